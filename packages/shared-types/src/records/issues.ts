@@ -1,0 +1,81 @@
+export type IssueSeverity = 'high' | 'medium' | 'low';
+/** `environment` marks a fault of the surroundings, not of the app under test. */
+export type IssueCategory = 'visual' | 'content' | 'logical' | 'ux' | 'environment';
+/** `draft` waits in a child agent's report, `pending` for the user's decision. */
+export type IssueStatus = 'draft' | 'pending' | 'confirmed' | 'dismissed' | 'resolved';
+
+/** What the browser reported around one action. */
+export interface ActionEventDigest {
+  consoleErrors?: { text: string }[];
+  pageErrors?: { name: string; message: string }[];
+  /** `status` is 0 when the request got no response. */
+  recentWrites?: { method: string; url: string; status: number; durationMs: number }[];
+  failedRequests?: { method: string; url: string; error: string }[];
+}
+
+/** How long the agent really worked before it reported. */
+export interface MeasuredElapsed {
+  /** Counted from 1. */
+  stepIndex: number;
+  stepMs: number;
+  runMs?: number;
+}
+
+/** Account of the one retry that an action gets when the environment had stalled. */
+export interface EnvironmentRetry {
+  attempts: 1 | 2;
+  attemptTimestamps: number[];
+  /** The actions seen at each attempt. */
+  attemptDigests: IssueEvidenceAction[][];
+  notRetriedReason?: 'budget_exhausted';
+  /** The category that the agent had given before the issue became an `environment` one. */
+  originalCategory?: string;
+}
+
+/** The part of an agent's action that a stored issue is read for; writers may store more. */
+export interface IssueEvidenceAction {
+  timestamp: number;
+  toolName: string;
+  intent?: string;
+  url?: string;
+  status?: string;
+  error?: string;
+  events?: ActionEventDigest;
+}
+
+export interface IssueEvidence {
+  capturedAt: number;
+  actions: IssueEvidenceAction[];
+  retry?: EnvironmentRetry;
+  measuredElapsed?: MeasuredElapsed;
+}
+
+/** A defect of the app under test that an agent reported. */
+export interface IssueRecord {
+  id: string;
+  projectId: string;
+  status: IssueStatus;
+  title: string;
+  description: string;
+  severity: IssueSeverity;
+  category: IssueCategory;
+  /** 0 to 1. */
+  confidence: number;
+  reproSteps: string[];
+  hasScreenshot: boolean;
+  /** Remote copy of the picture, where there is one. */
+  screenshotUrl?: string;
+  /** Page on which it was seen; empty on a phone. */
+  url: string;
+  detectedAt: number;
+  detectedInSessionId: string;
+  detectedInRunId?: string;
+  relatedTestPlanId?: string;
+  /** Counted from 1. */
+  relatedStepIndex?: number;
+  evidence?: IssueEvidence;
+  /** Kept when the issue is reopened. */
+  resolvedAt?: number;
+  createdAt: number;
+  updatedAt: number;
+}

@@ -1,0 +1,148 @@
+/** The address that agents type into sign-up forms, and the inbox behind it. */
+export interface TestingEmailPolicy {
+  /** The policy counts only when true. */
+  enabled: boolean;
+  /** The address agents type. */
+  canonicalEmail: string;
+  /** The inbox address it was derived from. */
+  inboxEmail: string;
+  canCheckInbox: boolean;
+  source: 'environment';
+}
+
+/** Limits of the loop detector; an absent field takes its default. */
+export interface LoopDetectorConfig {
+  /** Same action in a row that warns, and that stops the run. */
+  warnThreshold?: number;
+  forceBlockThreshold?: number;
+  /** Returns to known screens that warn, and that stop the run. */
+  noProgressWarnThreshold?: number;
+  noProgressForceBlockThreshold?: number;
+  /** Waits for outstanding writes that time out on one address in a row. */
+  drainTimeoutBlockThreshold?: number;
+  /** Warnings in one step. */
+  cumulativeWarnForceBlockThreshold?: number;
+  /** Substantive actions without any progress. */
+  structuralNoProgressForceBlockThreshold?: number;
+  /** Factor on three of the stop limits while an agent explores. */
+  explorationMultiplier?: number;
+  /** New element references a step that count as progress. */
+  novelRefBudget?: number;
+  /** New page content counts as progress. */
+  trackNovelScreenContent?: boolean;
+  /** Known addresses are remembered for the whole run instead of one step. */
+  rearmUrlNovelty?: boolean;
+}
+
+export type MobilePlatform = 'android' | 'ios';
+/** `vision` works from screenshots alone, `vision_elements` adds the list of elements on the screen. */
+export type MobileAgentMode = 'vision' | 'vision_elements';
+
+/** The device and the app that a mobile project tests. Fields of the other device kinds are absent. */
+export interface MobileConfig {
+  platform?: MobilePlatform;
+  /** Android: `avd` or `connected`; iOS: `simulator` or `device`. */
+  deviceMode?: 'avd' | 'connected' | 'simulator' | 'device';
+  avdName?: string;
+  deviceId?: string;
+  simulatorUdid?: string;
+  simulatorName?: string;
+  deviceUdid?: string;
+  apkPath?: string;
+  appPath?: string;
+  /** Android package name or iOS bundle id. */
+  appIdentifier?: string;
+  shouldReinstallApp?: boolean;
+  appLoadWaitSeconds?: number;
+  mobileAgentMode?: MobileAgentMode;
+}
+
+export type LayoutPreset = 'mobile' | 'tablet' | 'small_laptop' | 'big_laptop';
+
+/** Something outside the app under test that a flow may need. */
+export type ExternalCapability = 'email_verification' | 'oauth_redirect' | 'sms_verification';
+export interface CapabilitySet {
+  capabilities: ExternalCapability[];
+}
+
+/** Names of the project's accounts as a session sees them. */
+export interface CredentialRoleCatalog {
+  /** Every role configured for the project. */
+  roles: string[];
+  /** Roles whose account is ready in this session's browser. */
+  seeded: string[];
+  /** Roles whose accounts are all in use elsewhere. */
+  busy: string[];
+}
+
+export interface SeedLocalStorage {
+  /** Origin that the items belong to. */
+  url: string;
+  items: Record<string, string>;
+}
+
+/** How one chat session drives the app under test. Child agents and runs work with changed copies. */
+export interface SessionConfig {
+  /** Provider, colon, model name. */
+  model: string;
+  screenWidth: number;
+  screenHeight: number;
+  layoutPreset?: LayoutPreset;
+  /** `about:blank` when the project has no address. */
+  initialUrl?: string;
+  searchEngineUrl?: string;
+  highlightMouse?: boolean;
+  headless?: boolean;
+  /** Agents work from page outlines; screenshots stay out of the conversation. */
+  snapshotOnly?: boolean;
+  /** Absent counts as true. */
+  happyPathOnly?: boolean;
+  maxIterationsPerTurn?: number;
+  /** Absent means `web`. */
+  platform?: 'web' | 'mobile';
+  mobileConfig?: MobileConfig;
+  /** Folder of the browser extension under test. */
+  extensionPath?: string;
+  testPlanId?: string;
+
+  parallelChildren?: boolean;
+  /** Checkpoints and questions are answered without the user. */
+  autoApprove?: boolean;
+  /** `false` makes discovery wait for the user's approval of its scope; absent leaves it to the flag. */
+  resultFirstDiscovery?: boolean;
+  /** `true` lets agents save verified facts; absent leaves it to the flag. */
+  memoryWriteback?: boolean;
+  loopDetector?: LoopDetectorConfig;
+  preserveAllPageSnapshots?: boolean;
+  /** Waiting for the page's outstanding writes before an action. */
+  drainEnabled?: boolean;
+  drainTimeoutMs?: number;
+
+  /** Origin of the app under test; absent: taken from `initialUrl`. */
+  appUnderTestOrigin?: string;
+  /** Absolute web addresses and root-relative paths that a child agent may open; absent: no limit. */
+  browserNavigationScope?: string[];
+  allowExternalNavigation?: boolean;
+  /** Only for a child that tests sign-in or role changes on request. */
+  allowAuthStateMutation?: boolean;
+  requiredCapabilities?: CapabilitySet;
+  availableCapabilities?: CapabilitySet;
+  isDiscoveryRun?: boolean;
+  /** True while a saved plan is run. */
+  isTestPlanReplay?: boolean;
+
+  testingEmailPolicy?: TestingEmailPolicy;
+  /** An address the user gave for this session; it wins over the policy's, and only the user reads its inbox. */
+  userProvidedTestEmail?: string;
+
+  credentialRoleCatalog?: CredentialRoleCatalog;
+  /** Keep the browser's sign-in state for the project's next session. */
+  persistBrowserProfile?: boolean;
+  forceLoggedOut?: boolean;
+  /** Cookies as the browser exported them. */
+  seedCookies?: unknown[];
+  seedLocalStorage?: SeedLocalStorage[];
+  /** Logins of the project's accounts, trimmed and in lower case. */
+  loginCredentialIdentities?: string[];
+  hasProvisionedLoginIdentity?: boolean;
+}
