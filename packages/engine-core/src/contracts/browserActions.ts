@@ -1,0 +1,83 @@
+// The browser's vocabulary. Models write these arguments, so the service checks what it relies on.
+
+/** An element by name, by its reference in the page outline, or by a point; the first one given counts. */
+export interface ActionTarget extends ActionPoint {
+  /** Visible or accessible name, looked up in the live page. */
+  label?: string;
+  ref?: string;
+}
+
+/** 0 to 1000 across the viewport in both axes. */
+export interface ActionPoint {
+  x?: number;
+  y?: number;
+}
+
+type PointerTarget = Omit<ActionTarget, 'label'>;
+type ScrollDirection = 'up' | 'down' | 'left' | 'right';
+
+interface TypingOptions {
+  /** Once, after the whole text. False when absent. */
+  pressEnter?: boolean;
+  /** True when absent. */
+  clearBeforeTyping?: boolean;
+}
+
+interface TestingEmailContext {
+  /** Text of the active plan step. Never typed: it tells whether the testing address belongs in the field. */
+  stepText?: string;
+}
+
+/** What each action takes. Any of them also takes the `CommonActionArgs`. */
+export interface BrowserActionArgs {
+  open_web_browser: object;
+  screenshot: object;
+  full_page_screenshot: object;
+  /** A full outline with fresh references. */
+  snapshot: object;
+  /** CSS pixels. */
+  switch_layout: { width: number; height: number };
+  navigate: { url: string };
+  click_at: ActionTarget & { modifiers?: ('Control' | 'Shift' | 'Alt' | 'Meta')[] };
+  double_click_at: ActionTarget;
+  right_click_at: PointerTarget;
+  hover_at: PointerTarget;
+  type_text_at: ActionTarget & TypingOptions & TestingEmailContext & { text: string };
+  /** The secret never travels: the service looks it up by name. */
+  type_project_credential_at: PointerTarget & TypingOptions & { credentialName: string; projectId: string };
+  scroll_document: { direction: ScrollDirection };
+  scroll_to_bottom: object;
+  /** `magnitude` is in thousandths of the viewport. */
+  scroll_at: PointerTarget & { direction: ScrollDirection; magnitude?: number };
+  wait: { seconds?: number };
+  wait_for_element: { textContent: string; timeoutSeconds?: number };
+  go_back: object;
+  go_forward: object;
+  key_combination: { keys: string[] };
+  set_focused_input_value: TestingEmailContext & {
+    value: string;
+    /** Write only when the focused element has this fingerprint. */
+    expectedElementFingerprint?: string;
+  };
+  drag_and_drop: PointerTarget & { destinationRef?: string; destinationX?: number; destinationY?: number };
+  /** Absolute paths. `clearStaleMarker` forgets the file input that an earlier click chose. */
+  upload_file: { filePaths: string[]; clearStaleMarker?: boolean };
+  switch_tab: { tab: 'tab1' | 'tab2' };
+  close_tab: object;
+  http_request: {
+    url: string;
+    method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+    headers?: Record<string, string>;
+    body?: string;
+  };
+  run_js: { code: string };
+}
+
+export type BrowserActionName = keyof BrowserActionArgs;
+
+export interface CommonActionArgs {
+  /** Answer with a full outline instead of the changes. */
+  fullSnapshot?: boolean;
+  /** What the action is for, in the model's words. */
+  intent?: string;
+}

@@ -1,0 +1,211 @@
+// What an Explorer is given, and what it hands back to the agent that sent it out.
+import type { IssueRecord, PlanStep, RevealedFact } from '@zorvanta/shared-types';
+import type { SessionNotice } from './browserService.ts';
+import type { LoopBlockKind } from './loop.ts';
+import type { BaseDeps } from './runtime.ts';
+import type {
+  AppMapRepo,
+  ErrorReporter,
+  GetExtensionManifest,
+  IAttachmentStorageService,
+  IAuthService,
+  IFileReadService,
+  ILlmAccessService,
+  INotificationService,
+  ISampleFilesService,
+  IssuesRepo,
+  JournalRepo,
+  MemoryRepo,
+  ProjectsRepo,
+} from './services.ts';
+
+export interface ExplorerDeps extends BaseDeps {
+  authService: IAuthService;
+  memoryRepo: MemoryRepo;
+  issuesRepo: IssuesRepo;
+  /** Sent out by another agent, which reviews its issues and speaks to the user in its place. */
+  isChildAgent?: boolean;
+  /** Maps the app's pages instead of testing one area. */
+  isDiscoveryRun?: boolean;
+  /** Without it a model key is taken to exist. */
+  llmAccessService?: ILlmAccessService;
+  /** Without it the project has no name, and the user gets no notification. */
+  projectsRepo?: ProjectsRepo;
+  notificationService?: INotificationService;
+  /** Without it the user's attachments cannot reach the agent. */
+  attachmentStorageService?: IAttachmentStorageService;
+  sampleFilesService?: ISampleFilesService;
+  /** Without it the agent reads no local files. */
+  fileReadService?: IFileReadService;
+  /** Without them the agent recalls its own conversation only. */
+  journalRepo?: JournalRepo | null;
+  appMapRepo?: AppMapRepo | null;
+  getExtensionManifest?: GetExtensionManifest;
+  errorReporter?: ErrorReporter;
+  /** Go with the diagnostics of every session start. */
+  sessionMetaExtras?: Record<string, unknown>;
+}
+
+export interface ExplorerResult {
+  /**
+   * How the turn ended, which is no verdict on the app: a turn can complete without a report, or with one that
+   * says the agent was blocked. `reportedStatus`, `coverage` and `observationCount` tell what was tested.
+   */
+  status: 'completed' | 'blocked' | 'interrupted' | 'error';
+  /** What the agent itself said in its report; absent when the turn ended without one. */
+  reportedStatus?: ExplorerReportStatus;
+  /** For the user. A question to the user begins with "ask_user: ". */
+  summary: string;
+  issues: ReportedIssue[];
+  discoveredAreas?: DiscoveredArea[];
+  coverage?: CoverageEntry[];
+  /** Facts the agent noted about the screens it saw. Without any, and without coverage, its area is not tested. */
+  observationCount?: number;
+  observedControlMalfunctions?: ObservedControlMalfunction[];
+  draftTestCase?: DraftTestCase;
+  /** The check that speaks against calling the work done. */
+  verificationConflict?: VerificationConflict;
+  /** Set when the agent stopped to wait for the user. */
+  userPause?: UserPause;
+  blockKind?: ExplorerBlockKind;
+  /** The last actions before a block, for people to read. */
+  attemptedActions?: string[];
+  /** Set when a block was the agent's own doing and says nothing against the page. */
+  agentInteractionBlock?: AgentInteractionBlock;
+  revealedFacts?: RevealedFact[];
+  visitedUrls?: string[];
+  notices?: SessionNotice[];
+}
+
+export type ExplorerReportStatus = 'ok' | 'blocked' | 'needs_user' | 'done';
+
+/** What stood in the way: the site's own barrier, or the guard that ended the loop. */
+export type ExplorerBlockKind = 'captcha' | 'cloudflare' | 'credentials' | LoopBlockKind;
+
+/** A stored issue as it travels with results and findings. */
+export interface ReportedIssue
+  extends Pick<
+    IssueRecord,
+    'id' | 'title' | 'severity' | 'description' | 'hasScreenshot' | 'screenshotUrl' | 'evidence'
+  > {
+  repro_steps: string[];
+}
+
+/** A page of the app under test, as found while exploring. */
+export interface DiscoveredArea {
+  name: string;
+  /** Empty when only the page's name was noted. */
+  url: string;
+  description: string;
+  /** Controls worth testing, the page's own before those of its navigation. */
+  interactive: string[];
+  requires_auth: boolean;
+  /** The address was visited, but nothing of its content was seen. */
+  unverified?: true;
+}
+
+/** One tested area in a QA lead's words. */
+export interface CoverageEntry {
+  area: string;
+  tested: string[];
+  /** What was skipped, and why. */
+  notTested?: string[];
+}
+
+/** An enabled control that was used and did not do what it promises. */
+export interface ObservedControlMalfunction {
+  control: string;
+  expectedOutcome: string;
+  observedOutcome: string;
+  attempts?: number;
+}
+
+/** A test plan that the user can save. */
+export interface DraftTestCase {
+  /** Absent when the draft was put together from the actions of a blocked turn. */
+  title?: string;
+  steps: PlanStep[];
+}
+
+/** A check that failed and was never made good. */
+export interface VerificationConflict {
+  check: string;
+  /** The text or element that the check waited for. */
+  target?: string;
+  toolName: string;
+  error: string;
+  /** Milliseconds. */
+  at: number;
+  /** Set when no check failed, but nothing seen backs the reported result either. */
+  source?: 'completion_ungrounded';
+}
+
+/** A control the agent kept clicking although a click can do nothing there. */
+export interface AgentInteractionBlock {
+  target: string;
+  reason: 'noop-anchor' | 'non-interactive-target';
+}
+
+/** Why an agent stopped for the user, and what its work goes on with after the answer. */
+export type UserPause = AwaitedResultPause | AwaitedInputPause;
+
+/** Something is under way and not there yet: a verification email, or another result. */
+export interface AwaitedResultPause extends PauseQuestion {
+  kind: 'email_wait' | 'generic_wait';
+}
+
+/** Only the user can supply what is missing. */
+export interface AwaitedInputPause extends PauseQuestion {
+  kind: 'input_wait';
+  /** The task to take up again. */
+  objective?: string;
+  /** The user is asked for a file or document. */
+  needsSuppliedInput: boolean;
+}
+
+export interface PauseQuestion {
+  waitingFor: string;
+  question: string;
+  /** Answers offered as buttons. */
+  options?: string[];
+}
+
+/** How the end of a background child reaches the lead agent's conversation: one line of JSON. */
+export type ChildResultPayload =
+  ChildReportPayload | ChildFailurePayload | ChildHaltPayload | ChildNotStartedPayload;
+
+interface ChildEndDetails extends Pick<ExplorerResult, 'blockKind' | 'userPause' | 'revealedFacts'> {
+  /** From the request for the child, so that waiting for a free place counts. */
+  duration_ms: number;
+}
+
+/** The child's turn ended by itself. */
+export interface ChildReportPayload
+  extends ChildEndDetails,
+    Pick<ExplorerResult, 'status' | 'summary' | 'discoveredAreas' | 'draftTestCase' | 'issues'> {}
+
+/** The child's turn broke off. */
+export interface ChildFailurePayload extends ChildEndDetails {
+  status: 'interrupted' | 'timed_out' | 'failed';
+  error: string;
+  summary: string;
+  /** What the child had found by then. */
+  partialFindings?: ExplorerResult;
+}
+
+/** The child's failure stopped the lead agent's own turn. */
+export interface ChildHaltPayload {
+  status: 'error';
+  summary: string;
+  halted: true;
+  duration_ms: number;
+}
+
+/** The lead agent was stopped while the child waited for a free place. */
+export interface ChildNotStartedPayload {
+  status: 'interrupted';
+  error: string;
+  summary: string;
+  duration_ms: number;
+  started: false;
+}

@@ -1,0 +1,215 @@
+// What keeps an agent from going in circles: the loop detector, the supervisor's judges and the run backstop.
+import type { ChatSession } from '@zorvanta/shared-types';
+import type { MeteringContext } from './metering.ts';
+
+// ---- Loop detector ----
+
+/** The ways of being stuck that the loop detector ends a run for. */
+export type LoopBlockMechanism =
+  /** The tested application's backend stopped answering writes. */
+  | 'infra'
+  /** Many actions without a new page, element or screen. */
+  | 'structural'
+  | 'consecutive_sameaction'
+  | 'screen_cycling'
+  /** Too many warnings in one step. */
+  | 'cumulative_warn';
+
+/** The run has to end, unless a judge who sees the screen grants an extension. */
+export interface LoopForceBlock {
+  action: 'force_block';
+  mechanism: LoopBlockMechanism;
+  message: string;
+}
+
+export type LoopCheckResult = { action: 'proceed' } | { action: 'warn'; message: string } | LoopForceBlock;
+
+/** Actions and revisited screens counted since the last progress milestone. */
+export interface LoopProgressSnapshot {
+  actionsSinceProgress: number;
+  noProgressCount: number;
+}
+
+export type ProgressMilestone = 'novel_url' | 'novel_ref' | 'novel_screen' | 'mark_progress';
+
+/** In exploration mode three of the detector's limits are wider. */
+export type LoopDetectorMode = 'execution' | 'exploration';
+
+/** State behind a structural stop, for diagnostics only: the model never sees it. */
+export interface StructuralBlockDiagnostics {
+  kind: 'structural_force_block_state';
+  seenRefsSize: number;
+  seenRefsSample: string;
+  novelRefResetCount: number;
+  novelRefBudget: number;
+  seenUrlsSize: number;
+  seenUrlsSample: string;
+  lastTool: string;
+  /** "(none)" when the call named no element. */
+  lastArgRef: string;
+  actionsSinceProgress: number;
+}
+
+/** Outcome of the wait for the page's outstanding writes, as the detector counts it. */
+export interface DrainObservation {
+  url?: string;
+  drainTimedOut: boolean;
+}
+
+/** What the loop and its judges ask of a loop detector. One detector serves one loop run. */
+export interface ILoopDetector {
+  setMode(mode: LoopDetectorMode): void;
+  updateUrl(url: string): void;
+  /** `canvasPixel` is given only for pages drawn on a canvas, whose outline shows no progress. */
+  updateScreenContent(
+    snapshot: string | undefined,
+    screenshotSize: number | undefined,
+    isScroll?: boolean,
+    canvasPixel?: { pixelHash: string },
+  ): void;
+  recordDrainResult(observation: DrainObservation): void;
+  /** The observations of an action must have been fed before the action itself is checked. */
+  check(
+    name: string,
+    args: Record<string, unknown>,
+    iteration: number,
+    screenEvidenceAlreadyRecorded?: boolean,
+  ): LoopCheckResult;
+  /** Room for `extraActions` more; without effect for the mechanisms that no judge may overrule. */
+  grantExtension(mechanism: LoopBlockMechanism, extraActions: number): void;
+  resetForNewStep(): void;
+  markProgress(): void;
+  progressSnapshot(): LoopProgressSnapshot;
+}
+
+// ---- Supervisor ----
+
+/** One row of the action log that the judges read. */
+export interface SupervisorActionEntry {
+  action: string;
+  intent?: string;
+  screen?: string;
+  /** "ref=<ref>" or "(<x>,<y>)". */
+  target?: string;
+  activeTab?: string;
+  /** Milliseconds spent waiting for the page's outstanding writes. */
+  drainMs?: number;
+  /** Set when the call was answered without touching the page. */
+  skipped?: 'meta';
+  skippedReason?: string;
+}
+
+/** `rawText` is the model's answer as received: logged, never shown. */
+export type SupervisorVerdict =
+  | { action: 'continue'; rawText?: string }
+  | { action: 'redirect'; message: string; rawText?: string }
+  | { action: 'wrap_up'; message: string; rawText?: string }
+  | { action: 'block'; reason: string; rawText?: string }
+  /** Only the same-goal escalation gives this one; no model can. */
+  | { action: 'abort'; reason: string; rawText?: string };
+
+/** What a verdict does to the loop. */
+export interface SupervisorVerdictEffect {
+  done: boolean;
+  /** Replaces the result of the latest tool call, so that the model reads the correction. */
+  injectedFunctionResponseError?: string;
+  blockedReason?: string;
+}
+
+/** Countable progress that a judge reads off the screen, such as 12 of 15 notes. */
+export interface TaskUnitProgress {
+  unit: string;
+  done: number;
+  /** Null when the task names no fixed target. */
+  total: number | null;
+  /** What on the screen shows the count. */
+  delta_evidence: string;
+}
+
+export type KeepBlockReason = 'block' | 'redirect' | 'wrap_up' | 'unparseable' | 'timeout' | 'error';
+
+/** Whether a hard stop was a false alarm. Anything but a clear "continue" keeps the stop. */
+export type LoopBreakerOutcome =
+  | { decision: 'continue'; rawText?: string; progress: TaskUnitProgress | null }
+  | { decision: 'keep_block'; reason: KeepBlockReason; rawText?: string; progress: TaskUnitProgress | null };
+
+/** State at the previous consult of the same step, for a judge who has already granted an extension. */
+export interface LoopBreakerDifferential {
+  /** Base64. */
+  priorScreenshot?: string;
+  priorProgress: TaskUnitProgress | null;
+}
+
+/** The latest consult of the current loop run; the stop message quotes it. */
+export interface LoopBreakerConsult {
+  consulted: true;
+  keepBlockReason?: KeepBlockReason;
+  deltaEvidence?: string;
+}
+
+/** What the loop tells a judge about itself. */
+export interface JudgeContext {
+  session: ChatSession;
+  iteration: number;
+  /** Base64. */
+  lastScreenshot?: string;
+  taskDescription?: string;
+  supervisorHints?: string;
+}
+
+/** The judge of an agent's recent actions. Neither operation ever fails. */
+export interface ISupervisorService {
+  /** A failed evaluation counts as "continue". Screenshots are base64. */
+  evaluate(
+    actionLog: readonly SupervisorActionEntry[],
+    taskDescription: string,
+    screenshot?: string,
+    hints?: string,
+    meter?: MeteringContext,
+  ): Promise<SupervisorVerdict>;
+  /** A failed consult keeps the stop. */
+  evaluateLoopBreaker(
+    actionLog: readonly SupervisorActionEntry[],
+    taskDescription: string,
+    screenshot?: string,
+    hints?: string,
+    timeoutMs?: number,
+    differential?: LoopBreakerDifferential,
+    meter?: MeteringContext,
+  ): Promise<LoopBreakerOutcome>;
+}
+
+/** The evidence that an evaluation started from; a verdict on outdated evidence is dropped. */
+export interface VerdictFreshnessSnapshot {
+  progressEpoch: number;
+  actionCount: number;
+}
+
+// ---- Run backstop ----
+
+export interface RunBackstopThresholds {
+  wallClockMs: number;
+  maxIterations: number;
+  maxCumulativeTokens: number;
+}
+
+export interface RunBackstopInput {
+  /** The loop run's own working time: waiting for children does not count. */
+  elapsedMs: number;
+  iteration: number;
+  /** Input and output tokens of the loop's own model calls. */
+  cumulativeTokens: number;
+}
+
+export type RunBackstopCeiling = 'wall_clock' | 'iterations' | 'cumulative_tokens';
+
+export type RunBackstopTermination = { kind: 'terminate'; ceiling: RunBackstopCeiling } & RunBackstopInput;
+
+export type RunBackstopDecision = { kind: 'proceed' } | RunBackstopTermination;
+
+export type RunBackstopJudgeVerdict = 'progressing' | 'wandering' | 'unavailable';
+
+export type RunBackstopTerminateReason = 'ceiling_cap' | 'wander' | 'no_judge';
+
+export type RunBackstopAction =
+  { action: 'extend' } | { action: 'terminate'; reason: RunBackstopTerminateReason };

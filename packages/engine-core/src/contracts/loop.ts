@@ -1,0 +1,234 @@
+// One run of the agent loop: what it is given, what a tool call brings back, and what the loop remembers of it.
+import type {
+  CaptureMode,
+  ChatMessage,
+  ChatSession,
+  IssueEvidenceAction,
+  SessionConfig,
+  SnapshotKind,
+  TracePart,
+  VerbatimInputSource,
+} from '@zorvanta/shared-types';
+import type {
+  BrowserSessionConfig,
+  ClickTarget,
+  DrainResult,
+  EnvState,
+  PageEvents,
+} from './browserService.ts';
+import type { SupervisorActionEntry } from './guards.ts';
+import type { ScreenSize } from './mobileService.ts';
+
+/** What decides which tools the model is offered. */
+export interface ToolSetRequest {
+  isMobile: boolean;
+  /** The model works from page outlines and gets no screenshots. */
+  snapshotOnly: boolean;
+  devicePlatform?: string;
+}
+
+export interface RunLoopOptions extends ToolSetRequest {
+  session: ChatSession;
+  maxIterations: number;
+  /** The turn's objective, as the judges read it. */
+  taskDescription?: string;
+  supervisorHints?: string;
+  preserveAllPageSnapshots?: boolean;
+  /** What a loop warning about a repeated script does; "warn_response" unless given. */
+  runJsLoopRecoveryPolicy?: RunJsLoopRecoveryPolicy;
+}
+
+/** "partial_sitemap_salvage" ends the loop with what the page shows instead of warning the model. */
+export type RunJsLoopRecoveryPolicy = 'warn_response' | 'partial_sitemap_salvage';
+
+/** Who ended a loop blocked. */
+export type LoopBlockKind = 'backstop' | 'loop' | 'agent' | 'supervisor';
+
+export interface RunLoopResult {
+  /** The user has seen a final outcome: an answer, a stop message or a finished tool result. */
+  reported: boolean;
+  blocked: boolean;
+  blockedReason?: string;
+  blockKind?: LoopBlockKind;
+  /** 0 when no iteration began. */
+  lastIteration: number;
+}
+
+export interface ToolCall {
+  name: string;
+  args: Record<string, unknown>;
+  /** The model's id of the call; absent on calls that a runtime makes by itself. */
+  toolCallId?: string;
+}
+
+export interface ToolCallContext extends ToolSetRequest {
+  /** From 1. */
+  iteration: number;
+  sessionId: string;
+  session: ChatSession;
+  /** Position in the model's answer, from 0. */
+  callIndex: number;
+  totalCalls: number;
+  /** Positions of calls that need no screenshot because another call follows at once. */
+  skipScreenshotSet: ReadonlySet<number>;
+  /** The latest screenshot that any earlier call of this loop returned. */
+  lastScreenshotBase64?: string;
+  /** Calls of this loop so far, this one included. */
+  stepIndex: number;
+  /** Whole seconds, fixed for the loop, so that time tokens keep their value throughout. */
+  turnTimestamp: number;
+}
+
+/** What the model reads of a tool call. The loop and its guards read the named members. */
+export interface ToolResponse {
+  status?: string;
+  error?: string;
+  errorClass?: string;
+  url?: string;
+  pageSnapshot?: string;
+  /** The page did not keep the value that was typed. */
+  valueMismatch?: boolean;
+  clickTarget?: ClickTarget;
+  events?: PageEvents;
+  /** Why the agent says it cannot go on. */
+  obstacle?: string;
+  verbatimInputSource?: VerbatimInputSource;
+  [member: string]: unknown;
+}
+
+export interface ToolCallResult extends GroundingSideChannel {
+  response: ToolResponse;
+  /** Stored and shown as the step's chat message. */
+  message?: ChatMessage;
+  screenshotBase64?: string;
+  /** More for the model to see, such as the screenshot. */
+  parts?: TracePart[];
+  /** Ends the loop after this call. */
+  done?: boolean;
+  /** No action on the app: the guards take no notice of it. */
+  isMetaTool?: boolean;
+  /** A new step begins: the guards start counting afresh. */
+  resetLoopDetector?: boolean;
+  supervisorEntry?: SupervisorActionEntry;
+  loopDetectorUpdate?: LoopDetectorUpdate;
+  /** The click changed nothing that could be observed. */
+  noObservedEffect?: boolean;
+}
+
+/** What the Runner's grading reads of a browser action and the model never sees. */
+export interface GroundingSideChannel {
+  /** How a full-page screenshot was taken. */
+  captureMode?: CaptureMode;
+  groundingSnapshot?: string;
+  /** Belongs to `groundingSnapshot`: an explicit false says that its capture was no canvas page. */
+  groundingCanvasDominant?: boolean;
+  groundingSnapshotKind?: SnapshotKind;
+  /** False means that the effect was looked for and not found. */
+  effectObserved?: boolean;
+  /** Identity of the element that was written to. */
+  writeElementFingerprint?: string;
+  /** A corrective write was declined because focus had left its element. */
+  writeGuardMismatch?: boolean;
+}
+
+/** What an action showed, for the loop detector. */
+export interface LoopDetectorUpdate {
+  /** Empty on a phone. */
+  url: string;
+  screenContent?: string;
+  /** Length of the base64 text: equal pictures have equal lengths. Absent when no picture was taken. */
+  screenshotSize?: number;
+  canvasDominant?: boolean;
+  /** Absent when the action waits for no writes. */
+  drainTimedOut?: boolean;
+}
+
+/** The answer to one tool call, as it goes into the trace. */
+export interface ToolCallAnswer {
+  name: string;
+  response: ToolResponse;
+  parts?: TracePart[];
+}
+
+// ---- What the loop remembers ----
+
+/** A call that showed something worth citing, with what a stored issue keeps of it and what only gates read. */
+export interface EvidenceAction extends IssueEvidenceAction {
+  errorClass?: string;
+  valueMismatch?: true;
+  /** Kept only for verification waits and for pages that showed a passing message. */
+  pageSnapshot?: string;
+  /** The text or element that a verification wait looked for. */
+  verificationTarget?: string;
+  clickTarget?: ClickTarget;
+  events?: PageEvents;
+}
+
+export interface ClickRecord {
+  toolName: string;
+  url?: string;
+  clickTarget: ClickTarget;
+  noObservedEffect?: true;
+  canvasDominant?: true;
+  /** The server accepted a write that the click caused. */
+  committedWrite?: true;
+}
+
+/** A text the agent typed and the page kept; plans can replay it word for word. */
+export interface CapturedTypedInput {
+  value: string;
+  source: VerbatimInputSource;
+}
+
+// ---- Carrying out an action ----
+
+export interface ActionContext {
+  intent?: string;
+  stepIndex: number;
+  turnTimestamp: number;
+}
+
+export interface BrowserActionContext extends ActionContext {
+  planStepIndex?: number;
+  /** Ends the wait for the page's outstanding writes. */
+  signal?: AbortSignal;
+}
+
+export interface MobileActionContext extends ActionContext {
+  skipScreenshot: boolean;
+}
+
+export interface ActionExecution {
+  /** Screenshot and URL are empty after a failure. */
+  result: EnvState;
+  response: ToolResponse;
+  /** Absent when a mobile action failed. */
+  message?: ChatMessage;
+  drainResult?: DrainResult;
+}
+
+/** Ordinary failures come back as an error response; only errors that must end the turn are thrown. */
+export interface IBrowserActionExecutor {
+  execute(
+    sessionId: string,
+    actionName: string,
+    actionArgs: Record<string, unknown>,
+    projectId: string | undefined,
+    config: BrowserSessionConfig,
+    context: BrowserActionContext,
+  ): Promise<ActionExecution>;
+}
+
+/** Never throws. */
+export interface IMobileActionExecutor {
+  /** Until it is known, coordinates go to the device unscaled. */
+  setScreenSize(size: ScreenSize): void;
+  execute(
+    sessionId: string,
+    actionName: string,
+    actionArgs: Record<string, unknown>,
+    projectId: string | undefined,
+    config: SessionConfig,
+    context: MobileActionContext,
+  ): Promise<ActionExecution>;
+}

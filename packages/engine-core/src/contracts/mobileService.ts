@@ -1,0 +1,96 @@
+// Phones, emulators and simulators as agents use them. One server drives them all; a chat session works with one
+// device at a time. Coordinates and sizes are in the device's own pixels.
+
+export interface IMobileMcpService {
+  /** Makes device and app ready for the session's first action. Throws with a reason for the user. */
+  initializeSession(sessionId: string, config: MobileSessionConfig): Promise<MobileSessionInitResult>;
+  /**
+   * Calls one of the server's own tools on the session's device. An error that the tool reports comes back as
+   * text in the result. Throws when there is no device or the server cannot be revived.
+   */
+  callTool(sessionId: string, name: string, args: Record<string, unknown>): Promise<MobileMcpToolResult>;
+  takeScreenshot(sessionId: string): Promise<MobileScreenshot>;
+  getActiveDevice(sessionId: string): Promise<ActiveDevice>;
+  /** Does nothing on iOS. Never throws. */
+  clearFocusedInput(sessionId: string): Promise<void>;
+}
+
+/** The mobile service as the host process runs it. */
+export interface IMobileHostService extends IMobileMcpService {
+  /** Calls at the same time share one attempt. */
+  connect(): Promise<void>;
+  reconnect(): Promise<void>;
+  isConnected(): boolean;
+  /** Forgets every session's device too. */
+  disconnect(): Promise<void>;
+  /** The virtual device's name lets the service start it again when it has quit. */
+  setDevice(sessionId: string, deviceId: string, avdName?: string, platform?: 'android' | 'ios'): void;
+  getScreenSize(sessionId: string): Promise<ScreenSize>;
+}
+
+export interface ScreenSize {
+  width: number;
+  height: number;
+}
+
+export interface MobileScreenshot {
+  base64: string;
+  /** Some devices deliver JPEG. */
+  mimeType: string;
+}
+
+export interface MobileMcpToolResult {
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[];
+  /** The server's own mark of a failed call. */
+  isError?: boolean;
+}
+
+/** All null before the session has a device. */
+export interface ActiveDevice {
+  /** Serial number on Android, UDID on iOS. */
+  deviceId: string | null;
+  /** Android virtual devices only. */
+  avdName: string | null;
+  platform: 'android' | 'ios' | null;
+}
+
+/** Which device to prepare, and what to do with the app on it. */
+export interface MobileSessionConfig {
+  deviceType: 'android' | 'ios';
+  /** Android: "avd", else a connected device. iOS: "device" for a real one, else a simulator. */
+  deviceMode?: string;
+  deviceId?: string;
+  deviceUdid?: string;
+  simulatorUdid?: string;
+  avdName?: string;
+  /** Android package name or iOS bundle id. */
+  appIdentifier?: string;
+  /** iOS app bundle or IPA. */
+  appPath?: string;
+  apkPath?: string;
+  /** Start with the app's data gone. */
+  shouldReinstallApp?: boolean;
+  appLoadWaitSeconds?: number;
+}
+
+export interface MobileSessionInitResult {
+  screenSize: ScreenSize;
+  screenshot: MobileScreenshot;
+  /** What went wrong without ending the set-up; the agent is told. */
+  initWarnings: string[];
+  /** False when the app was in front already and was left as it was. */
+  appLaunched: boolean;
+}
+
+/** Apps on an Android device. Every operation throws when the device refuses. */
+export interface IDeviceManagementService {
+  clearAppData(deviceId: string, packageName: string): Promise<void>;
+  /** Replaces an installed version. */
+  installApp(deviceId: string, apkPath: string): Promise<void>;
+  /** An app that is not installed is no error. */
+  uninstallApp(deviceId: string, packageName: string): Promise<void>;
+  launchApp(deviceId: string, packageName: string): Promise<void>;
+  stopApp(deviceId: string, packageName: string): Promise<void>;
+  /** Packages that the user installed. */
+  listInstalledApps(deviceId: string): Promise<string[]>;
+}

@@ -1,0 +1,291 @@
+// What the hosting application gives its agents besides browser, phone and model. An operation throws when its
+// store or service fails, unless it says otherwise. An absent optional member is a thing the host does not offer.
+import type {
+  AppMap,
+  AttachmentMeta,
+  ChatMessage,
+  ChatSession,
+  IssueRecord,
+  IssueStatus,
+  JournalEntry,
+  ProjectMemoryItem,
+  ProjectRecord,
+  TestingEmailPolicy,
+  TestPlanRecord,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import type { ScreencastFrame } from './browserService.ts';
+
+// ---- Stored records
+
+export interface ChatRepo {
+  getSession(id: string): Promise<ChatSession | null>;
+  upsertSession(session: ChatSession): Promise<void>;
+  /** Merges the fields in and stamps `updatedAt`. Does nothing when the session is gone. */
+  updateSessionFields(id: string, fields: Partial<ChatSession>): Promise<void>;
+  /** Replaces a message with the same id. Remote hosts store the screenshot along with it. */
+  addMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
+  /** Oldest first. */
+  listMessages(sessionId: string): Promise<ChatMessage[]>;
+}
+
+export interface MemoryRepo {
+  /** Empty when the store cannot be read. */
+  list(projectId: string): Promise<ProjectMemoryItem[]>;
+  upsert(item: ProjectMemoryItem): Promise<void>;
+  /** An item with the same text, blanks around it aside, is renewed instead of doubled. */
+  upsertUnique(
+    projectId: string,
+    text: string,
+    source: ProjectMemoryItem['source'],
+  ): Promise<ProjectMemoryItem>;
+  delete(id: string): Promise<void>;
+  /** Stores a fact with the proof that a run gave for it. Without this member agents save no verified facts. */
+  upsertVerified?(item: ProjectMemoryItem, proof: VerifiedMemoryProof): Promise<void>;
+}
+
+export interface VerifiedMemoryProof {
+  runId: string;
+  sessionId: string;
+  gateEvidence: Record<string, unknown>;
+}
+
+export interface IssuesRepo {
+  /** Empty when the store cannot be read. */
+  list(projectId: string, filter?: { status?: IssueStatus | IssueStatus[] }): Promise<IssueRecord[]>;
+  upsert(issue: IssueRecord): Promise<void>;
+}
+
+export interface AppMapRepo {
+  get(projectId: string): Promise<AppMap | null>;
+  save(projectId: string, map: AppMap): Promise<void>;
+}
+
+export interface JournalRepo {
+  append(projectId: string, entry: JournalEntry): Promise<void>;
+  /** Newest first, 20 unless told otherwise. Empty when the store cannot be read. */
+  list(projectId: string, limit?: number): Promise<JournalEntry[]>;
+  /** Newest first. */
+  listForSession?(projectId: string, sessionId: string, limit: number): Promise<JournalEntry[]>;
+}
+
+export interface ProjectsRepo {
+  get(projectId: string): Promise<ProjectRecord | null | undefined>;
+  /** Throws when the project does not exist. */
+  updateDefaultUrl?(projectId: string, url: string): Promise<void>;
+}
+
+export interface TestPlanRepo {
+  /** Empty when the store cannot be read. */
+  list?(projectId: string): Promise<TestPlanRecord[]>;
+  get?(id: string): Promise<TestPlanRecord | null | undefined>;
+  upsert(plan: TestPlanRecord): Promise<void>;
+}
+
+export interface TestPlanRunRepo {
+  /** `requireFresh` refuses an id that was used before, where the store can tell. */
+  upsert(run: TestPlanV2Run, options?: { requireFresh?: boolean }): Promise<void>;
+  get?(id: string): Promise<TestPlanV2Run | null | undefined>;
+  /** Newest first. */
+  list?(testPlanId: string): Promise<TestPlanV2Run[]>;
+}
+
+// ---- Pictures and video
+
+export interface IImageStorageService {
+  /** Answers with the picture's remote address where there is one. */
+  // biome-ignore lint/suspicious/noConfusingVoidType: a store on this machine answers nothing.
+  save(image: StoredImageRef & { base64: string }): Promise<{ url?: string } | void>;
+  /** Base64, or none. */
+  get?(image: StoredImageRef): Promise<string | null | undefined>;
+}
+
+/** A picture belongs to a chat message or to an issue. */
+export type StoredImageRef =
+  | { type: 'message'; projectId: string; sessionId: string; messageId: string }
+  | { type: 'issue'; projectId: string; issueId: string };
+
+/** The live picture of a session's browser or phone. */
+export interface IScreencastService {
+  /** Returns a function that removes the callback. */
+  onFrame(sessionId: string, callback: (frame: ScreencastFrame) => void): () => void;
+  startScreencast(sessionId: string): Promise<void>;
+  /** Drops the session's callbacks too. */
+  stopScreencast(sessionId: string): Promise<void>;
+  stopDeviceRecording?(sessionId: string): Promise<unknown>;
+  setActionMarkers?(markers: ActionMarker[]): void;
+  /** 0 to 1000 in both axes. */
+  showTapIndicator?(normX: number, normY: number): void;
+  /** A phone is asked for each picture, which would get in the way of some actions. */
+  pausePolling?(): void;
+  resumePolling?(): void;
+}
+
+/** Where in a recording an action began. */
+export interface ActionMarker {
+  /** Milliseconds since the recording was set up. */
+  timestamp: number;
+  actionName: string;
+  /** For people: what the action was for. */
+  label: string;
+  /** Counted from 1; only while a plan runs. */
+  planStepIndex?: number;
+}
+
+/** Makes a video file from one turn's frames. */
+export interface VideoRecorder {
+  start(sessionId: string): void;
+  addFrame(data: string, timestamp: number): void;
+  /** Nothing when no file came about. */
+  stop(): Promise<{ filePath: string; sizeBytes: number } | null | undefined>;
+  /** Removes the file. */
+  cleanup(): void;
+  /** True when this machine cannot encode. */
+  isUnavailable?(): boolean;
+  getLastError?(): string | null | undefined;
+}
+
+export type CreateVideoRecorder = () => VideoRecorder;
+
+/** Gives the stored video's address, or nothing when it was not stored. */
+export type UploadVideo = (filePath: string, key: string) => Promise<string | null | undefined>;
+
+// ---- Accounts, keys and mail
+
+export interface ISecretsService {
+  /** Without secrets. */
+  listProjectCredentials?(projectId: string): Promise<CredentialSummary[]>;
+  getProjectCredentialsWithSecrets?(projectId: string): Promise<(CredentialSummary & { secret: string })[]>;
+  /** Throws when the project has no credential of that name. */
+  getProjectCredentialSecret?(projectId: string, name: string): Promise<string>;
+  /** Does nothing when an argument is empty. */
+  upsertProjectCredential?(projectId: string, name: string, secret: string): Promise<void>;
+  hasGeminiKey?(): Promise<boolean>;
+}
+
+/** A project's test account, as a model may see it. */
+export interface CredentialSummary {
+  name: string;
+  login?: string;
+}
+
+export interface IAuthService {
+  /** False when this installation works without signing in. */
+  isAuthRequired(): boolean;
+  /** Renews the sign-in when it is due. True when the agent may work. */
+  ensureAuthenticated(): Promise<boolean>;
+}
+
+export interface ILlmAccessService {
+  /** Whether model calls can be paid for by any key. */
+  hasApiKey(): Promise<boolean>;
+}
+
+export interface IEmailService {
+  /** Empty when the inbox is. */
+  fetchRecentEmails(address: string): Promise<InboxEmail[]>;
+}
+
+/** The model reads the whole record, whatever else the inbox tells. */
+export interface InboxEmail {
+  subject?: string;
+  text?: string;
+  html?: string;
+  links?: string[];
+  [field: string]: unknown;
+}
+
+/** The address that a session's agents may sign up with; null when there is no inbox. */
+export type EmailPolicyResolver = (sessionId: string) => Promise<TestingEmailPolicy | null>;
+
+// ---- Files
+
+export interface IAttachmentStorageService {
+  store?(
+    sessionId: string,
+    file: { name: string; mimeType: string; data: Uint8Array },
+  ): Promise<AttachmentMeta>;
+  read(storedPath: string): Promise<{ content: string; sizeBytes: number }>;
+  readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }>;
+  /** Does not look whether the file exists. */
+  getAbsolutePath(storedPath: string): Promise<string>;
+  /** Names what uses the file, such as "testPlan:<id>"; a used file is never deleted. */
+  addRef?(storedPath: string, ref: string): Promise<void>;
+  removeRef?(storedPath: string, ref: string): Promise<void>;
+}
+
+export interface ITestAssetStorageService {
+  getAbsolutePath(storedPath: string): Promise<string>;
+}
+
+/** Files that come with the application, for upload fields. */
+export interface ISampleFilesService {
+  list(): Promise<SampleFile[]>;
+}
+
+export interface SampleFile {
+  name: string;
+  absolutePath: string;
+  /** MIME types and file endings of upload fields that the file suits. */
+  mimeTypes: string[];
+}
+
+/** Files of the user's machine. Throws, in words for the model, for files that agents must not read. */
+export interface IFileReadService {
+  readFile(path: string, range?: LineRange): Promise<LocalFileReadResult>;
+  readImage(path: string): Promise<LocalImageReadResult>;
+}
+
+export interface LineRange {
+  /** First line, counted from 1. */
+  offset?: number;
+  /** How many lines; all that follow when absent. */
+  limit?: number;
+}
+
+export interface LocalFileReadResult {
+  content: string;
+  path: string;
+  /** Size of the whole file. */
+  sizeBytes: number;
+  /** Lines in `content`. */
+  lineCount: number;
+  /** With a range only: lines in the whole file, and whether `content` is less than that. */
+  totalLines?: number;
+  truncated?: boolean;
+}
+
+export interface LocalImageReadResult {
+  base64: string;
+  mimeType: string;
+  path: string;
+  sizeBytes: number;
+}
+
+/** Null when the folder holds no readable extension. */
+export type GetExtensionManifest = (extensionPath: string) => Promise<ExtensionManifest | null>;
+
+export interface ExtensionManifest {
+  name?: string;
+  version?: string;
+  description?: string;
+  manifest_version?: number;
+  [field: string]: unknown;
+}
+
+// ---- Word to the outside
+
+export interface INotificationService {
+  showAgentTurnComplete(sessionId: string, projectName: string, projectId?: string): void;
+  showAgentBlocked(sessionId: string, projectName: string, projectId?: string): void;
+  showTestRunComplete(
+    sessionId: string,
+    planTitle: string,
+    status: TestPlanV2Run['status'],
+    link?: { projectId: string; testPlanId: string },
+  ): void;
+}
+
+export interface ErrorReporter {
+  captureException?(error: unknown, context?: { tags?: Record<string, string> }): void;
+}

@@ -1,0 +1,250 @@
+// The engine's one door to the language models. It asks for one answer at a time and never runs a tool: the agent
+// loop does, so that its guards see every call.
+import type {
+  LanguageModelV3,
+  LanguageModelV3CallOptions,
+  LanguageModelV3FinishReason,
+  LanguageModelV3GenerateResult,
+  LanguageModelV3ToolCall,
+} from '@ai-sdk/provider';
+import { APICallError, asSchema, createIdGenerator, type Schema } from 'ai';
+import type { AiToolDefinition } from '../tools/defineTool.ts';
+import {
+  type AssistantModelMessage,
+  type ModelMessage,
+  type ModelToolCallPart,
+  type ProviderData,
+  toPrompt,
+  type UserContent,
+} from './modelMessages.ts';
+
+export type * from './modelMessages.ts';
+
+export type LanguageModel = LanguageModelV3;
+/** What a model object is asked, and what it answers, before this module has looked at it. */
+export type ModelCallOptions = LanguageModelV3CallOptions;
+export type ModelCallAnswer = LanguageModelV3GenerateResult;
+
+/** The tools that a model may call, by name. */
+export type ToolSet = Record<string, AiToolDefinition>;
+
+export type ToolChoice = 'auto' | 'none' | 'required' | { type: 'tool'; toolName: string };
+
+export interface ModelCallSettings {
+  model: LanguageModel;
+  system?: string;
+  temperature?: number;
+  topP?: number;
+  topK?: number;
+  maxOutputTokens?: number;
+  /** How often a request is repeated after a failure that may pass, with growing pauses. 2 when absent. */
+  maxRetries?: number;
+  /** Ends the wait at once, even when the model object takes no notice. */
+  abortSignal?: AbortSignal;
+  /** Such as a thinking budget. */
+  providerOptions?: ProviderData;
+}
+
+export interface ModelRequest extends ModelCallSettings {
+  messages: ModelMessage[];
+  tools?: ToolSet;
+  /** A wish: some models answer in plain text all the same. */
+  toolChoice?: ToolChoice;
+}
+
+export interface ModelAnswer {
+  /** Empty when the model wrote none. */
+  text: string;
+  toolCalls: ModelToolCall[];
+  /** The answer as the next request has to repeat it; none when the model said nothing. */
+  responseMessages: AssistantModelMessage[];
+  usage: ModelUsage;
+  /** "length" means that text or arguments may be cut off. */
+  finishReason: LanguageModelV3FinishReason['unified'];
+  providerMetadata?: ProviderData;
+}
+
+export interface ModelToolCall {
+  /** Unique within the answer. */
+  toolCallId: string;
+  /** Perhaps of no offered tool. */
+  toolName: string;
+  /** Completed by the tool's schema when they fit it, else as the model wrote them. */
+  input: Record<string, unknown>;
+  /**
+   * What the model wrote when it was no JSON object; `input` is empty then. Such a call must not run: it would do
+   * something the model never asked for.
+   */
+  malformedInput?: string;
+}
+
+/** Tokens; absent where the provider does not count them. */
+export interface ModelUsage {
+  inputTokens?: number;
+  outputTokens?: number;
+  inputTokenDetails?: { cacheReadTokens?: number };
+}
+
+export const newToolCallId = createIdGenerator({ prefix: 'call', separator: '_', size: 16 });
+
+/** Throws the provider's own error once the retries are used up, and an "AbortError" after a stop. */
+export async function generate(request: ModelRequest): Promise<ModelAnswer> {
+  const { model, system, messages, tools = {}, toolChoice, maxRetries = 2, ...settings } = request;
+  const options: ModelCallOptions = {
+    ...settings,
+    prompt: toPrompt(system, messages),
+    ...(Object.keys(tools).length > 0 && {
+      tools: await offered(tools),
+      toolChoice: typeof toolChoice === 'object' ? toolChoice : { type: toolChoice ?? 'auto' },
+    }),
+  };
+  const answer = await withRetries(maxRetries, options.abortSignal, async () => {
+    const received = await unlessAborted(options.abortSignal, () => model.doGenerate(options));
+    refuseBroken(received);
+    return received;
+  });
+  return readAnswer(answer, tools);
+}
+
+/** One question, answered in plain text. */
+export function generateText({
+  prompt,
+  ...settings
+}: ModelCallSettings & { prompt: UserContent }): Promise<ModelAnswer> {
+  return generate({ ...settings, messages: [{ role: 'user', content: prompt }] });
+}
+
+// ---- Tools
+
+type ToolSchema = Schema<Record<string, unknown>>;
+const schemas = new WeakMap<AiToolDefinition['inputSchema'], ToolSchema>();
+
+/** Kept, since writing out the schemas of dozens of tools costs milliseconds at every call. */
+function schemaOf({ inputSchema }: AiToolDefinition): ToolSchema {
+  const schema = schemas.get(inputSchema) ?? asSchema<Record<string, unknown>>(inputSchema);
+  schemas.set(inputSchema, schema);
+  return schema;
+}
+
+function offered(tools: ToolSet): Promise<NonNullable<ModelCallOptions['tools']>> {
+  return Promise.all(
+    Object.entries(tools).map(async ([name, tool]) => ({
+      type: 'function' as const,
+      name,
+      description: tool.description,
+      inputSchema: await schemaOf(tool).jsonSchema,
+    })),
+  );
+}
+
+// ---- The request
+
+const LONGEST_PAUSE_MS = 30_000;
+const LONGEST_REQUESTED_PAUSE_MS = 60_000;
+
+async function withRetries<T>(
+  maxRetries: number,
+  signal: AbortSignal | undefined,
+  attempt: () => Promise<T>,
+): Promise<T> {
+  for (let retry = 0; ; retry++) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (retry >= maxRetries || !APICallError.isInstance(error) || !error.isRetryable) throw error;
+      const pause = pauseBefore(retry, error.responseHeaders);
+      await unlessAborted(signal, () => new Promise(resolve => setTimeout(resolve, pause)));
+    }
+  }
+}
+
+function pauseBefore(retry: number, headers: Record<string, string> = {}): number {
+  const requested = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1000);
+  if (requested >= 0 && requested <= LONGEST_REQUESTED_PAUSE_MS) return requested;
+  return Math.min(2000 * 2 ** retry, LONGEST_PAUSE_MS);
+}
+
+/** Model objects that hand their request to another process cannot be aborted, but nobody waits for them. */
+function unlessAborted<T>(signal: AbortSignal | undefined, work: () => PromiseLike<T>): PromiseLike<T> {
+  if (!signal) return work();
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(new DOMException('The model call was aborted', 'AbortError'));
+    if (signal.aborted) return abort();
+    signal.addEventListener('abort', abort, { once: true });
+    work()
+      .then(resolve, reject)
+      .then(() => signal.removeEventListener('abort', abort));
+  });
+}
+
+// ---- The answer
+
+/** A broken answer looks like a silent model, or like one that has finished; it is a failed request instead. */
+function refuseBroken(answer: ModelCallAnswer): void {
+  const finish = answer?.finishReason;
+  if (Array.isArray(answer?.content) && finish && finish.unified !== 'error') return;
+  throw new APICallError({
+    message: `The model's answer was broken (${finish?.raw ?? 'no content'})`,
+    url: '',
+    requestBodyValues: {},
+    isRetryable: true,
+  });
+}
+
+async function readAnswer(answer: ModelCallAnswer, tools: ToolSet): Promise<ModelAnswer> {
+  const { usage, finishReason, providerMetadata } = answer;
+  const toolCalls: ModelToolCall[] = [];
+  const content: Exclude<AssistantModelMessage['content'], string> = [];
+  let text = '';
+  for (const part of answer.content) {
+    if (part.type === 'text') text += part.text;
+    if ((part.type === 'text' && part.text) || part.type === 'reasoning') content.push(part);
+    if (part.type === 'tool-call') {
+      const call = await readToolCall(part, tools);
+      // Some servers number the calls of an answer all alike or not at all.
+      if (!call.toolCallId || toolCalls.some(({ toolCallId }) => toolCallId === call.toolCallId)) {
+        call.toolCallId = newToolCallId();
+      }
+      toolCalls.push(call);
+      content.push(toCallPart(call, part.providerMetadata));
+    }
+  }
+  return {
+    text,
+    toolCalls,
+    responseMessages: content.length > 0 ? [{ role: 'assistant', content }] : [],
+    usage: {
+      inputTokens: usage?.inputTokens?.total,
+      outputTokens: usage?.outputTokens?.total,
+      inputTokenDetails: { cacheReadTokens: usage?.inputTokens?.cacheRead },
+    },
+    finishReason: finishReason.unified,
+    providerMetadata,
+  };
+}
+
+async function readToolCall(part: LanguageModelV3ToolCall, tools: ToolSet): Promise<ModelToolCall> {
+  const call = { toolCallId: part.toolCallId, toolName: part.toolName };
+  const written = parseObject(part.input.trim() || '{}');
+  if (!written) return { ...call, input: {}, malformedInput: part.input };
+  const tool = Object.hasOwn(tools, part.toolName) ? tools[part.toolName] : undefined;
+  const checked = tool && (await schemaOf(tool).validate?.(written));
+  return { ...call, input: checked?.success ? checked.value : written };
+}
+
+function toCallPart(call: ModelToolCall, providerMetadata: ProviderData | undefined): ModelToolCallPart {
+  const { toolCallId, toolName, input } = call;
+  return { type: 'tool-call', toolCallId, toolName, input, ...(providerMetadata && { providerMetadata }) };
+}
+
+function parseObject(json: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(json);
+    if (typeof value === 'object' && value !== null && !Array.isArray(value)) {
+      return value as Record<string, unknown>;
+    }
+  } catch {
+    // Answered like any other text that is no object.
+  }
+  return undefined;
+}

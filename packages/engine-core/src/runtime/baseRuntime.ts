@@ -1,0 +1,399 @@
+// biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
+import {
+  type ChatMessage,
+  type ChatSession,
+  notBuilt,
+  type PlanStepType,
+  type RevealedFact,
+  type SessionConfig,
+  type TraceEntry,
+} from '@zorvanta/shared-types';
+import type {
+  ILoopDetector,
+  JudgeContext,
+  LoopForceBlock,
+  LoopProgressSnapshot,
+  RunBackstopJudgeVerdict,
+  RunBackstopTerminateReason,
+  RunBackstopTermination,
+  SupervisorActionEntry,
+  SupervisorVerdict,
+} from '../contracts/guards.ts';
+import type {
+  CapturedTypedInput,
+  ClickRecord,
+  EvidenceAction,
+  IBrowserActionExecutor,
+  IMobileActionExecutor,
+  RunLoopOptions,
+  RunLoopResult,
+  ToolCall,
+  ToolCallAnswer,
+  ToolCallContext,
+  ToolCallResult,
+  ToolResponse,
+  ToolSetRequest,
+} from '../contracts/loop.ts';
+import type { KeySource, MeteringContext } from '../contracts/metering.ts';
+import type {
+  AgentSessionEvents,
+  BaseDeps,
+  ContextSummaryOptions,
+  EndMechanism,
+  PlanStepAttribution,
+  RuntimeHooks,
+  ScreencastState,
+  SessionEndKind,
+  SourceDocumentLlm,
+  StartupPhase,
+  StopReason,
+  TerminationReason,
+} from '../contracts/runtime.ts';
+import type { LogLevel } from '../contracts/sink.ts';
+import { TypedEmitter } from '../emitter.ts';
+import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '../featureFlags.ts';
+import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
+
+/**
+ * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
+ *
+ * Only fields that subclasses work with stand here. Collaborators are to own all other state: `runState`,
+ * `emailState`, `typedValues`, `screenCheckpoints`, `actionPaths`, `turnFacts`, `recording`, `summaryState`,
+ * `loopEvidence` and `loopGuards`. Each sees the runtime through a small interface, so all members are public.
+ */
+export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
+  extends TypedEmitter<AgentSessionEvents>
+  implements RuntimeHooks
+{
+  static readonly EVIDENCE_BUFFER_SIZE = 10;
+  static readonly CLICK_TARGET_BUFFER_SIZE = 12;
+
+  readonly sessionId: string;
+  readonly baseDeps: D;
+  conversationTrace: TraceEntry[] = [];
+  systemPromptText: string | null = null;
+  /** Input and output tokens of the latest model call that reported any. */
+  tokenCount = 0;
+  /** A saved plan is running. Kept out of the session's configuration, from which later chats would inherit it. */
+  unattendedRun = false;
+  _currentTaskDescription: string | undefined;
+  browserActionExecutor: IBrowserActionExecutor | null = null;
+  mobileActionExecutor: IMobileActionExecutor | null = null;
+  /** The periodic supervisor; the judges asked before a hard stop do not depend on it. */
+  supervisorEnabled = true;
+
+  // `runState` and `emailState` are to own these; subclasses go on reading and setting them here.
+  _isRunning = false;
+  _currentRunId: string | undefined;
+  _checkEmailCallCount = 0;
+  _lastCheckEmailCount: number | null = null;
+  _firstCheckEmailAt: number | null = null;
+  _emailVerificationExpected = false;
+  _canonicalEmailWritten = false;
+  _canonicalEmailUsedForSignup = false;
+
+  /** Calls no hook: the fields of a subclass do not exist yet. */
+  constructor(sessionId: string, baseDeps: D) {
+    super();
+    this.sessionId = sessionId;
+    this.baseDeps = baseDeps;
+    if (baseDeps.spawnedByCoordinator) this.supervisorEnabled = false;
+  }
+
+  /** Reports a tool's failure in its result: an error that it throws ends the turn. */
+  abstract handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
+  /** Asked anew in every iteration. */
+  abstract getToolSet(request: ToolSetRequest): ToolSet;
+
+  // ---- Hooks: RuntimeHooks says what they are for ----
+  get model(): LanguageModel {
+    return this.baseDeps.model;
+  }
+  loopVisionEscalationActive(): boolean {
+    return this.baseDeps.spawnedByCoordinator
+      ? loopVisionEscalationChatEnabled()
+      : loopVisionEscalationEnabled();
+  }
+  toolChoiceForTurn(tools: ToolSet): ToolChoice {
+    return 'auto';
+  }
+  async stop(reason?: StopReason): Promise<void> {
+    notBuilt('BaseRuntime.stop');
+  }
+  endRun(): void {
+    notBuilt('BaseRuntime.endRun');
+  }
+  async finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void> {}
+  onEndRun(): void {}
+  isExplorationMode(): boolean {
+    return false;
+  }
+  activeRunIdForMessages(): string | undefined {
+    return undefined;
+  }
+  async persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void> {
+    notBuilt('BaseRuntime.persistConversationTrace');
+  }
+  currentPlanStepIndex(): number | undefined {
+    return undefined;
+  }
+  onBrowserActionDispatched(toolName: string): void {}
+  currentPlanStepType(): PlanStepType | undefined {
+    return undefined;
+  }
+  currentPlanStepText(): string | undefined {
+    return undefined;
+  }
+  onBrowserActionError(actionName: string, errorMessage: string): void {}
+  isObservationCheckpointEnabled(context: ToolCallContext): boolean {
+    return false;
+  }
+  async onIterationStart(trace: TraceEntry[], session: ChatSession, iteration: number): Promise<void> {}
+  onIterationEnd(trace: TraceEntry[]): void {}
+  getSupervisorTaskDescription(fallback: string): string {
+    return fallback;
+  }
+  hasBackgroundWork(): boolean {
+    return false;
+  }
+  async waitForBackgroundWork(): Promise<void> {}
+  async onLoopExhausted(session: ChatSession, maxIterations: number): Promise<void> {
+    notBuilt('BaseRuntime.onLoopExhausted');
+  }
+  async handleRunBackstop(
+    decision: RunBackstopTermination,
+    session: ChatSession,
+    iteration: number,
+    taskDescription?: string,
+    reason: RunBackstopTerminateReason = 'ceiling_cap',
+  ): Promise<boolean> {
+    return notBuilt('BaseRuntime.handleRunBackstop');
+  }
+  onLoopForceBlock(session: ChatSession, message: string, iteration: number): void {}
+  async recordLoopBlockIssue(session: ChatSession, message: string, stepIndex: number): Promise<void> {}
+
+  // ---- A turn's life ----
+  get isRunning(): boolean {
+    return this._isRunning;
+  }
+  get runAbortSignal(): AbortSignal | undefined {
+    return notBuilt('BaseRuntime.runAbortSignal');
+  }
+  beginRun(): void {
+    notBuilt('BaseRuntime.beginRun');
+  }
+  beginStop(reason?: StopReason): void {
+    notBuilt('BaseRuntime.beginStop');
+  }
+  markRunErrored(): void {
+    notBuilt('BaseRuntime.markRunErrored');
+  }
+  getStopReason(): StopReason | undefined {
+    return notBuilt('BaseRuntime.getStopReason');
+  }
+  computeEndKind(reason: TerminationReason): SessionEndKind {
+    return notBuilt('BaseRuntime.computeEndKind');
+  }
+  recordEndMechanism(mechanism: EndMechanism): void {
+    notBuilt('BaseRuntime.recordEndMechanism');
+  }
+  getLastEndKind(): SessionEndKind {
+    return notBuilt('BaseRuntime.getLastEndKind');
+  }
+  getCurrentRunId(): string | undefined {
+    return this._currentRunId;
+  }
+
+  // ---- The loop and its guards ----
+  async runLoop(options: RunLoopOptions): Promise<RunLoopResult> {
+    return notBuilt('BaseRuntime.runLoop');
+  }
+  get supervisorActionLog(): readonly SupervisorActionEntry[] {
+    return notBuilt('BaseRuntime.supervisorActionLog');
+  }
+  recentActionsSnapshot(): EvidenceAction[] {
+    return notBuilt('BaseRuntime.recentActionsSnapshot');
+  }
+  recentClickTargetsSnapshot(): ClickRecord[] {
+    return notBuilt('BaseRuntime.recentClickTargetsSnapshot');
+  }
+  recentLoopDrivenByNonCommittedWrites(): boolean {
+    return notBuilt('BaseRuntime.recentLoopDrivenByNonCommittedWrites');
+  }
+  currentLoopProgressState(): LoopProgressSnapshot | null {
+    return notBuilt('BaseRuntime.currentLoopProgressState');
+  }
+  resetLoopVisionState(): void {
+    notBuilt('BaseRuntime.resetLoopVisionState');
+  }
+  updateLoopDetector(
+    detector: ILoopDetector,
+    result: ToolCallResult,
+    skipScreenContent: boolean,
+    actionName?: string,
+  ): void {
+    notBuilt('BaseRuntime.updateLoopDetector');
+  }
+  async applySupervisorVerdict(
+    verdict: SupervisorVerdict,
+    session: ChatSession,
+    iteration: number,
+    answers: ToolCallAnswer[],
+  ): Promise<{ done: boolean; blockedReason?: string }> {
+    return notBuilt('BaseRuntime.applySupervisorVerdict');
+  }
+  async consultLoopBreaker(
+    detector: ILoopDetector,
+    stop: LoopForceBlock,
+    context: JudgeContext,
+  ): Promise<{ extend: boolean }> {
+    return notBuilt('BaseRuntime.consultLoopBreaker');
+  }
+  async consultRunBackstopJudge(
+    decision: RunBackstopTermination,
+    context: JudgeContext,
+  ): Promise<RunBackstopJudgeVerdict> {
+    return notBuilt('BaseRuntime.consultRunBackstopJudge');
+  }
+  withCanvasStrategy(trace: TraceEntry[], canvasDominant: boolean, iteration: number): TraceEntry[] {
+    return notBuilt('BaseRuntime.withCanvasStrategy');
+  }
+
+  // ---- Actions on the app ----
+  async executeAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return notBuilt('BaseRuntime.executeAction');
+  }
+  async executeBrowserAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return notBuilt('BaseRuntime.executeBrowserAction');
+  }
+  async executeMobileAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return notBuilt('BaseRuntime.executeMobileAction');
+  }
+  captureVerbatimTypedValue(call: ToolCall, response: ToolResponse, config: SessionConfig): void {
+    notBuilt('BaseRuntime.captureVerbatimTypedValue');
+  }
+  getCapturedTypedValues(): string[] {
+    return notBuilt('BaseRuntime.getCapturedTypedValues');
+  }
+  getCapturedTypedInputs(): CapturedTypedInput[] {
+    return notBuilt('BaseRuntime.getCapturedTypedInputs');
+  }
+  hasTypedCredentialThisRun(): boolean {
+    return notBuilt('BaseRuntime.hasTypedCredentialThisRun');
+  }
+  get lastCanvasDominant(): boolean {
+    return notBuilt('BaseRuntime.lastCanvasDominant');
+  }
+  lastNavigationSettled(): boolean | null {
+    return notBuilt('BaseRuntime.lastNavigationSettled');
+  }
+  updateObservationScreenState(url?: string, screenContent?: string): void {
+    notBuilt('BaseRuntime.updateObservationScreenState');
+  }
+  markObservationCheckpoint(): void {
+    notBuilt('BaseRuntime.markObservationCheckpoint');
+  }
+  maybeBlockForObservationCheckpoint(call: ToolCall, context: ToolCallContext): ToolCallResult | null {
+    return notBuilt('BaseRuntime.maybeBlockForObservationCheckpoint');
+  }
+  isObservationStateChangingAction(call: ToolCall, context: ToolCallContext): boolean {
+    return notBuilt('BaseRuntime.isObservationStateChangingAction');
+  }
+  necessityContextText(): string | undefined {
+    return this.currentPlanStepText()?.trim() || this._currentTaskDescription?.trim() || undefined;
+  }
+
+  // ---- The conversation ----
+  async persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void> {
+    notBuilt('BaseRuntime.persistMessage');
+  }
+  async ensureConversationTraceLoaded(session: ChatSession): Promise<TraceEntry[]> {
+    return notBuilt('BaseRuntime.ensureConversationTraceLoaded');
+  }
+  clearConversationTrace(): void {
+    notBuilt('BaseRuntime.clearConversationTrace');
+  }
+  trimDanglingToolCalls(trace: TraceEntry[]): void {
+    notBuilt('BaseRuntime.trimDanglingToolCalls');
+  }
+  patchDanglingToolCalls(trace: TraceEntry[]): boolean {
+    return notBuilt('BaseRuntime.patchDanglingToolCalls');
+  }
+  countUserMessages(trace: TraceEntry[]): number {
+    return notBuilt('BaseRuntime.countUserMessages');
+  }
+  stripOldScreenshots(trace: TraceEntry[]): void {
+    notBuilt('BaseRuntime.stripOldScreenshots');
+  }
+  stripOldPageSnapshots(trace: TraceEntry[], snapshotOnly = false): void {
+    notBuilt('BaseRuntime.stripOldPageSnapshots');
+  }
+  async maybeSummarizeContext(session: ChatSession, options: ContextSummaryOptions): Promise<boolean> {
+    return notBuilt('BaseRuntime.maybeSummarizeContext');
+  }
+  async summarizeContext(session: ChatSession, messages: ChatMessage[]): Promise<string> {
+    return notBuilt('BaseRuntime.summarizeContext');
+  }
+  async truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void> {
+    notBuilt('BaseRuntime.truncateBeforeResubmit');
+  }
+  getTokenCount(): number {
+    return this.tokenCount;
+  }
+
+  // ---- Recording, e-mail and facts ----
+  async setupScreencast(session: ChatSession): Promise<ScreencastState> {
+    return notBuilt('BaseRuntime.setupScreencast');
+  }
+  signalActiveScreencastStopped(turnId: string): void {
+    notBuilt('BaseRuntime.signalActiveScreencastStopped');
+  }
+  async teardownScreencast(state: ScreencastState | undefined, turnId: string): Promise<string | undefined> {
+    return notBuilt('BaseRuntime.teardownScreencast');
+  }
+  async ensureTestingEmailPolicyAttached(
+    session: ChatSession,
+    options?: { forceRefresh?: boolean },
+  ): Promise<ChatSession> {
+    return notBuilt('BaseRuntime.ensureTestingEmailPolicyAttached');
+  }
+  async handleCheckEmail(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return notBuilt('BaseRuntime.handleCheckEmail');
+  }
+  recordRuntimeRevealedFact(fact: RevealedFact): void {
+    notBuilt('BaseRuntime.recordRuntimeRevealedFact');
+  }
+  getRuntimeRevealedFacts(): RevealedFact[] {
+    return notBuilt('BaseRuntime.getRuntimeRevealedFacts');
+  }
+  recordStartupMilestone(phase: StartupPhase, details: object, options?: { once?: boolean }): void {
+    notBuilt('BaseRuntime.recordStartupMilestone');
+  }
+  sourceDocumentLlm(): SourceDocumentLlm {
+    return notBuilt('BaseRuntime.sourceDocumentLlm');
+  }
+
+  // ---- Diagnostics and metering ----
+  log(level: LogLevel, source: string, msg: string, data?: unknown): void {
+    notBuilt('BaseRuntime.log');
+  }
+  resolveKeySource(): KeySource {
+    return notBuilt('BaseRuntime.resolveKeySource');
+  }
+  llmSourceMeta(): Pick<MeteringContext, 'keySource' | 'llmProvider'> {
+    return notBuilt('BaseRuntime.llmSourceMeta');
+  }
+  sessionAuxMeter(): MeteringContext {
+    return notBuilt('BaseRuntime.sessionAuxMeter');
+  }
+  pinnedAuxMeter(): MeteringContext {
+    return notBuilt('BaseRuntime.pinnedAuxMeter');
+  }
+  quickHash(text: string): string {
+    return notBuilt('BaseRuntime.quickHash');
+  }
+  planStepAttribution(): PlanStepAttribution {
+    const planStepType = this.currentPlanStepType();
+    return planStepType ? { planStepIndex: this.currentPlanStepIndex(), planStepType } : {};
+  }
+}

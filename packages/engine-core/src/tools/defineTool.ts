@@ -1,0 +1,193 @@
+import { z } from 'zod';
+
+/** A tool as the model library takes it. It carries no name: its key in the tool set is the name. */
+export interface AiToolDefinition<Schema extends z.ZodObject = z.ZodObject> {
+  description: string;
+  /** Offered to the model as JSON Schema, and checks and completes the arguments the model sends. */
+  inputSchema: Schema;
+}
+
+/** A tool as a plain function declaration, for hosts that talk to a provider without the model library. */
+export interface FunctionDeclaration {
+  name: string;
+  description: string;
+  parameters: ParameterSchema & {
+    type: 'object';
+    properties: Record<string, ParameterSchema>;
+    required: string[];
+  };
+}
+
+/** The part of JSON Schema that every provider accepts in a function declaration. */
+export interface ParameterSchema {
+  type: 'string' | 'number' | 'boolean' | 'array' | 'object';
+  description?: string;
+  enum?: string[];
+  items?: ParameterSchema;
+  properties?: Record<string, ParameterSchema>;
+  required?: string[];
+  default?: unknown;
+  maxLength?: number;
+  maxItems?: number;
+  nullable?: boolean;
+}
+
+/**
+ * What a tool's declaration does differently from its schema. A nested field is named by its path, in which
+ * lists take no part of their own: `steps.criteria.check`.
+ */
+export interface DeclarationDifferences {
+  omit?: string[];
+  /** Fields that the schema leaves optional. */
+  required?: string[];
+  defaults?: Record<string, unknown>;
+  description?: string;
+}
+
+/** One tool as its module defines it, from which both forms follow. */
+export interface DefinedTool<Schema extends z.ZodObject = z.ZodObject> extends AiToolDefinition<Schema> {
+  name: string;
+  /** False for a tool that exists for the model library only. */
+  declaration: DeclarationDifferences | false;
+}
+
+export function defineTool<Schema extends z.ZodObject>(
+  name: string,
+  description: string,
+  inputSchema: Schema,
+  { declaration = {} }: { declaration?: DeclarationDifferences | false } = {},
+): DefinedTool<Schema> {
+  return { name, description, inputSchema, declaration };
+}
+
+/** The tools in the form the model library takes, in the order given. */
+export function toToolSet(tools: DefinedTool[]): Record<string, AiToolDefinition> {
+  return Object.fromEntries(
+    tools.map(({ name, description, inputSchema }) => [name, { description, inputSchema }]),
+  );
+}
+
+/** The declarations of those tools that have one, in the order given. */
+export function toDeclarations(tools: DefinedTool[]): FunctionDeclaration[] {
+  return tools.filter(tool => tool.declaration !== false).map(toDeclaration);
+}
+
+export function toDeclaration(tool: DefinedTool): FunctionDeclaration {
+  const { name, description, inputSchema, declaration } = tool;
+  if (declaration === false) throw new Error(`The tool ${name} has no declaration`);
+  // This dialect writes "or null" as a keyword, which is how declarations know it.
+  const schema = z.toJSONSchema(inputSchema, { target: 'openapi-3.0', io: 'input' }) as RawSchema;
+  applyDifferences(schema, declaration, name);
+  const { properties = {}, required = [] } = toParameter(schema, name);
+  return {
+    name,
+    description: declaration.description ?? description,
+    parameters: { type: 'object', properties, required },
+  };
+}
+
+/**
+ * The same tool with the narration that agents give along with every action: what they do and why, and where.
+ * `examples` shows the model two such explanations in the words of its platform.
+ */
+export function withIntentFields(tool: DefinedTool, examples: [string, string]): DefinedTool {
+  return { ...tool, inputSchema: z.object({ ...intentFields(examples), ...tool.inputSchema.shape }) };
+}
+
+export function intentFields([first, second]: [string, string]) {
+  return {
+    intent: z
+      .string()
+      .describe(`Brief explanation of what you are doing and why (e.g. "${first}", "${second}")`),
+    screen: z
+      .string()
+      .describe(
+        'Name of the screen you currently see (e.g. "Login Page", "Dashboard", "Settings > Billing"). Use consistent names across actions on the same screen.',
+      ),
+    visible_navigation: z
+      .array(
+        z.object({
+          label: z.string().describe('Text label of the navigation element'),
+          element: z
+            .string()
+            .describe('Element type (e.g. "nav-link", "button", "tab", "menu-item", "sidebar-link")'),
+        }),
+      )
+      .optional()
+      .describe(
+        'On the FIRST action of each new screen, list the main navigation elements visible (links, buttons, tabs that lead to other screens). Omit on subsequent actions on the same screen.',
+      ),
+  };
+}
+
+interface RawSchema {
+  type?: string;
+  properties?: Record<string, RawSchema>;
+  items?: RawSchema;
+  required?: string[];
+  [keyword: string]: unknown;
+}
+
+const COPIED_KEYWORDS = new Set([
+  'description',
+  'enum',
+  'required',
+  'default',
+  'maxLength',
+  'maxItems',
+  'nullable',
+]);
+const PARAMETER_TYPES: unknown[] = ['string', 'number', 'boolean', 'array', 'object'];
+
+function toParameter(schema: RawSchema, path: string): ParameterSchema {
+  const type = schema.type === 'integer' ? 'number' : schema.type;
+  // A silently loosened field would tell the model less than the handler expects.
+  if (!PARAMETER_TYPES.includes(type)) {
+    throw new Error(`${path} has no single type, so a declaration cannot hold it: omit it there`);
+  }
+  const parameter = {
+    type,
+    ...Object.fromEntries(Object.entries(schema).filter(([keyword]) => COPIED_KEYWORDS.has(keyword))),
+  } as ParameterSchema;
+  if (schema.items) parameter.items = toParameter(schema.items, path);
+  if (schema.properties) {
+    parameter.properties = Object.fromEntries(
+      Object.entries(schema.properties).map(([field, value]) => [
+        field,
+        toParameter(value, `${path}.${field}`),
+      ]),
+    );
+  }
+  return parameter;
+}
+
+function applyDifferences(schema: RawSchema, differences: DeclarationDifferences, tool: string): void {
+  const { omit = [], required = [], defaults = {} } = differences;
+  for (const path of omit) {
+    const { properties, owner, field } = locate(schema, path, tool);
+    delete properties[field];
+    owner.required = owner.required?.filter(name => name !== field);
+  }
+  for (const path of required) {
+    const { properties, owner, field } = locate(schema, path, tool);
+    owner.required = Object.keys(properties).filter(name => name === field || owner.required?.includes(name));
+  }
+  for (const [path, value] of Object.entries(defaults)) {
+    const { properties, field } = locate(schema, path, tool);
+    properties[field].default = value;
+  }
+}
+
+function locate(schema: RawSchema, path: string, tool: string) {
+  const parents = path.split('.');
+  const field = parents.pop()!;
+  let owner: RawSchema | undefined = schema;
+  for (const parent of parents) {
+    owner = owner?.properties?.[parent];
+    while (owner?.items) owner = owner.items;
+  }
+  const properties = owner?.properties;
+  // A renamed field must not leave its difference behind without effect.
+  if (!owner || !properties?.[field]) throw new Error(`The tool ${tool} has no field ${path}`);
+  return { owner, properties, field };
+}
