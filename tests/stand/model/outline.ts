@@ -1,0 +1,55 @@
+import type { Conversation } from './conversation.ts';
+
+export interface OutlineElement {
+  role: string;
+  name: string;
+  ref: string;
+}
+
+// A line whose name holds a colon or a quote is itself quoted, with its single quotes doubled.
+const elementLine = /^\s*- '?([a-z]+)(?: "((?:[^"\\]|\\.)*)")?.*?\[ref=([^\]]+)\]/;
+
+/** The elements of an accessibility outline that an action can target, from top to bottom. */
+export function outlineElements(outline: string): OutlineElement[] {
+  return outline.split('\n').flatMap(line => {
+    const match = elementLine.exec(line);
+    if (!match) return [];
+    const [, role = '', quotedName = '', ref = ''] = match;
+    const written = /^\s*- '/.test(line) ? quotedName.replaceAll("''", "'") : quotedName;
+    return [{ role, name: written.replace(/\\(.)/g, '$1'), ref }];
+  });
+}
+
+/** The newest text of the conversation that holds an outline, if any. */
+export function currentOutline(conversation: Conversation): string | undefined {
+  const texts = conversation.messages.flatMap(message =>
+    message.parts.flatMap(part => {
+      if (part.kind === 'text') return [part.text];
+      return part.kind === 'toolResult' ? textsIn(part.result) : [];
+    }),
+  );
+  return texts.findLast(text => text.includes('[ref='));
+}
+
+/**
+ * The reference of the first element with this role and name, in an outline or in the newest one of a
+ * conversation. A text must be the whole name. What is not there is an error that lists what is.
+ */
+export function findRef(where: Conversation | string, role: string, name: string | RegExp): string {
+  const outline = typeof where === 'string' ? where : currentOutline(where);
+  if (outline === undefined) throw new Error('The conversation holds no outline with references yet.');
+  const elements = outlineElements(outline);
+  const sameRole = elements.filter(element => element.role === role);
+  const found = sameRole.find(element =>
+    typeof name === 'string' ? element.name === name : name.test(element.name),
+  );
+  if (found) return found.ref;
+  const present = sameRole.map(element => `"${element.name}"`).join(', ') || 'none';
+  throw new Error(`The outline has no ${role} ${name}. Elements of this role: ${present}.`);
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  if (typeof value !== 'object' || value === null) return [];
+  return Object.values(value).flatMap(textsIn);
+}

@@ -1,0 +1,142 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text as readText } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Scenario } from './answers.ts';
+import { anthropicFormat } from './anthropicFormat.ts';
+import type { Provider } from './conversation.ts';
+import { geminiFormat } from './geminiFormat.ts';
+import { openaiFormat } from './openaiFormat.ts';
+import { type RecordedRequest, RequestLog } from './requestLog.ts';
+import { type Exchange, type Response, readConversation, respond } from './respond.ts';
+
+const formats = [openaiFormat, geminiFormat, anthropicFormat];
+
+export interface ScriptedModelOptions {
+  scenario: Scenario;
+  /** Absent: any free one. */
+  port?: number;
+  /** Names to answer when a client asks for the list of models. Requests may name any model. */
+  models?: string[];
+}
+
+export async function startScriptedModel(options: ScriptedModelOptions): Promise<ScriptedModel> {
+  const model = new ScriptedModel(options.scenario, options.models ?? ['scripted-model']);
+  await model.listen(options.port ?? 0);
+  return model;
+}
+
+export class ScriptedModel {
+  url = '';
+  private readonly log = new RequestLog();
+  private scenario: Scenario;
+  private readonly models: string[];
+  private readonly server = createServer((request, response) => {
+    this.serve(request, response).catch(error => {
+      console.error('Scripted model:', error);
+      response.destroy();
+    });
+  });
+
+  constructor(scenario: Scenario, models: string[]) {
+    this.scenario = scenario;
+    this.models = models;
+  }
+
+  /** What a provider client takes as its base URL. */
+  get baseURLs(): Record<Provider, string> {
+    return {
+      openai: this.url + openaiFormat.basePath,
+      google: this.url + geminiFormat.basePath,
+      anthropic: this.url + anthropicFormat.basePath,
+    };
+  }
+
+  /** Every request since the start or the last `play`, the refused ones too. */
+  get requests(): RecordedRequest[] {
+    return this.log.requests;
+  }
+
+  /** The first request that no earlier call has returned; waits for it when it has not come yet. */
+  nextRequest(timeoutMs = 5000): Promise<RecordedRequest> {
+    return this.log.next(timeoutMs);
+  }
+
+  /** Goes on with another scenario and forgets the requests so far. */
+  play(scenario: Scenario): void {
+    this.scenario = scenario;
+    this.log.clear();
+  }
+
+  async listen(port: number): Promise<void> {
+    await new Promise<void>((resolve, reject) => {
+      this.server.once('error', reject);
+      this.server.listen(port, '127.0.0.1', resolve);
+    });
+    this.url = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`;
+  }
+
+  close(): Promise<void> {
+    return new Promise(resolve => {
+      this.server.close(() => resolve());
+      this.server.closeAllConnections();
+    });
+  }
+
+  private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // The application's page calls the services itself when it runs without its host.
+    response.setHeader('access-control-allow-origin', '*');
+    response.setHeader('access-control-allow-headers', '*, authorization');
+    response.setHeader('access-control-allow-private-network', 'true');
+    const { method = 'GET', headers } = request;
+    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://stand');
+    const format = formats.find(({ basePath }) => pathname.startsWith(`${basePath}/`));
+    if (method === 'OPTIONS') {
+      response.writeHead(204).end();
+      return;
+    }
+    if (!format) {
+      const message = `Nothing is served at ${pathname}. Base URLs: ${Object.values(this.baseURLs).join(', ')}.`;
+      return send(response, { status: 404, body: { error: { message } } });
+    }
+
+    const path = pathname.slice(format.basePath.length);
+    const record: RecordedRequest = {
+      provider: format.provider,
+      raw: { method, path, headers, body: undefined },
+      abandoned: false,
+    };
+    const exchange: Exchange = { format, record, query, text: await readText(request) };
+    const answeredBefore = this.requests.filter(
+      ({ conversation, refusal }) => conversation && !refusal,
+    ).length;
+    readConversation(exchange, answeredBefore);
+    this.log.add(record);
+
+    const hungUp = new AbortController();
+    response.on('close', () => {
+      record.abandoned = record.status === undefined;
+      hungUp.abort();
+    });
+    const answer = await respond(exchange, this.scenario, this.models);
+    if (answer.delayMs) await wait(answer.delayMs, undefined, { signal: hungUp.signal }).catch(() => {});
+    if (hungUp.signal.aborted) return;
+    record.status = 'broken' in answer ? 200 : answer.status;
+    send(response, answer);
+  }
+}
+
+function send(response: ServerResponse, answer: Response): void {
+  const type = { 'content-type': 'application/json' };
+  if (!('broken' in answer)) {
+    response.writeHead(answer.status, { ...type, ...answer.headers }).end(JSON.stringify(answer.body));
+    return;
+  }
+  const beginning = '{"id":"half-an-answer","content":[{"type":"text","text":"The ans';
+  if (answer.broken === 'invalidJson') {
+    response.writeHead(200, type).end(beginning);
+    return;
+  }
+  response.writeHead(200, { ...type, 'content-length': '4000' });
+  response.write(beginning, () => response.destroy());
+}
