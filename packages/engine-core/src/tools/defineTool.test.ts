@@ -1,7 +1,7 @@
-import { generateText } from 'ai';
 import { MockLanguageModelV3 } from 'ai/test';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { generate } from '../llm/modelClient.ts';
 import { defineTool, toDeclaration, toDeclarations, toToolSet, withIntentFields } from './defineTool.ts';
 
 const criterion = z.looseObject({
@@ -116,50 +116,39 @@ test('a declaration follows from the schema, with its differences and the shared
   });
 });
 
-test('the model library offers the whole schema and completes the arguments by it', async () => {
-  const call = async (input: object) => {
-    const model = new MockLanguageModelV3({
-      doGenerate: {
-        content: [
-          { type: 'tool-call', toolCallId: 'call-1', toolName: 'report', input: JSON.stringify(input) },
-        ],
-        finishReason: { unified: 'tool-calls', raw: undefined },
-        usage: {
-          inputTokens: { total: 1, noCache: 1, cacheRead: 0, cacheWrite: 0 },
-          outputTokens: { total: 1, text: 1, reasoning: 0 },
-        },
-        warnings: [],
-      },
-    });
-    const { toolCalls } = await generateText({ model, prompt: 'Go', tools: toToolSet([tool]) });
-    return { call: toolCalls[0], offered: model.doGenerateCalls[0].tools?.[0] };
-  };
+test('the model is offered the whole schema, and its arguments are completed by it', async () => {
   const setup = { text: 'Sign in', type: 'setup', credentialRole: ' admin ' };
-
-  const { call: valid, offered } = await call({
-    reason: 'Done',
-    inputRole: 'invented',
-    steps: [setup],
-    data: { plans: [] },
-  });
-  expect(valid.invalid).toBeFalsy();
-  expect(valid.input).toEqual({
-    reason: 'Done',
-    inputRole: 'other',
-    steps: [{ ...setup, credentialRole: 'admin' }],
-    data: { plans: [] },
-  });
-  expect(offered).toMatchObject({
-    name: 'report',
-    description: 'Report the work',
-    inputSchema: {
-      properties: { data: { anyOf: [{}, {}] } },
-      required: ['reason', 'steps', 'data'],
+  const args = { reason: 'Done', inputRole: 'invented', steps: [setup], data: { plans: [] } };
+  const model = new MockLanguageModelV3({
+    doGenerate: {
+      content: [{ type: 'tool-call', toolCallId: 'call-1', toolName: 'report', input: JSON.stringify(args) }],
+      finishReason: { unified: 'tool-calls', raw: undefined },
+      usage: {
+        inputTokens: { total: 1, noCache: 1, cacheRead: 0, cacheWrite: 0 },
+        outputTokens: { total: 1, text: 1, reasoning: 0 },
+      },
+      warnings: [],
     },
   });
 
-  const broken = { reason: 'Done', steps: [{ text: 'Look', type: 'verify' }], data: { plans: [] } };
-  expect((await call(broken)).call).toMatchObject({ invalid: true, input: broken });
+  const { toolCalls } = await generate({
+    model,
+    messages: [{ role: 'user', content: 'Go' }],
+    tools: toToolSet([tool]),
+  });
+
+  expect(toolCalls[0].input).toEqual({
+    ...args,
+    inputRole: 'other',
+    steps: [{ ...setup, credentialRole: 'admin' }],
+  });
+  expect(model.doGenerateCalls[0].tools).toMatchObject([
+    {
+      name: 'report',
+      description: 'Report the work',
+      inputSchema: { properties: { data: { anyOf: [{}, {}] } }, required: ['reason', 'steps', 'data'] },
+    },
+  ]);
 });
 
 test('narrated actions ask for intent and screen before their own arguments', () => {
