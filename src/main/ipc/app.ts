@@ -1,0 +1,25 @@
+import { totalmem } from 'node:os';
+import type { Handlers, MemberHandlers } from '@zorvanta/shared/channels';
+
+export interface AppInfo {
+  version: string;
+  /** True in an installed build, false when run from a development tree. */
+  packaged: boolean;
+  /** Hands a web address to the user's default browser. */
+  openExternal(url: string): Promise<void>;
+}
+
+export function createAppHandlers(
+  app: AppInfo,
+): MemberHandlers<'app'> & MemberHandlers<'system'> & Pick<Handlers, 'log'> {
+  return {
+    'app:get-version': () => app.version,
+    'app:is-packaged': () => app.packaged,
+    'app:open-external': url => app.openExternal(url),
+    'system:get-memory-info': () => ({ totalMemBytes: totalmem() }),
+    log: (level, ...values) => {
+      const print = level === 'error' ? console.error : level === 'warn' ? console.warn : console.log;
+      print('[renderer]', ...values);
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { api, type DesktopAPI, type LocalMembers, logNotice } from '@zorvanta/shared/channels';
+import type { EventRow, RequestRow } from '@zorvanta/shared/channels/rows';
+import type { PagePort } from '@zorvanta/shared/port';
+
+/** Builds the object through which the page reaches its host. It forwards and decides nothing. */
+export function createBridge(port: PagePort, local: LocalMembers): DesktopAPI {
+  const members = Object.entries(api).map(([name, rows]) => [name, forward(port, rows)]);
+  const remote = Object.fromEntries(members) as DesktopAPI;
+  return {
+    ...remote,
+    log: (...entry) => port.notify(logNotice.channel, entry),
+    getPathForFile: local.getPathForFile,
+    windowControls: { ...remote.windowControls, platform: local.platform },
+    computerUse: { ...remote.computerUse, allowsLocalFileUrls: () => true },
+  };
+}
+
+function forward(port: PagePort, rows: Record<string, RequestRow | EventRow>) {
+  const methods = Object.entries(rows).map(([name, row]) => [name, method(port, row)]);
+  return Object.fromEntries(methods);
+}
+
+function method(port: PagePort, row: RequestRow | EventRow) {
+  return row.kind === 'event'
+    ? (callback: (payload: unknown) => void) => port.subscribe(row.channel, callback)
+    : (...parameters: never[]) => port.request(row.channel, row.pack(...parameters));
+}

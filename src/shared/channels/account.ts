@@ -1,0 +1,76 @@
+// Sign-in, stored secrets, links that open the application.
+import type {
+  ApiKeyRecord,
+  AuthConfig,
+  AuthData,
+  ManagedKey,
+  ProjectCredentialSummary,
+  SignInTokens,
+} from '../records.ts';
+import { event, nothing, record, request } from './rows.ts';
+
+export const auth = {
+  getConfig: request('auth:get-config', nothing).answers<AuthConfig>(),
+  getData: request('auth:get-data', nothing).answers<AuthData | null>(),
+  setData: request('auth:set-data', (data: AuthData) => [data], record()).answers<void>(),
+  clearData: request('auth:clear-data', nothing).answers<void>(),
+  isAuthenticated: request('auth:is-authenticated', nothing).answers<boolean>(),
+  /** Opens the web service's sign-in page in the user's default browser; the tokens come back as a callback. */
+  openSignIn: request('auth:open-sign-in', nothing).answers<void>(),
+  onAuthCallback: event('auth:callback').carries<SignInTokens>(),
+};
+
+const withKey = (key: string) => [{ key }] as const;
+const ofProvider = (provider: string) => [{ provider }] as const;
+
+// Provider names are "google", "anthropic" and "openai"; "google" always means the user's own Gemini key.
+export const secrets = {
+  hasGeminiKey: request('secrets:has-gemini-key', nothing).answers<boolean>(),
+  getUserGeminiKey: request('secrets:get-user-gemini-key', nothing).answers<string | null>(),
+  setUserGeminiKey: request('secrets:set-user-gemini-key', withKey, record()).answers<void>(),
+  clearUserGeminiKey: request('secrets:clear-user-gemini-key', nothing).answers<void>(),
+
+  setManagedGeminiKey: request('secrets:set-managed-gemini-key', withKey, record()).answers<void>(),
+  getManagedGeminiKey: request('secrets:get-managed-gemini-key', nothing).answers<ManagedKey | null>(),
+  clearManagedGeminiKey: request('secrets:clear-managed-gemini-key', nothing).answers<void>(),
+
+  clearAllSecrets: request('secrets:clear-all', nothing).answers<void>(),
+
+  listProjectCredentials: request(
+    'secrets:list-project-credentials',
+    (projectId: string) => [{ projectId }],
+    record('secrets.listProjectCredentials missing payload'),
+  ).answers<ProjectCredentialSummary[]>(),
+  upsertProjectCredential: request(
+    'secrets:upsert-project-credential',
+    (credential: { projectId: string; name: string; secret: string }) => [credential],
+    record('secrets.upsertProjectCredential missing payload'),
+  ).answers<void>(),
+  deleteProjectCredential: request(
+    'secrets:delete-project-credential',
+    (projectId: string, name: string) => [{ projectId, name }],
+    record('secrets.deleteProjectCredential missing payload'),
+  ).answers<void>(),
+
+  getProviderKey: request('secrets:get-provider-key', ofProvider, record()).answers<string | null>(),
+  setProviderKey: request(
+    'secrets:set-provider-key',
+    (provider: string, key: string) => [{ provider, key }],
+    record(),
+  ).answers<void>(),
+  hasProviderKey: request('secrets:has-provider-key', ofProvider, record()).answers<boolean>(),
+  clearProviderKey: request('secrets:clear-provider-key', ofProvider, record()).answers<void>(),
+
+  getOpenaiBaseUrl: request('secrets:get-openai-base-url', nothing).answers<string | null>(),
+  /** An empty text removes the stored address. */
+  setOpenaiBaseUrl: request(
+    'secrets:set-openai-base-url',
+    (url: string) => [{ url }],
+    record(),
+  ).answers<void>(),
+  getAllApiKeys: request('secrets:get-all-api-keys', nothing).answers<ApiKeyRecord>(),
+};
+
+export const sync = {
+  onRestoreRequest: event('sync:restore-request').carries<{ token: string }>(),
+};

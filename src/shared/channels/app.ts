@@ -1,0 +1,27 @@
+// The window's own buttons, the machine, the application.
+import { type Check, nothing, request } from './rows.ts';
+
+/** Only web addresses leave the application: a "file:" or a custom scheme could start a program. */
+const webAddress: Check = ([url]) => {
+  if (typeof url !== 'string' || url === '') return 'URL is required';
+  return url.startsWith('http://') || url.startsWith('https://')
+    ? undefined
+    : 'Only http/https URLs are allowed';
+};
+
+export const windowControls = {
+  minimize: request('window:minimize', nothing).answers<void>(),
+  maximize: request('window:maximize', nothing).answers<void>(),
+  close: request('window:close', nothing).answers<void>(),
+};
+
+export const system = {
+  getMemoryInfo: request('system:get-memory-info', nothing).answers<{ totalMemBytes: number }>(),
+};
+
+export const app = {
+  getVersion: request('app:get-version', nothing).answers<string>(),
+  /** True in an installed build, false when run from a development tree. */
+  isPackaged: request('app:is-packaged', nothing).answers<boolean>(),
+  openExternal: request('app:open-external', (url: string) => [url], webAddress).answers<void>(),
+};

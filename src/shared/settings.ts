@@ -1,0 +1,12 @@
+// What the host and the page must agree on before they can talk.
+
+export const APPLICATION_NAME = 'Zorvanta';
+
+/** The page's fixed origin. It is never looked up in the network: the shell answers its requests itself. */
+export const PAGE_ORIGIN = 'https://zorvanta.localhost';
+
+/**
+ * Base address of the web service that a build belongs to. Empty means local-only use: no sign-in, and no
+ * request leaves for a web service. The environment variable `ZORVANTA_WEB_API_URL` overrides it.
+ */
+export const WEB_SERVICE_URL = '';
