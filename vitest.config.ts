@@ -1,27 +1,29 @@
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { findChromium } from './scripts/chromium.mjs';
+import { findChromium } from './src/shell/findChromium.mjs';
 
-const everywhere = ['packages', 'src', 'tests', 'bench', 'scripts'].map(folder => `${folder}/**`);
+const FOLDERS = '{packages,src,tests,bench,scripts}';
 
+// Tests that start browsers need the machine for themselves, so the kinds run one after the other.
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
           name: 'unit',
-          environment: 'node',
-          include: everywhere.map(folder => `${folder}/*.test.ts`),
-          exclude: ['**/node_modules/**', 'tests/e2e/**', '**/*.page.test.ts'],
+          include: [`${FOLDERS}/**/*.test.ts`],
+          exclude: ['**/node_modules/**', '**/*.{page,browser}.test.ts', 'tests/e2e/**'],
+          sequence: { groupOrder: 0 },
         },
       },
       {
-        // Components, and whatever else needs a real page: `*.page.test.ts(x)`.
+        // Components, and whatever else needs to run in a real page.
         plugins: [react()],
         test: {
           name: 'page',
-          include: ['packages/**/*.page.test.{ts,tsx}', 'src/**/*.page.test.{ts,tsx}'],
+          include: [`${FOLDERS}/**/*.page.test.{ts,tsx}`],
+          sequence: { groupOrder: 1 },
           browser: {
             enabled: true,
             headless: true,
@@ -32,8 +34,25 @@ export default defineConfig({
         },
       },
       {
+        // Runs in Node and drives a real browser.
+        test: {
+          name: 'browser',
+          include: [`${FOLDERS}/**/*.browser.test.ts`],
+          sequence: { groupOrder: 2 },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
         // Whole paths through the built application.
-        test: { name: 'e2e', environment: 'node', include: ['tests/e2e/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 },
+        test: {
+          name: 'e2e',
+          include: ['tests/e2e/**/*.test.ts'],
+          globalSetup: ['tests/e2e/setup.ts'],
+          sequence: { groupOrder: 3 },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
       },
     ],
   },

@@ -1,12 +1,10 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, vi } from 'vitest';
-import { findChromium } from '../../../scripts/chromium.mjs';
+import { afterAll, afterEach, beforeAll } from 'vitest';
+import { findChromium } from '../../../src/shell/findChromium.mjs';
 import { type RunningSite, startSite } from './index.ts';
 
 /** One site and one browser for a test file; every opened page is a visitor of its own. */
 export function openStand() {
-  // A busy machine may need several times as long as a quiet one.
-  vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
   let browser: Browser;
   // Making a page costs more than most tests, so a test's first page serves the next test again.
   let spare: Page | undefined;

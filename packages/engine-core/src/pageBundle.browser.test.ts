@@ -3,11 +3,11 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
 import { expect, onTestFinished, test } from 'vitest';
-import { findChromium } from '../../../scripts/chromium.mjs';
+import { findChromium } from '../../../src/shell/findChromium.mjs';
 import * as engine from './index.ts';
 
 // The agents run in the page of the application window, where nothing of Node exists.
-test('the engine loads in a browser page', { timeout: 30_000 }, async () => {
+test('the engine loads in a browser page', async () => {
   const { files, nodeImports } = await bundleForPage(fileURLToPath(new URL('./index.ts', import.meta.url)));
   expect(nodeImports).toEqual([]);
   expect(await exportsInPage(files)).toEqual(Object.keys(engine).sort());

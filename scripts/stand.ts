@@ -1,0 +1,30 @@
+// `npm run stand`: a scripted model and a shop with known defects, so that the product can be tried without a key.
+import { demoScenario, STAND_KEY, startScriptedModel } from '../tests/stand/model/index.ts';
+import { startSite } from '../tests/stand/site/index.ts';
+
+// The same addresses every time, so that what was entered in the application stays right.
+// The application's own self-test looks for the shop at port 3001.
+const model = await onPort(3002, port => startScriptedModel({ scenario: demoScenario, port }));
+const site = await onPort(3001, port => startSite({ port }));
+
+console.log(`
+The shop under test   ${site.url}
+Its defects           ${site.url}/defects
+Everything else       ${site.url}/stand
+
+To let the application use the scripted model, enter in its settings:
+  OpenAI key          ${STAND_KEY}
+  OpenAI base URL     ${model.baseURLs.openai}
+  Model               openai:scripted-model
+
+Ctrl+C ends both.`);
+
+async function onPort<T>(port: number, start: (port: number) => Promise<T>): Promise<T> {
+  try {
+    return await start(port);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    console.log(`Port ${port} is taken; using another.`);
+    return start(0);
+  }
+}

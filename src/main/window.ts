@@ -1,0 +1,36 @@
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import packageInfo from '../../package.json' with { type: 'json' };
+import { openOutside } from '../shell/openOutside.ts';
+import type { Shell, ShellWindow } from '../shell/shell.ts';
+import { createHandlers } from './ipc/handlers.ts';
+import { createDispatcher } from './ipc/register.ts';
+
+const builtFile = (name: string) => fileURLToPath(new URL(`../../dist/${name}`, import.meta.url));
+
+/** Opens the one main window; every channel has its handler before the page loads. */
+export async function createWindow(shell: Shell): Promise<ShellWindow> {
+  let window: ShellWindow | undefined;
+  const handlers = createHandlers({
+    app: {
+      version: packageInfo.version,
+      // There is no installer yet: every run comes from a development tree.
+      packaged: false,
+      openExternal: openOutside,
+    },
+    window: {
+      minimize: async () => window?.minimize(),
+      toggleMaximize: async () => window?.toggleMaximize(),
+      close: async () => window?.close(),
+    },
+  });
+  window = await shell.openWindow({
+    page: builtFile('ui'),
+    earlyScript: await readFile(builtFile('preload.js'), 'utf8'),
+    answer: createDispatcher(handlers),
+    openOutside: url => {
+      openOutside(url).catch(error => console.error('[main]', error.message));
+    },
+  });
+  return window;
+}

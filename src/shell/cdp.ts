@@ -1,0 +1,143 @@
+// A small client of Chromium's debugging pipe: messages are JSON texts, each ended by a zero byte.
+import type { Readable, Writable } from 'node:stream';
+import type { CDPSession } from 'playwright-core';
+
+export interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  /** The page that asked for this one. */
+  openerId?: string;
+}
+
+/** The events that the shell listens to, with the fields it reads. */
+export interface CdpEvents {
+  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };
+  'Target.detachedFromTarget': { sessionId: string };
+  'Page.frameNavigated': { frame: { url: string } };
+  'Page.loadEventFired': { timestamp: number };
+  'Page.windowOpen': { url: string };
+  'Fetch.requestPaused': {
+    requestId: string;
+    frameId: string;
+    resourceType: string;
+    request: { url: string; method: string };
+  };
+  'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number };
+  'Runtime.executionContextCreated': {
+    context: {
+      id: number;
+      uniqueId: string;
+      origin: string;
+      auxData: { isDefault: boolean; frameId: string };
+    };
+  };
+  'Runtime.executionContextsCleared': Record<string, never>;
+}
+
+type Listener = (parameters: never) => void;
+
+interface Waiting {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+export class CdpConnection {
+  /** Resolves when the pipe is dead; everything that still waited has failed by then. */
+  readonly closed: Promise<void>;
+  readonly browser: CdpSession;
+  dead = false;
+  #input: Writable;
+  #lastId = 0;
+  #waiting = new Map<number, Waiting>();
+  #listeners = new Map<string, Set<Listener>>();
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input;
+    this.browser = this.session();
+    this.closed = new Promise(resolve => {
+      const die = () => {
+        this.dead = true;
+        for (const { reject } of this.#waiting.values()) reject(new Error('Chromium has ended'));
+        this.#waiting.clear();
+        resolve();
+      };
+      input.on('error', die);
+      output.on('error', die).on('close', die);
+    });
+    readMessages(output, text => this.#receive(JSON.parse(text)));
+  }
+
+  /** Without an id: the browser itself. */
+  readonly session = (id?: string): CdpSession => new CdpSession(this, id);
+
+  send(method: string, params: unknown, sessionId?: string): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (this.dead) return reject(new Error('Chromium has ended'));
+      const id = ++this.#lastId;
+      this.#waiting.set(id, { resolve, reject });
+      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  listen(event: string, listener: Listener, sessionId = ''): () => void {
+    const key = `${sessionId} ${event}`;
+    const listeners = this.#listeners.get(key) ?? new Set();
+    this.#listeners.set(key, listeners.add(listener));
+    return () => listeners.delete(listener);
+  }
+
+  #receive(message: {
+    id?: number;
+    result?: unknown;
+    error?: { message: string };
+    method?: string;
+    params?: unknown;
+    sessionId?: string;
+  }): void {
+    if (message.id === undefined) {
+      const listeners = this.#listeners.get(`${message.sessionId ?? ''} ${message.method}`) ?? [];
+      for (const listener of listeners) listener(message.params as never);
+      return;
+    }
+    const waiting = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
+    if (message.error) waiting?.reject(new Error(message.error.message));
+    else waiting?.resolve(message.result);
+  }
+}
+
+/** The browser or one page of it. */
+export class CdpSession {
+  readonly send: CDPSession['send'];
+  #connection: CdpConnection;
+  #id: string | undefined;
+
+  constructor(connection: CdpConnection, id?: string) {
+    this.#connection = connection;
+    this.#id = id;
+    this.send = ((method: string, params: unknown) =>
+      connection.send(method, params, id)) as CDPSession['send'];
+  }
+
+  /** The returned function removes the listener. */
+  on<Name extends keyof CdpEvents>(event: Name, listener: (parameters: CdpEvents[Name]) => void): () => void {
+    return this.#connection.listen(event, listener, this.#id);
+  }
+}
+
+function readMessages(output: Readable, receive: (text: string) => void): void {
+  // A long message comes in many chunks; they are joined once, at its end.
+  let begun: Buffer[] = [];
+  output.on('data', (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      begun.push(chunk.subarray(start, end));
+      const text = Buffer.concat(begun).toString();
+      begun = [];
+      start = end + 1;
+      receive(text);
+    }
+    if (start < chunk.length) begun.push(chunk.subarray(start));
+  });
+}

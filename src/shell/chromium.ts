@@ -1,0 +1,106 @@
+// Starts the Chromium whose application window is the product's window. It ends with the host: its debugging
+// pipe breaks when the host dies, however that happens.
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { CdpConnection } from './cdp.ts';
+import { findChromium } from './findChromium.mjs';
+import { ShellError } from './shell.ts';
+
+export interface ChromiumOptions {
+  /** Chromium's own folder for page storage and preferences. */
+  profile: string;
+  headless: boolean;
+  /** What the window shows until the page is there. */
+  firstPage: string;
+  size: { width: number; height: number };
+  /** Opens a debugging port as well, for tools that look into the page; 0 lets Chromium choose one. */
+  debuggingPort?: string;
+}
+
+export interface Chromium {
+  connection: CdpConnection;
+  /** Resolves when the process is gone. */
+  exited: Promise<ChromiumExit>;
+  kill(): void;
+}
+
+export interface ChromiumExit {
+  /** Another process uses the same profile, so this one left the field to it. */
+  profileInUse: boolean;
+  /** The last lines of its error output. */
+  words: string;
+}
+
+/** Chromium ends so after it has handed its window to the running process, or when it may not have the profile. */
+const PROFILE_IN_USE = [0, 21];
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  // Else Chromium offers to translate the application for users of other languages.
+  '--disable-features=Translate',
+  // Agents run in the page: its timers must keep full speed while the window is hidden.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  // The window is dark from the first moment, also while Chromium has only drawn its own part of it.
+  '--force-dark-mode',
+  // The profile keeps no passwords, and Linux would ask the user to unlock a keyring.
+  '--password-store=basic',
+];
+
+export function startChromium(options: ChromiumOptions): Chromium {
+  const program = findChromium();
+  if (!program) {
+    throw new ShellError(
+      process.env.ZORVANTA_CHROMIUM
+        ? `ZORVANTA_CHROMIUM names no program that can be started: ${process.env.ZORVANTA_CHROMIUM}`
+        : 'Zorvanta needs Chromium or Google Chrome for its window. Install one of them, or name it in ZORVANTA_CHROMIUM.',
+    );
+  }
+  const child = spawn(program, chromiumArguments(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // On Linux, the empty window has the colour of the GTK theme.
+    env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+  });
+  const [, , , input, output] = child.stdio;
+  return {
+    connection: new CdpConnection(input as Writable, output as Readable),
+    exited: exitOf(child),
+    kill: () => child.kill('SIGKILL'),
+  };
+}
+
+function chromiumArguments({ profile, headless, firstPage, size, debuggingPort }: ChromiumOptions): string[] {
+  // Chromium refuses its sandbox to root, and would say so in a bar across the window.
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  return [
+    ...FLAGS,
+    ...asRoot,
+    ...(headless ? ['--headless'] : []),
+    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
+    `--user-data-dir=${profile}`,
+    `--window-size=${size.width},${size.height}`,
+    // An "about:" address would open an ordinary browser window, and the page's own address would load before
+    // anybody answers its requests.
+    `--app=data:text/html;charset=utf-8,${encodeURIComponent(firstPage)}`,
+  ];
+}
+
+function exitOf(child: ChildProcess): Promise<ChromiumExit> {
+  let words = '';
+  child.stderr?.on('data', data => {
+    words = (words + data).slice(-2000);
+  });
+  return new Promise(resolve => {
+    child.on('error', error => resolve({ profileInUse: false, words: error.message }));
+    child.on('close', code =>
+      resolve({ profileInUse: code !== null && PROFILE_IN_USE.includes(code), words: words.trim() }),
+    );
+  });
+}

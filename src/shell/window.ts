@@ -1,0 +1,96 @@
+// The application window: one Chromium page that shows nothing but the application.
+import type { CdpConnection, CdpSession } from './cdp.ts';
+import type { ShellWindow } from './shell.ts';
+import type { Transport } from './transport.ts';
+
+export interface WindowTarget {
+  page: CdpSession;
+  /** The number of the page, which is also that of its top frame. */
+  id: string;
+  /** Resolves when the page is gone. */
+  closed: Promise<void>;
+}
+
+/**
+ * Gives the window's own page. New windows that a page asks for are closed before their first request: a request of
+ * theirs would not be answered from the application's folder, and a foreign page belongs in the user's browser.
+ */
+export function claimWindow({ browser, closed, session }: CdpConnection): Promise<WindowTarget> {
+  let claimed = false;
+  return new Promise((resolve, reject) => {
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId: id, type, url, openerId } = targetInfo;
+      // Chromium may hold a new-tab page ready; only the first page of an application window has such an address.
+      const isAppWindow = type === 'page' && url.startsWith('data:');
+      // A second start with the same profile opens its application window in this Chromium.
+      if (openerId || (isAppWindow && claimed)) {
+        browser.send('Target.closeTarget', { targetId: id }).catch(() => {});
+        return;
+      }
+      const page = session(sessionId);
+      page.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+      if (!isAppWindow) return;
+      claimed = true;
+      const gone = new Promise<void>(done => {
+        browser.on('Target.detachedFromTarget', detached => {
+          if (detached.sessionId === sessionId) done();
+        });
+      });
+      resolve({ page, id, closed: Promise.race([gone, closed]) });
+    });
+    browser
+      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+      .then(() => closed)
+      .then(() => reject(new Error('Chromium has ended')), reject);
+  });
+}
+
+export class ChromiumWindow implements ShellWindow {
+  readonly closed: Promise<void>;
+  #browser: CdpSession;
+  #target: WindowTarget;
+  #transport: Transport;
+
+  constructor(browser: CdpSession, target: WindowTarget, transport: Transport) {
+    this.closed = target.closed;
+    this.#browser = browser;
+    this.#target = target;
+    this.#transport = transport;
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#transport.send(channel, payload);
+  }
+
+  async focus(): Promise<void> {
+    const { windowState } = await this.#bounds();
+    if (windowState === 'minimized') await this.#setState('normal');
+    await this.#target.page.send('Page.bringToFront');
+  }
+
+  minimize(): Promise<void> {
+    return this.#setState('minimized');
+  }
+
+  async toggleMaximize(): Promise<void> {
+    const { windowState } = await this.#bounds();
+    await this.#setState(windowState === 'maximized' ? 'normal' : 'maximized');
+  }
+
+  async close(): Promise<void> {
+    await this.#browser.send('Target.closeTarget', { targetId: this.#target.id });
+    await this.closed;
+  }
+
+  async #bounds() {
+    const { bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId: this.#target.id });
+    return bounds;
+  }
+
+  async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', {
+      targetId: this.#target.id,
+    });
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  }
+}

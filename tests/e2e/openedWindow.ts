@@ -1,0 +1,37 @@
+// Looks into a window of the application that was started with the debugging port 0 and a folder of its own.
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+export function temporaryUserData(): Promise<string> {
+  return mkdtemp(join(tmpdir(), 'zorvanta-e2e-'));
+}
+
+export function removeUserData(userData: string): Promise<void> {
+  return rm(userData, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+}
+
+export async function connect(userData: string): Promise<Browser> {
+  const portFile = join(userData, 'Chromium', 'DevToolsActivePort');
+  const port = await until(async () => (await readFile(portFile, 'utf8').catch(() => '')).split('\n')[0]);
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+}
+
+export async function pageOf(browser: Browser): Promise<Page> {
+  return until(async () => browser.contexts()[0]?.pages()[0]);
+}
+
+/** Looks again and again until something is there; both times are in milliseconds. */
+export async function until<Found>(
+  look: () => Promise<Found>,
+  patience = 30_000,
+  pause = 20,
+): Promise<NonNullable<Found>> {
+  for (const start = Date.now(); Date.now() - start < patience; ) {
+    const found = await look();
+    if (found) return found;
+    await new Promise(resolve => setTimeout(resolve, pause));
+  }
+  throw new Error(`Waited ${patience} ms in vain for ${look}`);
+}

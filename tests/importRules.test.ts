@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative, resolve } from 'node:path';
+import { expect, test } from 'vitest';
+
+/**
+ * Which folder may import which. ARCHITECTURE.md tells why; a folder may always import itself.
+ * Order matters: the first folder that holds a file is its home.
+ */
+const MAY_IMPORT: Record<string, string[]> = {
+  'packages/shared-types': [],
+  'packages/engine-core': ['packages/shared-types'],
+  'src/shared': ['packages/shared-types', 'packages/engine-core'],
+  'packages/platform': ['packages/shared-types', 'packages/engine-core', 'src/shared'],
+  'src/ui': ['packages/shared-types', 'packages/engine-core', 'src/shared', 'packages/platform'],
+  'src/preload': ['packages/shared-types', 'src/shared', 'src/shell/wire.ts'],
+  'src/shell': ['src/shared'],
+  'src/main': [
+    'packages/shared-types',
+    'packages/engine-core/host',
+    'src/shared',
+    'src/shell',
+    'package.json',
+  ],
+};
+
+const root = resolve(import.meta.dirname, '..');
+const folders = Object.keys(MAY_IMPORT);
+
+const sourceFiles = folders.flatMap(folder =>
+  readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+    .filter(name => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name) && !name.includes('node_modules'))
+    .map(name => join(folder, name)),
+);
+
+/** `@zorvanta/engine-core/host` and `../shared/port.ts` both become a path below the project's folder. */
+function importedPath(file: string, specifier: string): string | undefined {
+  if (specifier.startsWith('.')) return relative(root, resolve(root, dirname(file), specifier));
+  const [, name, rest] = /^@zorvanta\/([^/]+)(\/.*)?$/.exec(specifier) ?? [];
+  if (!name) return undefined;
+  return (name === 'shared' ? 'src/shared' : `packages/${name}`) + (rest ?? '');
+}
+
+const readCode = (file: string) =>
+  readFileSync(join(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');
+
+const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
+
+function breaches(file: string, source: string): string[] {
+  const home = folders.find(folder => isInside(file, folder)) as string;
+  const allowed = [home, ...MAY_IMPORT[home]];
+  const specifiers = [...source.matchAll(/(?:\bfrom|\bimport|\bimport\()\s*['"]([^'"]+)['"]/g)].map(
+    match => match[1],
+  );
+  return specifiers
+    .filter(specifier => {
+      const path = importedPath(file, specifier);
+      return path !== undefined && !allowed.some(folder => isInside(path, folder));
+    })
+    .map(specifier => `${file} imports ${specifier}`);
+}
+
+test('every import keeps to the architecture', () => {
+  const found = sourceFiles.flatMap(file => breaches(file, readCode(file)));
+  expect(found).toEqual([]);
+});
+
+test('a breach is seen, whatever form the import has', () => {
+  expect(
+    breaches('packages/shared-types/src/a.ts', "import type { B } from '@zorvanta/engine-core';"),
+  ).toHaveLength(1);
+  expect(breaches('src/main/main.ts', "await import('../ui/main.tsx')")).toHaveLength(1);
+  expect(breaches('src/main/main.ts', "import '@zorvanta/platform';")).toHaveLength(1);
+  expect(breaches('src/main/main.ts', "import { x } from '@zorvanta/engine-core/host';")).toEqual([]);
+});
+
+test('the bridge object is read in one folder only', () => {
+  const readers = sourceFiles.filter(
+    file =>
+      !isInside(file, 'src/preload') &&
+      !isInside(file, 'packages/platform/src/bridge') &&
+      /\b(?:window|globalThis|self)\s*(?:\?\.|\.)\s*desktopAPI\b/.test(readCode(file)),
+  );
+  expect(readers).toEqual([]);
+});
