@@ -4,7 +4,6 @@ import { expect, test } from 'vitest';
 
 /**
  * Which folder may import which. ARCHITECTURE.md tells why; a folder may always import itself.
- * Order matters: the first folder that holds a file is its home.
  */
 const MAY_IMPORT: Record<string, string[]> = {
   'packages/shared-types': [],
