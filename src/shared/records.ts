@@ -7,6 +7,7 @@ import type {
   ModelMessage,
   ScreencastFrame,
 } from '@zorvanta/engine-core';
+import type { ApiKeyRecord } from '@zorvanta/shared-types';
 
 // ---- Sign-in and secrets
 
@@ -46,15 +47,6 @@ export interface ProjectCredentialSummary {
   name: string;
   createdAt: number;
   updatedAt: number;
-}
-
-/** Only the keys that are there. */
-export interface ApiKeyRecord {
-  google?: string;
-  anthropic?: string;
-  openai?: string;
-  /** Address of a service that speaks the OpenAI protocol; only together with an OpenAI key. */
-  openaiBaseURL?: string;
 }
 
 // ---- Model calls

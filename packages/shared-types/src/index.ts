@@ -2,6 +2,7 @@
 export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './notBuilt.ts';
+export * from './records/apiKeys.ts';
 export * from './records/appMap.ts';
 export * from './records/attachments.ts';
 export * from './records/chat.ts';

@@ -1,12 +1,6 @@
 // Sign-in, stored secrets, links that open the application.
-import type {
-  ApiKeyRecord,
-  AuthConfig,
-  AuthData,
-  ManagedKey,
-  ProjectCredentialSummary,
-  SignInTokens,
-} from '../records.ts';
+import type { ApiKeyRecord } from '@zorvanta/shared-types';
+import type { AuthConfig, AuthData, ManagedKey, ProjectCredentialSummary, SignInTokens } from '../records.ts';
 import { event, nothing, record, request } from './rows.ts';
 
 export const auth = {
