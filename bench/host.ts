@@ -6,7 +6,15 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { hasDisplay, startShell } from '../src/shell/app.ts';
 import { findChromium } from '../src/shell/findChromium.mjs';
-import { connect, pageOf, removeUserData, temporaryUserData, until } from '../tests/e2e/openedWindow.ts';
+import {
+  connect,
+  debuggingPort,
+  pageOf,
+  portFileOf,
+  removeUserData,
+  temporaryUserData,
+  until,
+} from '../tests/e2e/openedWindow.ts';
 import { median, type Report } from './figure.ts';
 
 const projectFile = (name: string) => fileURLToPath(new URL(`../${name}`, import.meta.url));
@@ -64,19 +72,14 @@ function bareWindow(userData: string): string[] {
 
 /** Starts a program and waits until its window shows the text; both peers are watched in the same way. */
 async function timeStart(userData: string, program: string, parameters: string[], text: string) {
-  const portFile = join(userData, 'Chromium', 'DevToolsActivePort');
-  await rm(portFile, { force: true });
+  await rm(portFileOf(userData), { force: true });
   const start = performance.now();
   const child = spawn(program, parameters, {
     stdio: 'ignore',
     env: { ...process.env, HOST_CDP_PORT: '0', ZORVANTA_TEST_USER_DATA: userData },
   });
   const ended = new Promise(resolve => child.on('exit', resolve));
-  const port = await until(
-    async () => (await readFile(portFile, 'utf8').catch(() => '')).split('\n')[0],
-    30_000,
-    2,
-  );
+  const port = await debuggingPort(userData, 2);
   await untilShown(port, text);
   const time = performance.now() - start;
   await new Promise(resolve => setTimeout(resolve, 1000));

@@ -1,3 +1,4 @@
+// Builds what the window loads: the page, and the script that runs before it.
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,6 +13,7 @@ const SOURCES = [
   'src/shell',
   'src/ui',
   'vite.config.ts',
+  'scripts/pageBuild.ts',
   'package-lock.json',
 ];
 
@@ -39,7 +41,35 @@ export async function buildPageIfChanged(): Promise<void> {
   if (lastBuild() > changed) return;
   // What is saved during the build belongs to the next one.
   const started = Date.now();
-  const { buildPage } = await import('../src/shell/buildPage.ts');
   await buildPage();
   writeFileSync(stamp, String(started));
+}
+
+async function buildPage(): Promise<void> {
+  // Loaded only now: the bundler would slow down every start that has nothing to build.
+  const { build } = await import('vite');
+  await Promise.all([
+    build({
+      configFile: join(projectFolder, 'vite.config.ts'),
+      root: join(projectFolder, 'src/ui'),
+      logLevel: 'warn',
+    }),
+    build({
+      configFile: false,
+      root: projectFolder,
+      logLevel: 'warn',
+      publicDir: false,
+      build: {
+        outDir: 'dist',
+        emptyOutDir: false,
+        target: 'chrome130',
+        lib: {
+          entry: 'src/preload/page.ts',
+          formats: ['iife'],
+          name: 'preload',
+          fileName: () => 'preload.js',
+        },
+      },
+    }),
+  ]);
 }

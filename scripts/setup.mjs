@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { findChromium } from '../src/shell/findChromium.mjs';
+import { findChromium, missingChromium } from '../src/shell/findChromium.mjs';
 
 export const projectFolder = fileURLToPath(new URL('..', import.meta.url));
 const packages = join(projectFolder, 'node_modules');
@@ -38,10 +38,8 @@ export async function ensurePackages() {
 /** Installs a Chromium where there is none: the system's package as root on Debian, else the driver's own download. */
 export async function ensureChromium() {
   if (findChromium()) return;
-  if (process.env.ZORVANTA_CHROMIUM)
-    throw new Error(
-      `ZORVANTA_CHROMIUM names no program that can be started: ${process.env.ZORVANTA_CHROMIUM}`,
-    );
+  // The user has chosen one, so installing another would not help.
+  if (process.env.ZORVANTA_CHROMIUM) throw new Error(missingChromium());
   console.log('Installing Chromium…');
   if (existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
     const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
@@ -53,10 +51,7 @@ export async function ensureChromium() {
   } else {
     await run(projectNode(), [join(packages, 'playwright-core', 'cli.js'), 'install', 'chromium']);
   }
-  if (!findChromium())
-    throw new Error(
-      'Zorvanta needs Chromium or Chrome. Install one (on Debian: sudo apt-get install chromium), or set ZORVANTA_CHROMIUM to the path of its program.',
-    );
+  if (!findChromium()) throw new Error(missingChromium());
 }
 
 /** Whether the program could be started and ended well. */

@@ -164,14 +164,6 @@ export type VideoSaveRequest = { filename: string } & (
 export type VideoSaveResult =
   { ok: true; savedPath: string } | { ok: false; canceled: true } | { ok: false; error: string };
 
-// ---- Files
-
-export interface AttachedFile {
-  name: string;
-  mimeType: string;
-  data: Uint8Array;
-}
-
 // ---- Phones, emulators and simulators
 
 export interface AndroidDevice {

@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { CdpConnection } from './cdp.ts';
-import { findChromium } from './findChromium.mjs';
+import { findChromium, missingChromium } from './findChromium.mjs';
 import { ShellError } from './shell.ts';
 
 export interface ChromiumOptions {
@@ -56,13 +56,7 @@ const FLAGS = [
 
 export function startChromium(options: ChromiumOptions): Chromium {
   const program = findChromium();
-  if (!program) {
-    throw new ShellError(
-      process.env.ZORVANTA_CHROMIUM
-        ? `ZORVANTA_CHROMIUM names no program that can be started: ${process.env.ZORVANTA_CHROMIUM}`
-        : 'Zorvanta needs Chromium or Google Chrome for its window. Install one of them, or name it in ZORVANTA_CHROMIUM.',
-    );
-  }
+  if (!program) throw new ShellError(missingChromium());
   const child = spawn(program, chromiumArguments(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // On Linux, the empty window has the colour of the GTK theme.

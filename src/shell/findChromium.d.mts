@@ -1,1 +1,4 @@
-export function findChromium(environment?: Record<string, string | undefined>): string | undefined;
+type Environment = Record<string, string | undefined>;
+
+export function findChromium(environment?: Environment): string | undefined;
+export function missingChromium(environment?: Environment): string;

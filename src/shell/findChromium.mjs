@@ -67,3 +67,11 @@ export function findChromium(environment = process.env) {
   const own = driversOwn();
   return own && runs(own) ? own : undefined;
 }
+
+/** Says, for the user, why `findChromium` finds none. */
+export function missingChromium(environment = process.env) {
+  const chosen = environment.ZORVANTA_CHROMIUM;
+  return chosen
+    ? `ZORVANTA_CHROMIUM names no program that can be started: ${chosen}`
+    : 'Zorvanta needs Chromium or Chrome. Install one (on Debian: sudo apt-get install chromium), or set ZORVANTA_CHROMIUM to the path of its program.';
+}

@@ -63,18 +63,16 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async focus(): Promise<void> {
-    const { windowState } = await this.#bounds();
-    if (windowState === 'minimized') await this.#setState('normal');
+    await this.#changeState(now => (now === 'minimized' ? 'normal' : now));
     await this.#target.page.send('Page.bringToFront');
   }
 
   minimize(): Promise<void> {
-    return this.#setState('minimized');
+    return this.#changeState(() => 'minimized');
   }
 
-  async toggleMaximize(): Promise<void> {
-    const { windowState } = await this.#bounds();
-    await this.#setState(windowState === 'maximized' ? 'normal' : 'maximized');
+  toggleMaximize(): Promise<void> {
+    return this.#changeState(now => (now === 'maximized' ? 'normal' : 'maximized'));
   }
 
   async close(): Promise<void> {
@@ -82,15 +80,14 @@ export class ChromiumWindow implements ShellWindow {
     await this.closed;
   }
 
-  async #bounds() {
-    const { bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId: this.#target.id });
-    return bounds;
-  }
-
-  async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
-    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', {
+  async #changeState(choose: (now: WindowState) => WindowState): Promise<void> {
+    const { windowId, bounds } = await this.#browser.send('Browser.getWindowForTarget', {
       targetId: this.#target.id,
     });
+    const windowState = choose(bounds.windowState);
+    if (windowState === bounds.windowState) return;
     await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }
 }
+
+type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen' | undefined;

@@ -12,10 +12,17 @@ export function removeUserData(userData: string): Promise<void> {
   return rm(userData, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 }
 
+/** Where Chromium writes the port that it chose. */
+export const portFileOf = (userData: string): string => join(userData, 'Chromium', 'DevToolsActivePort');
+
+/** Waits until the window's Chromium has opened its port; `pause` is the time between two looks. */
+export function debuggingPort(userData: string, pause?: number): Promise<string> {
+  const look = async () => (await readFile(portFileOf(userData), 'utf8').catch(() => '')).split('\n')[0];
+  return until(look, undefined, pause);
+}
+
 export async function connect(userData: string): Promise<Browser> {
-  const portFile = join(userData, 'Chromium', 'DevToolsActivePort');
-  const port = await until(async () => (await readFile(portFile, 'utf8').catch(() => '')).split('\n')[0]);
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(userData)}`);
 }
 
 export async function pageOf(browser: Browser): Promise<Page> {

@@ -1,6 +1,7 @@
 // Files that the host keeps for the page, and files of the user's machine that agents may read.
 // Pictures and videos travel as base64 text.
 import type {
+  AttachedFile,
   LineRange,
   LocalFileReadResult,
   LocalImageReadResult,
@@ -9,7 +10,6 @@ import type {
 } from '@zorvanta/engine-core';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import type {
-  AttachedFile,
   ImageCleanupResult,
   ImageStorageSettings,
   ImageStorageStats,

@@ -1,5 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto';
-import { type Filled, inputField, tick, wrong } from './fields.ts';
+import { type Filled, inputField, isEmail, NO_EMAIL, tick, wrong } from './fields.ts';
 import { html } from './html.ts';
 import { page } from './layout.ts';
 import { money } from './products.ts';
@@ -58,7 +58,7 @@ function signUp(visit: Visit): Reply {
   };
   const errors: Record<string, string> = {};
   if (!account.name) errors.name = 'Tell us your name.';
-  if (!/^\S+@\S+\.\S+$/.test(email)) errors.email = 'This does not look like an e-mail address.';
+  if (!isEmail(email)) errors.email = NO_EMAIL;
   else if (site.accounts.has(email)) errors.email = 'There is an account with this address already.';
   if (account.password!.length < 8) errors.password = 'At least 8 characters.';
   if (!form.has('terms')) errors.terms = 'Without this we cannot create an account.';

@@ -6,6 +6,8 @@ import {
   type Filled,
   field,
   inputField,
+  isEmail,
+  NO_EMAIL,
   selectField,
   suggestField,
   tick,
@@ -161,8 +163,7 @@ function findProblems(form: FormData): Record<string, string> {
   const date = textOf(form, 'date');
   const password = textOf(form, 'password');
   if (!textOf(form, 'name')) errors.name = 'Tell us your name.';
-  if (!/^\S+@\S+\.\S+$/.test(textOf(form, 'email')))
-    errors.email = 'This does not look like an e-mail address.';
+  if (!isEmail(textOf(form, 'email'))) errors.email = NO_EMAIL;
   if (!/^[+\d][\d ()/-]{5,}$/.test(textOf(form, 'phone')))
     errors.phone = 'We need a number for questions on the way.';
   if (!textOf(form, 'street')) errors.street = 'Where should we ring?';

@@ -1,4 +1,4 @@
-import { areaField, type Filled, inputField, selectField, wrong } from './fields.ts';
+import { areaField, type Filled, inputField, isEmail, NO_EMAIL, selectField, wrong } from './fields.ts';
 import { html } from './html.ts';
 import { page } from './layout.ts';
 import { type Reply, type Routes, redirect, textOf, type Visit } from './router.ts';
@@ -37,8 +37,7 @@ function receiveMessage(visit: Visit): Reply {
   const { form, visitor } = visit;
   const errors: Record<string, string> = {};
   if (!textOf(form, 'name')) errors.name = 'Tell us your name.';
-  if (!/^\S+@\S+\.\S+$/.test(textOf(form, 'email')))
-    errors.email = 'This does not look like an e-mail address.';
+  if (!isEmail(textOf(form, 'email'))) errors.email = NO_EMAIL;
   if (!/^(BW-\d{4})?$/i.test(textOf(form, 'order'))) errors.order = 'An order number looks like BW-1234.';
   if (!textOf(form, 'message')) errors.message = 'Your message is empty.';
   if (!wrong({ errors })) return redirect('/contact/thanks');

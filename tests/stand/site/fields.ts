@@ -12,6 +12,9 @@ interface Field {
   hint?: string;
 }
 
+export const NO_EMAIL = 'This does not look like an e-mail address.';
+export const isEmail = (text: string): boolean => /^\S+@\S+\.\S+$/.test(text);
+
 export function wrong({ errors }: Filled): boolean {
   return Object.keys(errors ?? {}).length > 0;
 }

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { areaField, editableField, inputField, selectField, suggestField, tick } from './fields.ts';
+import { areaField, editableField, inputField, isEmail, selectField, suggestField, tick } from './fields.ts';
 import { type Content, html } from './html.ts';
 import { textOf, type Visit } from './router.ts';
 
@@ -211,7 +211,7 @@ ${tick({ name: 'rules', label: 'I accept the house rules' }, {})}</fieldset>`,
     ],
     button: 'Continue',
     judge: answer => {
-      if (!/^\S+@\S+\.\S+$/.test(textOf(answer, 'email'))) return 'there is no e-mail address';
+      if (!isEmail(textOf(answer, 'email'))) return 'there is no e-mail address';
       if (textOf(answer, 'password').length < 8) return 'the password is too short';
       return compare(answer, {
         name: 'Mira Holm',

@@ -1,5 +1,5 @@
 // What an Explorer is given, and what it hands back to the agent that sent it out.
-import type { IssueRecord, PlanStep, RevealedFact } from '@zorvanta/shared-types';
+import type { AreaCoverage, IssueRecord, PlanStep, RevealedFact } from '@zorvanta/shared-types';
 import type { SessionNotice } from './browserService.ts';
 import type { LoopBlockKind } from './loop.ts';
 import type { BaseDeps } from './runtime.ts';
@@ -105,12 +105,7 @@ export interface DiscoveredArea {
 }
 
 /** One tested area in a QA lead's words. */
-export interface CoverageEntry {
-  area: string;
-  tested: string[];
-  /** What was skipped, and why. */
-  notTested?: string[];
-}
+export type CoverageEntry = AreaCoverage;
 
 /** An enabled control that was used and did not do what it promises. */
 export interface ObservedControlMalfunction {

@@ -201,10 +201,7 @@ export type EmailPolicyResolver = (sessionId: string) => Promise<TestingEmailPol
 // ---- Files
 
 export interface IAttachmentStorageService {
-  store?(
-    sessionId: string,
-    file: { name: string; mimeType: string; data: Uint8Array },
-  ): Promise<AttachmentMeta>;
+  store?(sessionId: string, file: AttachedFile): Promise<AttachmentMeta>;
   read(storedPath: string): Promise<{ content: string; sizeBytes: number }>;
   readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }>;
   /** Does not look whether the file exists. */
@@ -212,6 +209,12 @@ export interface IAttachmentStorageService {
   /** Names what uses the file, such as "testPlan:<id>"; a used file is never deleted. */
   addRef?(storedPath: string, ref: string): Promise<void>;
   removeRef?(storedPath: string, ref: string): Promise<void>;
+}
+
+export interface AttachedFile {
+  name: string;
+  mimeType: string;
+  data: Uint8Array;
 }
 
 export interface ITestAssetStorageService {

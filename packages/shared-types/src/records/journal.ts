@@ -6,6 +6,7 @@ import type { TurnLane } from './turnIntent.ts';
 export interface AreaCoverage {
   area: string;
   tested: string[];
+  /** What was skipped, and why. */
   notTested?: string[];
 }
 

@@ -1,4 +1,5 @@
 import type { SessionConfig } from './sessionConfig.ts';
+import type { AuthMode } from './turnIntent.ts';
 
 export type PlanStepType = 'setup' | 'action' | 'verify';
 
@@ -104,7 +105,7 @@ export interface TestPlanRecord {
   title: string;
   steps: PlanStep[];
   /** `under_test`: signing in is the subject itself, so runs start signed out. */
-  authMode?: 'precondition' | 'under_test';
+  authMode?: AuthMode;
   /** Chat in which the plan was drafted. */
   sourceSessionId?: string;
   /** Chat in which the plan is edited and run. */
