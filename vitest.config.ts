@@ -38,6 +38,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: [`${FOLDERS}/**/*.browser.test.ts`],
+          globalSetup: ['scripts/inPageBuild.ts'],
           sequence: { groupOrder: 2 },
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -1,7 +1,8 @@
-// Builds what the window loads: the page, and the script that runs before it.
+// Builds what browsers load: the application's page, the script that runs before it, and the one for pages under test.
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { buildInPageScripts } from './inPageBuild.ts';
 
 const projectFolder = fileURLToPath(new URL('..', import.meta.url));
 /** Holds the time at which the last build began. */
@@ -13,6 +14,7 @@ const SOURCES = [
   'src/shell',
   'src/ui',
   'vite.config.ts',
+  'scripts/inPageBuild.ts',
   'scripts/pageBuild.ts',
   'package-lock.json',
 ];
@@ -49,6 +51,7 @@ async function buildPage(): Promise<void> {
   // Loaded only now: the bundler would slow down every start that has nothing to build.
   const { build } = await import('vite');
   await Promise.all([
+    buildInPageScripts(),
     build({
       configFile: join(projectFolder, 'vite.config.ts'),
       root: join(projectFolder, 'src/ui'),

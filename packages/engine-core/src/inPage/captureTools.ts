@@ -1,0 +1,2 @@
+/** What a picture of the page needs to know. */
+export const captureTools = {};

@@ -1,0 +1,2 @@
+/** The control that a click is for. */
+export const clickTools = {};

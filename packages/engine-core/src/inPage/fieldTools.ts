@@ -1,0 +1,2 @@
+/** The field that receives an input. */
+export const fieldTools = {};

@@ -1,0 +1,2 @@
+/** Signs that a page lets no test in. */
+export const guardTools = {};

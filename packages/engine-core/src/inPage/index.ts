@@ -1,0 +1,16 @@
+// The tools that the browser service keeps in every document under test, bundled into one script that runs before the
+// page's own. Each file holds one family; whatever a tool returns crosses to the host as plain data.
+import { captureTools } from './captureTools.ts';
+import { changeTools } from './changeTools.ts';
+import { clickTools } from './clickTools.ts';
+import { fieldTools } from './fieldTools.ts';
+import { guardTools } from './guardTools.ts';
+
+const pageTools = { ...changeTools, ...captureTools, ...clickTools, ...fieldTools, ...guardTools };
+
+export type PageTools = typeof pageTools;
+
+/** The host finds the tools under this name. It is no enumerable property, so that pages do not stumble over it. */
+const NAME = 'zorvantaPageTools';
+
+if (!(NAME in globalThis)) Object.defineProperty(globalThis, NAME, { value: pageTools });

@@ -1,0 +1,58 @@
+import type {
+  BrowserActionArgs,
+  BrowserActionName,
+  BrowserSessionConfig,
+  EnvState,
+} from '@zorvanta/engine-core';
+import { BasePlaywrightService } from '@zorvanta/engine-core/host';
+import { afterAll, beforeAll } from 'vitest';
+import { findChromium } from '../../src/shell/findChromium.mjs';
+import { type RunningSite, startSite } from './site/index.ts';
+
+let sessions = 0;
+
+/** The agents' browser service on the stand's site, for one test file. */
+export function openAgentBrowser() {
+  const service = new BasePlaywrightService({
+    sink: { emit() {}, async flush() {}, destroy() {} },
+    findExecutable: async () => findChromium()!,
+  });
+  const stand = {
+    service,
+    site: undefined as unknown as RunningSite,
+    /** A session of its own; `act` carries out one action in it. Addresses may begin at the site's root. */
+    openSession(config: Partial<BrowserSessionConfig> = {}) {
+      const sessionId = `test-${++sessions}`;
+      const act = <Name extends BrowserActionName>(
+        action: Name,
+        args: Partial<BrowserActionArgs[Name]> & Record<string, unknown> = {},
+      ): Promise<EnvState> => {
+        const url =
+          typeof args.url === 'string' && args.url.startsWith('/') ? stand.site.url + args.url : args.url;
+        return service.invoke({
+          sessionId,
+          action,
+          args: url === undefined ? args : { ...args, url },
+          config: { model: 'test:model', screenWidth: 1280, screenHeight: 720, ...config },
+        });
+      };
+      return { sessionId, act };
+    },
+  };
+  beforeAll(async () => {
+    stand.site = await startSite();
+  });
+  afterAll(async () => {
+    await service.cleanup();
+    await stand.site?.close();
+  });
+  return stand;
+}
+
+/** The reference that an outline gives to a control: `refOf(state, 'button "Save"')`. */
+export function refOf({ aiSnapshot = '' }: EnvState, control: string): string {
+  const line = aiSnapshot.split('\n').find(each => each.includes(control));
+  const [, ref] = /\[ref=(\w+)\]/.exec(line ?? '') ?? [];
+  if (!ref) throw new Error(`No ${control} in the outline:\n${aiSnapshot}`);
+  return ref;
+}
