@@ -1,4 +1,5 @@
 // Records, flags and rules that every process shares. Nothing in here reads or writes anything.
+export * from './basics.ts';
 export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './notBuilt.ts';

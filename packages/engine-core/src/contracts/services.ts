@@ -204,7 +204,7 @@ export interface IAttachmentStorageService {
   store?(sessionId: string, file: AttachedFile): Promise<AttachmentMeta>;
   read(storedPath: string): Promise<{ content: string; sizeBytes: number }>;
   readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }>;
-  /** Does not look whether the file exists. */
+  /** Fails when the file is not on this machine. */
   getAbsolutePath(storedPath: string): Promise<string>;
   /** Names what uses the file, such as "testPlan:<id>"; a used file is never deleted. */
   addRef?(storedPath: string, ref: string): Promise<void>;

@@ -2,6 +2,7 @@
 // they stand. Between the processes an error travels as text ("<name>: <message>" behind a prefix), so what a reader
 // needs to know stands in the message, and `recover...` turns the text back into the error.
 import type { PageGuardErrorName } from '../contracts/browserService.ts';
+import { errorText, messageBehindName } from './errorText.ts';
 
 export class CloudflareBlockError extends Error {
   override readonly name = 'CloudflareBlockError' satisfies PageGuardErrorName;
@@ -109,7 +110,7 @@ export class SlowSiteError extends Error {
 }
 
 export function isScreenshotTimeoutError(error: unknown): boolean {
-  const text = textOf(error);
+  const text = errorText(error);
   return /Timeout \d+ms exceeded/i.test(text) && /screenshot/i.test(text);
 }
 
@@ -117,16 +118,18 @@ export function recoverCloudflareBlockError(error: unknown): CloudflareBlockErro
   if (error instanceof CloudflareBlockError) return error;
   const message = messageBehindName(error, 'CloudflareBlockError');
   if (!message) return undefined;
-  return new CloudflareBlockError({ host: /^\S+/.exec(message)?.[0] ?? 'the target site', signals: [], message });
+  return new CloudflareBlockError({ host: message.split(/\s/, 1)[0]!, signals: [], message });
 }
 
 export function recoverCaptchaBlockError(error: unknown): CaptchaBlockError | undefined {
   if (error instanceof CaptchaBlockError) return error;
   const message = messageBehindName(error, 'CaptchaBlockError');
   if (!message) return undefined;
-  const provider = /gated by a (reCAPTCHA|hCaptcha|Turnstile)\b/.exec(message)?.[1] as CaptchaProvider | undefined;
+  const provider = /gated by a (reCAPTCHA|hCaptcha|Turnstile)\b/.exec(message)?.[1] as
+    | CaptchaProvider
+    | undefined;
   return new CaptchaBlockError({
-    host: /(\S+) is gated by/.exec(message)?.[1] ?? 'the site',
+    host: /^(\S+) is gated by/.exec(message)?.[1] ?? 'the site',
     provider: provider ?? 'CAPTCHA',
     evidence: '',
     message,
@@ -167,8 +170,15 @@ export function recoverBrowserUnobservableError(error: unknown): BrowserUnobserv
   });
 }
 
+export type PageGuardError =
+  | CloudflareBlockError
+  | CredentialRejectedError
+  | CaptchaBlockError
+  | ThirdPartyIdpLoginError
+  | BrowserUnobservableError;
+
 /** The error that must end an agent's turn, or nothing when the failure concerns one action only. */
-export function recoverPageGuardError(error: unknown) {
+export function recoverPageGuardError(error: unknown): PageGuardError | undefined {
   return (
     recoverCloudflareBlockError(error) ??
     recoverCredentialRejectedError(error) ??
@@ -176,14 +186,4 @@ export function recoverPageGuardError(error: unknown) {
     recoverThirdPartyIdpLoginError(error) ??
     recoverBrowserUnobservableError(error)
   );
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? `${error.name}: ${error.message}` : String(error ?? '');
-}
-
-function messageBehindName(error: unknown, name: PageGuardErrorName): string | undefined {
-  const text = textOf(error);
-  const start = text.indexOf(`${name}:`);
-  return start < 0 ? undefined : text.slice(start + name.length + 1).trim();
 }

@@ -1,0 +1,233 @@
+// Where the environment under test ends. An agent that leaves it tests somebody else's site or, worse, works on the
+// real data of production while staging is under test.
+import { isAuthSurfaceUrl } from './navigationScope.ts';
+
+/** What a judge says about two hosts of one domain. */
+export interface BoundaryVerdict {
+  relation: 'same_environment' | 'different_environment' | 'uncertain';
+  /** 0 to 1. */
+  confidence: number;
+  reason: string;
+}
+
+export type BoundaryAssessmentKind =
+  /** A blank page, or one made by the app itself. */
+  | 'no_website'
+  | 'same_environment'
+  | 'external_allowed'
+  /** The product's own sign-in on another host, which is part of the app from then on. */
+  | 'product_sign_in'
+  /** A sign-in that comes back to the app, on a site that is none of it. */
+  | 'outside_sign_in'
+  /** Another host of the app's domain: its dashboard, or its production. */
+  | 'same_product_ambiguous'
+  | 'other_environment'
+  | 'other_site';
+
+export interface BoundaryAssessment {
+  kind: BoundaryAssessmentKind;
+  leaning: 'allow' | 'contain';
+}
+
+export interface BoundaryQuestion {
+  destUrl: string;
+  /** Every address that is known to be inside; the app under test comes first. */
+  appUrls: readonly string[];
+  allowExternalNavigation?: boolean;
+  /** The project has an account, so that a sign-in elsewhere can succeed. */
+  hasLoginIdentity?: boolean;
+}
+
+const ALLOWED = { leaning: 'allow' } as const;
+const CONTAINED = { leaning: 'contain' } as const;
+
+export function assessNavigationBoundary(question: BoundaryQuestion): BoundaryAssessment {
+  const { destUrl, allowExternalNavigation, hasLoginIdentity } = question;
+  const dest = URL.parse(destUrl);
+  const app = question.appUrls.flatMap(url => URL.parse(url) ?? []);
+  if (!dest || app.length === 0 || !['http:', 'https:', 'file:'].includes(dest.protocol)) {
+    return { kind: 'no_website', ...ALLOWED };
+  }
+  if (app.some(url => isSameHost(url, dest))) return { kind: 'same_environment', ...ALLOWED };
+  if (allowExternalNavigation) return { kind: 'external_allowed', ...ALLOWED };
+  if (dest.protocol === 'file:') return { kind: 'other_site', ...CONTAINED };
+
+  const product = app.filter(url => registrableDomain(url.hostname) === registrableDomain(dest.hostname));
+  if (product.length === 0) {
+    return hasLoginIdentity && isSignInAddress(dest)
+      ? { kind: 'outside_sign_in', ...ALLOWED }
+      : { kind: 'other_site', ...CONTAINED };
+  }
+  if (product.every(url => isCrossEnvironmentEscape(url.href, destUrl))) {
+    return isSignInAddress(dest) && returnsToApp(dest, app)
+      ? { kind: 'outside_sign_in', ...ALLOWED }
+      : { kind: 'other_environment', ...CONTAINED };
+  }
+  return isSignInAddress(dest)
+    ? { kind: 'product_sign_in', ...ALLOWED }
+    : { kind: 'same_product_ambiguous', ...CONTAINED };
+}
+
+export const DEFAULT_BOUNDARY_THRESHOLDS = { allow: 0.8, contain: 0.55 };
+
+export interface BoundaryDecision {
+  /** `escalate` holds the agent back as well, and leaves the question to the user. */
+  action: 'allow' | 'contain' | 'escalate';
+  reason: string;
+}
+
+/** Without a judge an ambiguous host counts as outside: acting on the wrong system cannot be undone. */
+export function decideBoundaryAction(
+  { kind, leaning }: BoundaryAssessment,
+  verdict: BoundaryVerdict | null | undefined,
+  thresholds = DEFAULT_BOUNDARY_THRESHOLDS,
+): BoundaryDecision {
+  if (kind !== 'same_product_ambiguous') return { action: leaning, reason: kind };
+  if (!verdict) return { action: 'contain', reason: 'ambiguous; no judge (fail-closed)' };
+  const { relation, confidence, reason } = verdict;
+  if (relation === 'same_environment' && confidence >= thresholds.allow) return { action: 'allow', reason };
+  if (relation === 'different_environment' && confidence >= thresholds.contain) {
+    return { action: 'contain', reason };
+  }
+  return { action: 'escalate', reason };
+}
+
+const ENVIRONMENT_WORD =
+  /^(?:staging|stage|stg|dev|develop|development|test|testing|qa|uat|sit|int|integration|preprod|preview|sandbox)\d*$/;
+
+/** Whether the host names tell of two environments of one product, such as staging and production. */
+export function isCrossEnvironmentEscape(appUrl: string, destUrl: string): boolean {
+  const app = URL.parse(appUrl)?.hostname ?? '';
+  const dest = URL.parse(destUrl)?.hostname ?? '';
+  if (!app || !dest || registrableDomain(app) !== registrableDomain(dest)) return false;
+  return environmentOf(app) !== environmentOf(dest);
+}
+
+function environmentOf(host: string): string {
+  const words = host.slice(0, -registrableDomain(host).length).split(/[.-]/);
+  return words.filter(word => ENVIRONMENT_WORD.test(word)).join(' ');
+}
+
+/** Ports and protocols do not count: an app and its interface often share a machine. */
+function isSameHost(one: URL, other: URL): boolean {
+  if (one.protocol === 'file:' || other.protocol === 'file:') return one.protocol === other.protocol;
+  return one.hostname.replace(/^www\./, '') === other.hostname.replace(/^www\./, '');
+}
+
+const SIGN_IN_PATH =
+  /(?:^|\/)(?:log-?in|sign-?in|auth|oauth2?|authorize|sso|saml2?|openid-connect)(?:[/.]|$)/i;
+const SIGN_IN_HOST = /^(?:log-?in|sign-?in|sso|auth|accounts?|idp?|identity)\./i;
+
+/** Whether people sign in there, by the address alone. */
+export function isSignInAddress(url: URL): boolean {
+  return isAuthSurfaceUrl(url) || SIGN_IN_PATH.test(url.pathname) || SIGN_IN_HOST.test(url.hostname);
+}
+
+// Sign-in pages name the place to go back to, often inside the address of a further page of their own.
+const RETURN_ADDRESS =
+  /[?&](?:redirect|redirect_?ur[il]|return|return_?to|return_?ur[il]|continue|callback|callback_?ur[il]|next|app_domain|wreply|wtrealm|service)=https?:\/\/([^/?#&:]+)/gi;
+const MOST_NESTED_ADDRESSES = 3;
+
+/** Whether the address belongs to a sign-in that comes back to the app, not to a site that has accounts of its own. */
+export function returnsToApp(url: URL, app: readonly URL[]): boolean {
+  if (/[?&]SAMLRequest=/i.test(url.search)) return true;
+  const domains = app.map(each => registrableDomain(each.hostname));
+  let query = url.search;
+  for (let depth = 0; depth < MOST_NESTED_ADDRESSES; depth++) {
+    query = decodeLeniently(query);
+    const hosts = [...query.matchAll(RETURN_ADDRESS)].map(([, host]) => registrableDomain(host!));
+    if (hosts.some(host => domains.includes(host))) return true;
+  }
+  return false;
+}
+
+function decodeLeniently(text: string): string {
+  return text.replace(/%[0-7][0-9a-f]/gi, code => String.fromCharCode(Number.parseInt(code.slice(1), 16)));
+}
+
+// Below these, every customer has a name of their own.
+const COUNTRY_SUFFIX = /^(?:ac|co|com|edu|go|gob|gov|ltd|ne|net|or|org|plc)\.[a-z]{2}$/;
+const HOSTING_SUFFIXES = new Set(
+  `amplifyapp.com appspot.com auth0.com azurewebsites.net blogspot.com cloudfront.net firebaseapp.com fly.dev
+  github.io gitlab.io glitch.me herokuapp.com lovable.app myshopify.com netlify.app ngrok.app ngrok.io ngrok-free.app
+  okta.com onrender.com pages.dev replit.app surge.sh trycloudflare.com vercel.app web.app webflow.io workers.dev`.split(
+    /\s+/,
+  ),
+);
+
+/** The part of a host name that one owner has. An IP address stands for itself. */
+export function registrableDomain(host: string): string {
+  const name = host.toLowerCase();
+  if (/^\d{1,3}(?:\.\d{1,3}){3}$/.test(name) || name.includes(':')) return name;
+  const labels = name.split('.').filter(Boolean);
+  const lastTwo = labels.slice(-2).join('.');
+  const isSuffix = COUNTRY_SUFFIX.test(lastTwo) || HOSTING_SUFFIXES.has(lastTwo);
+  return labels.slice(isSuffix ? -3 : -2).join('.');
+}
+
+/** Whether an address is the sign-in page of another company than the one whose app is under test. */
+export function isExternalLoginAddress({
+  url,
+  appUrls,
+}: {
+  url: string;
+  appUrls: readonly string[];
+}): boolean {
+  const page = URL.parse(url);
+  if (!page || !['http:', 'https:'].includes(page.protocol) || !isSignInAddress(page)) return false;
+  const domain = registrableDomain(page.hostname);
+  return appUrls.every(app => registrableDomain(URL.parse(app)?.hostname ?? '') !== domain);
+}
+
+// An agent without credentials that ran into such a page: either its task needs that sign-in and ends there, or the
+// page was met in passing and can be left again.
+
+/** What a judge says about a task and the outside sign-in that it led to. */
+export interface ExternalLoginNecessity {
+  necessity: 'required' | 'incidental' | 'uncertain';
+  confidence: number;
+  reason: string;
+}
+
+export interface ExternalLoginDecision {
+  action: 'recover' | 'terminal';
+  reason: string;
+  necessity?: ExternalLoginNecessity;
+}
+
+/** How an agent got back to the app, the least intrusive way first. */
+export type ReturnRoute = 'popup_closed' | 'history_back' | 'last_page_inside' | 'start_page';
+
+export const MAX_INCIDENTAL_EXTERNAL_LOGIN_RECOVERIES = 3;
+export const INCIDENTAL_EXTERNAL_LOGIN_RETURN_NAV_TIMEOUT_MS = 5_000;
+export const DEFAULT_EXTERNAL_LOGIN_NECESSITY_THRESHOLDS = { recover: 0.8 };
+
+/** Only a confident "met in passing" lets the agent go on: a step that needed the sign-in must not count as done. */
+export function applyExternalLoginNecessity(
+  decision: ExternalLoginDecision,
+  necessity: ExternalLoginNecessity | null | undefined,
+  thresholds = DEFAULT_EXTERNAL_LOGIN_NECESSITY_THRESHOLDS,
+): ExternalLoginDecision {
+  if (decision.action !== 'recover') return decision;
+  if (!necessity) return { action: 'terminal', reason: 'necessity_unjudged' };
+  if (necessity.necessity === 'required') {
+    return { action: 'terminal', reason: 'task_required_login', necessity };
+  }
+  if (necessity.necessity !== 'incidental') {
+    return { action: 'terminal', reason: 'necessity_uncertain', necessity };
+  }
+  if (!(necessity.confidence >= thresholds.recover)) {
+    return { action: 'terminal', reason: 'necessity_low_confidence', necessity };
+  }
+  return { ...decision, necessity };
+}
+
+/** Only a closed window leaves the page of the app as it was. */
+export function returnRouteResetsPageState(route: ReturnRoute): boolean {
+  return route !== 'popup_closed';
+}
+
+/** Leaving an outside sign-in can lead to the next one; then nothing was won. */
+export function recoveryLandedOnExternalLogin(landing: { landedUrl: string; appOrigin: string }): boolean {
+  return isExternalLoginAddress({ url: landing.landedUrl, appUrls: [landing.appOrigin] });
+}

@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import {
+  clientWaitFailureEvidence,
+  stripWaitToolCoaching,
+  WAIT_NOT_FOUND_COACHING,
+  WAIT_NOT_FOUND_COACHING_EFFECT_AWARE,
+  waitCanvasNotVisibleError,
+  waitNotFoundError,
+} from './waitToolCoaching.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+test.each([
+  ['0', WAIT_NOT_FOUND_COACHING],
+  ['1', WAIT_NOT_FOUND_COACHING_EFFECT_AWARE],
+])('people read only the fact of a failed wait (effect signal %s)', (signal, coaching) => {
+  vi.stubEnv('ZORVANTA_CLICK_EFFECT_SIGNAL', signal);
+  const error = waitNotFoundError('Order placed', 10);
+  expect(error).toContain(coaching);
+  expect(clientWaitFailureEvidence(error)).toBe('Text "Order placed" not found within 10s.');
+});
+
+test.each([
+  [
+    'a text on a canvas',
+    waitCanvasNotVisibleError('Say "hi"\nnow'),
+    'The text "Say "hi"\nnow" was not found in the page\'s readable content.',
+  ],
+  ['a tool name', 'wait_for_text gave up', undefined],
+  ['an internal term', 'The Oracle disagrees', undefined],
+  ['nothing but coaching', WAIT_NOT_FOUND_COACHING, undefined],
+  ['no error', undefined, undefined],
+])('evidence from %s', (_, error, evidence) => {
+  expect(clientWaitFailureEvidence(error)).toBe(evidence);
+});
+
+test('coaching inside a text leaves no gap', () => {
+  const error = `Not found ${WAIT_NOT_FOUND_COACHING} ${WAIT_NOT_FOUND_COACHING_EFFECT_AWARE} , then blocked .`;
+  expect(stripWaitToolCoaching(error)).toBe('Not found, then blocked.');
+});
