@@ -1,20 +1,27 @@
-import type { FileAsset } from '@zorvanta/shared-types';
+import type { AuthCheck, FileAsset } from '@zorvanta/shared-types';
+import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import type {
   BrowserActionRequest,
+  DrainResult,
   EnvState,
   IComputerUseService,
+  ScreencastFrame,
   SeededCredential,
+  SessionNotice,
   StartupNavigateReporter,
+  StorageState,
 } from '../contracts/browserService.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
 import type { ActionCall, ActionOutcome } from './actions/action.ts';
-import { ACTIONS, type EngineActionName } from './actions/index.ts';
+import { waitForWrites } from './activity/writeDrain.ts';
+import { withLimit } from './limits.ts';
 import type { BoundaryJudge, ExternalLoginNecessityJudge } from './navigation/judges.ts';
-import { openStartPage } from './navigation/startPage.ts';
-import { installPageTools } from './pageTools.ts';
-import { finishAction } from './performAction.ts';
+import { performAction } from './performAction.ts';
 import { BrowserProcess } from './sessions/browserProcess.ts';
-import { BrowserSession, type SessionHost } from './sessions/session.ts';
+import { HeldSession, type ServiceHooks, type SessionOfContext } from './sessions/heldSession.ts';
+import { closeBrowser } from './sessions/openBrowser.ts';
+import type { BrowserSession, SessionHost } from './sessions/session.ts';
+import { isSignedIn, readStorageState } from './sessions/signInState.ts';
 
 export interface BrowserServiceOptions {
   sink: DiagnosticSink;
@@ -22,80 +29,131 @@ export interface BrowserServiceOptions {
   findExecutable: () => Promise<string>;
 }
 
-/** Browser sessions for agents: one browser context for each session id, and everything an agent may do in it. */
+const EVALUATE_LIMIT_MS = 30_000;
+const NOTHING_TO_DRAIN: DrainResult = {
+  drained: true,
+  waitedMs: 0,
+  pendingAtStart: 0,
+  pendingAtEnd: 0,
+  oldestAgeMs: null,
+  timedOut: false,
+  aborted: false,
+};
+
+/**
+ * Browser sessions for agents: one browser context for each session id, and everything an agent may do in it. A host
+ * overrides the protected members for what only it can do.
+ */
 export class BasePlaywrightService implements IComputerUseService, SessionHost {
   readonly sink: DiagnosticSink;
   boundaryJudge?: BoundaryJudge;
   externalLoginNecessityJudge?: ExternalLoginNecessityJudge;
   startupNavigateReporter?: StartupNavigateReporter;
-  protected readonly browser: BrowserProcess;
-  protected readonly sessions = new Map<string, BrowserSession>();
-  private readonly credentials = new Map<string, SeededCredential[]>();
+  protected readonly findExecutable: () => Promise<string>;
+  private readonly browsers: { headless: BrowserProcess; visible: BrowserProcess };
+  private readonly held = new Map<string, HeldSession>();
+  /** Sessions on their way out. Who takes their id has to wait for them. */
+  private readonly closing = new Map<string, Promise<void>>();
 
   constructor({ sink, findExecutable }: BrowserServiceOptions) {
     this.sink = sink;
-    this.browser = new BrowserProcess(findExecutable);
+    this.findExecutable = findExecutable;
+    // A change of the setting in one session must not close the browser of the others.
+    this.browsers = {
+      headless: new BrowserProcess(findExecutable, true),
+      visible: new BrowserProcess(findExecutable, false),
+    };
   }
 
   async invoke(request: BrowserActionRequest): Promise<EnvState> {
-    const session = this.sessions.get(request.sessionId) ?? (await this.openSession(request));
-    session.remember(request.config);
-    return finishAction(session, request, await this.dispatch(session, request));
+    const sessionId = request.sessionId || 'default';
+    const isOfPhone = request.config.platform === 'mobile' && request.action === 'screenshot';
+    // Agents that test a phone look at the browser as well; that is no reason to start one.
+    if (isOfPhone && !this.browserOf(sessionId)) return { screenshot: '', url: '' };
+    return performAction(this.hold(sessionId), request);
   }
 
-  /** The host overrides it for actions that only it can carry out. */
-  protected dispatchPlatformAction(_call: ActionCall): Promise<ActionOutcome> | undefined {
-    return undefined;
-  }
-
-  private async dispatch(session: BrowserSession, request: BrowserActionRequest): Promise<ActionOutcome> {
-    const call: ActionCall = { session, action: request.action, args: request.args };
-    const ofHost = this.dispatchPlatformAction(call);
-    if (ofHost) return ofHost;
-    if (!Object.hasOwn(ACTIONS, request.action)) throw new Error(`Unknown browser action: ${request.action}`);
-    return ACTIONS[request.action as EngineActionName](call as never);
-  }
-
-  private async openSession({ sessionId, config }: BrowserActionRequest): Promise<BrowserSession> {
-    const settings = {
-      screenWidth: config.screenWidth ?? 1280,
-      screenHeight: config.screenHeight ?? 720,
-      headless: config.headless !== false,
-    };
-    const browser = await this.browser.running(settings.headless);
-    const context = await browser.newContext({
-      viewport: { width: settings.screenWidth, height: settings.screenHeight },
-    });
-    await installPageTools(context);
-    await context.newPage();
-    const session = new BrowserSession(sessionId, context, settings, config, this);
-    this.sessions.set(sessionId, session);
-    await openStartPage(session);
-    return session;
-  }
-
+  /** What is under way in the session ends with an error. */
   async cleanupSession(sessionId: string): Promise<void> {
-    const session = this.sessions.get(sessionId);
-    this.sessions.delete(sessionId);
-    this.credentials.delete(sessionId);
-    await session?.context.close();
+    const held = this.held.get(sessionId);
+    this.held.delete(sessionId);
+    if (!held) return this.closing.get(sessionId);
+    held.end();
+    const closing = held.opening.then(() => Promise.all([held.screencast.stop(), closeBrowser(held)]));
+    const closed = closing.then(() => {
+      if (this.closing.get(sessionId) === closed) this.closing.delete(sessionId);
+    });
+    this.closing.set(sessionId, closed);
+    return closed;
   }
 
   async cleanup(): Promise<void> {
-    await Promise.all([...this.sessions.keys()].map(id => this.cleanupSession(id)));
-    await this.browser.close();
+    await Promise.all([...this.held.keys()].map(id => this.cleanupSession(id)));
+    await Promise.all([this.browsers.headless.close(), this.browsers.visible.close()]);
+  }
+
+  async waitForWritesDrained(
+    sessionId: string,
+    timeoutMs: number,
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<DrainResult> {
+    const browser = this.browserOf(sessionId);
+    return browser ? waitForWrites(browser, timeoutMs, signal) : NOTHING_TO_DRAIN;
   }
 
   async seedCredentials(sessionId: string, credentials: SeededCredential[]): Promise<void> {
-    this.credentials.set(sessionId, credentials);
+    this.hold(sessionId).credentials = credentials;
   }
 
   async clearCredentials(sessionId: string): Promise<void> {
-    this.credentials.delete(sessionId);
+    const held = this.held.get(sessionId);
+    if (held) held.credentials = [];
   }
 
   credentialsOf(sessionId: string): SeededCredential[] {
-    return this.credentials.get(sessionId) ?? [];
+    return this.held.get(sessionId)?.credentials ?? [];
+  }
+
+  async checkAuthState(sessionId: string, check: AuthCheck): Promise<boolean> {
+    return isSignedIn(this.browserOf(sessionId, `No session ${sessionId}`), check);
+  }
+
+  async getStorageState(sessionId: string): Promise<StorageState> {
+    return readStorageState(this.browserOf(sessionId, `Session ${sessionId} not found`));
+  }
+
+  async getSessionNotices(sessionId: string): Promise<SessionNotice[]> {
+    return this.browserOf(sessionId)?.route.notices ?? [];
+  }
+
+  async evaluate(sessionId: string, expression: string): Promise<unknown> {
+    const { page } = this.browserOf(sessionId, `No session found: ${sessionId}`);
+    return withLimit('evaluate', EVALUATE_LIMIT_MS, page.evaluate(expression));
+  }
+
+  setStartupNavigateReporter(reporter?: StartupNavigateReporter): void {
+    this.startupNavigateReporter = reporter;
+  }
+
+  setBoundaryJudge(judge?: BoundaryJudge): void {
+    this.boundaryJudge = judge;
+  }
+
+  setExternalLoginNecessityJudge(judge?: ExternalLoginNecessityJudge): void {
+    this.externalLoginNecessityJudge = judge;
+  }
+
+  async startScreencast(sessionId: string): Promise<void> {
+    const page = this.browserOf(sessionId)?.page;
+    if (page) await this.held.get(sessionId)?.screencast.start(page);
+  }
+
+  async stopScreencast(sessionId: string): Promise<void> {
+    await this.held.get(sessionId)?.screencast.stop();
+  }
+
+  onScreencastFrame(sessionId: string, callback: (frame: ScreencastFrame) => void): () => void {
+    return this.held.get(sessionId)?.screencast.subscribe(callback) ?? (() => {});
   }
 
   suggestFiles(_accept: string): string[] {
@@ -108,5 +166,49 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
 
   async onFilesUploaded(_paths: string[]): Promise<FileAsset[]> {
     return [];
+  }
+
+  /** For actions that only the host can carry out; nothing for all others. */
+  protected dispatchPlatformAction(_call: ActionCall): Promise<ActionOutcome> | undefined {
+    return undefined;
+  }
+
+  /** Sessions with an extension need a browser of their own, with a profile that the host keeps. */
+  protected openContext(
+    { settings }: SessionOfContext,
+    signInState?: BrowserContextOptions['storageState'],
+  ): Promise<BrowserContext> {
+    const { screenWidth: width, screenHeight: height, headless } = settings;
+    const browser = headless ? this.browsers.headless : this.browsers.visible;
+    return browser.newContext({ viewport: { width, height }, storageState: signInState });
+  }
+
+  /** The session's browser context is closed for good, so what the host keeps for it can go. */
+  protected async onSessionClosed(_session: SessionOfContext): Promise<void> {}
+
+  /** Those that have a browser now, by their ids. */
+  protected get sessions(): ReadonlyMap<string, BrowserSession> {
+    return new Map([...this.held].flatMap(([id, { browser }]) => (browser ? [[id, browser]] : [])));
+  }
+
+  private hold(sessionId: string): HeldSession {
+    const known = this.held.get(sessionId);
+    if (known) return known;
+    const hooks: ServiceHooks = {
+      dispatchPlatformAction: call => this.dispatchPlatformAction(call),
+      openContext: (session, signInState) => this.openContext(session, signInState),
+      onSessionClosed: session => this.onSessionClosed(session),
+    };
+    const held = new HeldSession(sessionId, this, hooks, this.closing.get(sessionId) ?? Promise.resolve());
+    this.held.set(sessionId, held);
+    return held;
+  }
+
+  private browserOf(sessionId: string): BrowserSession | undefined;
+  private browserOf(sessionId: string, complaint: string): BrowserSession;
+  private browserOf(sessionId: string, complaint?: string): BrowserSession | undefined {
+    const browser = this.held.get(sessionId)?.browser;
+    if (!browser && complaint) throw new Error(complaint);
+    return browser;
   }
 }

@@ -18,3 +18,17 @@ export async function withLimit<T>(what: string, milliseconds: number, work: Pro
     clearTimeout(timer);
   }
 }
+
+/** Stops waiting for the work as soon as the signal says so, and throws the signal's reason. */
+export async function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  let stop = () => {};
+  const end = new Promise<never>((_, reject) => {
+    stop = () => reject(signal.reason);
+    signal.addEventListener('abort', stop);
+  });
+  try {
+    return await Promise.race([work, end]);
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}

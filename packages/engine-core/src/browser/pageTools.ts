@@ -48,11 +48,8 @@ export async function askPage<Name extends ToolName>(
   name: Name,
   ...args: Tool<Name>['args']
 ): Promise<Tool<Name>['answer']> {
-  const ask = () => withLimit(`page tool ${name}`, ANSWER_LIMIT_MS, page.evaluate(callTool, { name, args }));
-  const reply = await ask();
-  if (reply) return reply.answer as Tool<Name>['answer'];
-  await page.evaluate(pageToolsScript());
-  return (await ask())?.answer as Tool<Name>['answer'];
+  const ask = () => page.evaluate(callTool, { name, args });
+  return inTime(name, ask, async () => page);
 }
 
 /** Asks a tool whose first parameter is an element. */
@@ -61,11 +58,23 @@ export async function askElement<Name extends ToolName>(
   name: Name,
   ...args: ElementTool<Name>
 ): Promise<Tool<Name>['answer']> {
-  const ask = () =>
-    withLimit(`page tool ${name}`, ANSWER_LIMIT_MS, element.evaluate(callElementTool, { name, args }));
-  const reply = await ask();
-  if (reply) return reply.answer as Tool<Name>['answer'];
-  const frame = await element.ownerFrame();
-  await frame?.evaluate(pageToolsScript());
-  return (await ask())?.answer as Tool<Name>['answer'];
+  const ask = () => element.evaluate(callElementTool, { name, args });
+  return inTime(name, ask, () => element.ownerFrame());
+}
+
+async function inTime<Name extends ToolName>(
+  name: Name,
+  ask: () => Promise<{ answer: unknown } | undefined>,
+  findDocument: () => Promise<Page | Frame | null>,
+): Promise<Tool<Name>['answer']> {
+  const work = async () => {
+    const reply = await ask();
+    if (reply) return reply;
+    // The document is older than the tools' script.
+    await (await findDocument())?.evaluate(pageToolsScript());
+    return ask();
+  };
+  const reply = await withLimit(`page tool ${name}`, ANSWER_LIMIT_MS, work());
+  if (!reply) throw new Error(`The page has no tool ${name}.`);
+  return reply.answer as Tool<Name>['answer'];
 }

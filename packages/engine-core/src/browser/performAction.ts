@@ -1,19 +1,74 @@
 import type { BrowserActionRequest, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
-import type { ActionOutcome } from './actions/action.ts';
+import type { ActionCall, ActionOutcome } from './actions/action.ts';
+import { ACTIONS, type EngineActionName } from './actions/index.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
+import { TimeLimitError } from './limits.ts';
 import { keepInside } from './navigation/keepInside.ts';
+import type { HeldSession } from './sessions/heldSession.ts';
+import { closeWhenIdle } from './sessions/idle.ts';
+import { readySession } from './sessions/readySession.ts';
+import { withRecovery } from './sessions/recovery.ts';
 import type { BrowserSession } from './sessions/session.ts';
 
-/**
- * One action from beginning to end. By now the action has happened and its effect has shown; what follows looks at
- * where that has led, and shows the page.
- */
-export async function finishAction(
+/** Every wait has a limit of its own, and the longest action takes a minute. This one is for what nobody thought of. */
+const ACTION_LIMIT_MS = 120_000;
+
+/** One action from beginning to end, when it is its session's turn. */
+export async function performAction(held: HeldSession, request: BrowserActionRequest): Promise<EnvState> {
+  return held.inTurn(async turn => {
+    clearTimeout(held.idleTimer);
+    await readySession(held, request, turn.signal);
+    const limit = setTimeout(() => {
+      // Whatever still works on this page must not get in the way of the next action.
+      held.browser?.giveUp(held.browser.page);
+      turn.abort(new TimeLimitError(request.action, ACTION_LIMIT_MS));
+    }, ACTION_LIMIT_MS);
+    try {
+      const { signal } = turn;
+      const outcome = await withRecovery(held, signal, session => act(session, request, held));
+      return await withRecovery(held, signal, session => showOutcome(session, request, outcome));
+    } finally {
+      clearTimeout(limit);
+      closeWhenIdle(held);
+      if (held.browser) void held.screencast.follow(held.browser.page);
+    }
+  });
+}
+
+async function act(
+  session: BrowserSession,
+  { action, args }: BrowserActionRequest,
+  { hooks }: HeldSession,
+): Promise<ActionOutcome> {
+  const { context, page } = session;
+  const call: ActionCall = { session, action, args };
+  try {
+    const ofHost = hooks.dispatchPlatformAction(call);
+    if (ofHost) return await ofHost;
+    if (!Object.hasOwn(ACTIONS, action)) throw new Error(`Unknown browser action: ${action}`);
+    return await ACTIONS[action as EngineActionName](call as never);
+  } catch (error) {
+    const hasClosedItself = page.isClosed() && !session.hasLost(page) && !context.isClosed();
+    if (!hasClosedItself && !isAboutLeftDocument(error)) throw error;
+    const event = hasClosedItself ? 'closed' : 'went to another document';
+    return {
+      metadata: { note: `The page ${event} before this action was finished. Look whether it took effect.` },
+    };
+  }
+}
+
+function isAboutLeftDocument(error: unknown): boolean {
+  return /Execution context was destroyed|Frame was detached/i.test(String(error));
+}
+
+/** By now the action has happened and its effect has shown. Looks at where that has led, and shows the page. */
+async function showOutcome(
   session: BrowserSession,
   request: BrowserActionRequest,
   outcome: ActionOutcome,
 ): Promise<EnvState> {
+  await session.tabs.follow();
   const containment = await keepInside(session, request);
   await watchForBlocks(session, request);
   const state = await captureState(session, {

@@ -1,12 +1,7 @@
-/** What changes in the document: whether an action had an effect, and what came and went between two pictures. */
-export const changeTools = {
-  /** Grows with every change of the document. */
-  changeCount(): number {
-    return changes;
-  },
-};
+import { canvasShare } from './capture/canvases.ts';
+import { outlastDelays } from './changes/delays.ts';
+import { comeToRest, expectInput } from './changes/rest.ts';
+import { waitForText } from './changes/waitForText.ts';
 
-let changes = 0;
-new MutationObserver(records => {
-  changes += records.length;
-}).observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+/** What changes in the document: whether an input had an effect, and whether the page has come to rest. */
+export const changeTools = { expectInput, comeToRest, outlastDelays, waitForText, canvasShare };

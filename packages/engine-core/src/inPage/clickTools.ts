@@ -1,2 +1,39 @@
-/** The control that a click is for. */
-export const clickTools = {};
+import {
+  aimAround,
+  aimAtElement,
+  aimAtPoint,
+  aimBeside,
+  aimedElement,
+  aimedSubject,
+  focusAimedList,
+  guardPress,
+} from './clicking/aim.ts';
+import { outOfFrame } from './clicking/framePlace.ts';
+import { findNamed, indexOfNamed, indexOfNamedAt, namedElement } from './clicking/namedControls.ts';
+import { finishPress } from './clicking/pressGuard.ts';
+import { FILE_TARGET } from './fields/fileInputs.ts';
+
+/** Finding what a click is for, and watching that it arrives there. */
+export const clickTools = {
+  findNamed,
+  namedElement,
+  indexOfNamed,
+  indexOfNamedAt,
+  aimAtElement,
+  aimAtPoint,
+  aimAround,
+  aimBeside,
+  aimedElement,
+  aimedSubject,
+  outOfFrame,
+  guardPress,
+  finishPress,
+  focusAimedList,
+
+  windowSize: (): { width: number; height: number } => ({ width: innerWidth, height: innerHeight }),
+
+  /** A click asked for files, so the next upload is for this input. */
+  chooseFileInput(element: Element): void {
+    element.setAttribute(FILE_TARGET, 'true');
+  },
+};

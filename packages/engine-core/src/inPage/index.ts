@@ -5,8 +5,18 @@ import { changeTools } from './changeTools.ts';
 import { clickTools } from './clickTools.ts';
 import { fieldTools } from './fieldTools.ts';
 import { guardTools } from './guardTools.ts';
+import { scriptTools } from './scriptTools.ts';
+import { scrollTools } from './scrollTools.ts';
 
-const pageTools = { ...changeTools, ...captureTools, ...clickTools, ...fieldTools, ...guardTools };
+const pageTools = {
+  ...changeTools,
+  ...captureTools,
+  ...clickTools,
+  ...fieldTools,
+  ...guardTools,
+  ...scrollTools,
+  ...scriptTools,
+};
 
 export type PageTools = typeof pageTools;
 

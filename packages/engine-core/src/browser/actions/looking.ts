@@ -1,12 +1,53 @@
-import { notBuilt } from '@zorvanta/shared-types';
-import type { ActionHandlers } from './action.ts';
+import { watchForEffect } from '../activity/settle.ts';
+import { fullPageScreenshot } from '../capture/fullPage.ts';
+import type { ActionCall, ActionHandlers } from './action.ts';
 
-export const lookingActions: ActionHandlers<
-  'open_web_browser' | 'screenshot' | 'snapshot' | 'full_page_screenshot' | 'switch_layout'
-> = {
+type LookingAction =
+  'open_web_browser' | 'screenshot' | 'snapshot' | 'full_page_screenshot' | 'switch_layout';
+
+/** From the smallest watch that has a browser to the largest screen that models take a picture of. */
+const SIDES = { width: [200, 3840], height: [200, 4320] } as const;
+
+export const lookingActions: ActionHandlers<LookingAction> = {
   open_web_browser: async () => ({}),
-  screenshot: async () => ({}),
-  snapshot: async () => ({ fullOutline: true }),
-  full_page_screenshot: async () => notBuilt('full_page_screenshot'),
-  switch_layout: async () => notBuilt('switch_layout'),
+
+  async screenshot(call) {
+    noteReader(call);
+    return {};
+  },
+
+  async snapshot(call) {
+    noteReader(call);
+    return { fullOutline: true };
+  },
+
+  async full_page_screenshot(call) {
+    noteReader(call);
+    return { picture: await fullPageScreenshot(call.session) };
+  },
+
+  async switch_layout({ session, args }) {
+    const [width, height] = [Number(args.width), Number(args.height)];
+    if (!(width > 0 && height > 0 && Number.isFinite(width + height))) {
+      const given = `${args.width} x ${args.height}`;
+      return {
+        metadata: { error: `${given} is no size. Give width and height in pixels, such as 390 and 844.` },
+      };
+    }
+    const size = { width: clamp(width, SIDES.width), height: clamp(height, SIDES.height) };
+    if (size.width !== width || size.height !== height)
+      session.note(`The viewport is now ${size.width} x ${size.height}, the nearest size that works.`);
+    const watch = await watchForEffect(session);
+    await session.page.setViewportSize(size);
+    await watch.settle({ expectsEffect: false });
+    return {};
+  },
 };
+
+/** Agents always say what they are after. The runtime looks for itself, or for an agent that has seen nothing yet. */
+function noteReader({ session, args }: ActionCall): void {
+  if (!('intent' in args)) session.view.outlines.expectRuntime();
+}
+
+const clamp = (side: number, [least, most]: readonly [number, number]): number =>
+  Math.round(Math.min(Math.max(side, least), most));

@@ -1,11 +1,17 @@
-import { notBuilt } from '@zorvanta/shared-types';
+import { readAddress } from '../navigation/address.ts';
+import { goThroughHistory } from '../navigation/history.ts';
+import { openPage } from '../navigation/openPage.ts';
+import { refuseOutsideScope } from '../navigation/scope.ts';
 import type { ActionHandlers } from './action.ts';
 
 export const navigatingActions: ActionHandlers<'navigate' | 'go_back' | 'go_forward'> = {
   async navigate({ session, args }) {
-    await session.page.goto(String(args.url));
-    return {};
+    const { url, refusal } = readAddress(args.url, session.page.url());
+    if (refusal !== undefined) return { metadata: { error: refusal } };
+    const outsideScope = refuseOutsideScope(session, url, 'typed');
+    if (outsideScope) return { metadata: outsideScope };
+    return { metadata: await openPage(session, await session.tabs.pageForNavigation(url), url) };
   },
-  go_back: async () => notBuilt('go_back'),
-  go_forward: async () => notBuilt('go_forward'),
+  go_back: async ({ session }) => ({ metadata: await goThroughHistory(session, 'back') }),
+  go_forward: async ({ session }) => ({ metadata: await goThroughHistory(session, 'forward') }),
 };

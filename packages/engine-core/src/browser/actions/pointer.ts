@@ -1,20 +1,35 @@
-import { notBuilt } from '@zorvanta/shared-types';
 import { watchForEffect } from '../activity/settle.ts';
+import { click, explainObstacle } from '../clicking/click.ts';
+import { MODIFIERS, type Press } from '../clicking/press.ts';
+import { aimAt, movePointer } from '../targets/aimAt.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
-import type { ActionHandlers } from './action.ts';
+import type { ActionCall, ActionHandlers, ActionOutcome } from './action.ts';
 
-export const pointerActions: ActionHandlers<'click_at' | 'double_click_at' | 'right_click_at' | 'hover_at'> =
-  {
-    async click_at(call) {
-      const target = await resolveTarget(call, 'click');
-      if (target.unresolved) return { metadata: target.unresolved };
-      const watch = await watchForEffect(call.session);
-      if (target.element) await target.element.click({ noWaitAfter: true });
-      else await call.session.page.mouse.click(target.point.x, target.point.y);
-      const effect = await watch.settle({ expectsEffect: true });
-      return { metadata: { effectObserved: effect.observed } };
-    },
-    double_click_at: async () => notBuilt('double_click_at'),
-    right_click_at: async () => notBuilt('right_click_at'),
-    hover_at: async () => notBuilt('hover_at'),
-  };
+type PointerAction = 'click_at' | 'double_click_at' | 'right_click_at' | 'hover_at';
+
+export const pointerActions: ActionHandlers<PointerAction> = {
+  click_at(call) {
+    const keys = [call.args.modifiers].flat();
+    return pressTarget(call, { modifiers: MODIFIERS.filter(key => keys.includes(key)) });
+  },
+  double_click_at: call => pressTarget(call, { clickCount: 2 }),
+  right_click_at: call => pressTarget(call, { button: 'right' }),
+
+  async hover_at(call) {
+    const { session } = call;
+    const { page } = session;
+    const target = await resolveTarget(call, 'click');
+    if (target.unresolved) return { metadata: target.unresolved };
+    const aim = await aimAt(page, target);
+    if (!aim.point) return { metadata: { error: explainObstacle(aim) } };
+    const watch = await watchForEffect(session);
+    await movePointer(page, aim.point);
+    // Hints and menus take their time to open.
+    await watch.settle({ expectsEffect: true, outlastsDelays: true });
+    return {};
+  },
+};
+
+async function pressTarget(call: ActionCall<PointerAction>, how: Press): Promise<ActionOutcome> {
+  return { metadata: await click(call.session, () => resolveTarget(call, 'click'), how) };
+}

@@ -1,6 +1,86 @@
-import { notBuilt } from '@zorvanta/shared-types';
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { ElementHandle, Page } from 'playwright-core';
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { FILE_TARGET, type FileInputClaim } from '../../inPage/fields/fileInputs.ts';
+import { watchForEffect } from '../activity/settle.ts';
+import { findFocusedField } from '../fields/focusedField.ts';
+import { askElement, askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
 
+const UPLOAD_LIMIT_MS = 10_000;
+
 export const uploadActions: ActionHandlers<'upload_file'> = {
-  upload_file: async () => notBuilt('upload_file'),
+  async upload_file({ session, args }) {
+    const paths = [args.filePaths].flat().filter(path => typeof path === 'string');
+    if (args.clearStaleMarker === true) await unmarkAll(session.page);
+    const input = await findFileInput(session.page);
+    if (!input) return { metadata: await describeMissing(session.page) };
+    try {
+      return { metadata: await upload(session, input, paths) };
+    } catch (error) {
+      // The driver appends a log of its steps, which tells a model nothing.
+      const [message] = (error instanceof Error ? error.message : String(error)).split('\n');
+      return { metadata: { error: `File upload failed: ${message}`, elementType: 'file' } };
+    }
+  },
 };
+
+async function upload(
+  session: BrowserSession,
+  input: ElementHandle,
+  paths: string[],
+): Promise<EnvStateMetadata> {
+  const { accept, multiple, disabled } = await askElement(input, 'describeFileInput');
+  if (disabled) throw new Error('the file input is disabled');
+  await checkPaths(session, paths);
+
+  const watch = await watchForEffect(session);
+  await input.setInputFiles(paths, { timeout: UPLOAD_LIMIT_MS });
+  const [storedAssets] = await Promise.all([
+    session.host.onFilesUploaded(paths),
+    watch.settle({ expectsEffect: true }),
+  ]);
+  // Many pages take the files out of the input at once, and some the input out of the page.
+  const held = await askElement(input, 'describeFileInput').catch(() => undefined);
+  const fileCount = held?.fileCount ?? 0;
+  if (fileCount === 0) session.note('The page took the files and emptied the file input.');
+  return { elementType: 'file', accept, multiple, fileCount, storedAssets };
+}
+
+async function checkPaths(session: BrowserSession, paths: string[]): Promise<void> {
+  if (paths.length === 0) throw new Error('no file paths were given');
+  for (const path of paths) {
+    if (!isAbsolute(path)) throw new Error(`${path} is no absolute path`);
+    const refused = session.host.refuseUpload(path);
+    if (refused) throw new Error(refused);
+    if (!(await stat(path).catch(() => undefined))) throw new Error(`there is no file ${path}`);
+  }
+}
+
+/** The best claims first. They count across frames: a marked input in a frame comes before any other in the page. */
+const CLAIMS: FileInputClaim[] = ['marked', 'focused', 'in a dialog', 'only there'];
+
+async function findFileInput(page: Page): Promise<ElementHandle | undefined> {
+  const asked = page.frames().map(async frame => {
+    // A frame that is gone or does not answer has no input to offer.
+    const claim = await askPage(frame, 'claimFileInput').catch(() => undefined);
+    return { frame, rank: claim ? CLAIMS.indexOf(claim) : CLAIMS.length };
+  });
+  const [best] = (await Promise.all(asked)).sort((one, other) => one.rank - other.rank);
+  if (!best || best.rank === CLAIMS.length) return undefined;
+  await askPage(best.frame, 'markFileInput');
+  return best.frame.locator(`[${FILE_TARGET}]`).elementHandle({ timeout: 1000 });
+}
+
+async function unmarkAll(page: Page): Promise<void> {
+  await Promise.allSettled(page.frames().map(frame => askPage(frame, 'unmarkFileInputs')));
+}
+
+async function describeMissing(page: Page): Promise<EnvStateMetadata> {
+  const focused = await findFocusedField(page);
+  if (!focused) return { error: 'No file input found. Use click_at on the file input first.' };
+  const error = 'No file input found. Use click_at on the file input/upload area first.';
+  return { error, elementType: 'not-file-input' };
+}

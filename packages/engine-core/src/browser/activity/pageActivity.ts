@@ -1,12 +1,133 @@
-import type { BrowserContext } from 'playwright-core';
+import type { BrowserContext, Download, Page, Request, Response, WebSocket } from 'playwright-core';
 import type { PageEvents } from '../../contracts/browserService.ts';
+import { Rhythm } from '../../inPage/changes/rhythm.ts';
+import { ConsoleErrors } from './consoleErrors.ts';
+import { InputSigns } from './inputSigns.ts';
+import { RecentList } from './recentList.ts';
+import { RequestLog, type SentRequest } from './requestLog.ts';
+
+const MOST_ITEMS = 20;
+const LONGEST_TEXT = 500;
+
+/** Browsers report it as an error of the page, though nothing is wrong. */
+const HARMLESS = /^ResizeObserver loop/;
+/** The page or the browser has changed its mind: no failure of either. */
+const CALLED_OFF = 'net::ERR_ABORTED';
+
+const cut = (text: string): string => text.slice(0, LONGEST_TEXT);
 
 /** What the session's pages write to the console and ask of the network. */
 export class PageActivity {
-  constructor(_context: BrowserContext) {}
+  private readonly requests = new RequestLog();
+  private readonly console: ConsoleErrors;
+  private readonly consoleErrors = new RecentList<{ text: string }>(MOST_ITEMS);
+  private readonly pageErrors = new RecentList<{ name: string; message: string }>(MOST_ITEMS);
+  private readonly failedRequests = new RecentList<{ method: string; url: string; error: string }>(
+    MOST_ITEMS,
+  );
+  private readonly recentWrites = new RecentList<NonNullable<PageEvents['recentWrites']>[number]>(MOST_ITEMS);
+  private signs = new InputSigns();
+  private download: Download | undefined;
+  private lastInput = Number.NEGATIVE_INFINITY;
+
+  constructor(context: BrowserContext) {
+    this.console = new ConsoleErrors(context, text => this.consoleErrors.add({ text: cut(text) }));
+    context.on('weberror', webError => {
+      const { name, message } = webError.error();
+      if (!HARMLESS.test(message)) this.pageErrors.add({ name: cut(name), message: cut(message) });
+    });
+    context.on('request', request => this.signs.sent(request, this.requests.start(request, this.lastInput)));
+    context.on('response', response => this.receive(response));
+    context.on('requestfinished', request => this.end(request));
+    context.on('requestfailed', request => this.end(request, request.failure()?.errorText ?? 'failed'));
+    context.on('framenavigated', frame => {
+      if (!frame.parentFrame()) this.signs.tabChanged();
+    });
+    context.on('pageclose', page => {
+      this.requests.forget(page);
+      this.signs.tabChanged();
+    });
+    context.on('dialogclosed', () => this.signs.react());
+    context.on('download', download => this.refuse(download));
+    context.on('page', page => {
+      this.listenToSockets(page);
+      this.signs.tabOpened(page);
+    });
+    for (const page of context.pages()) this.listenToSockets(page);
+  }
+
+  /** Signs of an effect from now on. They replace those of the input before. */
+  watchInput(): InputSigns {
+    this.console.listen();
+    this.lastInput = performance.now();
+    this.signs = new InputSigns();
+    return this.signs;
+  }
+
+  /** The download that the agent has not been told of. Whoever tells it takes it. */
+  takeDownload(): Download | undefined {
+    const { download } = this;
+    this.download = undefined;
+    return download;
+  }
 
   /** Everything since the last call, for the model. */
   takeDigest(): PageEvents {
-    return {};
+    this.console.listen();
+    const pending = new RecentList<{ url: string }>(MOST_ITEMS);
+    for (const { url, isRoutine } of this.requests.unanswered())
+      if (!isRoutine) pending.add({ url: cut(url) });
+    const lists = {
+      consoleErrors: this.consoleErrors.take(),
+      pageErrors: this.pageErrors.take(),
+      failedRequests: this.failedRequests.take(),
+      recentWrites: this.recentWrites.take(),
+      pendingRequests: pending.take(),
+    };
+    return Object.fromEntries(Object.entries(lists).filter(([, items]) => items.length > 0));
+  }
+
+  /** Changes on their way to a server that has not confirmed them. */
+  unansweredWrites(): SentRequest[] {
+    return this.requests.unanswered().filter(({ isWrite }) => isWrite);
+  }
+
+  private receive(response: Response): void {
+    const sent = this.requests.answer(response.request(), response.status());
+    if (sent?.isWrite) this.reportWrite(sent, response.status());
+  }
+
+  private end(request: Request, error?: string): void {
+    const sent = this.requests.end(request);
+    if (!sent) return;
+    if (error && error !== CALLED_OFF) {
+      this.failedRequests.add({ method: sent.method, url: cut(sent.url), error: cut(error) });
+      if (sent.isWrite && sent.status === undefined) this.reportWrite(sent, 0);
+    }
+    this.signs.ended(request, sent, error !== undefined);
+  }
+
+  private reportWrite({ method, url, sentAt }: SentRequest, status: number): void {
+    const write = { method, url: cut(url), status, durationMs: Math.round(performance.now() - sentAt) };
+    // Two equal writes are two: the second may be the fault.
+    this.recentWrites.add(write, write);
+  }
+
+  /** Agents learn of a file, but nothing is saved. */
+  private refuse(download: Download): void {
+    this.download = download;
+    this.signs.downloads(download);
+    download.cancel().catch(() => {}); // It was small and has arrived already, or its page is gone.
+  }
+
+  private listenToSockets(page: Page): void {
+    page.on('websocket', (socket: WebSocket) => {
+      const rhythm = new Rhythm();
+      socket.on('framesent', () => {
+        if (!rhythm.isRoutine(performance.now(), this.lastInput)) this.signs.asked(socket);
+      });
+      socket.on('framereceived', () => this.signs.answered(socket));
+      socket.on('close', () => this.signs.answered(socket));
+    });
   }
 }

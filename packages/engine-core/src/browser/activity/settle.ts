@@ -1,6 +1,11 @@
 import { CLICK_EFFECT_SETTLE_MS } from '../../clickEffect.ts';
+import type { Rest } from '../../inPage/changes/rest.ts';
+import { withLimit } from '../limits.ts';
+import { stopLoading } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { comeToRest, outlastDelays } from './atRest.ts';
+import type { InputSigns } from './inputSigns.ts';
 
 export interface Effect {
   /** Something changed after the input: the document, the address, a dialog, a tab, a download. */
@@ -14,19 +19,105 @@ export interface Effect {
 export interface EffectWatch {
   /**
    * Waits until what the input set off has come to rest, never longer than its limits. With `expectsEffect` it also
-   * gives a control that has not reacted yet the time to do so.
+   * gives a control that has not reacted yet the time to do so. With `outlastsDelays` the first reaction is not enough
+   * when the page has put off another: an entry lights up at once, and its menu opens when the pointer rests on it.
    */
-  settle(options: { expectsEffect: boolean }): Promise<Effect>;
+  settle(options: SettleOptions): Promise<Effect>;
 }
+
+interface SettleOptions {
+  expectsEffect: boolean;
+  outlastsDelays?: boolean;
+}
+
+const NAVIGATION_LIMIT_MS = 10_000;
+/** What the browser may take to say what becomes of a navigation or a file. */
+const DECISION_LIMIT_MS = 1000;
+const ARMING_LIMIT_MS = 300;
+/** One delay may follow another. */
+const DELAYS_LIMIT_MS = 1000;
 
 /** Call it before the input is sent, so that nothing is missed. */
 export async function watchForEffect(session: BrowserSession): Promise<EffectWatch> {
-  const before = await askPage(session.page, 'changeCount');
+  noteLateDownload(session);
+  const signs = session.activity.watchInput();
+  const frames = session.page.frames();
+  const [main] = await Promise.allSettled(
+    frames.map(frame => withLimit('expect an input', ARMING_LIMIT_MS, askPage(frame, 'expectInput'))),
+  );
+  // A busy page may begin to watch after the input. Then nobody can say that nothing has happened.
+  if (main?.status === 'rejected') signs.react();
+  return { settle: options => settle(session, signs, options) };
+}
+
+/** A page may take its time to put a file together, and an agent that waits for it would never learn of it. */
+export function noteLateDownload(session: BrowserSession): void {
+  const download = session.activity.takeDownload();
+  if (download)
+    session.note(`The page started a download of "${download.suggestedFilename()}". It is not saved.`);
+}
+
+async function settle(
+  session: BrowserSession,
+  signs: InputSigns,
+  { expectsEffect, outlastsDelays }: SettleOptions,
+): Promise<Effect> {
+  const start = performance.now();
+  const lastMoment = start + NAVIGATION_LIMIT_MS;
+  let end = performance.now() + CLICK_EFFECT_SETTLE_MS;
+  let hasChanged = false;
+  let isNew = false;
+  for (;;) {
+    if (signs.isTravelling && performance.now() < lastMoment) {
+      await arrive(session, signs, lastMoment);
+      // The new document gets the same time as an old one.
+      end = performance.now() + CLICK_EFFECT_SETTLE_MS;
+    }
+    if (signs.expectsDownload) {
+      await waitFor(signs, () => signs.download !== undefined || signs.isTravelling, DECISION_LIMIT_MS);
+      signs.expectsDownload = false;
+    }
+    const page = signs.newTab ?? session.page;
+    const left = end - performance.now();
+    if (signs.download || page.isClosed() || left <= 0) break;
+
+    const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
+    const rest: Rest | undefined = await Promise.race([comeToRest(page, patience, left), signs.next]);
+    if (!rest) continue;
+    hasChanged ||= rest.hasChanged;
+    isNew ||= rest.isNew;
+    if (rest.leavesFor === 'download') signs.expectsDownload = true;
+    else if (rest.leavesFor) await waitFor(signs, () => signs.hasTravelled, DECISION_LIMIT_MS);
+    else if (signs.awaitsAnswers)
+      await waitFor(signs, () => !signs.awaitsAnswers || signs.isTravelling, left);
+    else {
+      const delaysLeft = outlastsDelays ? start + DELAYS_LIMIT_MS - performance.now() : 0;
+      if (delaysLeft <= 0 || !(await outlastDelays(page, delaysLeft))) break;
+      end = performance.now() + CLICK_EFFECT_SETTLE_MS;
+    }
+  }
+  const { newTab, hasReacted } = signs;
+  const download = session.activity.takeDownload();
   return {
-    async settle({ expectsEffect }) {
-      await new Promise(resolve => setTimeout(resolve, expectsEffect ? CLICK_EFFECT_SETTLE_MS / 5 : 20));
-      const changed = (await askPage(session.page, 'changeCount').catch(() => -1)) !== before;
-      return { observed: changed, navigated: false };
-    },
+    observed: hasChanged || hasReacted,
+    navigated: isNew || newTab !== undefined,
+    ...(download && { download: { filename: download.suggestedFilename(), url: download.url() } }),
   };
+}
+
+/** Until the document is ready to be read, or the browser has given the journey up. */
+async function arrive(session: BrowserSession, signs: InputSigns, lastMoment: number): Promise<void> {
+  await waitFor(signs, () => !signs.isTravelling, lastMoment - performance.now());
+  // A server that never answers would keep the page from answering as well.
+  if (signs.isTravelling) await stopLoading(session.page);
+  const page = signs.newTab ?? session.page;
+  const timeout = Math.max(1, lastMoment - performance.now());
+  await page.waitForLoadState('domcontentloaded', { timeout }).catch(() => {}); // It is shown as far as it came.
+}
+
+async function waitFor(signs: InputSigns, condition: () => boolean, milliseconds: number): Promise<void> {
+  const holds = async () => {
+    while (!condition()) await signs.next;
+  };
+  await withLimit('a sign of an effect', Math.max(0, milliseconds), holds()).catch(() => {}); // It need not come.
 }

@@ -1,5 +1,7 @@
 import type { EnvState } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { captureMoment } from './captureMoment.ts';
+import { maskTypedSecrets } from './maskPasswords.ts';
 
 interface CaptureOptions {
   /** The whole outline instead of what changed. */
@@ -8,12 +10,34 @@ interface CaptureOptions {
   picture?: Pick<EnvState, 'screenshot' | 'captureMode'>;
 }
 
-/** Picture, outline and canvas flag of one moment. */
-export async function captureState(session: BrowserSession, { picture }: CaptureOptions): Promise<EnvState> {
-  const { page } = session;
-  const [outline, screenshot] = await Promise.all([
-    page.ariaSnapshot({ mode: 'ai' }),
-    picture?.screenshot ?? page.screenshot().then(png => png.toString('base64')),
-  ]);
-  return { screenshot, url: page.url(), aiSnapshot: outline, snapshotKind: 'full', ...picture };
+/** A page that keeps loading others must not keep the agent waiting. */
+const SECOND_CHANCE_MS = 2000;
+
+/** Picture, outline, canvas flag and DOM report of one moment. Throws when the page has crashed or is closed. */
+export async function captureState(
+  session: BrowserSession,
+  { full, picture }: CaptureOptions,
+): Promise<EnvState> {
+  const { page, view } = session;
+  view.news.listen(page);
+  const start = performance.now();
+  let moment = await captureMoment(page, view, picture?.screenshot);
+  if (moment.isTorn && performance.now() - start < SECOND_CHANCE_MS)
+    moment = await captureMoment(page, view, picture?.screenshot);
+
+  const { screenshot, url, documentId, outline, canvasDominant } = moment;
+  const { guards } = session;
+  if (outline && guards.typedCredentials.size > 0)
+    maskTypedSecrets(outline, text => guards.holdsSecret(text));
+  if (screenshot) view.notePicture();
+  else if (outline) view.noteFramelessPicture(url);
+  const domChanges = view.news.describe();
+  return {
+    screenshot,
+    url,
+    ...(outline && view.outlines.describe(outline, { page, documentId }, full)),
+    ...(domChanges && { domChanges }),
+    ...(canvasDominant && { canvasDominant }),
+    ...picture,
+  };
 }

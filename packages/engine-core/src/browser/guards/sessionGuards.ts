@@ -1,2 +1,68 @@
+import type { Page } from 'playwright-core';
+import type { Complaint } from '../../inPage/guards/complaints.ts';
+import { CaptchaGate } from './captchaGate.ts';
+import { RecentEvents } from './recentEvents.ts';
+import { SignInAttempts } from './signInAttempts.ts';
+
+/** Shorter ones turn up in ordinary words. */
+const SHORTEST_PART = 6;
+const MOST_STANDING_TEXTS = 50;
+const MOST_VAIN_LOOKS = 5;
+
 /** What the guards remember of a session: signs that count only when they come again. */
-export class SessionGuards {}
+export class SessionGuards {
+  readonly events = new RecentEvents();
+  readonly captcha = new CaptchaGate();
+  readonly signIn = new SignInAttempts();
+  /** Secrets that the service typed, by the name of their credential. In memory only. */
+  readonly typedCredentials = new Map<string, string>();
+  /** They sound like complaints, but stood on their pages before anything was sent. */
+  private readonly standingTexts = new Set<string>();
+  private lastLook: { page: Page; url: string } | undefined;
+  private vainLooks = 0;
+
+  credentialTyped(name: string, secret: string): void {
+    this.typedCredentials.set(name, secret);
+    this.signIn.credentialTyped(name, secret);
+  }
+
+  /** Whether a text from the page shows a secret that was typed into it. */
+  holdsSecret(text: string): boolean {
+    return [...this.typedCredentials.values()].some(
+      secret => text === secret || (secret.length >= SHORTEST_PART && text.includes(secret)),
+    );
+  }
+
+  isAtNewAddress(page: Page): boolean {
+    return this.lastLook?.page !== page || this.lastLook.url !== page.url();
+  }
+
+  /** The page did not answer the last time. */
+  get owesLook(): boolean {
+    return this.vainLooks > 0;
+  }
+
+  looked(page: Page): void {
+    this.lastLook = { page, url: page.url() };
+    this.vainLooks = 0;
+  }
+
+  /** A page that does not answer is asked again after the next actions, but not for ever. */
+  lookedInVain(page: Page): void {
+    this.vainLooks += 1;
+    if (this.vainLooks < MOST_VAIN_LOOKS) return;
+    this.looked(page);
+    this.captcha.forget();
+    this.signIn.forget();
+  }
+
+  keepStandingTexts(complaints: Complaint[]): void {
+    const texts = [...complaints.map(({ text }) => text), ...this.standingTexts];
+    this.standingTexts.clear();
+    for (const text of texts.slice(0, MOST_STANDING_TEXTS)) this.standingTexts.add(text);
+  }
+
+  isStandingText(text: string): boolean {
+    return this.standingTexts.has(text);
+  }
+}

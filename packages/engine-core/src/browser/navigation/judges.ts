@@ -1,24 +1,13 @@
-/** Whether two hosts are the same application under test. */
-export interface BoundaryVerdict {
-  relation: 'same_environment' | 'different_environment' | 'uncertain';
-  /** 0 to 1. */
-  confidence: number;
-  reason: string;
-}
+// Questions that the rules leave open. A host that has a language model may answer them.
+import type { BoundaryVerdict, ExternalLoginNecessity } from '../../navigationBoundary.ts';
 
-/** Nothing when the judge could not tell. */
+/** Whether two hosts of one domain are the same application under test. Nothing when the judge could not tell. */
 export type BoundaryJudge = (question: {
   targetOrigin: string;
   destUrl: string;
 }) => Promise<BoundaryVerdict | null | undefined>;
 
-/** Whether the task needs the outside login that the agent ran into. */
-export interface ExternalLoginNecessity {
-  necessity: 'required' | 'incidental' | 'uncertain';
-  confidence: number;
-  reason: string;
-}
-
+/** Whether the task needs the outside sign-in that the agent ran into. */
 export type ExternalLoginNecessityJudge = (question: {
   appOrigin: string;
   externalHost: string;

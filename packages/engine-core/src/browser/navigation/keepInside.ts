@@ -1,10 +1,65 @@
 import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/browserService.ts';
+import { killSwitchDisabled } from '../../featureFlags.ts';
+import type { BoundaryAssessmentKind, BoundaryDecision } from '../../navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { acceptArrival, assess, originUnderTest, resolveContainmentAction } from './boundary.ts';
+import { canMovePage } from './lookingActions.ts';
+import { isBlockedBySignIn, leaveSignIn } from './outsideSignIn.ts';
+import { returnInside } from './returnInside.ts';
 
 /** Brings an agent back that has left the environment under test, and says so. */
 export async function keepInside(
-  _session: BrowserSession,
-  _request: BrowserActionRequest,
+  session: BrowserSession,
+  request: BrowserActionRequest,
 ): Promise<EnvStateMetadata> {
+  const { page, route } = session;
+  route.isArriving &&= request.action === 'navigate' || !canMovePage(request);
+  if (!route.hasMoved(page)) return {};
+  if (await isBlockedBySignIn(session)) return leaveSignIn(session, request);
+
+  const destUrl = page.url();
+  if (route.isArriving) acceptArrival(session);
+  const assessment = assess(session, destUrl);
+  const decision = await resolveContainmentAction(session, assessment, destUrl);
+  if (decision.action !== 'allow' && !killSwitchDisabled('TARGET_CONTAINMENT')) {
+    return bringBack(session, request, destUrl, decision);
+  }
+  rememberSignIn(session, assessment.kind, destUrl);
+  route.stayedInside(page);
   return {};
+}
+
+function rememberSignIn({ route }: BrowserSession, kind: BoundaryAssessmentKind, url: string): void {
+  if (kind === 'no_website') return;
+  const { origin, host } = new URL(url);
+  if (kind === 'product_sign_in') route.ownOrigins.add(origin);
+  route.signInHost = kind === 'outside_sign_in' ? host : undefined;
+}
+
+async function bringBack(
+  session: BrowserSession,
+  request: BrowserActionRequest,
+  destUrl: string,
+  { action, reason }: BoundaryDecision,
+): Promise<EnvStateMetadata> {
+  // What follows the path may hold codes and tokens.
+  const dest = destUrl.replace(/[?#].*$/s, '');
+  const targetOrigin = originUnderTest(session);
+  const returnRoute = await returnInside(session, { leftByItself: !canMovePage(request) });
+  session.log('brought an agent back', { dest, targetOrigin, reason, returnRoute });
+
+  const outcome = returnRoute
+    ? `so the browser went back to ${session.page.url()}`
+    : 'and the browser found no way back';
+  const advice =
+    action === 'escalate' && !session.config.unattendedRun
+      ? 'If the task needs that site, ask the user.'
+      : 'This is a limit of the test, not a defect of the application.';
+  session.note(
+    `This led to ${dest}, outside the environment under test (${targetOrigin}), ${outcome}. ${advice}`,
+  );
+  if (returnRoute) session.route.stayedInside(session.page);
+  return {
+    crossEnvironmentContainment: { status: 'contained', destUrl: dest, targetOrigin, reason },
+  };
 }

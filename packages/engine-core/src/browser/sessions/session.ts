@@ -12,6 +12,9 @@ import { SessionGuards } from '../guards/sessionGuards.ts';
 import type { BoundaryJudge, ExternalLoginNecessityJudge } from '../navigation/judges.ts';
 import { SessionRoute } from '../navigation/sessionRoute.ts';
 import { SessionTabs } from '../tabs/sessionTabs.ts';
+import type { SessionSettings } from './settings.ts';
+
+export type { SessionSettings };
 
 /** What a session needs of the service that holds it. */
 export interface SessionHost {
@@ -29,41 +32,42 @@ export interface SessionHost {
   credentialsOf(sessionId: string): SeededCredential[];
 }
 
-/** What a browser context was made for. Another size or extension needs another context. */
-export interface SessionSettings {
-  screenWidth: number;
-  screenHeight: number;
-  headless: boolean;
-  extensionPath?: string;
-  projectId?: string;
-}
-
 /** One agent's browser: its context, its tabs, and what each part of the service remembers about it. */
 export class BrowserSession {
   readonly id: string;
   readonly context: BrowserContext;
+  /** What the context was made for. */
   readonly settings: SessionSettings;
   readonly host: SessionHost;
   readonly tabs: SessionTabs;
   readonly activity: PageActivity;
   readonly view = new SessionView();
-  readonly route = new SessionRoute();
-  readonly guards = new SessionGuards();
+  readonly route: SessionRoute;
+  readonly guards: SessionGuards;
   config: BrowserSessionConfig;
   private notes: string[] = [];
+  private readonly lostPages = new WeakSet<Page>();
 
+  /** With `before`, the session goes on from one whose browser context is gone. */
   constructor(
     id: string,
     context: BrowserContext,
     settings: SessionSettings,
     config: BrowserSessionConfig,
     host: SessionHost,
+    before?: BrowserSession,
   ) {
     this.id = id;
     this.context = context;
     this.settings = settings;
     this.config = config;
     this.host = host;
+    this.route = before?.route ?? new SessionRoute();
+    this.guards = before?.guards ?? new SessionGuards();
+    this.notes = before?.takeNotes() ?? [];
+    const watch = (page: Page) => page.on('crash', () => this.giveUp(page));
+    context.pages().forEach(watch);
+    context.on('page', watch);
     this.tabs = new SessionTabs(this);
     this.activity = new PageActivity(context);
   }
@@ -73,10 +77,24 @@ export class BrowserSession {
     return this.tabs.active;
   }
 
-  /** A caller that leaves a field out means the last value. */
+  /** The agent did nothing to make the page go away, so it wants it back. */
+  giveUp(page: Page): void {
+    this.lostPages.add(page);
+  }
+
+  hasLost(page: Page): boolean {
+    return this.lostPages.has(page);
+  }
+
+  /** Only the requests of an agent's turn say what the turn is about. Others leave that as it was. */
   remember(config: BrowserSessionConfig): void {
-    const given = Object.entries(config).filter(([, value]) => value !== undefined);
-    this.config = { ...this.config, ...Object.fromEntries(given) };
+    const { projectId, unattendedRun, planStepText } = this.config;
+    this.config = {
+      ...config,
+      projectId: config.projectId ?? projectId,
+      unattendedRun: config.unattendedRun ?? unattendedRun,
+      planStepText: config.planStepText ?? planStepText,
+    };
   }
 
   /** Tells the model something with the answer to the running action. */
@@ -89,15 +107,17 @@ export class BrowserSession {
   }
 
   /** For the diagnostic log. Callers keep secrets out of it. */
-  log(msg: string, data?: Record<string, unknown>, level: LogLevel = 'info'): void {
-    this.host.sink.emit({
-      kind: 'log',
-      ts: Date.now(),
-      sessionId: this.id,
-      level,
-      source: 'browser',
-      msg,
-      data,
-    });
+  log(msg: string, data?: Record<string, unknown>, level?: LogLevel): void {
+    logTo(this.host, this.id, msg, data, level);
   }
+}
+
+export function logTo(
+  { sink }: SessionHost,
+  sessionId: string,
+  msg: string,
+  data?: Record<string, unknown>,
+  level: LogLevel = 'info',
+): void {
+  sink.emit({ kind: 'log', ts: Date.now(), sessionId, level, source: 'browser', msg, data });
 }

@@ -1,6 +1,10 @@
 import type { ElementHandle } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ActionCall } from '../actions/action.ts';
+import { askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { findByLabel } from './findByLabel.ts';
+import { findByReference } from './findByReference.ts';
 
 /** CSS pixels from the viewport's top left corner. */
 export interface Point {
@@ -17,14 +21,33 @@ export type ResolvedTarget =
 /** Finds what the model means: by label, else by reference, else by point. Throws for a point that is none. */
 export async function resolveTarget(
   { session, action, args }: ActionCall,
-  _purpose: 'click' | 'typing',
+  purpose: 'click' | 'typing',
 ): Promise<ResolvedTarget> {
   const { ref, x, y } = args as { ref?: unknown; x?: unknown; y?: unknown };
-  if (typeof ref === 'string') {
-    const element = await session.page.locator(`aria-ref=${ref}`).elementHandle({ timeout: 1000 });
-    if (element) return { element };
+  // The days of a calendar and the pages of a list are numbers, and some models write them as such.
+  const label = typeof args.label === 'number' ? String(args.label) : args.label;
+  if (isText(label)) {
+    const hints = { ref: isText(ref) ? ref : undefined, point: await pointAt(session, x, y) };
+    return findByLabel(session, label, purpose, hints);
   }
-  if (typeof x !== 'number' || typeof y !== 'number') throw new Error(`Invalid coordinates for ${action}`);
-  const { width, height } = session.page.viewportSize() ?? { width: 1280, height: 720 };
-  return { point: { x: (x / 1000) * width, y: (y / 1000) * height } };
+  if (isText(ref)) {
+    const element = await findByReference(session.page, ref);
+    if (element) return { element };
+    return { unresolved: { error: `Ref ${ref} is not on the current page. Call snapshot for fresh refs.` } };
+  }
+  const point = await pointAt(session, x, y);
+  if (point) return { point };
+  throw new Error(`Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000.`);
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+const isOnScale = (value: unknown): value is number =>
+  typeof value === 'number' && value >= 0 && value <= 1000;
+
+/** Models count from 0 to 1000 across the window in both directions. 1000 is its last pixel. */
+async function pointAt(session: BrowserSession, x: unknown, y: unknown): Promise<Point | undefined> {
+  if (!isOnScale(x) || !isOnScale(y)) return undefined;
+  const { width, height } = session.page.viewportSize() ?? (await askPage(session.page, 'windowSize'));
+  return { x: Math.min((x / 1000) * width, width - 1), y: Math.min((y / 1000) * height, height - 1) };
 }

@@ -1,0 +1,41 @@
+import { beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+
+const { service, openSession } = openAgentBrowser();
+const { sessionId, act } = openSession();
+const read = (expression: string) => service.evaluate(sessionId, expression);
+
+beforeAll(async () => {
+  await act('navigate', { url: '/contact' });
+  await read(`addEventListener('keydown', event => {
+    const held = ['ctrlKey', 'metaKey', 'altKey', 'shiftKey'].filter(name => event[name]);
+    window.pressed = [...held, event.key].join(' ');
+  })`);
+});
+
+const COMMAND = process.platform === 'darwin' ? 'metaKey' : 'ctrlKey';
+
+test.each([
+  [['Control', 'A'], 'ctrlKey a'],
+  [['ctrl+shift+k'], 'ctrlKey shiftKey K'],
+  [['Command', 'b'], `${COMMAND} b`],
+  [['esc'], 'Escape'],
+  [['+'], '+'],
+  [['Control', '+'], 'ctrlKey +'],
+  [['down'], 'ArrowDown'],
+])('%j reaches the page as %s', async (keys, pressed) => {
+  await act('key_combination', { keys });
+  expect(await read('pressed')).toBe(pressed);
+});
+
+test('Tab moves on, Enter sends the form, F5 loads the page anew', async () => {
+  await read('document.querySelector("#name").focus()');
+  await act('key_combination', { keys: ['Tab'] });
+  expect(await read('document.activeElement.id')).toBe('email');
+  const sent = await act('key_combination', { keys: ['Enter'] });
+  expect(sent.aiSnapshot).toContain('Tell us your name.');
+  await act('navigate', { url: '/contact' });
+  await read('document.querySelector("#name").value = "Ada"');
+  await act('key_combination', { keys: ['F5'] });
+  expect(await read('document.querySelector("#name").value')).toBe('');
+});

@@ -1,0 +1,459 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+
+const stand = openAgentBrowser();
+const { service, openSession } = stand;
+const { sessionId, act } = openSession();
+let page: Page;
+
+beforeAll(async () => {
+  await act('screenshot');
+  page = (Reflect.get(service, 'sessions') as Map<string, { page: Page }>).get(sessionId)!.page;
+});
+
+/** Shows a page that remembers which elements with an id were clicked, without a change of the document. */
+async function show(html: string): Promise<void> {
+  const body = `<!doctype html><body style="margin:0">${html}<script>
+    var hits = [];
+    for (const type of ['click', 'dblclick', 'contextmenu']) addEventListener(type, event => {
+      const id = event.composedPath().find(each => each.id)?.id;
+      if (id) hits.push(type === 'click' ? id : type + ' ' + id);
+    }, true);
+  </script>`;
+  await page.route('**/fixture', route => route.fulfill({ contentType: 'text/html; charset=utf-8', body }), {
+    times: 1,
+  });
+  await page.goto(`${stand.site.url}/fixture`);
+}
+const hits = () => page.evaluate('hits.join()');
+
+interface Case {
+  what: string;
+  html: string;
+  /** The name of the target, or its line in the outline. */
+  label?: string;
+  line?: string;
+  /** A control to click before. */
+  first?: string;
+  hits: string;
+  metadata?: EnvStateMetadata;
+}
+
+const at = (style: string) => `style="position:absolute;${style}"`;
+
+const REACHED: Case[] = [
+  {
+    what: 'a button far down in a list, under a bar at the top',
+    html: `<nav style="position:fixed;top:0;width:100%;height:300px;background:#ccc" id="bar">Bar</nav>
+      <div style="height:2000px"></div><div style="height:200px;overflow:auto"><p style="height:900px">List</p><button id="go">Go</button><p style="height:900px"></p></div><div style="height:2000px"></div>`,
+    label: 'Go',
+    hits: 'go',
+  },
+  {
+    what: 'a button that slides in',
+    html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
+    label: 'Go',
+    hits: 'go',
+  },
+  {
+    what: 'a button that a script moves without end',
+    html: `<button id="go" ${at('top:90px;width:200px')}>Go</button><script>{ let x = 0; setInterval(() => { x = (x + 2) % 900; document.querySelector('#go').style.left = x + 'px' }, 16) }</script>`,
+    label: 'Go',
+    hits: 'go',
+  },
+  {
+    what: 'a button under a curtain that lifts',
+    html: `<button id="go">Go</button><div id="curtain" ${at('inset:0')}></div><script>setTimeout(() => curtain.remove(), 300)</script>`,
+    label: 'Go',
+    hits: 'go',
+  },
+  {
+    what: 'the box behind a styled label, not the link in the label',
+    html: `<input type="checkbox" id="terms" ${at('width:0;height:0;opacity:0')}><label for="terms" id="label">I accept <a id="link" href="#terms">all the terms</a> of it</label>`,
+    label: 'I accept all the terms of it',
+    hits: 'label,terms',
+    metadata: { effectObserved: true, clickTarget: expect.objectContaining({ tag: 'input' }) },
+  },
+  {
+    what: 'a row, not the button in its middle',
+    html: `<ul><li id="row" style="width:300px;text-align:center">Order 7 <button id="delete" style="width:100px">Delete</button> open</li></ul>`,
+    line: 'listitem',
+    hits: 'row',
+  },
+  {
+    what: 'the button that is all there is in an item',
+    html: `<ul><li role="menuitem" aria-label="Settings" id="item" style="padding:20px"><a id="link" href="#s">Settings</a></li></ul>`,
+    label: 'Settings',
+    hits: 'link',
+  },
+  {
+    what: 'a curved line',
+    html: `<svg width="300" height="300"><path id="arc" role="button" aria-label="Arc" d="M20 150 A130 130 0 0 1 280 150" fill="none" stroke="red" stroke-width="4"/></svg>`,
+    label: 'Arc',
+    hits: 'arc',
+  },
+  {
+    what: 'a card by its picture, which a link covers with a decoration',
+    html: `<style>#link::after { content: ''; position: absolute; inset: 0 }</style><div style="position:relative;width:300px"><p>Only €12</p><a id="link" href="#a">Teapot</a></div>`,
+    line: 'Only €12',
+    hits: 'link',
+    metadata: { clickTarget: expect.objectContaining({ tag: 'a', accessibleName: 'Teapot' }) },
+  },
+  {
+    what: 'a button that its page replaces by a copy under the pointer',
+    html: `<div ${at('left:700px;top:500px')}><button onmouseover="this.outerHTML = '<button id=copy>Go</button>'">Go</button></div>`,
+    label: 'Go',
+    hits: 'copy',
+  },
+  {
+    what: 'a button under a menu that the pointer holds open',
+    html: `<style>#menu { display: none; position: absolute; width: 300px; height: 200px; background: #fff } nav:hover #menu { display: block }</style>
+      <nav style="width:300px"><a href="#m" id="top">Menu</a><div id="menu"><a href="#a">A</a></div></nav><button id="go">Go</button>`,
+    first: 'Menu',
+    label: 'Go',
+    hits: 'top,go',
+  },
+  {
+    what: 'a button that comes out when the pointer is over its row',
+    html: `<style>span { position: relative; left: -9999px } li:hover span { left: 0 }</style>
+      <ul><li>Order 7 <span><button id="delete">Delete</button></span></li></ul><p id="other">Other</p>`,
+    label: 'Delete',
+    hits: 'delete',
+  },
+  {
+    what: 'a day by its number',
+    html: `<table><tr><td><a href="#d" id="day">15</a></td></tr></table>`,
+    label: 15 as unknown as string,
+    hits: 'day',
+  },
+  {
+    what: 'an option of a list that always shows',
+    html: `<select multiple aria-label="Colours"><option id="red">Red</option><option id="blue">Blue</option></select>`,
+    label: 'Blue',
+    hits: 'blue',
+    metadata: { effectObserved: true },
+  },
+  {
+    what: 'a link without a box of its own',
+    html: `<a href="#a" id="link"><span style="float:left">Read on</span></a>`,
+    label: 'Read on',
+    hits: 'link',
+  },
+  {
+    what: 'a link that runs over the end of a line',
+    html: `<p style="width:200px">Here is a line with <a id="link" href="#a">some text that wraps</a> and goes on.</p>`,
+    label: 'some text that wraps',
+    hits: 'link',
+  },
+  {
+    what: 'an icon that lets clicks through to its button',
+    html: `<button id="save" aria-label="Save"><span style="pointer-events:none"><b>#</b></span></button>`,
+    label: 'Save',
+    hits: 'save',
+    metadata: { clickTarget: expect.objectContaining({ tag: 'button', accessibleName: 'Save' }) },
+  },
+];
+
+test.each(REACHED)(
+  'a click reaches $what',
+  async ({ html, first, label, line, hits: expected, metadata }) => {
+    await show(html);
+    if (first) await act('click_at', { label: first });
+    const target = line ? { ref: refOf(await act('snapshot'), line) } : { label };
+    const answer = await act('click_at', target);
+    expect([await hits(), answer.metadata?.error, answer.metadata?.note]).toEqual([
+      expected,
+      undefined,
+      undefined,
+    ]);
+    expect(answer.metadata).toMatchObject(metadata ?? {});
+  },
+);
+
+/** On a scale of 0 to 1000, as models count. The window is 1280 by 720. */
+const point = (x: number, y: number) => ({ x: (x / 1280) * 1000, y: (y / 720) * 1000 });
+
+const REFUSED: [what: string, html: string, answer: string][] = [
+  [
+    'a covered button',
+    `<button id="go">Go</button><div role="dialog" aria-label="Cookies" id="cookies" ${at('inset:0')}><button id="ok">Fine</button></div>`,
+    'button "Go" lies under dialog "Cookies"',
+  ],
+  [
+    'a button that turns into another one under the pointer',
+    `<button id="go" ${at('left:700px;top:500px')} onmouseover="this.outerHTML = '<button id=delete ${at('left:700px;top:500px').replaceAll('"', '')}>Delete</button>'">Go</button>`,
+    'No control named "Go"',
+  ],
+];
+
+test.each(REFUSED)('a click does not hit something else instead of %s', async (_, html, answer) => {
+  await show(html);
+  const { metadata } = await act('click_at', { label: 'Go' });
+  expect(metadata?.error ?? metadata?.note).toContain(answer);
+  expect(metadata?.clickTarget).toBeUndefined();
+  expect(await hits()).toBe('');
+});
+
+const REACT = `<script>document.querySelector('#custom').__reactProps$x1 = { onClick() {} }</script>`;
+const LISTENS = `<script>document.querySelector('#custom').addEventListener('click', () => {})</script>`;
+const DEAD = {
+  effectObserved: false,
+  noObservedEffect: true,
+  note: expect.stringContaining('no page change was observed'),
+};
+
+const POINTS: (Omit<Case, 'label' | 'line'> & { at: [number, number]; not?: string[] })[] = [
+  {
+    what: 'on nothing that reacts',
+    html: `<p id="text" style="margin:0;height:300px">Just text</p>`,
+    at: [300, 100],
+    hits: 'text',
+    metadata: {
+      ...DEAD,
+      clickTarget: expect.objectContaining({ tag: 'p', text: 'Just text', disabled: false }),
+    },
+  },
+  {
+    what: 'just beside a button',
+    html: `<div id="field" style="height:300px;padding:50px"><button id="go" onclick="this.dataset.on = 1">Go</button></div>`,
+    at: [42, 60],
+    hits: 'go',
+    metadata: {
+      effectObserved: true,
+      clickedElement: { tag: 'div', text: 'Go', role: '' },
+      clickTarget: expect.objectContaining({
+        tag: 'div',
+        retargeted: true,
+        retargetedTo: { tag: 'button', text: 'Go', role: '' },
+      }),
+    },
+    not: ['noObservedEffect', 'note'],
+  },
+  {
+    what: 'on a dead control of a framework, with a button beside it',
+    html: `<div id="custom" style="padding:50px;cursor:pointer"><span>Open</span> <button id="go">Go</button></div>${REACT}`,
+    at: [55, 60],
+    hits: 'custom',
+    metadata: {
+      clickedElement: { tag: 'span', text: 'Open', role: '' },
+      clickTarget: expect.objectContaining({
+        tag: 'div',
+        affordance: {
+          inlineHandler: false,
+          frameworkHandler: 'react',
+          directListener: false,
+          cursorPointer: true,
+        },
+      }),
+    },
+  },
+  {
+    what: 'on a dead control with a listener of its own',
+    html: `<div id="custom" style="padding:50px">Open</div>${LISTENS}`,
+    at: [20, 20],
+    hits: 'custom',
+    metadata: {
+      ...DEAD,
+      clickTarget: expect.objectContaining({ affordance: expect.objectContaining({ directListener: true }) }),
+    },
+  },
+  {
+    what: 'on a drawing, whose effects only show in the picture',
+    html: `<canvas id="drawing" width="400" height="400"></canvas>`,
+    at: [20, 20],
+    hits: 'drawing',
+    not: ['effectObserved', 'noObservedEffect', 'note'],
+  },
+  {
+    what: 'into an empty field',
+    html: `<div contenteditable id="field" style="height:200px"><p>Text</p></div>`,
+    at: [20, 30],
+    hits: 'field',
+    metadata: { effectObserved: true },
+    not: ['noObservedEffect', 'note'],
+  },
+  {
+    what: 'on a native list',
+    html: `<select id="colour"><option>Red</option><option selected>Dark   blue</option></select>`,
+    at: [20, 10],
+    hits: '',
+    metadata: { elementType: 'select', valueBefore: 'Dark blue', availableOptions: ['Red', 'Dark blue'] },
+    not: ['clickedElement'],
+  },
+];
+
+test.each(POINTS)(
+  'a click at a point $what',
+  async ({ html, at: [x, y], hits: expected, metadata, not = [] }) => {
+    await show(html);
+    const answer = await act('click_at', point(x, y));
+    expect(await hits()).toBe(expected);
+    expect(answer.metadata).toMatchObject(metadata ?? {});
+    expect(Object.keys(answer.metadata!).filter(key => not.includes(key))).toEqual([]);
+  },
+);
+
+const FORM = `<form onsubmit="return false"><label>E-mail * <input type="email" name="mail" required></label>
+  <label><input type="radio" name="size" required> S</label><label><input type="radio" name="size" required> M</label>
+  <input type="password" name="secret" required value="hunter2"><fieldset disabled><button id="send">Send</button></fieldset></form>`;
+
+test('a click on a dead button tells why it is dead', async () => {
+  await show(FORM);
+  const { metadata } = await act('click_at', { label: 'Send' });
+  expect(metadata?.clickTarget).toMatchObject({
+    disabled: true,
+    nativeDisabled: true,
+    ariaDisabled: false,
+    disabledReason: 'native-disabled',
+    form: {
+      unmetRequiredFields: [
+        { label: 'E-mail *', name: 'mail', type: 'email' },
+        { label: 'S', name: 'size', type: 'radio' },
+      ],
+    },
+  });
+  expect(JSON.stringify(metadata)).not.toContain('hunter2');
+});
+
+afterEach(() => vi.unstubAllEnvs());
+
+test.each([
+  { mode: '0', target: 'Dead' },
+  { mode: '', target: 'Dead', effectObserved: false },
+  { mode: '1', target: 'Dead', effectObserved: false, advises: true },
+  // Clicking such a control again would undo the click.
+  { mode: '1', target: 'Switch', effectObserved: false },
+  { mode: '1', target: 'Live', effectObserved: true },
+])(
+  'with the effect signal "$mode", a click on "$target" says what it should',
+  async ({ mode, target, effectObserved, advises }) => {
+    vi.stubEnv('ZORVANTA_CLICK_EFFECT_SIGNAL', mode);
+    await show(
+      `<button>Dead</button><div role="switch">Switch</div><button onclick="this.title = 1">Live</button>`,
+    );
+    const { metadata } = await act('click_at', { label: target });
+    expect(metadata?.effectObserved).toBe(effectObserved);
+    expect(metadata?.note?.includes('no page change') ?? false).toBe(advises ?? false);
+  },
+);
+
+const output = () => page.locator('main output').first().innerText();
+const open = (url: string) => act('navigate', { url: `/obstacles/${url}` });
+
+test('clicks work in frames, also from elsewhere and inside one another', async () => {
+  const opened = await open('frames');
+  await page.frameLocator('[title=Card]').getByLabel('Card number').fill('1234 5678 1234 5678');
+  await act('click_at', { ref: refOf(opened, 'button "Save card"') });
+  await expect.poll(output).toBe('saved');
+  const inner = page.frameLocator('[title="Guest book"]').frameLocator('iframe');
+  await inner.getByLabel('Your name').fill('Ada');
+  const box = (await inner.getByRole('button').boundingBox())!;
+  const { metadata } = await act('click_at', point(box.x + 9, box.y + 9));
+  expect(metadata).toMatchObject({ effectObserved: true, clickTarget: { tag: 'button', text: 'Sign' } });
+  expect(await inner.getByRole('listitem').innerText()).toBe('Ada was here');
+});
+
+test('clicks work in shadow trees, and at a point also in closed ones', async () => {
+  await open('shadow');
+  await act('click_at', { label: '4 stars' });
+  expect(await output()).toBe('4 stars');
+  const { metadata } = await act('click_at', { label: 'At night, too' });
+  expect(metadata?.clickTarget).toMatchObject({ tag: 'input', accessibleName: 'At night, too' });
+  expect(await output()).toBe('also at night');
+  const closed = (await page.locator('closed-counter').boundingBox())!;
+  await act('click_at', point(closed.x + 10, closed.y + 10));
+  expect(await output()).toBe('1 more');
+});
+
+test('drag and drop moves cards by drag events, a disc by pointer events, and draws on a canvas', async () => {
+  const opened = await open('dragging');
+  const ref = refOf(opened, 'Oil the boards');
+  expect(
+    (await act('drag_and_drop', { ref, destinationRef: refOf(opened, 'list "Done"') })).metadata?.error,
+  ).toBeUndefined();
+  expect(await page.getByRole('list', { name: 'Done' }).innerText()).toBe('Oil the boards');
+  const track = (await page.locator('.track').boundingBox())!;
+  const end = point(track.x + track.width / 2, track.y + 4);
+  await act('drag_and_drop', {
+    ref: refOf(opened, 'button "Disc"'),
+    destinationX: end.x,
+    destinationY: end.y,
+  });
+  expect(await output()).toBe('50');
+
+  await open('board');
+  await act('click_at', { label: 'Box' });
+  const [from, to] = [point(300, 200), point(400, 260)];
+  await act('drag_and_drop', { ...from, destinationX: to.x, destinationY: to.y });
+  expect(await page.evaluate('board.shapes.map(({ kind, width }) => [kind, width].join())')).toEqual([
+    'box,100',
+  ]);
+});
+
+test('a menu opens under the pointer and stays for the click', async () => {
+  const opened = await open('hover');
+  const hovered = await act('hover_at', { ref: refOf(opened, 'button "Collections"') });
+  expect(hovered.metadata?.clickTarget).toBeUndefined();
+  await act('click_at', { ref: refOf(await act('snapshot'), 'button "Reading corner"') });
+  expect(await output()).toBe('Reading corner');
+});
+
+test('other ways to click', async () => {
+  await show(
+    `<button id="a">A</button><p id="rows" onclick="this.title += event.shiftKey + ',' + event.ctrlKey">Rows</p>`,
+  );
+  await act('double_click_at', { label: 'A' });
+  await act('right_click_at', point(10, 10));
+  expect(await hits()).toBe('a,a,dblclick a,contextmenu a');
+  await act('click_at', { ...point(10, 45), modifiers: ['Shift', 'Control', 'Escape' as 'Alt'] });
+  expect(await page.locator('#rows').getAttribute('title')).toBe('true,true');
+});
+
+test('a list is set by a click on one of its options, after a click on the list', async () => {
+  await show(
+    `<label>Colour <select onchange="document.title = this.value"><option>Red</option><option>Blue</option></select></label>`,
+  );
+  expect((await act('click_at', { label: 'Blue' })).metadata?.note).toContain('No control named "Blue"');
+  await act('click_at', { label: 'Colour' });
+  const { metadata } = await act('click_at', { label: 'Blue' });
+  expect(metadata).toMatchObject({ elementType: 'select', valueBefore: 'Red', valueAfter: 'Blue' });
+  expect(await page.title()).toBe('Blue');
+});
+
+test.each([
+  ['a file input', '<label>Photo <input type="file" accept=".png" multiple></label>'],
+  [
+    'a button that asks for files',
+    `<input type="file" accept=".png" multiple hidden><button onclick="document.querySelector('input').click()">Photo</button>`,
+  ],
+])('%s opens no window and is ready for the upload', async (_, html) => {
+  vi.spyOn(service, 'suggestFiles').mockReturnValue(['/samples/sample.png']);
+  await show(html);
+  const { metadata } = await act('click_at', { label: 'Photo' });
+  expect(metadata).toMatchObject({
+    elementType: 'file',
+    accept: '.png',
+    multiple: true,
+    suggestedFiles: ['/samples/sample.png'],
+  });
+  expect(await page.locator('[data-zorvanta-file-target]').count()).toBe(1);
+});
+
+test('a download is reported, and a link that leads out of the scope stays closed', async () => {
+  const opened = await open('downloads');
+  const { metadata } = await act('click_at', { ref: refOf(opened, 'link "Price list"') });
+  expect(metadata).toMatchObject({ elementType: 'download', downloadFilename: 'prices.csv' });
+  expect(metadata?.downloadUrl).toContain('/obstacles/downloads/prices.csv');
+
+  await show(`<a href="http://elsewhere.test/" id="out"><b>Elsewhere</b></a>`);
+  const answer = await service.invoke({
+    sessionId,
+    action: 'click_at',
+    args: point(10, 10),
+    config: { browserNavigationScope: [stand.site.url] } as never,
+  });
+  expect(answer.metadata?.scopedNavigation?.status).toBe('blocked');
+  expect(await hits()).toBe('');
+});

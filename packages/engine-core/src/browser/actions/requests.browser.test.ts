@@ -1,0 +1,77 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+
+const stand = openAgentBrowser();
+let server: Server;
+let url: string;
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    const { pathname } = new URL(request.url!, 'http://host');
+    const answer: Record<string, () => void> = {
+      '/sign-in': () => response.setHeader('set-cookie', 'token=secret; HttpOnly').end('<p>Welcome'),
+      '/moved': () => response.writeHead(302, { location: '/echo' }).end(),
+      '/picture': () => response.setHeader('content-type', 'image/png').end(Buffer.from([137, 80, 0, 255])),
+      '/long': () => response.setHeader('content-type', 'text/plain').end('é'.repeat(50_000)),
+      '/broken': () => request.destroy(),
+    };
+    if (answer[pathname]) return answer[pathname]();
+    const parts: Buffer[] = [];
+    request.on('data', part => parts.push(part));
+    request.on('end', () => {
+      const { cookie, 'content-type': type } = request.headers;
+      const body = Buffer.concat(parts).toString();
+      response.statusCode = pathname === '/missing' ? 404 : 200;
+      response.end(JSON.stringify({ method: request.method, cookie, type, body }));
+    });
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => server.close());
+
+test('a request travels with the cookies of the session and tells what came back', async () => {
+  const { act } = stand.openSession();
+  await act('navigate', { url: `${url}/sign-in` });
+  const request = async (args: Record<string, unknown>) => (await act('http_request', args)).metadata!;
+
+  const posted = await request({ url: `${url}/echo`, method: 'POST', body: '{"a":1}' });
+  expect(JSON.parse(posted.httpResponse!.body)).toEqual({
+    method: 'POST',
+    cookie: 'token=secret',
+    type: 'application/json',
+    body: '{"a":1}',
+  });
+  const own = await request({
+    url: `${url}/echo`,
+    method: 'PUT',
+    body: 'a=1',
+    headers: { 'Content-Type': 'x/y' },
+  });
+  expect(JSON.parse(own.httpResponse!.body)).toMatchObject({ type: 'x/y', body: 'a=1' });
+  expect(await request({ url: `${url}/missing` })).toMatchObject({ httpResponse: { status: 404 } });
+  expect(await request({ url: `${url}/moved` })).toMatchObject({
+    httpResponse: { status: 200 },
+    note: expect.stringContaining('/echo'),
+  });
+  expect((await request({ url: `${url}/picture` })).httpResponse!.body).toBe(
+    '[4 bytes of image/png, not text]',
+  );
+
+  const { body, truncated } = (await request({ url: `${url}/long` })).httpResponse!;
+  expect(truncated).toBe(true);
+  expect(body).toBe('é'.repeat(25_600));
+});
+
+test('a request that cannot be made tells why, and nothing that its headers hold', async () => {
+  const { act } = stand.openSession();
+  const headers = { authorization: 'Bearer secret' };
+  for (const address of ['file:///etc/hostname', 'echo', 'example.com', `${url}/broken`, undefined]) {
+    const { metadata } = await act('http_request', { url: address, headers });
+    expect(metadata?.httpResponse, String(address)).toBeUndefined();
+    expect(metadata?.error, String(address)).toMatch(/request failed|must be complete/);
+    expect(metadata?.error).not.toContain('secret');
+  }
+});

@@ -1,0 +1,97 @@
+import type { Download, Page, Request } from 'playwright-core';
+import { frameOf, type SentRequest } from './requestLog.ts';
+
+/** Answers that leave the page where it is. */
+const NO_CONTENT = [204, 205];
+
+/** They bring something that shows. Pictures alone are also sent for to count visits. */
+const TELLING = ['document', 'script', 'stylesheet', 'xhr', 'fetch'];
+
+/** What the browser reports after an input, apart from changes inside the document. */
+export class InputSigns {
+  hasReacted = false;
+  hasTravelled = false;
+  /** Opened since the input. Agents follow it there. */
+  newTab: Page | undefined;
+  download: Download | undefined;
+  /** The server has answered with a file that is not shown; the browser has yet to say what it does with it. */
+  expectsDownload = false;
+  /** On the way to another document, in this tab or in a new one. */
+  private readonly journeys = new Map<Request, SentRequest>();
+  private readonly awaited = new Set<object>();
+  private wake: (sign: undefined) => void = () => {};
+  /** Settles with the next sign that makes a difference. */
+  next = this.nextSign();
+
+  get isTravelling(): boolean {
+    return this.journeys.size > 0;
+  }
+
+  get awaitsAnswers(): boolean {
+    return this.awaited.size > 0;
+  }
+
+  sent(request: Request, details: SentRequest): void {
+    if (details.isRoutine) return;
+    const isJourney = request.isNavigationRequest() && !frameOf(request)?.parentFrame();
+    if (isJourney) this.journeys.set(request, details);
+    else this.awaited.add(request);
+    this.hasTravelled ||= isJourney;
+    if (!this.hasReacted && TELLING.includes(details.type)) this.react();
+    else if (isJourney) this.signal();
+  }
+
+  ended(request: Request, { status }: SentRequest, hasFailed: boolean): void {
+    if (hasFailed && request.isNavigationRequest() && status && !NO_CONTENT.includes(status)) {
+      this.expectsDownload = true;
+    }
+    const wasJourney = hasFailed && this.journeys.delete(request);
+    if (wasJourney) this.signal();
+    this.answered(request);
+  }
+
+  /** Sockets have no requests: whatever comes after a message counts as its answer. */
+  asked(socket: object): void {
+    this.awaited.add(socket);
+    if (!this.hasReacted) this.react();
+  }
+
+  answered(question: object): void {
+    if (this.awaited.delete(question) && this.awaited.size === 0) this.signal();
+  }
+
+  tabOpened(page: Page): void {
+    this.newTab = page;
+    this.tabChanged();
+  }
+
+  /** A tab has come, gone, or moved to another address. */
+  tabChanged(): void {
+    if (this.newTab?.isClosed()) this.newTab = undefined;
+    for (const [request, { status }] of this.journeys) {
+      if (status !== undefined || frameOf(request)?.page().isClosed()) this.journeys.delete(request);
+    }
+    this.react();
+  }
+
+  downloads(download: Download): void {
+    this.download = download;
+    this.react();
+  }
+
+  react(): void {
+    this.hasReacted = true;
+    this.signal();
+  }
+
+  private signal(): void {
+    this.wake(undefined);
+    this.next = this.nextSign();
+  }
+
+  private nextSign(): Promise<undefined> {
+    return new Promise(resolve => {
+      this.wake = resolve;
+    });
+  }
+}

@@ -1,0 +1,52 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { startTestApp } from './testApp.ts';
+
+const stand = openAgentBrowser();
+const { act, sessionId } = stand.openSession();
+let app: Awaited<ReturnType<typeof startTestApp>>;
+beforeAll(async () => {
+  app = await startTestApp();
+});
+afterAll(() => app.close());
+
+test('the digest tells faults of the application, each once, and no noise', async () => {
+  await act('navigate', { url: app.url });
+  const { metadata } = await act('click_at', { label: 'Report errors' });
+  const { consoleErrors = [], ...events } = metadata?.events ?? {};
+  const texts = consoleErrors.map(({ text }) => text);
+  expect(texts.filter(text => text === 'Cart is broken')).toHaveLength(1);
+  expect(texts).toContainEqual(expect.stringMatching(/status of 500.*\/api\?ms=30$/));
+  expect(texts.join()).not.toContain('favicon');
+  expect(events).toEqual({
+    pageErrors: [{ name: 'TypeError', message: 'No cart' }],
+    failedRequests: [{ method: 'GET', url: 'http://127.0.0.1:9/gone', error: 'net::ERR_UNSAFE_PORT' }],
+    recentWrites: [
+      { method: 'DELETE', url: `${app.url}/api?ms=30`, status: 500, durationMs: expect.any(Number) },
+    ],
+  });
+  const next = await act('screenshot');
+  expect(next.metadata?.events).toEqual({});
+});
+
+test('a change that the server has not confirmed is pending, and can be waited for', async () => {
+  await act('navigate', { url: app.url });
+  const { metadata } = await act('click_at', { label: 'After a long time' });
+  expect(metadata?.events?.pendingRequests).toEqual([{ url: `${app.url}/api?ms=3000` }]);
+
+  const impatient = await stand.service.waitForWritesDrained(sessionId, 100);
+  expect(impatient).toMatchObject({ drained: false, timedOut: true, pendingAtStart: 1, pendingAtEnd: 1 });
+  expect(impatient.oldestAgeMs).toBeGreaterThan(100);
+  const stopped = await stand.service.waitForWritesDrained(sessionId, 9000, { signal: AbortSignal.abort() });
+  expect(stopped).toMatchObject({ drained: false, aborted: true, timedOut: false });
+  const patient = await stand.service.waitForWritesDrained(sessionId, 9000);
+  expect(patient).toMatchObject({ drained: true, pendingAtEnd: 0, oldestAgeMs: null });
+});
+
+test('a page that floods the console does not hold up its agent', async () => {
+  await act('navigate', { url: '/obstacles/rogue?does=flood' });
+  await act('wait', { seconds: 3 });
+  const start = performance.now();
+  await act('screenshot');
+  expect(performance.now() - start).toBeLessThan(5000);
+});

@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import { startTestApp } from './testApp.ts';
+
+/** It shows at once that it has noticed an input, and does the rest when the user pauses. */
+const DELAYING_PAGE = `<!doctype html><nav><button onmouseenter="react(this, () => entry.hidden = false)">Music</button>
+  <p id=entry hidden>Jazz</p></nav><label>Search <input oninput="react(this, search)"></label><p id=found>All 20 songs</p>
+<script>
+  let timer;
+  const react = (control, later) => {
+    control.className = 'noticed';
+    clearTimeout(timer);
+    timer = setTimeout(later, 300);
+  };
+  const search = () => fetch('/api?ms=100').then(() => { found.textContent = '2 songs' });
+</script>`;
+
+const stand = openAgentBrowser();
+const { act } = stand.openSession();
+let app: Awaited<ReturnType<typeof startTestApp>>;
+beforeAll(async () => {
+  app = await startTestApp({ '/delays': DELAYING_PAGE });
+});
+afterAll(() => app.close());
+
+const open = () => act('navigate', { url: app.url });
+const press = (label: string) => act('click_at', { label });
+
+describe('the agent sees the page after its input, and not half-way', () => {
+  test.each([
+    ['At once', 'Shown 1'],
+    ['Late', 'Shown 1'],
+    ['After an answer', 'Shown 1'],
+    ['Sign in', 'The next page'],
+    ['Slow page', 'The next page'],
+    ['Own address', 'Shown 1'],
+    ['In a frame', 'Shown 1'],
+  ])('%s', async (label, text) => {
+    await open();
+    const { aiSnapshot, metadata } = await press(label);
+    expect(aiSnapshot).toContain(text);
+    expect(metadata?.effectObserved).toBe(true);
+  });
+});
+
+test('what waits for a pause of the user is seen, too', async () => {
+  const opened = await act('navigate', { url: `${app.url}/delays` });
+  const menu = await act('hover_at', { ref: refOf(opened, 'button "Music"') });
+  expect(menu.aiSnapshot).toContain('Jazz');
+  const search = await act('type_text_at', { label: 'Search', text: 'blue' });
+  expect(search.aiSnapshot).toContain('2 songs');
+});
+
+test('an effect may leave no trace in the document, and what browsers do to dead controls is none', async () => {
+  await open();
+  const observed: Record<string, unknown> = {};
+  for (const label of ['Only a value', 'Copy link', 'Nothing new', 'Dead', 'Far and dead']) {
+    observed[label] = (await press(label)).metadata?.effectObserved;
+  }
+  expect(observed).toEqual({
+    'Only a value': true,
+    'Copy link': true,
+    'Nothing new': true,
+    Dead: false,
+    'Far and dead': false,
+  });
+});
+
+test('a page that never rests hides neither an effect nor a dead control', async () => {
+  const restless = stand.openSession();
+  await restless.act('navigate', { url: '/obstacles/restless' });
+  await restless.act('wait', { seconds: 1 });
+  const counted = await restless.act('click_at', { label: 'Count me: 0' });
+  expect(counted.aiSnapshot).toContain('Count me: 1');
+  expect(counted.metadata?.effectObserved).toBe(true);
+  const heading = await restless.act('click_at', { x: 500, y: 900 });
+  expect(heading.metadata?.noObservedEffect).toBe(true);
+});
+
+test('downloads are reported, also those that the page prepares for a while', async () => {
+  await open();
+  const atOnce = await press('File by frame');
+  expect(atOnce.metadata).toMatchObject({ elementType: 'download', downloadFilename: 'prices.csv' });
+  const late = await press('Late file');
+  expect(late.metadata?.elementType).toBeUndefined();
+  expect((await act('wait', { seconds: 2 })).metadata?.note).toContain('prices.csv');
+});
+
+test('a new tab is seen when it is ready', async () => {
+  await open();
+  const { aiSnapshot, metadata } = await press('New tab');
+  expect(aiSnapshot).toContain('The next page');
+  expect(metadata).toMatchObject({ effectObserved: true, activeTab: 'tab2' });
+});

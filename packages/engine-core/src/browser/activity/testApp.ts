@@ -1,0 +1,73 @@
+// A small application for the tests of this folder. It reacts to its buttons in the ways that applications do.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
+
+/** What each button runs. `show` changes the page's text; `ask` takes as long to answer as it is told. */
+const BUTTONS: Record<string, string> = {
+  'At once': 'show()',
+  Late: 'setTimeout(show, 300)',
+  'After an answer': 'ask(150).then(show)',
+  'After a long time': 'ask(3000).then(show)',
+  'Sign in': `ask(100).then(() => { location.href = '/next?ms=1500' })`,
+  'Own address': `history.pushState(null, '', '/own'); setTimeout(show, 20)`,
+  'New tab': `window.open('/next?ms=800')`,
+  'Only a value': `document.querySelector('#amount').value++`,
+  'In a frame': `setTimeout(() => { frames[0].document.body.textContent = 'Shown 1' }, 40)`,
+  'Copy link': `navigator.clipboard.writeText('link')`,
+  'File by frame': `document.body.append(Object.assign(document.createElement('iframe'), { src: '/prices.csv' }))`,
+  'Late file': `setTimeout(() => { location.href = '/prices.csv' }, 800)`,
+  'Report errors': `for (let i = 0; i < 50; i++) console.error('Cart is broken'); reportError(new TypeError('No cart'));
+    fetch('http://127.0.0.1:9/gone').catch(() => {}); fetch('/missing/favicon.ico'); ask(30, 'DELETE');
+    ask(100, 'GET', AbortSignal.timeout(20)).catch(() => {})`,
+  Dead: '',
+};
+
+const PAGE = `<!doctype html><title>Reactions</title><style>
+  button { transition: all 0.2s } button:hover { background: gold; transform: scale(1.05) }
+  section:hover { transform: translateY(-2px); transition: transform 0.3s }
+  nav:not(:hover) ul { visibility: hidden } .far { margin-top: 3000px }
+</style>
+<p id=text>Untouched</p><input id=amount aria-label=Amount value=1>
+<section>${Object.keys(BUTTONS)
+  .map(name => `<button>${name}</button>`)
+  .join(' ')}</section>
+<a href="/nothing">Nothing new</a> <a href="/next?ms=1500">Slow page</a>
+<nav><span>Menu</span><ul><li>Entry</li></ul></nav><iframe srcdoc="Frame"></iframe>
+<button class=far>Far and dead</button>
+<script>
+  let shown = 0;
+  const show = () => { text.textContent = 'Shown ' + ++shown };
+  const ask = (ms, method = 'POST', signal) => fetch('/api?ms=' + ms, { method, signal });
+  const reactions = { ${Object.entries(BUTTONS)
+    .map(([name, code]) => `${JSON.stringify(name)}() { ${code} }`)
+    .join(', ')} };
+  addEventListener('click', ({ target }) => reactions[target.textContent]?.());
+</script>`;
+
+/** `pages` are more of them, by their path. */
+export async function startTestApp(
+  pages: Record<string, string> = {},
+): Promise<{ url: string; close: () => void }> {
+  const server = createServer(async (request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, 'http://app');
+    await pause(Number(searchParams.get('ms')));
+    if (pathname === '/nothing') response.writeHead(204);
+    else if (pathname === '/api') response.writeHead(request.method === 'DELETE' ? 500 : 200);
+    else if (pathname.endsWith('.ico')) response.writeHead(404);
+    else if (pathname.endsWith('.csv')) response.setHeader('content-disposition', 'attachment');
+    else response.setHeader('content-type', 'text/html; charset=utf-8');
+    response.end(pages[pathname] ?? (pathname === '/next' ? '<h1>The next page</h1>' : PAGE));
+  });
+  await new Promise<void>(resolve => {
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: `http://127.0.0.1:${port}`,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

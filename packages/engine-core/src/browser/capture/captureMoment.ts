@@ -1,0 +1,66 @@
+import type { Frame, Page } from 'playwright-core';
+import { TimeLimitError } from '../limits.ts';
+import { askPage } from '../pageTools.ts';
+import { Glances } from './glances.ts';
+import { maskPasswords } from './maskPasswords.ts';
+import type { OutlineNode } from './outline.ts';
+import { takePicture } from './picture.ts';
+import { readOutline } from './readOutline.ts';
+import type { SessionView } from './sessionView.ts';
+
+export interface Moment {
+  /** Empty when the browser gave none in time. */
+  screenshot: string;
+  url: string;
+  documentId: string | undefined;
+  /** Missing when the page gave none in time. */
+  outline: OutlineNode[] | undefined;
+  canvasDominant: boolean;
+  /** Another document came while it was taken, so its parts do not belong together. */
+  isTorn: boolean;
+}
+
+/** How much of the viewport canvases have to cover before the outline tells little. */
+export const DOMINANT_SHARE = 0.4;
+
+/** `taken` is a picture that exists already. */
+export async function captureMoment(page: Page, view: SessionView, taken?: string): Promise<Moment> {
+  let hasNavigated = false;
+  const noteNavigation = (frame: Frame) => {
+    hasNavigated ||= frame === page.mainFrame();
+  };
+  page.on('framenavigated', noteNavigation);
+  const glances = await Glances.at(page, view);
+  try {
+    const [screenshot, outline] = await Promise.all([
+      taken ?? takePicture(page).catch(emptyWhenLate),
+      readOutline(page, glances),
+    ]);
+    const { main, secrets } = glances;
+    const [canvasShare] = await Promise.all([
+      glances.canvasShare(),
+      outline && maskPasswords(page, outline, secrets),
+    ]);
+    // Scripts change the address of a document, too. A document that tells nothing has just gone or come.
+    const isTorn = hasNavigated ? (await documentIdOf(page)) !== main?.documentId : !main && !!outline;
+    return {
+      screenshot,
+      url: page.url(),
+      documentId: main?.documentId,
+      outline,
+      canvasDominant: canvasShare >= DOMINANT_SHARE,
+      isTorn,
+    };
+  } finally {
+    page.off('framenavigated', noteNavigation);
+    glances.letGoOn();
+  }
+}
+
+const documentIdOf = (page: Page): Promise<string | undefined> =>
+  askPage(page, 'documentId').catch(() => undefined);
+
+function emptyWhenLate(error: unknown): string {
+  if (error instanceof TimeLimitError) return '';
+  throw error;
+}

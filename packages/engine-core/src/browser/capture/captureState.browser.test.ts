@@ -1,0 +1,179 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { captureState } from './captureState.ts';
+import { markClick } from './clickMark.ts';
+import { readPng } from './png.ts';
+
+const { openSession, service } = openAgentBrowser();
+const { act, sessionId } = openSession({ highlightMouse: true });
+const look = () => act('screenshot', { intent: 'Look at the page' });
+
+let session: BrowserSession;
+let page: Page;
+
+beforeAll(async () => {
+  await act('navigate', { url: '/obstacles/guest-book' });
+  session = service['browserOf'](sessionId)!;
+  page = session.page;
+  await page.route('**/shown', route =>
+    route.fulfill({ contentType: 'text/html', body: `<!doctype html><body>${shown}` }),
+  );
+});
+
+let shown = '';
+/** Shows a page of its own, and has the agent look at it once. */
+async function show(body: string): Promise<void> {
+  shown = body;
+  await act('navigate', { url: '/shown' });
+  await look();
+}
+
+const put = (html: string, milliseconds: number) =>
+  `{ const place = document.querySelector('#place') ?? document.body;
+     place.insertAdjacentHTML('beforeend', \`${html}\`);
+     const added = place.lastElementChild; setTimeout(() => added.remove(), ${milliseconds}); }`;
+
+test.each([
+  [
+    'a toast of a tenth of a second',
+    '',
+    put('<p role=status>Saved</p>', 100),
+    /"Saved" \(role=status, appeared T\+\d+\.\ds, lasted \d+ms\)/,
+  ],
+  [
+    'a banner that was always there and shows for a moment',
+    '<div id=bar style="position:fixed;visibility:hidden">Copied</div>',
+    `bar.style.visibility = 'visible'; setTimeout(() => { bar.style.visibility = 'hidden' }, 200)`,
+    /"Copied"/,
+  ],
+  [
+    'a text in a place for messages',
+    '<output id=place></output>',
+    `place.textContent = 'Sent'; setTimeout(() => { place.textContent = '' }, 200)`,
+    /"Sent"/,
+  ],
+  [
+    'a message in a shadow tree',
+    '<div id=host></div>',
+    `{ const tree = host.attachShadow({ mode: 'open' }); tree.innerHTML = '<p>Inside</p>'; setTimeout(() => tree.replaceChildren(), 200) }`,
+    /"Inside"/,
+  ],
+  [
+    'a message in a frame',
+    '<iframe srcdoc="<main></main>"></iframe>',
+    `{ const { body } = document.querySelector('iframe').contentDocument; body.append('Framed'); body.insertAdjacentHTML('beforeend', '<p>Framed</p>'); setTimeout(() => body.lastElementChild.remove(), 200) }`,
+    /"Framed"/,
+  ],
+  [
+    'a message of a page that is left',
+    '',
+    `${put('<p role=alert>Off we go</p>', 9000)} setTimeout(() => { location.href = '/obstacles/guest-book' }, 200)`,
+    /"Off we go"[\s\S]*\nnavigated to http.*guest-book$/,
+  ],
+])('tells of %s', async (_, body, script, report) => {
+  await show(body);
+  await page.evaluate(script);
+  await page.waitForTimeout(600);
+  expect((await look()).domChanges).toMatch(report);
+  expect((await look()).domChanges).toBeUndefined();
+});
+
+test('tells that a message has gone which the last picture showed', async () => {
+  await show('');
+  await page.evaluate(put('<p role=alert>Order "42" created <button>Undo</button></p>', 600));
+  await page.waitForTimeout(200);
+  expect((await look()).domChanges).toBeUndefined();
+  await page.waitForTimeout(600);
+  expect((await look()).domChanges).toContain(
+    `"Order '42' created Undo" (role=alert, appeared in previous screenshot, now gone)`,
+  );
+});
+
+test('takes neither a menu that closes nor a list that is drawn anew for a message', async () => {
+  await show('<div id=menu style="position:fixed"></div><div id=list></div>');
+  await page.evaluate(async () => {
+    const [menu, list] = ['#menu', '#list'].map(each => document.querySelector(each)!) as [Element, Element];
+    menu.innerHTML = '<button>Edit</button><button>Mark as done</button>';
+    for (let row = 0; row < 40; row += 1) {
+      list.insertAdjacentHTML('beforeend', `<div>Created ${row}</div>`);
+      if (row > 5) list.firstElementChild!.remove();
+      await new Promise(resolve => setTimeout(resolve, 10));
+    }
+    menu.replaceChildren();
+  });
+  expect((await look()).domChanges).toBeUndefined();
+});
+
+test('keeps passwords out of the outline, but not the same word elsewhere', async () => {
+  await show(`<label>User <input value=admin></label><label>Password <input type=password value=admin></label>
+    <label><input type=checkbox> Lock with <input type=password value=s3cret> now</label>
+    <iframe srcdoc="<input type=password placeholder=Code value=4711>"></iframe>`);
+  const { aiSnapshot } = await act('snapshot');
+  expect(aiSnapshot).toContain('textbox "User" [ref=');
+  expect(aiSnapshot?.match(/admin/g)).toHaveLength(1);
+  expect(aiSnapshot).not.toMatch(/s3cret|4711/);
+});
+
+test('shows an unchanged page in equal pictures, and the page does not notice', async () => {
+  await show(`<style>@keyframes turn { to { rotate: 1turn } }</style><input autofocus>
+    <div id=wheel style="width:40px;height:40px;border:5px dotted;animation:turn 700ms linear infinite"></div>`);
+  await page.evaluate(
+    `turns = []; wheel.onanimationiteration = event => turns.push(Math.round(event.elapsedTime * 10))`,
+  );
+  const pictures = new Set<string>();
+  for (let turn = 0; turn < 6; turn += 1) {
+    pictures.add((await look()).screenshot);
+    await page.waitForTimeout(170);
+  }
+  expect(pictures.size).toBe(1);
+  const turns = (await page.evaluate('turns')) as number[];
+  expect(turns).toEqual(turns.map((_, index) => turns[0]! + index * 7));
+});
+
+test.each([
+  ['one over the page', '<canvas width=1280 height=400></canvas>', true],
+  [
+    'two on top of each other, too small',
+    '<canvas width=900 height=300></canvas><canvas width=900 height=300></canvas>',
+    undefined,
+  ],
+  [
+    'one in a frame',
+    '<iframe width=1200 height=600 srcdoc="<canvas width=1100 height=550></canvas>"></iframe>',
+    true,
+  ],
+])('tells whether canvases cover much of the page: %s', async (_, body, canvasDominant) => {
+  await show(`<style>body{margin:0}canvas{position:absolute;top:0;left:0}</style>${body}`);
+  expect((await look()).canvasDominant).toBe(canvasDominant);
+});
+
+test('marks the last click on pictures only, above dialogs, until the document ends', async () => {
+  await show('<dialog id=dialog style="inset:0;width:900px;height:600px"><button>Fine</button></dialog>');
+  await page.evaluate('dialog.showModal()');
+  await look();
+  markClick(session, { x: 300, y: 200 });
+  const marked = await look();
+  expect(await colourAt(marked.screenshot, 300 - 17, 200)).toEqual([255, 0, 0]);
+  expect(marked).not.toHaveProperty('aiSnapshot');
+  expect(marked).not.toHaveProperty('domChanges');
+  expect(await page.evaluate('document.elementFromPoint(283, 200).localName')).toBe('dialog');
+  await page.reload();
+  expect(await colourAt((await look()).screenshot, 300 - 17, 200)).toEqual([255, 255, 255]);
+});
+
+test('answers for a page that has stopped, and again when it goes on', async () => {
+  await show('<h1>Busy</h1>');
+  page.evaluate('for (const end = Date.now() + 6500; Date.now() < end; );').catch(() => {});
+  const start = Date.now();
+  const { screenshot, aiSnapshot } = await captureState(session, { full: true });
+  expect([screenshot, aiSnapshot]).toEqual(['', undefined]);
+  expect(Date.now() - start).toBeLessThan(6000);
+  expect((await look()).screenshot).toMatch(/^iVBOR/);
+});
+
+async function colourAt(screenshot: string, x: number, y: number): Promise<number[]> {
+  const { width, channels, pixels } = await readPng(Buffer.from(screenshot, 'base64'));
+  return [...pixels.subarray((y * width + x) * channels).subarray(0, 3)];
+}

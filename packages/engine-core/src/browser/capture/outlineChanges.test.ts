@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import type { OutlineNode } from './outline.ts';
+import { writeChanges } from './outlineChanges.ts';
+
+const item = (ref: string, text: string, state = {}): OutlineNode => ({
+  role: 'listitem',
+  text,
+  ref,
+  ...state,
+});
+const page = (...children: OutlineNode[]): OutlineNode[] => [
+  {
+    role: 'main',
+    ref: 'e1',
+    children: [
+      { role: 'heading', name: 'Tasks', ref: 'e2' },
+      { role: 'list', ref: 'e3', children },
+    ],
+  },
+];
+const [one, two, three] = [item('e11', 'One'), item('e12', 'Two'), item('e13', 'Three')];
+
+test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
+  ['nothing', page(one, two), page(item('e11', 'One'), item('e12', 'Two')), []],
+  [
+    'a state and a text',
+    page(one, two, three),
+    page(one, item('e12', 'Two', { checked: true }), item('e13', '3')),
+    ['    - listitem [checked] [ref=e12]: Two', '    - listitem [ref=e13]: 3'],
+  ],
+  [
+    'a state that is over',
+    page(item('e11', 'One', { disabled: true })),
+    page(one),
+    ['    - listitem [ref=e11]: One'],
+  ],
+  [
+    'a new element, with its place',
+    page(one, three),
+    page(one, two, three),
+    ['    - [1 unchanged]', '    - listitem [ref=e12]: Two', '    - [1 unchanged]'],
+  ],
+  [
+    'what is gone, without the text that is gone',
+    page(one, two, three),
+    page(one),
+    ['    - [1 unchanged]', '    - [removed: listitem e12, listitem e13]'],
+  ],
+  [
+    'another order, as a whole',
+    page(one, two, three),
+    page(three, one, two),
+    ['    - listitem [ref=e13]: Three', '    - listitem [ref=e11]: One', '    - listitem [ref=e12]: Two'],
+  ],
+])('shows %s', (_, before, after, changes) => {
+  const way = ['- main [ref=e1]:', '  - list [ref=e3]:'];
+  expect(writeChanges(before, after)).toEqual(changes.length > 0 ? [...way, ...changes] : []);
+});
+
+test('shows an element that went into another list there, and says so where it was', () => {
+  const lists = (left: OutlineNode[], right: OutlineNode[]): OutlineNode[] => [
+    { role: 'list', ref: 'a', children: left },
+    { role: 'list', ref: 'b', children: right },
+  ];
+  expect(writeChanges(lists([one, two], [three]), lists([two], [three, one]))).toEqual([
+    '- list [ref=a]:',
+    '  - [moved away: listitem e11]',
+    '  - [1 unchanged]',
+    '- list [ref=b]:',
+    '  - [1 unchanged]',
+    '  - listitem [ref=e11]: One',
+  ]);
+});

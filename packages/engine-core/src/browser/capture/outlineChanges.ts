@@ -1,0 +1,143 @@
+// What changed from one outline to the next, for an agent that has read the first: the changed nodes, below the lines
+// that lead to them. Where nodes came or went, notes in brackets tell their place among those that stayed.
+import { childrenOf, isMisleading, type OutlineNode, writeNode, writeOutline } from './outline.ts';
+
+type Nodes = readonly OutlineNode[];
+type Lines = readonly string[];
+
+interface Pair {
+  before?: OutlineNode;
+  after?: OutlineNode;
+}
+
+const NO_LINES: Lines = [];
+
+/** No lines when nothing changed. */
+export const writeChanges = (before: Nodes, after: Nodes): Lines => compareLists(before, after, 0, after);
+
+/** `page` is all that there is now. */
+function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): Lines {
+  if (haveSameNodes(before, after)) {
+    // Nearly all of a large page passes through here, so nothing is made for what stayed as it was.
+    let lines = NO_LINES;
+    for (let index = 0; index < after.length; index += 1) {
+      const changes = compareNodes(before[index]!, after[index]!, depth, page);
+      if (changes.length > 0) lines = lines.concat(changes);
+    }
+    return lines;
+  }
+  const earlier = byKey(before);
+  const later = byKey(after);
+  const stayed = [...earlier.keys()].filter(key => later.has(key));
+  const inNewOrder = [...later.keys()].filter(key => earlier.has(key));
+  // The new order can be all that matters, and only the whole list shows it.
+  if (stayed.some((key, index) => key !== inNewOrder[index])) return writeOutline(after, depth);
+
+  const lines: string[] = [];
+  let run: Pair[] = [];
+  const endRun = (): void => {
+    lines.push(...writeRun(run, after, depth, page));
+    run = [];
+  };
+  for (const pair of pairUp(earlier, later)) {
+    const changes = writePair(pair, depth, page);
+    // Neighbours that went share a line, and so do neighbours that stayed as they were.
+    if (changes.length > 0 || !pair.after !== !run[0]?.after) endRun();
+    if (changes.length === 0) run.push(pair);
+    for (const line of changes) lines.push(line);
+  }
+  endRun();
+  return lines;
+}
+
+function compareNodes(before: OutlineNode, after: OutlineNode, depth: number, page: Nodes): Lines {
+  const inner = compareLists(childrenOf(before), childrenOf(after), depth + 1, page);
+  return inner.length === 0 && saySame(before, after) ? NO_LINES : [...writeNode(after, depth), ...inner];
+}
+
+function saySame(before: OutlineNode, after: OutlineNode): boolean {
+  if (typeof before === 'string' || typeof after === 'string') return before === after;
+  for (const name in after) {
+    if (name !== 'children' && before[name] !== after[name] && !isMisleading(name)) return false;
+  }
+  for (const name in before) if (!(name in after)) return false;
+  return true;
+}
+
+/** What went stands where it was. */
+function pairUp(earlier: Map<string, OutlineNode>, later: Map<string, OutlineNode>): Pair[] {
+  const pairs: Pair[] = [];
+  const waiting = earlier.entries();
+  const passUntil = (wanted?: string): Pair | undefined => {
+    for (let next = waiting.next(); !next.done; next = waiting.next()) {
+      const [key, before] = next.value;
+      if (key === wanted) return { before };
+      pairs.push({ before });
+    }
+    return undefined;
+  };
+  for (const [key, after] of later) {
+    const pair = earlier.has(key) ? passUntil(key) : undefined;
+    pairs.push({ ...pair, after });
+  }
+  passUntil();
+  return pairs;
+}
+
+function writePair({ before, after }: Pair, depth: number, page: Nodes): Lines {
+  if (!after) return NO_LINES;
+  return before ? compareNodes(before, after, depth, page) : writeOutline([after], depth);
+}
+
+function writeRun(run: Pair[], list: Nodes, depth: number, page: Nodes): Lines {
+  if (run.length === 0) return NO_LINES;
+  const note = (text: string) => `${'  '.repeat(depth)}- [${text}]`;
+  if (run[0]!.after) return [note(`${run.length} unchanged`)];
+  // What only got another element around it is still to be seen here.
+  const here = refsIn(list);
+  const gone = run.map(({ before }) => before!).filter(node => !here.has(refOf(node)));
+  const elsewhere = gone.length > 0 ? refsIn(page) : here;
+  const moved = gone.filter(node => elsewhere.has(refOf(node)));
+  const removed = gone.filter(node => !moved.includes(node));
+  return [
+    ...(removed.length > 0 ? [note(`removed: ${removed.map(label).join(', ')}`)] : []),
+    ...(moved.length > 0 ? [note(`moved away: ${moved.map(label).join(', ')}`)] : []),
+  ];
+}
+
+const roleOf = (node: OutlineNode): string => (typeof node === 'string' ? 'text' : node.role);
+const refOf = (node: OutlineNode): string | undefined => (typeof node === 'string' ? undefined : node.ref);
+
+/** Not its text: whoever looks for a text in the outline must not find one that is gone. */
+const label = (node: OutlineNode): string => [roleOf(node), refOf(node)].filter(Boolean).join(' ');
+
+function haveSameNodes(before: Nodes, after: Nodes): boolean {
+  if (before.length !== after.length) return false;
+  for (let index = 0; index < after.length; index += 1) {
+    const [old, node] = [before[index]!, after[index]!];
+    if (refOf(old) !== refOf(node) || roleOf(old) !== roleOf(node)) return false;
+  }
+  return true;
+}
+
+/** A node without a reference is known by its role and its place among those of the same role. */
+function byKey(nodes: Nodes): Map<string, OutlineNode> {
+  const counts = new Map<string, number>();
+  return new Map(
+    nodes.map(node => {
+      const role = roleOf(node);
+      const count = (counts.get(role) ?? 0) + 1;
+      counts.set(role, count);
+      return [refOf(node) ?? `${role} ${count}`, node];
+    }),
+  );
+}
+
+function refsIn(nodes: Nodes, refs = new Set<string | undefined>()): Set<string | undefined> {
+  for (const node of nodes) {
+    const ref = refOf(node);
+    if (ref) refs.add(ref);
+    refsIn(childrenOf(node), refs);
+  }
+  return refs;
+}

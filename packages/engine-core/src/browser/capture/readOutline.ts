@@ -1,0 +1,60 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Frame, Page } from 'playwright-core';
+import type { Glances } from './glances.ts';
+import { childrenOf, type OutlineNode } from './outline.ts';
+
+const LIMIT_MS = 5000;
+/**
+ * The driver waits for a silent frame until its time is up, and only then leaves it out. The first time the frame may
+ * just be slow, and an outline without it would pass for the whole page; after that nobody waits for it.
+ */
+const FIRST_PATIENCE_MS = 2000;
+const PATIENCE_MS = 250;
+const LONGER_PATIENCE_MS = 1000;
+const RETRY_PAUSE_MS = 50;
+
+/** They did not answer during a whole capture. */
+const deadFrames = new WeakSet<Frame>();
+
+/** Nothing when the page gives no outline in time. Throws when it has crashed or is closed. */
+export async function readOutline(page: Page, glances: Glances): Promise<OutlineNode[] | undefined> {
+  const end = performance.now() + LIMIT_MS;
+  let patience = PATIENCE_MS;
+  for (;;) {
+    const start = performance.now();
+    const silent = glances.silentFrames;
+    const isNew = silent.some(frame => !deadFrames.has(frame));
+    const wait = silent.length === 0 ? LIMIT_MS : isNew ? FIRST_PATIENCE_MS : patience;
+    const limit = Math.min(wait, end - start);
+    const outline = await tryOutline(page, limit);
+
+    const now = performance.now();
+    const isComplete = now - start < limit;
+    const hasWoken = silent.some(frame => glances.byFrame.has(frame));
+    // The driver gives up on all frames at once, also on those that were about to answer.
+    const lacksMore = patience < LONGER_PATIENCE_MS && countEmptyFrames(outline ?? []) > silent.length;
+    for (const frame of glances.silentFrames) deadFrames.add(frame);
+    if (outline && (isComplete || !(hasWoken || lacksMore))) return outline;
+    if (end - now < PATIENCE_MS) return outline;
+    patience = outline ? LONGER_PATIENCE_MS : 2 * patience;
+    // Another document is just coming.
+    if (!outline && isComplete) await pause(RETRY_PAUSE_MS);
+  }
+}
+
+async function tryOutline(page: Page, limit: number): Promise<OutlineNode[] | undefined> {
+  try {
+    return (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit })) as OutlineNode[];
+  } catch (error) {
+    // The end of a page is an error. One that is busy, or just loading another document, only gives no outline.
+    if (page.isClosed() || /crashed|has been closed/i.test(String(error))) throw error;
+    return undefined;
+  }
+}
+
+const countEmptyFrames = (nodes: readonly OutlineNode[]): number =>
+  nodes.reduce((count, node) => {
+    const children = childrenOf(node);
+    const isEmpty = typeof node !== 'string' && node.role === 'iframe' && children.length === 0;
+    return count + (isEmpty ? 1 : countEmptyFrames(children));
+  }, 0);

@@ -1,0 +1,101 @@
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { type EffectWatch, watchForEffect } from '../activity/settle.ts';
+import { markClick } from '../capture/clickMark.ts';
+import { withLimit } from '../limits.ts';
+import { refuseOutsideScope } from '../navigation/scope.ts';
+import { askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import type { PageAim } from '../targets/aimAt.ts';
+import type { ResolvedTarget } from '../targets/resolveTarget.ts';
+import { type FileRequest, nextFileRequest } from './fileChoosers.ts';
+import { judgeClick } from './judgeClick.ts';
+import { operateList } from './nativeLists.ts';
+import { type PlannedClick, planClick } from './planClick.ts';
+import { type Press, press } from './press.ts';
+
+/** A page that changes under the pointer gets this many chances to hold still. */
+const MOST_ATTEMPTS = 3;
+const FILE_REQUEST_MS = 1000;
+
+/**
+ * Clicks as a person would: only what shows, and nothing but what was meant. The target is found anew for every attempt,
+ * because pages replace their controls.
+ */
+export async function click(
+  session: BrowserSession,
+  findTarget: () => Promise<ResolvedTarget>,
+  how: Press,
+): Promise<EnvStateMetadata> {
+  const { page } = session;
+  const fileRequest = nextFileRequest(page);
+  for (let attempt = 1; ; attempt += 1) {
+    const target = await findTarget();
+    if (target.unresolved) return target.unresolved;
+    const planned = await planClick(page, target);
+    const { aim } = planned;
+    if (aim.isGone && attempt < MOST_ATTEMPTS) continue;
+    const instead = how.button === 'right' ? undefined : await answerWithoutClick(session, target, planned);
+    if (instead) return instead;
+    if (!aim.point) return { error: explainObstacle(aim) };
+
+    const [watch] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
+    const { missed, controlChanged } = await press(page, aim, how);
+    if (!missed) {
+      markClick(session, aim.point);
+      const { clickTarget, clickedElement } = planned;
+      const effect = await awaitEffect(session, planned, watch, controlChanged, fileRequest);
+      return { clickTarget, clickedElement, ...effect };
+    }
+    if (attempt === MOST_ATTEMPTS) {
+      const error = `${aim.name} keeps moving or changing, so nothing was clicked. Wait until it holds still.`;
+      return { error };
+    }
+  }
+}
+
+/** Native lists are no part of the page, and links may lead out of the session's scope. */
+async function answerWithoutClick(
+  session: BrowserSession,
+  target: ResolvedTarget,
+  { aim, clickTarget, clickedElement }: PlannedClick,
+): Promise<EnvStateMetadata | undefined> {
+  if (aim.list && (aim.point || aim.list.option !== undefined)) {
+    const answer = await operateList(session, aim, aim.list);
+    return { clickTarget, ...(!target.point && { clickedElement }), ...answer };
+  }
+  return aim.opens === undefined ? undefined : refuseOutsideScope(session, aim.opens, 'link on the page');
+}
+
+async function awaitEffect(
+  session: BrowserSession,
+  planned: PlannedClick,
+  watch: EffectWatch,
+  controlChanged: boolean,
+  fileRequest: Promise<FileRequest>,
+): Promise<EnvStateMetadata> {
+  const request = planned.aim.asksForFiles
+    ? await withLimit('request for files', FILE_REQUEST_MS, fileRequest).catch(() => undefined)
+    : undefined;
+  const expectsEffect = planned.mayReact && !controlChanged;
+  const effect = request ?? (await Promise.race([watch.settle({ expectsEffect }), fileRequest]));
+  if ('input' in effect) {
+    const { accept, multiple } = await effect.input;
+    return { elementType: 'file', accept, multiple, suggestedFiles: session.host.suggestFiles(accept) };
+  }
+  const { download, observed } = effect;
+  return {
+    ...judgeClick(session, planned, observed || controlChanged),
+    ...(download && {
+      elementType: 'download',
+      downloadFilename: download.filename,
+      downloadUrl: download.url,
+    }),
+  };
+}
+
+export function explainObstacle({ name, coveredBy, isGone }: PageAim): string {
+  if (isGone) return `${name} has just left the page, so nothing was done. Look at the page again.`;
+  return coveredBy
+    ? `${name} lies under ${coveredBy}, so nothing was done. Close or move what covers it first.`
+    : `${name} has no visible part, so nothing was done.`;
+}

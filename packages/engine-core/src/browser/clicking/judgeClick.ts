@@ -1,0 +1,29 @@
+import { CLICK_NO_EFFECT_ADVISORY, isPropertyOnlyEffectTarget } from '../../clickEffect.ts';
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { clickAtInteractiveDescendEnabled, clickEffectMode } from '../../featureFlags.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import type { PlannedClick } from './planClick.ts';
+
+/** What a click's answer says about its effect. */
+export function judgeClick(
+  session: BrowserSession,
+  { clickTarget, mayReact, isBeyondControls }: PlannedClick,
+  observed: boolean,
+): EnvStateMetadata {
+  if (!mayReact && !observed) return {};
+  const mode = clickEffectMode();
+  if (mode !== 'off') {
+    const { tag, role } = clickTarget;
+    session.log('click_effect', { observed, tag, role, mode });
+  }
+  const isMissedPoint = isBeyondControls || clickTarget.retargeted === true;
+  const advises = mode === 'enforce' || (isMissedPoint && clickAtInteractiveDescendEnabled());
+  // Repeating the click could undo it, or is of no use.
+  const isRepeatable =
+    !clickTarget.disabled && !isPropertyOnlyEffectTarget(clickTarget.retargetedTo ?? clickTarget);
+  return {
+    ...(mode !== 'off' && { effectObserved: observed }),
+    ...(!observed && isBeyondControls && { noObservedEffect: true }),
+    ...(!observed && advises && isRepeatable && { note: CLICK_NO_EFFECT_ADVISORY }),
+  };
+}

@@ -1,0 +1,52 @@
+import type { Page } from 'playwright-core';
+import type { ClickAffordance, ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import { clickAffordanceCaptureEnabled, clickAtInteractiveDescendEnabled } from '../../featureFlags.ts';
+import { isInteractiveClickTarget } from '../../loopBlockAttribution.ts';
+import { aimAt, aimBeside, type PageAim } from '../targets/aimAt.ts';
+import type { ResolvedTarget } from '../targets/resolveTarget.ts';
+import { hasClickListener } from './clickListener.ts';
+
+/** A click before it happens, with the record for those who judge it later. */
+export interface PlannedClick {
+  /** Where to press. */
+  aim: PageAim;
+  clickedElement: ClickedElement;
+  clickTarget: ClickTarget;
+  /** Whether something can come of it that scripts see. Only then does it make sense to wait for it. */
+  mayReact: boolean;
+  /** It is for a point, and neither there nor near it is a control. */
+  isBeyondControls: boolean;
+}
+
+export async function planClick(page: Page, target: ResolvedTarget): Promise<PlannedClick> {
+  const aim = await aimAt(page, target);
+  const { clickedElement } = aim;
+  const { affordance: seen, ...record } = aim.clickTarget;
+  const isControl = isInteractiveClickTarget(record);
+  // Asking the developer tools takes longer, and about a real control nobody needs to know.
+  const affordance = isControl ? seen! : { ...seen!, directListener: await hasClickListener(aim.frame) };
+
+  const isPoint = target.point !== undefined;
+  const isDead = !isControl && !hasHandler(affordance);
+  if (isDead && aim.isBesideControl && clickAtInteractiveDescendEnabled()) {
+    const beside = await aimBeside(aim);
+    if (beside?.point) {
+      const clickTarget = retarget(record, beside.clickTarget);
+      return { aim: beside, clickedElement, clickTarget, mayReact: true, isBeyondControls: false };
+    }
+  }
+  return {
+    aim,
+    clickedElement,
+    clickTarget: clickAffordanceCaptureEnabled() ? { ...record, affordance } : record,
+    mayReact: !record.disabled && !aim.opaque && (isPoint || !isDead || affordance.cursorPointer),
+    isBeyondControls: isPoint && !isControl && !aim.isBesideControl,
+  };
+}
+
+const hasHandler = ({ inlineHandler, frameworkHandler, directListener }: ClickAffordance): boolean =>
+  inlineHandler || frameworkHandler !== null || directListener === true;
+
+function retarget(from: ClickTarget, { tag, text, role, href }: ClickTarget): ClickTarget {
+  return { ...from, retargeted: true, retargetedTo: { tag, text, role, ...(href && { linkHref: href }) } };
+}

@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core';
+import type { PressReport } from '../../inPage/clicking/pressGuard.ts';
+import { TimeLimitError, withLimit } from '../limits.ts';
+import { askPage } from '../pageTools.ts';
+import type { PageAim } from '../targets/aimAt.ts';
+
+export const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'] as const;
+export type Modifier = (typeof MODIFIERS)[number];
+
+export interface Press {
+  button?: 'left' | 'right';
+  clickCount?: number;
+  modifiers?: Modifier[];
+}
+
+const LIMIT_MS = 5000;
+
+/** Presses where the aim points. The page learns of it only if the target is still there. */
+export async function press(page: Page, aim: PageAim, how: Press): Promise<PressReport> {
+  const { button, clickCount, modifiers = [] } = how;
+  const { x, y } = aim.point!;
+  const click = async () => {
+    for (const key of modifiers) await page.keyboard.down(key);
+    try {
+      await page.mouse.click(x, y, { button, clickCount });
+    } finally {
+      for (const key of modifiers) await page.keyboard.up(key);
+    }
+  };
+  try {
+    await withLimit('click', LIMIT_MS, click());
+    // Another document has no report: the press has led there.
+    return (await askPage(aim.frame, 'finishPress').catch(() => undefined)) ?? ARRIVED;
+  } catch (error) {
+    // A press may close its page, or keep it busy for longer than anyone waits. Either way it has arrived.
+    if (page.isClosed() || error instanceof TimeLimitError) return ARRIVED;
+    throw error;
+  }
+}
+
+const ARRIVED: PressReport = { missed: false, controlChanged: false };

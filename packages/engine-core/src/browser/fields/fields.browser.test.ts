@@ -1,0 +1,375 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import type { ActionCall } from '../actions/action.ts';
+import { typeCredential } from './typeCredential.ts';
+
+const { service, openSession } = openAgentBrowser();
+const { act } = openSession({
+  userProvidedTestEmail: 'tester@inbox.test',
+  loginCredentialIdentities: ['known@shop.test'],
+});
+let page: Page;
+
+const SECRET = 'tr0ub4dor&3';
+/** A host sees every call before the engine does, and types the secrets. */
+const host = {
+  dispatchPlatformAction(call: ActionCall) {
+    page = call.session.page;
+    if (call.action !== 'type_project_credential_at') return undefined;
+    return typeCredential(call as ActionCall<'type_project_credential_at'>, SECRET);
+  },
+};
+
+beforeAll(async () => {
+  Object.assign(service, host);
+  await act('screenshot');
+});
+
+/** Shows a page with one field called "Field", and gives its reference. */
+async function show(html: string): Promise<string> {
+  await page.setContent(`<form onsubmit="event.preventDefault(); document.title = 'sent'">${html}</form>`);
+  await page.evaluate(() => {
+    document.title = 'waiting';
+  });
+  return refOf(await act('snapshot'), '"Field"');
+}
+
+const MASK = `this.value = this.value.replace(/\\D/g, '').slice(0, 10).replace(/^(\\d{3})(\\d{3})(\\d+)$/, '($1) $2-$3')`;
+/** Like frameworks that own the value: they remember it through a setter of their own, and put the old one back. */
+const CONTROLLED = `<input aria-label="Field" value="old"><script>{
+  const input = document.querySelector('input');
+  const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+  let known = 'old', state = 'old';
+  Object.defineProperty(input, 'value', { get, set(value) { known = value; set.call(this, value); }, configurable: true });
+  for (const type of ['input', 'change']) input.addEventListener(type, () => {
+    if (get.call(input) !== known) state = known = get.call(input);
+    document.body.dataset.state = state;
+  });
+}</script>`;
+const BOXES = `<div>${['Field', 'b', 'c', 'd'].map(name => `<input aria-label="${name}" maxlength="1">`).join('')}</div>
+<script>document.querySelectorAll('input').forEach(box => box.addEventListener('input',
+  () => setTimeout(() => box.nextElementSibling?.focus())))</script>`;
+
+interface Typing {
+  what: string;
+  html: string;
+  text: string;
+  /** What the field holds in the end; the text itself when left out. */
+  holds?: string;
+  metadata?: EnvStateMetadata;
+  read?: string;
+}
+
+const TYPED: Typing[] = [
+  { what: 'replaces what a text field holds', html: '<input aria-label="Field" value="old">', text: 'Ada' },
+  { what: 'leaves an emptied field empty', html: '<input aria-label="Field" value="old">', text: '' },
+  { what: 'a number', html: '<input type="number" aria-label="Field" value="3">', text: '12.5' },
+  {
+    what: 'a mask',
+    html: `<input aria-label="Field" oninput="${MASK}">`,
+    text: '5551234567',
+    holds: '(555) 123-4567',
+  },
+  {
+    what: 'tells that a field drops characters',
+    html: `<input aria-label="Field" oninput="this.value = this.value.replace(/\\D/g, '')">`,
+    text: '12.50',
+    holds: '1250',
+    metadata: { valueMismatch: true, valueAfter: '1250' },
+  },
+  {
+    what: 'tells that a field cuts the text',
+    html: '<input aria-label="Field" maxlength="3">',
+    text: 'abcdef',
+    holds: 'abc',
+    metadata: { valueMismatch: true, valueAfter: 'abc' },
+  },
+  {
+    what: 'says that a field is read-only',
+    html: '<input aria-label="Field" value="old" readonly>',
+    text: 'new',
+    holds: 'old',
+    metadata: { error: 'The field "Field" is read-only, so nothing was written.' },
+  },
+  { what: 'controlled by a framework', html: CONTROLLED, text: 'new', read: 'document.body.dataset.state' },
+  {
+    what: 'a code across boxes',
+    html: BOXES,
+    text: '1234',
+    read: '[...document.querySelectorAll("input")].map(box => box.value).join("")',
+  },
+  { what: 'a date', html: '<input type="date" aria-label="Field">', text: '2026-02-15' },
+  {
+    what: 'line breaks without sending',
+    html: `<textarea aria-label="Field" onkeydown="if (event.key === 'Enter' && !event.shiftKey) this.form.requestSubmit()">old</textarea>`,
+    text: 'one\ntwo',
+  },
+  {
+    what: 'line breaks in a single line',
+    html: '<input aria-label="Field">',
+    text: 'one\ntwo',
+    holds: 'one two',
+  },
+  {
+    what: 'an editor with a link in its middle',
+    html: '<div contenteditable role="textbox" aria-label="Field"><a href="/away" style="display:block;height:80px">old</a></div>',
+    text: 'one\ntwo',
+    read: 'document.querySelector("[contenteditable]").innerText',
+  },
+  {
+    what: 'a field that a click puts in place of a text',
+    html: `<span role="textbox" aria-label="Field" onclick="setTimeout(() => { this.outerHTML = '<input>'; document.querySelector('input').focus(); }, 50)">Rename</span>`,
+    text: 'new name',
+  },
+  {
+    what: 'a field that is replaced at every key',
+    html: `<p oninput="const { value } = event.target; this.innerHTML = '<input aria-label=Field>'; const next = this.firstChild; next.value = value; next.focus()"><input aria-label="Field"></p>`,
+    text: 'steady',
+  },
+  {
+    what: 'a cell that opens a field at the first key',
+    html: `<div role="gridcell" tabindex="0" aria-label="Field" onkeydown="if (event.target === this) setTimeout(() => {
+      this.innerHTML = '<input>'; this.firstChild.value = event.key; this.firstChild.focus(); }, 10)">old</div>`,
+    text: 'fresh',
+  },
+  {
+    what: 'a field in a shadow tree in a frame',
+    html: `<iframe srcdoc="<my-field></my-field><script>document.querySelector('my-field').attachShadow({ mode: 'open' }).innerHTML = '<label>Field <input></label>'</script>"></iframe>`,
+    text: 'deep',
+    read: 'frames[0].document.querySelector("my-field").shadowRoot.querySelector("input").value',
+  },
+];
+
+describe('type_text_at', () => {
+  test.each(TYPED)('$what', async ({ html, text, holds = text, metadata = {}, read }) => {
+    const ref = await show(html);
+    const typed = await act('type_text_at', { ref, text });
+    const value = await page.evaluate(read ?? 'document.querySelector("input, textarea").value');
+    expect(value).toBe(holds);
+    expect(typed.metadata).toMatchObject(metadata);
+    if (!metadata.error) expect(typed.metadata?.error).toBeUndefined();
+    if (!metadata.valueMismatch) expect(typed.metadata?.valueMismatch).toBeUndefined();
+    expect(await page.title()).toBe('waiting');
+  });
+});
+
+describe('the text never goes into another field', () => {
+  test('when frames have active elements, too', async () => {
+    const frame = (name: string) =>
+      `<iframe srcdoc="<body contenteditable aria-label='${name}'>old</body>"></iframe>`;
+    await show(`<input aria-label="Field" value="old">${frame('One')}${frame('Two')}`);
+    const write = async (name: string) =>
+      act('type_text_at', { ref: refOf(await act('snapshot'), `"${name}"`), text: name });
+    for (const name of ['One', 'Field', 'Two']) await write(name);
+    const texts = page
+      .frames()
+      .slice(1)
+      .map(each => each.locator('body').innerText());
+    expect([await page.inputValue('input'), ...(await Promise.all(texts))]).toEqual(['Field', 'One', 'Two']);
+  });
+
+  test('when a click leaves the focus where it was', async () => {
+    const ref = await show(`<p><input id="other" value="old"></p><p><input></p>
+      <p role="textbox" aria-label="Field" tabindex="-1" onmousedown="event.preventDefault()">A title to edit</p>`);
+    await page.focus('#other');
+    const typed = await act('type_text_at', { ref, text: 'new' });
+    expect(typed.metadata?.error).toContain('which is another field');
+    expect(await page.inputValue('#other')).toBe('old');
+  });
+});
+
+const SIZES = '<option>Small</option><option value="m">Medium</option><option disabled>Huge</option>';
+const SET: (Typing & { metadata: EnvStateMetadata })[] = [
+  {
+    what: 'chooses an option, whatever its case',
+    html: `<select aria-label="Field" onchange="document.body.dataset.state = this.value">${SIZES}</select>`,
+    text: ' medium ',
+    holds: 'm',
+    metadata: { elementType: 'select', valueBefore: 'Small', valueAfter: 'Medium', typedIntoField: 'Field' },
+    read: 'document.body.dataset.state',
+  },
+  {
+    what: 'chooses several options',
+    html: `<select aria-label="Field" multiple>${SIZES}</select>`,
+    text: 'Small, Medium',
+    metadata: { valueBefore: '', valueAfter: 'Small, Medium' },
+    read: '[...document.querySelector("select").selectedOptions].map(each => each.text).join(", ")',
+  },
+  {
+    what: 'lists the options when there is no such one',
+    html: `<select aria-label="Field">${SIZES}</select>`,
+    text: 'Tiny',
+    holds: 'Small',
+    metadata: { error: 'There is no option "Tiny".', availableOptions: ['Small', 'Medium', 'Huge'] },
+    read: 'document.querySelector("select").value',
+  },
+  {
+    what: 'sets a date behind the back of a framework',
+    html: CONTROLLED.replace('<input', '<input type="date"').replace('value="old"', ''),
+    text: '2026-02-15',
+    metadata: { elementType: 'date', valueBefore: '', valueAfter: '2026-02-15' },
+    read: 'document.body.dataset.state',
+  },
+  {
+    what: 'keeps the old date when the new one has a wrong form',
+    html: '<input type="date" aria-label="Field" value="2026-01-01">',
+    text: '15.02.2026',
+    holds: '2026-01-01',
+    metadata: { error: 'A date field takes YYYY-MM-DD.', valueAfter: '2026-01-01' },
+  },
+  {
+    what: 'tells that a range ends before the value',
+    html: '<input type="range" max="10" aria-label="Field">',
+    text: '50',
+    holds: '10',
+    metadata: { valueMismatch: true, valueAfter: '10' },
+  },
+  {
+    what: 'sets a colour',
+    html: '<input type="color" aria-label="Field">',
+    text: '#FF8800',
+    holds: '#ff8800',
+    metadata: { valueAfter: '#ff8800' },
+  },
+  {
+    what: 'makes a text final',
+    html: '<input aria-label="Field" value="old" onchange="document.body.dataset.state = this.value">',
+    text: 'new',
+    metadata: { elementType: 'text', valueBefore: 'old', valueAfter: 'new' },
+    read: 'document.body.dataset.state',
+  },
+];
+
+describe('set_focused_input_value', () => {
+  test.each(SET)('$what', async ({ html, text, holds = text, metadata, read }) => {
+    await show(html);
+    await page.focus('[aria-label=Field]');
+    const set = await act('set_focused_input_value', { value: text });
+    expect(await page.evaluate(read ?? 'document.querySelector("input").value')).toBe(holds);
+    expect(set.metadata).toMatchObject(metadata);
+    if (!metadata.error) expect(set.metadata?.error).toBeUndefined();
+    if (!metadata.valueMismatch) expect(set.metadata?.valueMismatch).toBeUndefined();
+  });
+
+  test('writes only into the element that it is bound to', async () => {
+    const ref = await show(
+      '<label>Field <input id="one" name="n" placeholder=" a  b "></label><input id="two">',
+    );
+    const { elementFingerprint } = (await act('type_text_at', { ref, text: 'mine' })).metadata!;
+    expect(elementFingerprint).toBe('input|text|one|n||a b|Field');
+    await page.focus('#two');
+    const write = { value: 'pinned', expectedElementFingerprint: elementFingerprint };
+    const elsewhere = await act('set_focused_input_value', write);
+    expect(elsewhere.metadata).toMatchObject({
+      verbatimGuardMismatch: true,
+      elementFingerprint: 'input|text|two||||',
+    });
+    await page.focus('#one');
+    await act('set_focused_input_value', write);
+    expect(
+      await page.locator('input').evaluateAll(all => all.map(each => (each as HTMLInputElement).value)),
+    ).toEqual(['pinned', '']);
+  });
+});
+
+test('an invented address gives way to the testing address, a wrong or known one stays', async () => {
+  const ref = await show('<input type="email" aria-label="Field">');
+  const write = async (text: string, stepText?: string) => {
+    await act('type_text_at', { ref, text, stepText });
+    return page.inputValue('input');
+  };
+  expect(await write('jane@example.com')).toBe('tester@inbox.test');
+  expect(await write('not an address')).toBe('not an address');
+  expect(await write('known@shop.test')).toBe('known@shop.test');
+  expect(await write('bob@example.com', 'Enter bob@example.com')).toBe('bob@example.com');
+});
+
+describe('secrets', () => {
+  const PASSWORD = '<input type="password" aria-label="Field">';
+  const typeSecret = (args: object = {}) =>
+    act('type_project_credential_at', { credentialName: 'shop', ...args });
+
+  test('go into the only password field, and come back in no answer', async () => {
+    await show(`${PASSWORD}<input type="password" hidden><button>Sign in</button>`);
+    const typed = await typeSecret({ pressEnter: true });
+    expect(typed.metadata).toMatchObject({ inputType: 'password', typedIntoField: 'Field' });
+    expect(typed.metadata).not.toHaveProperty('valueMismatch');
+    expect(JSON.stringify({ ...typed, screenshot: '' })).not.toContain('tr0ub4dor');
+    expect(await page.inputValue('input')).toBe(SECRET);
+    expect(await page.title()).toBe('sent');
+    // What "Show password" does, by changing the field or by putting another into its place.
+    await page.evaluate(() => {
+      const shown = document.querySelector('input')!.cloneNode() as HTMLInputElement;
+      shown.type = 'text';
+      document.querySelector('input')!.replaceWith(shown);
+      shown.value = 'tr0ub4dor&3';
+      shown.focus();
+    });
+    const set = await act('set_focused_input_value', { value: 'other' });
+    expect(JSON.stringify(set.metadata)).not.toContain('tr0ub4dor');
+  });
+
+  test('wait for a target when there are two password fields', async () => {
+    await show(`${PASSWORD}<input type="password">`);
+    expect((await typeSecret()).metadata?.error).toContain('No single password field is visible.');
+  });
+});
+
+test('5,000 characters arrive fast, between keys that scripts notice', async () => {
+  const ref = await show('<textarea aria-label="Field"></textarea>');
+  await page.evaluate(() => {
+    document.addEventListener('keyup', () => {
+      document.body.dataset.noticed = String(document.querySelector('textarea')!.value.length);
+    });
+  });
+  const text = Array.from({ length: 100 }, (_, line) => `${line} `.padEnd(49, 'x')).join('\n');
+  // Key by key it would take half a minute.
+  const begin = performance.now();
+  await act('type_text_at', { ref, text });
+  expect(performance.now() - begin).toBeLessThan(8000);
+  expect(await page.inputValue('textarea')).toBe(text);
+  expect(await page.getAttribute('body', 'data-noticed')).toBe(String(text.length));
+});
+
+describe('a drawn surface', () => {
+  const CANVAS = `<canvas aria-label="Field" role="img" width="900" height="500"></canvas>`;
+  const DRAWS = `<script>{
+    const pen = document.querySelector('canvas').getContext('2d');
+    let text = '';
+    pen.font = '30px sans-serif';
+    addEventListener('keydown', event => {
+      if (event.key.length === 1 && !event.ctrlKey) pen.fillText(text += event.key, 20, 200);
+      if (event.ctrlKey) document.title = 'everything selected';
+    });
+  }</script>`;
+
+  test.each([
+    ['without the focus', ''],
+    ['under a layer that takes the clicks', '<div style="position:fixed;inset:0"></div>'],
+    ['through a hidden text area', '<textarea autofocus style="position:fixed;top:0;opacity:0"></textarea>'],
+  ])('takes a text %s', async (_, field) => {
+    await show(CANVAS + field + DRAWS);
+    if (field.includes('textarea')) await page.focus('textarea');
+    const typed = await act('type_text_at', { x: 300, y: 300, text: 'Note' });
+    expect(typed.metadata?.error).toBeUndefined();
+    expect(await page.title()).toBe('waiting');
+  });
+
+  test('that stays the same has not taken it', async () => {
+    await show(CANVAS);
+    const typed = await act('type_text_at', { x: 300, y: 300, text: 'Note' });
+    expect(typed.metadata?.error).toContain('went nowhere');
+  });
+});
+
+test('a page that blocks its thread while one types gets an answer in time, and no rest of the text later', async () => {
+  const ref = await show(
+    `<input aria-label="Field" oninput="if (this.value === 'ab') for (const end = Date.now() + 7000; Date.now() < end;);">`,
+  );
+  const typed = await act('type_text_at', { ref, text: 'abcdef' }).catch(error => error);
+  expect(typed.metadata?.error).toContain('stopped answering');
+  await page.waitForTimeout(500);
+  expect(await page.inputValue('input')).toBe('ab');
+});

@@ -1,0 +1,91 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'playwright-core';
+import { press } from '../clicking/press.ts';
+import { TimeLimitError } from '../limits.ts';
+import { askElement, askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { aimAt, type PageAim } from '../targets/aimAt.ts';
+import { elementFromPage } from '../targets/pageElements.ts';
+import type { Point } from '../targets/resolveTarget.ts';
+import { type FocusedField, findFocusedField } from './focusedField.ts';
+
+type Target = { element: ElementHandle; point?: undefined } | { point: Point; element?: undefined };
+
+export interface FocusOutcome {
+  /** Absent for a drawn surface that takes the keys without having the focus. */
+  field?: FocusedField;
+  /** Why nothing can be typed here. */
+  refused?: string;
+}
+
+/** Brings the focus to what the model means, and says which field got it: not always the one that was clicked. */
+export async function focusTarget(session: BrowserSession, target: Target): Promise<FocusOutcome> {
+  try {
+    return await bringFocus(session, target);
+  } catch (error) {
+    if (!(error instanceof TimeLimitError)) throw error;
+    return { refused: 'The page does not answer, so nothing was typed.' };
+  }
+}
+
+async function bringFocus(session: BrowserSession, target: Target): Promise<FocusOutcome> {
+  const { page } = session;
+  const [before, aimed] = await Promise.all([findFocusedField(page), target.point && aimAt(page, target)]);
+  const element = target.element ?? (await elementFromPage(aimed!.frame, 'aimedElement'));
+  if (!element) return { refused: 'What was there has left the page.' };
+  const { hasFocus, refused, isCanvas } = await askElement(element, 'approachField', aimed !== undefined);
+  if (refused) return { refused: `This is no text field but of the type "${refused}".` };
+
+  const obstacle = hasFocus ? '' : await clickInto(page, target, element, aimed);
+  const field = await takingField(page, isCanvas);
+  if (!field && !isCanvas) return { refused: `Nothing here takes text: no field got the focus.${obstacle}` };
+  if (field && !hasFocus && (await isOther(field, before, element)))
+    return { refused: `The click left the focus in "${field.name}", which is another field.` };
+  if (obstacle) session.note(`The field got the focus without a click.${obstacle}`);
+  return { field };
+}
+
+/** A field that moves gets this many chances to hold still. */
+const MOST_CLICKS = 2;
+
+/** Answers what kept the click away, if anything did. Then the field gets the focus without it. */
+async function clickInto(
+  page: Page,
+  target: Target,
+  element: ElementHandle,
+  aimed: PageAim | undefined,
+): Promise<string> {
+  let aim = aimed ?? (await aimAt(page, target));
+  for (let clicks = 1; aim.point; clicks += 1) {
+    await askPage(aim.frame, 'guardPress');
+    const { missed } = await press(page, aim, {});
+    if (!missed) return '';
+    if (clicks === MOST_CLICKS) break;
+    aim = await aimAt(page, target);
+  }
+  await askElement(element, 'focusField');
+  return aim.coveredBy ? ` It lies under ${aim.coveredBy}.` : '';
+}
+
+/** Some pages put the real field into place only after the click. */
+const FIELD_APPEARS_MS = 300;
+
+async function takingField(page: Page, isCanvas: boolean): Promise<FocusedField | undefined> {
+  const end = performance.now() + FIELD_APPEARS_MS;
+  for (;;) {
+    const field = await findFocusedField(page);
+    if (field && field.takes !== 'nothing') return field;
+    if (isCanvas || performance.now() > end) return undefined;
+    await pause(30);
+  }
+}
+
+/** Some pages keep the focus where it is, whatever one clicks. The text must not end up there. */
+async function isOther(
+  field: FocusedField,
+  before: FocusedField | undefined,
+  clicked: ElementHandle,
+): Promise<boolean> {
+  if (field.id !== before?.id || field.frame !== before.frame) return false;
+  return !field.servesCanvas && !(await askElement(clicked, 'isBesideFocus'));
+}

@@ -1,0 +1,25 @@
+const plain = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const lettersAndDigits = (text: string): string => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+
+/**
+ * Whether a field holds what was typed. Masks may put in their own separators and change the case; but a page that
+ * drops a sign, such as the point of "12.50", has changed the meaning.
+ */
+export function keepsText(typed: string, shown: string): boolean {
+  // Masks for telephone numbers begin with the country.
+  const value = typed.includes('+') ? shown : shown.replace(/^\+\d{1,3}(?=\D)/, '');
+  if (plain(typed) === plain(value)) return true;
+  const characters = lettersAndDigits(typed);
+  if (characters === '' || characters !== lettersAndDigits(value)) return false;
+  const isNumber = !/\p{L}/u.test(typed);
+  const signs = (isNumber ? typed.replace(/\s/g, '') : plain(typed)).length - characters.length;
+  return plain(value).length - characters.length >= signs;
+}
+
+/** Editors turn signs into looks, and may hold more than the text itself. */
+export function editorKeepsText(typed: string, value: string): boolean {
+  const characters = lettersAndDigits(typed);
+  return characters === ''
+    ? plain(value).includes(plain(typed))
+    : lettersAndDigits(value).includes(characters);
+}

@@ -1,0 +1,44 @@
+import type { ElementHandle, Page } from 'playwright-core';
+import type { ActionCall, ActionOutcome } from '../actions/action.ts';
+import { withLimit } from '../limits.ts';
+import { resolveTarget } from '../targets/resolveTarget.ts';
+import { describeWrite } from './describeWrite.ts';
+import { focusTarget } from './focusTarget.ts';
+import { writeField } from './writeField.ts';
+
+/** Types a stored secret where the call says, else into the page's only password field. */
+export async function typeCredential(
+  call: ActionCall<'type_project_credential_at'>,
+  secret: string,
+): Promise<ActionOutcome> {
+  const { session, args } = call;
+  const target = hasTarget(args)
+    ? await resolveTarget(call, 'typing')
+    : await onlyPasswordField(session.page);
+  if (target.unresolved) return { metadata: target.unresolved };
+  const { field, refused } = await focusTarget(session, target);
+  if (refused) return { metadata: { error: refused } };
+  session.guards.credentialTyped(String(args.credentialName), secret);
+  const written = await writeField(session, field, {
+    text: secret,
+    clear: args.clearBeforeTyping !== false,
+    pressEnter: args.pressEnter === true,
+  });
+  return { metadata: describeWrite(session, field, written) };
+}
+
+const hasTarget = ({ ref, x, y }: ActionCall<'type_project_credential_at'>['args']): boolean =>
+  (typeof ref === 'string' && ref.trim() !== '') || (Number.isFinite(x) && Number.isFinite(y));
+
+async function onlyPasswordField(page: Page) {
+  const visibleIn = page.frames().map(async frame => {
+    const fields = frame.locator('input[type=password]').filter({ visible: true }).elementHandles();
+    // A frame that is gone or does not answer has no field that anyone could see.
+    return withLimit('password fields', 2000, fields).catch((): ElementHandle[] => []);
+  });
+  const [element, another] = (await Promise.all(visibleIn)).flat();
+  if (element && !another) return { element };
+  const error =
+    'No single password field is visible. Pass the ref of the password input or a normalized point.';
+  return { unresolved: { error } };
+}

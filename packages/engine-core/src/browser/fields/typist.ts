@@ -1,0 +1,75 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { typeNewlineSafeEnabled } from '../../featureFlags.ts';
+import { withLimit } from '../limits.ts';
+
+/**
+ * For the answer to one key, and for a whole text. What is missing then stays untyped, so that it cannot run into the
+ * next action.
+ */
+const KEY_LIMIT_MS = 5000;
+const TEXT_LIMIT_MS = 30_000;
+/** Masks, counters and the like watch single keys, but hardly in fields for more text than this. */
+const LONGEST_BY_KEYS = 40;
+/** As fast as a good typist, for pages that lose keys that come faster. */
+const HUMAN_PAUSE_MS = 25;
+/** What a field takes to open at the first key. */
+const OPENING_MS = 50;
+
+export interface TypingManner {
+  /** No field yet: the first key may open one. Only keys arrive until then. */
+  opensField?: boolean;
+  slowly?: boolean;
+  /** A plain text area takes line breaks as part of a text; rich editors want the keys for them. */
+  insertsLines?: boolean;
+}
+
+/** Types one text on a page's keyboard. */
+export class Typist {
+  private readonly page: Page;
+  private readonly end = performance.now() + TEXT_LIMIT_MS;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  async type(text: string, { opensField, slowly, insertsLines }: TypingManner = {}): Promise<void> {
+    const characters = [...text];
+    if (opensField || slowly || characters.length <= LONGEST_BY_KEYS) {
+      for (const [index, character] of characters.entries()) {
+        await this.strike(character);
+        if (slowly) await pause(HUMAN_PAUSE_MS);
+        if (opensField && index === 0) await pause(OPENING_MS);
+      }
+      return;
+    }
+    // The keys at both ends are real: some fields open at the first, and scripts look at the text after the last.
+    await this.strike(characters[0]!);
+    const middle = characters.slice(1, -1).join('');
+    for (const [index, part] of (insertsLines ? [middle] : middle.split('\n')).entries()) {
+      if (index > 0) await this.strike('\n');
+      if (part) await this.inTime(this.page.keyboard.insertText(part));
+    }
+    await this.strike(characters.at(-1)!);
+  }
+
+  async press(key: string): Promise<void> {
+    await this.inTime(this.page.keyboard.press(key));
+  }
+
+  private async strike(character: string): Promise<void> {
+    const { keyboard } = this.page;
+    if (character === '\n') return this.press(typeNewlineSafeEnabled() ? 'Shift+Enter' : 'Enter');
+    const hasKey = character >= ' ' && character <= '~';
+    // The browser keeps the order of both halves; waiting for the first would double the time.
+    const stroke = hasKey
+      ? Promise.all([keyboard.down(character), keyboard.up(character)])
+      : keyboard.insertText(character);
+    await this.inTime(stroke);
+  }
+
+  private async inTime(input: Promise<unknown>): Promise<void> {
+    const rest = Math.max(this.end - performance.now(), 1);
+    await withLimit('typing', Math.min(rest, KEY_LIMIT_MS), input);
+  }
+}

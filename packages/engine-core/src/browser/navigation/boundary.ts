@@ -1,0 +1,123 @@
+import type { BrowserActionRequest } from '../../contracts/browserService.ts';
+import {
+  assessNavigationBoundary,
+  type BoundaryAssessment,
+  type BoundaryDecision,
+  type BoundaryVerdict,
+  decideBoundaryAction,
+  type ExternalLoginNecessity,
+  isExternalLoginAddress,
+} from '../../navigationBoundary.ts';
+import { withLimit } from '../limits.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { appUnderTestUrl } from './sessionRoute.ts';
+
+const JUDGE_LIMIT_MS = 8_000;
+
+/** Every address that is known to be inside; the app under test comes first. */
+export function addressesInside({ config, route }: BrowserSession): string[] {
+  const app = appUnderTestUrl(config, route);
+  if (!app) return [];
+  const scope = (config.browserNavigationScope ?? []).filter(entry => /^https?:\/\//i.test(entry.trim()));
+  return [app, ...route.canonicalOrigins, ...route.ownOrigins, ...scope];
+}
+
+export function originUnderTest(session: BrowserSession): string {
+  const app = new URL(addressesInside(session)[0] ?? 'about:blank');
+  return app.protocol === 'file:' ? 'file://' : app.origin;
+}
+
+export function hasAccount({ config, host, id }: BrowserSession): boolean {
+  return config.hasProvisionedLoginIdentity === true || host.credentialsOf(id).length > 0;
+}
+
+export function assess(session: BrowserSession, destUrl: string): BoundaryAssessment {
+  const assessment = assessNavigationBoundary({
+    destUrl,
+    appUrls: addressesInside(session),
+    allowExternalNavigation: session.config.allowExternalNavigation,
+    hasLoginIdentity: hasAccount(session),
+  });
+  const isStillSigningIn = URL.parse(destUrl)?.host === session.route.signInHost;
+  return assessment.leaning === 'contain' && isStillSigningIn
+    ? { kind: 'outside_sign_in', leaning: 'allow' }
+    : assessment;
+}
+
+/**
+ * The app's own address has led to the page, so the page is part of the app, whatever its host: unless it is another
+ * company's sign-in, which only stands before the app.
+ */
+export function acceptArrival(session: BrowserSession): boolean {
+  const url = session.page.url();
+  const { kind } = assess(session, url);
+  if (kind === 'no_website' || kind === 'same_environment') return true;
+  if (isExternalLoginAddress({ url, appUrls: addressesInside(session) })) return false;
+  session.route.canonicalOrigins.add(new URL(url).origin);
+  return true;
+}
+
+/** Asks the judge about ambiguous hosts only, and once for each. */
+export async function resolveContainmentAction(
+  session: BrowserSession,
+  assessment: BoundaryAssessment,
+  destUrl: string,
+): Promise<BoundaryDecision> {
+  const { host, route } = session;
+  if (assessment.kind !== 'same_product_ambiguous' || !host.boundaryJudge) {
+    return decideBoundaryAction(assessment, undefined);
+  }
+  const dest = new URL(destUrl);
+  const targetOrigin = originUnderTest(session);
+  let verdict = route.boundaryVerdicts.get(dest.host);
+  if (!verdict) {
+    host.startupNavigateReporter?.(session.id, 'boundary_judge', { host: dest.host });
+    verdict = judgeBoundary(session, { targetOrigin, destUrl: dest.origin });
+    route.boundaryVerdicts.set(dest.host, verdict);
+  }
+  return decideBoundaryAction(assessment, await verdict);
+}
+
+async function judgeBoundary(
+  session: BrowserSession,
+  question: { targetOrigin: string; destUrl: string },
+): Promise<BoundaryVerdict | undefined> {
+  try {
+    const judging = session.host.boundaryJudge?.(question) ?? Promise.resolve(undefined);
+    return (await withLimit('boundary judge', JUDGE_LIMIT_MS, judging)) ?? undefined;
+  } catch (error) {
+    session.log('the boundary judge failed', { ...question, error: String(error) }, 'warn');
+    return undefined;
+  }
+}
+
+/** Asks at most once for each host. Without a judge there is no answer. */
+export async function resolveExternalLoginNecessity(
+  session: BrowserSession,
+  externalHost: string,
+  { action, args }: BrowserActionRequest,
+): Promise<ExternalLoginNecessity | undefined> {
+  const { config, host, route } = session;
+  if (!host.externalLoginNecessityJudge) return undefined;
+  const known = route.loginNecessities.get(externalHost);
+  if (known) return known;
+  const judging = withLimit(
+    'external login judge',
+    JUDGE_LIMIT_MS,
+    host.externalLoginNecessityJudge({
+      appOrigin: originUnderTest(session),
+      externalHost,
+      stepText: config.planStepText ?? '',
+      lastAction: typeof args.intent === 'string' ? `${action}: ${args.intent}` : action,
+    }),
+  ).then(
+    answer => answer ?? undefined,
+    (error: Error): ExternalLoginNecessity => ({
+      necessity: 'uncertain',
+      confidence: 0,
+      reason: `judge threw: ${error.message}`,
+    }),
+  );
+  route.loginNecessities.set(externalHost, judging);
+  return judging;
+}

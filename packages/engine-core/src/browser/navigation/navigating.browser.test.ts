@@ -1,0 +1,154 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { startTestSite, type TestSite } from './testSite.ts';
+
+const { openSession, service } = openAgentBrowser();
+let site: TestSite;
+beforeAll(async () => {
+  site = await startTestSite();
+});
+afterAll(() => site.close());
+
+test('every address gives a page, or tells why there is none', async () => {
+  const { act } = openSession();
+  await act('navigate', { url: site.url });
+  const cases: [address: string, expected: object][] = [
+    [
+      'moved',
+      {
+        pageSettled: true,
+        navigateMeta: {
+          finalUrl: `${site.url}/next`,
+          redirectChain: ['moved', 'moved-again'].map(path => `${site.url}/${path}`),
+        },
+      },
+    ],
+    ['picture-hangs', { pageSettled: true }],
+    ['moves-on', { navigateMeta: { finalUrl: `${site.url}/next` } }],
+    ['gone', { note: expect.stringContaining('HTTP status 404') }],
+    ['nothing', { error: expect.stringContaining('HTTP status 204') }],
+    ['file', { elementType: 'download', downloadFilename: 'a.csv', downloadUrl: `${site.url}/file` }],
+    ['loop', { error: expect.stringContaining('redirects without end') }],
+    ['fails-silently', { error: expect.stringContaining('HTTP status 500') }],
+    ['javascript:alert(1)', { error: expect.stringContaining('run_js') }],
+    ['mailto:someone@shop.example', { error: expect.stringContaining('mailto:') }],
+    ['a shop', { error: expect.stringContaining('not an address') }],
+    [`127.0.0.1:${site.port}/next`, { navigateMeta: { requestedUrl: `${site.url}/next` } }],
+  ];
+  for (const [address, expected] of cases) {
+    const url = /^[a-z-]+$/.test(address) ? `${site.url}/${address}` : address;
+    const { metadata } = await act('navigate', { url });
+    expect.soft(metadata, address).toMatchObject(expected);
+  }
+});
+
+test('a site that cannot be reached fails in words that do not sound like the user’s own stop', async () => {
+  const { act } = openSession();
+  for (const [url, error] of [
+    [
+      'http://nowhere.invalid/orders/cancelled',
+      /page\.goto: net::ERR_NAME_NOT_RESOLVED at http:\/\/nowhere\.invalid\//,
+    ],
+    [`${site.url}/breaks-off?aborted`, /page\.goto: net::ERR_EMPTY_RESPONSE at http:\/\/127/],
+  ] as const) {
+    const failure: Error = await act('navigate', { url }).then(
+      () => expect.fail(),
+      reason => reason,
+    );
+    expect(failure.message).toMatch(error);
+    expect(failure.message).not.toMatch(/aborted|cancelled/i);
+  }
+  expect((await act('navigate', { url: site.url })).aiSnapshot).toContain('Home');
+});
+
+test('a new page is shown with what it fetches', async () => {
+  const { act } = openSession();
+  expect((await act('navigate', { url: `${site.url}/fetches` })).aiSnapshot).toContain('Orders');
+});
+
+test('history has ends, and the blank page before the first one is none of it', async () => {
+  const { act } = openSession();
+  await act('navigate', { url: site.url });
+  const atStart = await act('go_back');
+  expect(atStart).toMatchObject({
+    url: `${site.url}/`,
+    metadata: { note: expect.stringContaining('no page to go back to') },
+  });
+  await act('navigate', { url: `${site.url}/next` });
+  expect((await act('go_back')).url).toBe(`${site.url}/`);
+  expect((await act('go_forward')).url).toBe(`${site.url}/next`);
+  expect((await act('go_forward')).metadata?.note).toContain('no page to go forward to');
+});
+
+describe.concurrent('servers that take too long', () => {
+  test('half a page is shown after its time', async () => {
+    const { act } = openSession();
+    const state = await act('navigate', { url: `${site.url}/half` });
+    expect(state.aiSnapshot).toContain('Half');
+    expect(state.metadata?.pageSettled).toBe(false);
+  });
+
+  test('without an answer the agent keeps its page and can go on', async () => {
+    const { act } = openSession();
+    await act('navigate', { url: site.url });
+    const state = await act('navigate', { url: `${site.url}/hangs` });
+    expect(state.url).toBe(`${site.url}/`);
+    expect(state.metadata).toMatchObject({
+      pageSettled: false,
+      error: expect.stringContaining('did not open'),
+    });
+    expect((await act('navigate', { url: `${site.url}/next` })).aiSnapshot).toContain('Next');
+  });
+
+  test('without any page to go on with the driver’s own error comes through', async () => {
+    const { act } = openSession();
+    await expect(act('navigate', { url: `${site.url}/hangs` })).rejects.toThrow(
+      /page\.goto: Timeout \d+ms exceeded/,
+    );
+  });
+
+  test('a page that reloads without end can be left', async () => {
+    const { act } = openSession();
+    await act('navigate', { url: `${site.url}/reloads` });
+    expect((await act('navigate', { url: `${site.url}/next` })).aiSnapshot).toContain('Next');
+  });
+
+  test('the start page gets a second chance', async () => {
+    const milestones: string[] = [];
+    const { act, sessionId } = openSession({ initialUrl: `${site.url}/hangs-once` });
+    service.setStartupNavigateReporter((id, milestone) => id === sessionId && milestones.push(milestone));
+    expect((await act('screenshot')).aiSnapshot).toContain('At last');
+    expect(milestones).toEqual([
+      'goto_start',
+      'goto_done',
+      'slow_site_retry',
+      'goto_start',
+      'goto_done',
+      'first_screenshot_start',
+      'first_screenshot_done',
+    ]);
+  });
+});
+
+test('a start address whose certificate is refused is tested without HTTPS, and stays reachable', async () => {
+  const url = `https://127.0.0.1:${site.port}/next`;
+  const { act, sessionId } = openSession({ initialUrl: url });
+  const state = await act('navigate', { url });
+  expect(state.aiSnapshot).toContain('Next');
+  expect(state.metadata?.note).toContain('certificate issue (ERR_CERT_AUTHORITY_INVALID)');
+  const [notice] = await service.getSessionNotices(sessionId);
+  expect(notice?.details).toMatchObject({
+    originalUrl: url,
+    fallbackUrl: `${site.url}/next`,
+    host: '127.0.0.1',
+  });
+});
+
+test('a start address that leads nowhere says so in plain words', async () => {
+  const { act } = openSession({ initialUrl: 'https://shop.nowhere.invalid' });
+  await expect(act('screenshot')).rejects.toMatchObject({
+    name: 'PreflightError',
+    reason: 'dns_failed',
+    message: expect.stringContaining('DNS could not resolve shop.nowhere.invalid'),
+  });
+});

@@ -1,0 +1,86 @@
+import type { Page, Response } from 'playwright-core';
+import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { computeNavigateMeta } from '../../navigateNotes.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import type { Arrival } from './arrival.ts';
+import { waitUntilFilled } from './filling.ts';
+import { visit } from './visit.ts';
+
+/** After this time the page is shown as it is. */
+export const READY_LIMIT_MS = 10_000;
+
+/** Opens an address for an agent, and tells what a look at the page does not. */
+export async function openPage(
+  session: BrowserSession,
+  page: Page,
+  address: string,
+): Promise<EnvStateMetadata> {
+  const url = session.route.withoutRefusedCertificate(address);
+  const previousUrl = page.url();
+  session.route.headsFor(address, session.config);
+  const signs = session.activity.watchInput();
+  const arrival = await visit(session, page, url, READY_LIMIT_MS);
+  // Without a page before it there is nothing to go on with.
+  if (arrival.kind === 'too late' && previousUrl === 'about:blank') throw arrival.error;
+
+  const outcome = describeArrival(arrival, url);
+  if (arrival.kind === 'download') session.activity.takeDownload();
+  if (arrival.kind !== 'page') return outcome;
+  if (arrival.isReady) await waitUntilFilled(page, signs);
+  session.route.opened(url);
+  const redirectChain = redirectsBefore(arrival.response);
+  return {
+    ...outcome,
+    navigateMeta: computeNavigateMeta({
+      requestedUrl: url,
+      finalUrl: page.url(),
+      redirectChain,
+      previousUrl,
+    }),
+  };
+}
+
+/** `place` names where the browser was sent, for the model to read. */
+export function describeArrival(arrival: Arrival, place: string): EnvStateMetadata {
+  switch (arrival.kind) {
+    case 'page':
+      return { pageSettled: arrival.isReady };
+    case 'download':
+      return {
+        elementType: 'download',
+        downloadFilename: arrival.filename,
+        downloadUrl: arrival.url,
+        note: 'A download started instead of a page. It was detected, not saved, and the page stayed as it was.',
+      };
+    case 'too late':
+      return {
+        pageSettled: false,
+        error: `${place} did not open within ${READY_LIMIT_MS / 1000} seconds, so the browser stayed where it was. Try once more: it may only have been slow.`,
+      };
+    case 'interrupted':
+      return { error: `${place} did not open, because the page moved on by itself at the same moment.` };
+    case 'no page':
+      return {
+        error: `${place} answered with HTTP status ${arrival.status} and without a page, so the browser stayed where it was.`,
+      };
+    case 'error page':
+      return { error: `${place} could not be shown: ${reasonOf(arrival)}.` };
+  }
+}
+
+function reasonOf({ code, status }: Arrival & { kind: 'error page' }): string {
+  if (code === 'ERR_HTTP_RESPONSE_CODE_FAILURE') return `the server answered with HTTP status ${status}`;
+  if (code === 'ERR_TOO_MANY_REDIRECTS') return 'it redirects without end (ERR_TOO_MANY_REDIRECTS)';
+  return code.includes('ABORTED') ? 'the connection broke off' : code;
+}
+
+/** Oldest first. */
+function redirectsBefore(response: Response | null): string[] {
+  const chain: string[] = [];
+  let request = response?.request().redirectedFrom();
+  while (request) {
+    chain.unshift(request.url());
+    request = request.redirectedFrom();
+  }
+  return chain;
+}

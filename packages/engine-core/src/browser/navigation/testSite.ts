@@ -1,0 +1,121 @@
+// A server for the tests of this folder. Each address behaves in its own way, and the same port answers HTTP and HTTPS.
+import { createServer, type Server as HttpServer, type ServerResponse } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import { type AddressInfo, createServer as createPort, type Socket } from 'node:net';
+
+interface Answer {
+  status?: number;
+  headers?: Record<string, string>;
+  body?: string;
+}
+
+const PAGES: Record<string, Answer> = {
+  '/': { body: '<title>Home</title><h1>Home</h1>' },
+  '/next': { body: '<h1>Next</h1>' },
+  '/loop': { status: 302, headers: { location: '/loop' } },
+  '/moved': { status: 302, headers: { location: '/moved-again' } },
+  '/moved-again': { status: 301, headers: { location: '/next' } },
+  '/gone': { status: 404, body: '<h1>Nothing here</h1>' },
+  '/fails-silently': { status: 500 },
+  '/nothing': { status: 204 },
+  '/file': { headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="a.csv"' } },
+  '/picture-hangs': { body: '<h1>Text</h1><img src="/hangs">' },
+  '/fetches': {
+    body: `<h1>Loading</h1><script>fetch('/late').then(() => { document.querySelector('h1').textContent = 'Orders' })</script>`,
+  },
+  '/reloads': { body: '<h1>Again</h1><script>setTimeout(() => location.reload(), 300)</script>' },
+  '/moves-on': { body: '<script>location.replace("/next")</script>' },
+  '/login': { body: '<h1>Sign in</h1><input type="password">' },
+  '/login/next-step': { body: '<h1>Enter the code</h1>' },
+};
+
+// Nobody trusts it, which is what it is for.
+const CERTIFICATE = {
+  key: `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgmy8fduSmkqw58t4H
+V/vG+09KB/mDK/QxZhCxy1/bWqahRANCAATX8Vw7x/mScpmTxCrypK9R5lwTOkDu
+gC/YfUDxoSG6Dht44zn+ocsuwXfh/XPBpfaVOxC1NPVCZ7gOyEtgQ0tI
+-----END PRIVATE KEY-----`,
+  cert: `-----BEGIN CERTIFICATE-----
+MIIBdTCCARugAwIBAgIUY6rwm9EyGxiF3ye1Xc2+tCRIjI0wCgYIKoZIzj0EAwIw
+DzENMAsGA1UEAwwEdGVzdDAgFw0yNjEyMzAwNTUwMTVaGA8yMTI2MTIwNjA1NTAx
+NVowDzENMAsGA1UEAwwEdGVzdDBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABNfx
+XDvH+ZJymZPEKvKkr1HmXBM6QO6AL9h9QPGhIboOG3jjOf6hyy7Bd+H9c8Gl9pU7
+ELU09UJnuA7IS2BDS0ijUzBRMB0GA1UdDgQWBBQsjnm9dlVk7/V95SND+cKCgTnx
+rTAfBgNVHSMEGDAWgBQsjnm9dlVk7/V95SND+cKCgTnxrTAPBgNVHRMBAf8EBTAD
+AQH/MAoGCCqGSM49BAMCA0gAMEUCIDmOEtyDNTM9YEctcb6ztxHgk8mB2erZol/x
+3KMrqtBeAiEAu0zZCGY7YwiZ82C7waYbqLIyypX0Aldnq9l+r4HkZ7g=
+-----END CERTIFICATE-----`,
+};
+const TLS_HANDSHAKE = 0x16;
+
+export interface TestSite {
+  port: number;
+  /** `/links?to=...` has a link to an address, and `/goes?to=...` a script that goes there. */
+  url: string;
+  close(): void;
+}
+
+export async function startTestSite(): Promise<TestSite> {
+  const visits = new Map<string, number>();
+  const answer = ({ url = '' }: { url?: string }, response: ServerResponse) => {
+    const count = (visits.get(url) ?? 0) + 1;
+    visits.set(url, count);
+    respond(new URL(url, 'http://site'), response, count);
+  };
+  const plain = createServer(answer);
+  const secure = createHttpsServer(CERTIFICATE, answer);
+  const open = new Set<Socket>();
+  const entrance = createPort(socket => {
+    open.add(socket.on('error', () => {}).on('close', () => open.delete(socket)));
+    socket.once('data', start => {
+      const server: HttpServer = start[0] === TLS_HANDSHAKE ? secure : plain;
+      socket.pause().unshift(start);
+      server.emit('connection', socket);
+      process.nextTick(() => socket.resume());
+    });
+  });
+  await new Promise<void>(resolve => entrance.listen(0, '127.0.0.1', resolve));
+  const { port } = entrance.address() as AddressInfo;
+  return {
+    port,
+    url: `http://127.0.0.1:${port}`,
+    close() {
+      entrance.close();
+      for (const socket of open) socket.destroy();
+    },
+  };
+}
+
+function respond({ pathname, searchParams }: URL, response: ServerResponse, count: number): void {
+  const to = searchParams.get('to') ?? '';
+  const html = (body = '', { status = 200, headers }: Answer = {}) =>
+    response.writeHead(status, { 'content-type': 'text/html', ...headers }).end(body);
+  switch (pathname) {
+    case '/hangs':
+      return;
+    case '/hangs-once':
+      if (count > 1) html('<h1>At last</h1>');
+      return;
+    case '/late':
+      setTimeout(html, 700);
+      return;
+    case '/breaks-off':
+      response.socket?.destroy();
+      return;
+    case '/half':
+      response.writeHead(200, { 'content-type': 'text/html' }).write(`<h1>Half</h1>${' '.repeat(2000)}`);
+      return;
+    case '/redirects':
+      html('', { status: 302, headers: { location: to } });
+      return;
+    case '/links':
+      html(`<a href="${to}">Go</a> <a href="${to}" target="_blank">Open</a>`);
+      return;
+    case '/goes':
+      html(`<h1>Before</h1><script>setTimeout(() => { location.href = ${JSON.stringify(to)} }, 30)</script>`);
+      return;
+  }
+  const page = PAGES[pathname];
+  html(page?.body, page);
+}

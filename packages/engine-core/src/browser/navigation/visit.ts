@@ -1,0 +1,82 @@
+import type { Page, Response } from 'playwright-core';
+import type { BrowserSession } from '../sessions/session.ts';
+import { type Arrival, arrive, type Go } from './arrival.ts';
+
+const BLANK_LIMIT_MS = 1_000;
+
+/**
+ * Goes to an address. The first page of a session may do without HTTPS when its certificate is refused: test
+ * environments often have none that a browser trusts.
+ */
+export async function visit(
+  session: BrowserSession,
+  page: Page,
+  url: string,
+  limitMs: number,
+): Promise<Arrival> {
+  const isFirst = !session.route.hasOpenedPage;
+  session.route.hasOpenedPage = true;
+  try {
+    const arrival = await arrive(page, goTo(page, url), limitMs);
+    const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
+    // Error pages may look like any other.
+    if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
+    return arrival;
+  } catch (error) {
+    const errorCode = /\bERR_CERT_\w+/.exec((error as Error).message)?.[0];
+    const withoutHttps =
+      isFirst && errorCode && (await visitWithoutHttps(session, page, url, errorCode, limitMs));
+    if (withoutHttps) return withoutHttps;
+    throw withoutWordsOfCancellation(error as Error, url);
+  }
+}
+
+function goTo(page: Page, url: string): Go {
+  let isRetry = false;
+  return async options => {
+    // A page that reloads itself would get in the way again. A blank one has no scripts.
+    if (isRetry) await page.goto('about:blank', { timeout: BLANK_LIMIT_MS }).catch(() => {});
+    isRetry = true;
+    const response = await page.goto(url, options);
+    // The driver takes a page that came at the same moment for the one that it was sent to.
+    if (response && !isAnswerTo(url, response)) throw new Error('interrupted by another navigation');
+    return response;
+  };
+}
+
+function isAnswerTo(url: string, response: Response): boolean {
+  let request = response.request();
+  for (let before = request.redirectedFrom(); before; before = request.redirectedFrom()) request = before;
+  return request.url().replace(/#.*/s, '') === url.replace(/#.*/s, '');
+}
+
+async function visitWithoutHttps(
+  session: BrowserSession,
+  page: Page,
+  originalUrl: string,
+  errorCode: string,
+  limitMs: number,
+): Promise<Arrival | undefined> {
+  const fallbackUrl = originalUrl.replace(/^https:/, 'http:');
+  const arrival = await arrive(page, goTo(page, fallbackUrl), limitMs).catch(() => undefined);
+  // A port that speaks HTTPS only answers with a complaint.
+  if (arrival?.kind !== 'page' || (arrival.response?.status() ?? 0) >= 400) return undefined;
+
+  const host = new URL(originalUrl).hostname;
+  const message = `The HTTPS version of ${host} had a certificate issue (${errorCode}) — tested against ${fallbackUrl} instead.`;
+  session.route.notices.push({
+    kind: 'https_cert_fallback',
+    message,
+    details: { originalUrl, fallbackUrl, host, errorCode },
+  });
+  session.note(message);
+  return arrival;
+}
+
+/** Readers take these words for the user's own stop, and an address such as /orders/cancelled may hold them. */
+function withoutWordsOfCancellation(error: Error, url: string): Error {
+  if (/aborted|cancelled/i.test(error.message)) {
+    error.message = error.message.replaceAll(url, `${new URL(url).origin}/`);
+  }
+  return error;
+}

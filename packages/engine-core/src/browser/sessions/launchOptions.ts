@@ -1,0 +1,51 @@
+import type { LaunchOptions } from 'playwright-core';
+import { STEALTH_LAUNCH_ARGS } from './stealth.ts';
+
+const START_LIMIT_MS = 30_000;
+
+/** With them every window loads two hidden pages for its address bar, which cost more than the page under test. */
+const ADDRESS_BAR_FEATURES = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+
+/** Scrolling sideways would leave the page where nothing scrolls. */
+const SWIPE_FEATURE = 'OverscrollHistoryNavigation';
+
+/** Chromium heeds only the last list of disabled features, so ours repeats the driver's. */
+export const DISABLED_FEATURES: readonly string[] = [
+  ...ADDRESS_BAR_FEATURES,
+  SWIPE_FEATURE,
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  'LensOverlay',
+  'MediaRouter',
+  'PaintHolding',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'TcpPortRandomizationWin',
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AimEnabled',
+  'PreconnectToSearch',
+  'msForceBrowserSignIn',
+  'msEdgeUpdateLaunchServicesPreferredVersion',
+];
+
+/** How the service starts every Chromium, those with an extension and a profile of their own included. */
+export function launchOptions(executablePath: string, headless: boolean) {
+  return {
+    executablePath,
+    headless,
+    args: [...STEALTH_LAUNCH_ARGS, `--disable-features=${DISABLED_FEATURES.join(',')}`],
+    // The user's browser blocks windows that open by themselves, so an agent has to meet the same.
+    ignoreDefaultArgs: ['--disable-popup-blocking'],
+    timeout: START_LIMIT_MS,
+    // Agents open pages that nobody knows. Chromium refuses its sandbox to root.
+    chromiumSandbox: process.getuid?.() !== 0,
+    // The host decides itself what happens when it is told to stop.
+    handleSIGHUP: false,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+  } satisfies LaunchOptions;
+}

@@ -1,0 +1,179 @@
+import { chromium } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { findChromium } from '../../../../../src/shell/findChromium.mjs';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import type { ServiceHooks } from './heldSession.ts';
+import { DISABLED_FEATURES } from './launchOptions.ts';
+import type { BrowserSession } from './session.ts';
+
+const stand = openAgentBrowser();
+const { service, openSession } = stand;
+const liveSession = (id: string) =>
+  (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(id)!;
+const pause = (milliseconds: number) => new Promise(resolve => setTimeout(resolve, milliseconds));
+
+// Tests have no screen for a visible browser.
+const hooks = service as unknown as ServiceHooks;
+const openContext = hooks.openContext.bind(service);
+hooks.openContext = ({ settings, ...session }, signInState) =>
+  openContext({ ...session, settings: { ...settings, headless: true } }, signInState);
+
+const ACCIDENTS: Record<string, (session: BrowserSession) => Promise<unknown>> = {
+  'its renderer crashes': ({ page }) => page.goto('chrome://crash').catch(() => {}),
+  'its context closes': ({ context }) => context.close(),
+  'the browser is killed': async ({ context }) => {
+    const devTools = await context.browser()!.newBrowserCDPSession();
+    const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
+    process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+  },
+};
+
+test.for(Object.keys(ACCIDENTS))('an agent gets its page back when %s', async accident => {
+  const { sessionId, act } = openSession();
+  const { url } = await act('navigate', { url: '/obstacles/toast' });
+  await ACCIDENTS[accident]!(liveSession(sessionId));
+  const afterwards = await act('screenshot');
+  expect(afterwards).toMatchObject({ url, metadata: { note: expect.stringMatching(/opened again/) } });
+
+  const waiting = act('wait', { seconds: 3 });
+  await pause(1000);
+  await ACCIDENTS[accident]!(liveSession(sessionId));
+  expect(await waiting).toMatchObject({ url, aiSnapshot: expect.stringContaining('Save settings') });
+});
+
+test('a browser that cannot be brought back is an error, and the next action tries again', async () => {
+  const { sessionId, act } = openSession();
+  const { url } = await act('navigate', { url: '/obstacles/toast' });
+  await liveSession(sessionId).context.close();
+  const failing = vi.spyOn(hooks, 'openContext');
+  failing.mockRejectedValueOnce(new Error('no memory'));
+  await expect(act('screenshot')).rejects.toThrow('Browser session recovery failed: no memory');
+  expect((await act('screenshot')).url).toBe(url);
+});
+
+test('actions of a session follow one another until it is closed, which ends them without a retry', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  const order: string[] = [];
+  await Promise.all([
+    act('wait', { seconds: 1 }).then(() => order.push('first')),
+    act('screenshot').then(() => order.push('second')),
+  ]);
+  expect(order).toEqual(['first', 'second']);
+
+  const waiting = [act('wait', { seconds: 20 }), act('screenshot')].map(each =>
+    expect(each).rejects.toThrow(/was closed/),
+  );
+  await pause(300);
+  await service.cleanupSession(sessionId);
+  await Promise.all(waiting);
+  expect(liveSession(sessionId)).toBeUndefined();
+  expect((await act('screenshot')).url).toBe('about:blank');
+});
+
+test('a page that blocks itself for good makes way for a fresh one', { timeout: 120_000 }, async () => {
+  const { act } = openSession();
+  const { url } = await act('navigate', { url: '/obstacles/toast' });
+  await act('run_js', { code: 'setTimeout(() => { while (true); }, 3000)' });
+  await pause(3500);
+  const afterwards = await act('screenshot');
+  expect(afterwards).toMatchObject({ url, metadata: { note: expect.stringMatching(/had not answered/) } });
+  expect(afterwards.aiSnapshot).toContain('Save settings');
+});
+
+test('a button that prints has an effect, and holds nobody up', async () => {
+  const { act } = openSession();
+  await act('navigate', { url: 'data:text/html,<button onclick="print()">Print</button>' });
+  const printed = await act('click_at', { label: 'Print' });
+  expect(printed.metadata).toMatchObject({
+    effectObserved: true,
+    note: expect.stringMatching(/print dialog/),
+  });
+});
+
+test('an action that never ends gives way to the next one', async () => {
+  const { act } = openSession();
+  const { url } = await act('navigate', { url: '/obstacles/toast' });
+  const endless = vi.spyOn(hooks, 'dispatchPlatformAction');
+  endless.mockReturnValueOnce(new Promise(() => {}));
+  const { setTimeout: start } = globalThis;
+  const hurry = vi
+    .spyOn(globalThis, 'setTimeout')
+    .mockImplementation(((work: () => void, milliseconds: number) =>
+      start(work, milliseconds === 120_000 ? 500 : milliseconds)) as never);
+  await expect(act('screenshot')).rejects.toThrow('screenshot: Timeout 120000ms exceeded');
+  hurry.mockRestore();
+  expect((await act('screenshot')).url).toBe(url);
+});
+
+test('a changed configuration keeps page, sign-in and credentials, and does not undo a chosen layout', async () => {
+  const { sessionId, act } = openSession();
+  const actWith = (config: object) =>
+    service.invoke({
+      sessionId,
+      action: 'screenshot',
+      args: {},
+      config: { model: 'test:model', screenWidth: 1280, screenHeight: 720, ...config },
+    });
+  const read = (expression: string) => service.evaluate(sessionId, expression);
+
+  const { url } = await act('navigate', { url: '/obstacles/toast' });
+  await read("document.cookie = 'seat=12; max-age=999'; localStorage.seat = '12'; window.mark = 'kept'");
+  await service.seedCredentials(sessionId, [{ name: 'admin', secret: 'hush' }]);
+  await act('switch_layout', { width: 400, height: 700 });
+  await act('screenshot');
+  expect(await read("innerWidth + ' ' + innerHeight")).toBe('400 700');
+
+  await actWith({ screenWidth: 1000 });
+  expect(await read("[innerWidth, innerHeight, window.mark].join(' ')")).toBe('1000 720 kept');
+
+  const moved = await actWith({ screenWidth: 1000, headless: false });
+  expect(moved.url).toBe(url);
+  expect(await read("[innerWidth, localStorage.seat, window.mark, document.cookie].join(' ')")).toMatch(
+    /^1000 12 {2}.*seat=12/,
+  );
+  expect(service.credentialsOf(sessionId)).toHaveLength(1);
+});
+
+test('a seeded sign-in state is written once, so that signing out lasts', async () => {
+  const { sessionId, act } = openSession({
+    seedCookies: [
+      { name: 'bad' },
+      { name: 'seat', value: '12', domain: 'localhost', path: '/', expires: -1, sameSite: 'Lax' },
+    ],
+    seedLocalStorage: [
+      { url: stand.site.url, items: { token: 'a' } },
+      { url: `${stand.site.url}/deeper`, items: { theme: 'dark' } },
+      { url: 'nowhere', items: { token: 'b' } },
+    ],
+  });
+  const read = () =>
+    service.evaluate(sessionId, "[localStorage.token, localStorage.theme, document.cookie].join(' ')");
+  await act('navigate', { url: '/obstacles/toast' });
+  expect(await read()).toMatch(/^a dark .*seat=12/);
+  expect(await service.getStorageState(sessionId)).toMatchObject({
+    cookies: expect.arrayContaining([expect.objectContaining({ name: 'seat' })]),
+    origins: [
+      { origin: stand.site.url, localStorage: expect.arrayContaining([{ name: 'token', value: 'a' }]) },
+    ],
+  });
+
+  await service.evaluate(sessionId, "localStorage.clear(); document.cookie = 'seat=; path=/; max-age=0'");
+  await act('navigate', { url: '/obstacles/toast' });
+  expect(await read()).toMatch(/^ {2}(?!.*seat)/);
+});
+
+test('pages see no automated browser', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  const seen = await service.evaluate(sessionId, "navigator.webdriver + ' ' + navigator.userAgent");
+  expect(seen).toMatch(/^false .* Chrome\/\d/);
+  expect(seen).not.toContain('Headless');
+});
+
+test('the list of disabled features holds what the driver disables', async () => {
+  const server = await chromium.launchServer({ executablePath: findChromium() });
+  const list = server.process().spawnargs.find(each => each.startsWith('--disable-features='));
+  await server.close();
+  expect(DISABLED_FEATURES).toEqual(expect.arrayContaining(list!.split('=')[1]!.split(',')));
+});

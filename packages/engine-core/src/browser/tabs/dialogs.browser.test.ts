@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+
+const stand = openAgentBrowser();
+
+test('dialogs are accepted and told', async () => {
+  const { act } = stand.openSession();
+  const page = await act('navigate', { url: '/obstacles/dialogs' });
+  const cases = [
+    ['Say hello', /alert.*"Hello from the page\."/, 'undefined'],
+    ['Delete everything', /confirm.*"Delete everything\?"/, 'true'],
+    ['Rename', /prompt.*"What is the new name\?".*"Untitled"/, 'Untitled'],
+  ] as const;
+  for (const [button, note, answer] of cases) {
+    const clicked = await act('click_at', { ref: refOf(page, `button "${button}"`) });
+    expect(clicked.metadata?.note).toMatch(note);
+    expect(clicked.metadata?.effectObserved).toBe(true);
+    const output = await act('run_js', { code: "document.querySelector('output').textContent" });
+    expect(output.metadata?.jsResult?.value).toBe(`"${answer}"`);
+  }
+  await act('click_at', { ref: refOf(page, 'checkbox') });
+  const left = await act('navigate', { url: '/obstacles/toast' });
+  expect(left.metadata?.note).toMatch(/leave/);
+  expect(left.url).toMatch(/toast$/);
+});
+
+test('dialogs without end neither hold the agent up nor flood it', async () => {
+  const { act } = stand.openSession();
+  const began = performance.now();
+  const opened = await act('navigate', { url: '/obstacles/rogue?does=dialogs' });
+  const seen = await act('wait', { seconds: 3 });
+  expect(performance.now() - began).toBeLessThan(20_000);
+  const notes = [opened, seen].map(({ metadata }) => metadata?.note ?? '').join('\n');
+  expect(notes).toContain('"Message 1"');
+  expect(notes).toMatch(/without end/);
+  expect(notes.split('\n').length).toBeLessThan(15);
+  const next = await act('navigate', { url: '/obstacles/toast' });
+  expect(next.aiSnapshot).toContain('Save settings');
+});

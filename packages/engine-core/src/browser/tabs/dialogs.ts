@@ -1,0 +1,86 @@
+import type { Dialog, Page } from 'playwright-core';
+import { devToolsOf } from '../capture/picture.ts';
+import { withLimit } from '../limits.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { closePage } from './newWindows.ts';
+import { stopBusyScript } from './stopScript.ts';
+
+const MOST_TOLD = 5;
+const TEXT_LENGTH = 500;
+
+/** Dialogs that follow each other at once for this long never end by themselves. */
+const ENDLESS_AFTER_MS = 2000;
+const AT_ONCE_MS = 500;
+const STOP_LIMIT_MS = 1500;
+
+/**
+ * Answers the boxes with which a page halts itself. A page does nothing while one is open, not even show itself, so
+ * they are accepted at once, and the agent reads about them.
+ */
+export class PageDialogs {
+  count = 0;
+  private readonly session: BrowserSession;
+  private told = 0;
+  private rowBegan = 0;
+  private lastShown = 0;
+
+  constructor(session: BrowserSession) {
+    this.session = session;
+    session.context.on('dialog', dialog => void this.answer(dialog));
+  }
+
+  /** The next answer to the agent has room for its own dialogs. */
+  startTelling(): void {
+    this.told = 0;
+  }
+
+  private async answer(dialog: Dialog): Promise<void> {
+    this.count += 1;
+    this.tell(dialog);
+    const page = dialog.page();
+    const isEndless = this.goesOnWithoutEnd();
+    // Its page may have closed meanwhile.
+    await dialog.accept(dialog.defaultValue()).catch(() => undefined);
+    if (page && isEndless) await this.stop(page);
+  }
+
+  private tell(dialog: Dialog): void {
+    this.told += 1;
+    if (this.told === MOST_TOLD + 1) this.session.note('More dialogs followed, and were accepted as well.');
+    if (this.told <= MOST_TOLD) this.session.note(describe(dialog));
+  }
+
+  private goesOnWithoutEnd(): boolean {
+    const now = performance.now();
+    if (now - this.lastShown > AT_ONCE_MS) this.rowBegan = now;
+    this.lastShown = now;
+    if (now - this.rowBegan < ENDLESS_AFTER_MS) return false;
+    this.rowBegan = now;
+    return true;
+  }
+
+  /** A loop that does nothing but open dialogs cannot be interrupted: then the page has to go. */
+  private async stop(page: Page): Promise<void> {
+    const stopping = devToolsOf(page).then(stopBusyScript);
+    const outcome = await withLimit('script', STOP_LIMIT_MS, stopping).catch(() => 'goes on');
+    if (outcome === 'stopped') {
+      this.session.note('The page opened one dialog after another, so the script behind them was stopped.');
+    }
+    if (outcome === 'goes on') {
+      this.session.note(`The page ${page.url()} opened dialogs without end, so it was closed.`);
+      closePage(page);
+    }
+  }
+}
+
+function describe(dialog: Dialog): string {
+  const text = dialog.message().slice(0, TEXT_LENGTH);
+  switch (dialog.type()) {
+    case 'beforeunload':
+      return 'The page asked whether to leave it (beforeunload dialog), which was accepted.';
+    case 'prompt':
+      return `The page showed a prompt dialog: "${text}". It was accepted with the text "${dialog.defaultValue()}".`;
+    default:
+      return `The page showed ${dialog.type() === 'alert' ? 'an alert' : 'a confirm'} dialog: "${text}". It was accepted.`;
+  }
+}

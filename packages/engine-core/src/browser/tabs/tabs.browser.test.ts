@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+
+const stand = openAgentBrowser();
+
+const liveSession = (id: string): BrowserSession => stand.service['browserOf'](id)!;
+
+test('a new tab takes over, a third replaces it, and the agent can go back and forth', async () => {
+  const { act } = stand.openSession();
+  const { url } = stand.site;
+  const first = await act('navigate', { url: '/obstacles/tabs' });
+  expect(first.metadata).not.toHaveProperty('activeTab');
+
+  const second = await act('click_at', { ref: refOf(first, 'link "Guest book in a new tab"') });
+  expect(second.url).toBe(`${url}/obstacles/guest-book`);
+  expect(second.metadata).toMatchObject({
+    activeTab: 'tab2',
+    tabCount: 2,
+    tabUrls: [`${url}/obstacles/tabs`, `${url}/obstacles/guest-book`],
+  });
+
+  const back = await act('switch_tab', { tab: 'tab1' });
+  expect(back).toMatchObject({ url: `${url}/obstacles/tabs`, metadata: { activeTab: 'tab1' } });
+  expect((await act('close_tab')).metadata).toMatchObject({ error: 'Cannot close tab 1.', tabCount: 2 });
+
+  const third = await act('run_js', { code: "window.open('/about'); 0" });
+  expect(third.metadata?.tabUrls).toEqual([`${url}/obstacles/tabs`, `${url}/about`]);
+
+  const navigated = await act('navigate', { url: '/obstacles/toast' });
+  expect(navigated.metadata).toMatchObject({
+    activeTab: 'tab1',
+    tabUrls: [`${url}/obstacles/toast`, `${url}/about`],
+  });
+
+  await act('switch_tab', { tab: 'tab2' });
+  const closed = await act('close_tab');
+  expect(closed.url).toBe(`${url}/obstacles/toast`);
+  expect(closed.metadata).not.toHaveProperty('activeTab');
+  const missing = await act('switch_tab', { tab: 'tab2' });
+  expect(missing).toMatchObject({ url: `${url}/obstacles/toast`, metadata: { error: /no tab2/ } });
+});
+
+test('the agent acts on what it has seen, also when a tab opens while it thinks', async () => {
+  const { sessionId, act } = stand.openSession();
+  const seen = await act('navigate', { url: '/obstacles/tabs' });
+  const { context, page } = liveSession(sessionId);
+  await Promise.all([context.waitForEvent('page'), page.evaluate("void open('/obstacles/dialogs')")]);
+  const clicked = await act('click_at', { ref: refOf(seen, 'button "Guest book by script"') });
+  expect(clicked.metadata?.clickTarget?.accessibleName).toBe('Guest book by script');
+  expect(clicked.url).toMatch(/guest-book$/);
+});
+
+test('a session outlives the pages that close or crash', async () => {
+  const { sessionId, act } = stand.openSession();
+  const livePage = () => liveSession(sessionId).page;
+  const page = await act('navigate', { url: '/obstacles/tabs' });
+  await act('click_at', { ref: refOf(page, 'button "A tab that closes itself"') });
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  const back = await act('screenshot');
+  expect(back.url).toMatch(/\/obstacles\/tabs$/);
+  expect(back.metadata).not.toHaveProperty('activeTab');
+
+  await Promise.all([
+    livePage().waitForEvent('crash'),
+    livePage()
+      .goto('chrome://crash')
+      .catch(() => {}),
+  ]);
+  expect((await act('screenshot')).metadata?.note).toMatch(/crashed/);
+
+  await livePage().close();
+  expect((await act('screenshot')).url).toBe('about:blank');
+  expect((await act('navigate', { url: '/obstacles/toast' })).aiSnapshot).toContain('Save settings');
+});
+
+test('a window whose server is slow does not hold the agent up, and comes when it is ready', async () => {
+  const { act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  const opening = await act('run_js', { code: "window.open('/obstacles/slow?seconds=12'); 0" });
+  expect(opening.metadata?.note).toMatch(/new tab is opening/);
+  expect(opening.url).toMatch(/tabs$/);
+  await act('wait', { seconds: 3 });
+  expect((await act('screenshot')).url).toMatch(/slow/);
+});
+
+test('windows that open without end are closed again', async () => {
+  const { sessionId, act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  await act('run_js', { code: "setInterval(() => window.open('about:blank'), 20); 0" });
+  await new Promise(resolve => setTimeout(resolve, 3000));
+  const { context } = liveSession(sessionId);
+  expect(context.pages().length).toBeLessThan(10);
+  // The last window may open while the page is being left.
+  await act('navigate', { url: '/obstacles/tabs' });
+  expect((await act('navigate', { url: '/obstacles/toast' })).aiSnapshot).toContain('Save settings');
+});

@@ -1,0 +1,142 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { resolveTarget } from './resolveTarget.ts';
+
+const { service, openSession } = openAgentBrowser();
+const { sessionId, act } = openSession();
+let session: BrowserSession;
+
+beforeAll(async () => {
+  await act('screenshot');
+  session = (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(sessionId)!;
+});
+afterEach(() => vi.unstubAllEnvs());
+
+const show = (html: string) => session.page.setContent(`<!doctype html><body style="margin:0">${html}`);
+
+/** The id of what was found, else the text that says why nothing was. */
+async function find(args: Record<string, unknown>, purpose: 'click' | 'typing' = 'click'): Promise<string> {
+  const { element, point, unresolved } = await resolveTarget({ session, action: 'click_at', args }, purpose);
+  if (element) return element.evaluate(each => (each as Element).id);
+  return point ? JSON.stringify(point) : (unresolved!.note ?? unresolved!.error ?? '');
+}
+
+const TWINS = `<header><a id="top" href="http://shop.test/contact">Contact</a></header><p>Hello</p><footer><a id="bottom" href="http://shop.test/contact">Contact</a></footer>`;
+
+test.each<[what: string, html: string, label: string, id: string]>([
+  [
+    'the whole name before a part of one',
+    '<button>Sign in with a key</button><button id="x">Sign in</button>',
+    'Sign in',
+    'x',
+  ],
+  ['as written before other letters', '<button>save</button><button id="x">Save</button>', 'Save', 'x'],
+  [
+    'the accessible name before the text',
+    '<button aria-label="Close the book">Close</button><button id="x" aria-label="Close">×</button>',
+    'Close',
+    'x',
+  ],
+  [
+    'loosely, with the marks of a form',
+    '<label for="x">E-mail  address: *</label><input id="x">',
+    'e-mail address',
+    'x',
+  ],
+  ['a part of a name', '<a href="#c">Catalog</a><button id="x">Log out (Ada)</button>', 'log out', 'x'],
+  ['a picture by its text', '<a href="#a" id="x"><img alt="Basket"></a>', 'Basket', 'x'],
+  ['a submit button by its caption', '<input type="submit" id="x" value="Send it">', 'Send it', 'x'],
+  ['the text of several boxes', '<button id="x"><div>Blue</div><div>mug</div></button>', 'Blue mug', 'x'],
+  [
+    'a plain element with the pointing hand',
+    '<h2>Teapots</h2><div id="x" style="cursor:pointer">Teapots</div>',
+    'Teapots',
+    'x',
+  ],
+  [
+    'what shows',
+    '<button hidden>Go</button><nav style="position:absolute;left:-300px;width:200px"><button>Go</button></nav><button id="x">Go</button>',
+    'Go',
+    'x',
+  ],
+  [
+    'in the dialog, not behind it',
+    '<button>Delete</button><dialog id="d"><button id="x">Delete</button></dialog><script>d.showModal()</script>',
+    'Delete',
+    'x',
+  ],
+  ['one of two links to one place', TWINS, 'Contact', 'top'],
+  [
+    'the inner of two nested controls',
+    '<div role="button" aria-label="Menu"><button id="x" aria-label="Menu">=</button></div>',
+    'Menu',
+    'x',
+  ],
+  ['in a frame', `<iframe srcdoc="<button id=x>Inside</button>"></iframe>`, 'Inside', 'x'],
+])('a label finds %s', async (_, html, label, id) => {
+  await show(html);
+  expect(await find({ label })).toBe(id);
+});
+
+test.each<[what: string, html: string, label: string, id: string]>([
+  ['placeholder', '<button>Search</button><input id="x" placeholder="Search">', 'Search', 'x'],
+  [
+    'label, not by the text in it',
+    '<textarea aria-label="Other">Note</textarea><textarea id="x" aria-label="Note">Other</textarea>',
+    'Note',
+    'x',
+  ],
+  [
+    'the text beside it',
+    '<div><div>Contract #</div><input></div><div><div>Booking #</div><input id="x"></div>',
+    'Booking #',
+    'x',
+  ],
+  [
+    'the cell before it',
+    '<table><tr><td>From</td><td><input></td></tr><tr><td>To</td><td><input id="x"></td></tr></table>',
+    'To',
+    'x',
+  ],
+])('a field is found by its %s', async (_, html, label, id) => {
+  await show(html);
+  expect(await find({ label }, 'typing')).toBe(id);
+});
+
+test('several controls of one name are listed, unless a reference or a point tells which', async () => {
+  await show(
+    `${['a', 'b'].map(id => `<p style="margin:0;height:72px">${id} <button id="${id}">Delete</button></p>`).join('')}`,
+  );
+  const outline = await act('snapshot');
+  const label = 'Delete';
+  expect(await find({ label })).toMatch(
+    /^"Delete" fits 2 controls.*button "Delete" at x \d+, y 1\d; button "Delete" at x \d+, y 11\d\./,
+  );
+  expect(await find({ label, ref: refOf(outline, 'button "Delete"') })).toBe('a');
+  const box = (await session.page.locator('#b').boundingBox())!;
+  expect(await find({ label, x: ((box.x + 5) / 1280) * 1000, y: ((box.y + 5) / 720) * 1000 })).toBe('b');
+});
+
+test('links to one place count as two when joining them is switched off', async () => {
+  vi.stubEnv('ZORVANTA_LABEL_CLICK_TWIN_COLLAPSE', '0');
+  await show(TWINS);
+  expect(await find({ label: 'Contact' })).toContain('fits 2 controls');
+});
+
+test('what is not there is said clearly', async () => {
+  await show('<button>Go</button>');
+  const ref = refOf(await act('snapshot'), 'button "Go"');
+  await show('<button>Stay</button>');
+  expect(await find({ ref })).toBe(`Ref ${ref} is not on the current page. Call snapshot for fresh refs.`);
+  expect(await find({ ref: 'f7e3' })).toContain('Ref f7e3 is not on the current page');
+  expect(await find({ label: 'Go', ref })).toBe(
+    'No control named "Go" is on the page. Use another name, a ref or coordinates.',
+  );
+  for (const args of [{}, { x: 5 }, { x: 1001, y: 5 }, { x: Number.NaN, y: 5 }, { x: '5', y: 5 }]) {
+    await expect(find(args)).rejects.toThrow(
+      'Invalid coordinates for click_at: x and y must be numbers from 0 to 1000.',
+    );
+  }
+  expect(await find({ x: 1000, y: 500 })).toBe('{"x":1279,"y":360}');
+});

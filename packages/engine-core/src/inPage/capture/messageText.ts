@@ -1,0 +1,66 @@
+// What makes an element a message to people, and what it says.
+import { collapse, textOf } from '../elements/names.ts';
+import { closest } from '../elements/tree.ts';
+
+export interface Message {
+  text: string;
+  role: string;
+  /** The page means it as a message: it tells screen readers, or lays it over everything else. */
+  isAnnounced: boolean;
+}
+
+const LONGEST_TEXT = 200;
+const MOST_ELEMENTS = 100;
+const LIVE = '[role=alert], [role=status], [role=alertdialog], [role=log], [aria-live], output';
+/** How pages call their messages where nothing else tells. */
+const NAMED = ['toast', 'flash', 'notif', 'snackbar', 'alert'].map(name => `[class*=${name} i]`).join();
+const CONTROLS =
+  'a, button, input, select, textarea, label, [role=button], [role=link], [role=tab], [role=option], [role^=menuitem]';
+const LETTER = /\p{L}/u;
+
+export const isMeantAsMessage = (element: Element): boolean => element.matches(`${LIVE}, ${NAMED}`);
+
+export const messagesIn = (root: ParentNode): Element[] => [...root.querySelectorAll(`${LIVE}, ${NAMED}`)];
+
+/** Nothing for what people cannot see, for whole sections, and for menus and counters. */
+export function readMessage(element: Element): Message | undefined {
+  // Someone is writing there.
+  if ((element as HTMLElement).isContentEditable) return undefined;
+  if (element.getElementsByTagName('*').length > MOST_ELEMENTS || !isVisible(element)) return undefined;
+  const text = textOf(element, { length: LONGEST_TEXT + 1 });
+  if (text.length > LONGEST_TEXT || !LETTER.test(text) || !saysMoreThanControls(element)) return undefined;
+  return { text, role: roleOf(element), isAnnounced: isLive(element) || isFloating(element) };
+}
+
+const isLive = (element: Element): boolean => closest(element, each => each.matches(LIVE)) !== null;
+
+const isFloating = (element: Element): boolean =>
+  closest(
+    element,
+    each => getComputedStyle(each).position === 'fixed' || each.matches(':popover-open, :modal'),
+  ) !== null;
+
+function roleOf(element: Element): string {
+  const said = element.matches('[role]') ? element : element.querySelector('[role=alert], [role=status]');
+  return collapse(said?.getAttribute('role') ?? '').slice(0, 40) || element.localName;
+}
+
+/** Texts for screen readers are cut down to a single pixel, or lie beside the page. */
+function isVisible(element: Element): boolean {
+  if (!element.checkVisibility({ visibilityProperty: true })) return false;
+  const { width, height, right, bottom } = element.getBoundingClientRect();
+  // The box of its content may show where the element itself has none.
+  const isPixel = (width <= 1 || height <= 1) && getComputedStyle(element).overflow !== 'visible';
+  return !isPixel && right + scrollX >= 0 && bottom + scrollY >= 0;
+}
+
+/** A menu that closes is no message, even when it says "Mark as done". */
+function saysMoreThanControls(element: Element): boolean {
+  const texts = document.createTreeWalker(element.shadowRoot ?? element, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    const control = parentElement?.closest(CONTROLS);
+    if (LETTER.test(data) && !(control && element.contains(control))) return true;
+  }
+  return false;
+}

@@ -1,0 +1,36 @@
+// Pages put off what they do while someone may still be busy: a menu opens when the pointer rests on its entry, a search
+// begins when the typing pauses. Such a delay is a timer that began with the input.
+import { lastInput } from './effectWatch.ts';
+import { nextFrame, now } from './time.ts';
+
+/** Longer timers are for something else: a message that goes away, a draft that is saved. */
+const LONGEST_MS = 500;
+
+let end = Number.NEGATIVE_INFINITY;
+/** Whatever the page does all the time follows from one timer to the next, and no input began it. */
+let isRoutine = false;
+
+globalThis.setTimeout = new Proxy(setTimeout, {
+  apply(start, page, [callback, delay, ...args]: Parameters<typeof setTimeout>) {
+    const isDelay = !isRoutine && now() - lastInput < LONGEST_MS && Number(delay) <= LONGEST_MS;
+    if (isDelay) end = Math.max(end, now() + Number(delay));
+    if (typeof callback !== 'function') return Reflect.apply(start, page, [callback, delay, ...args]);
+    const run = function (this: unknown, ...given: unknown[]) {
+      isRoutine = !isDelay;
+      try {
+        return Reflect.apply(callback, this, given);
+      } finally {
+        isRoutine = false;
+      }
+    };
+    return Reflect.apply(start, page, [run, delay, ...args]);
+  },
+});
+
+/** Waits for what the last input began, and answers whether there was anything to wait for. */
+export async function outlastDelays(limit: number): Promise<boolean> {
+  const start = now();
+  if (end <= start) return false;
+  while (now() <= end && now() < start + limit) await nextFrame();
+  return true;
+}

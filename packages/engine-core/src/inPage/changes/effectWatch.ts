@@ -1,0 +1,124 @@
+import { onDocumentChange } from '../domObserver.ts';
+import { controlAround } from '../elements/controls.ts';
+import { isWithin } from '../elements/tree.ts';
+import { focusedElement } from '../fields/fieldState.ts';
+import { isMoving } from './motion.ts';
+import { Rhythm } from './rhythm.ts';
+import { ScrollPositions } from './scrolling.ts';
+import { FieldValues, shownText } from './silentState.ts';
+import { now } from './time.ts';
+
+/** Signs of an effect that leaves the document as it is. */
+const SIGNS = [
+  ...['input', 'change', 'invalid', 'toggle', 'fullscreenchange', 'beforeprint'],
+  ...['copy', 'cut', 'play', 'pause', 'seeking', 'volumechange'],
+];
+const INPUTS = ['pointermove', 'pointerdown', 'pointerup', 'keydown', 'wheel', 'drop'];
+
+const rhythms = new WeakMap<Node, Rhythm>();
+export let lastInput = Number.NEGATIVE_INFINITY;
+
+/** Tells what an input has changed from what changes anyway. One is always running: the latest. */
+class EffectWatch {
+  readonly isArmed: boolean;
+  lastChange: number | undefined;
+  leaving: NavigateEvent | undefined;
+  private readonly start = now();
+  private focus = focusedElement();
+  private readonly text: string | undefined;
+  private readonly fields: FieldValues | undefined;
+  private readonly scrolling = new ScrollPositions();
+  private target: Element | undefined;
+
+  /** Only an input arms it. What happens in a document that has just come is all an effect. */
+  constructor(isArmed: boolean) {
+    this.isArmed = isArmed;
+    if (!isArmed) return;
+    this.text = shownText();
+    this.fields = new FieldValues();
+  }
+
+  /** Notes a change unless its place changes like this all the time. */
+  note(place: Node): void {
+    const time = now();
+    const rhythm = rhythms.get(place) ?? new Rhythm();
+    if (!rhythm.isRoutine(time, lastInput)) this.lastChange = time;
+    rhythms.set(place, rhythm);
+  }
+
+  noteInput(path: EventTarget[]): void {
+    if (path[0] instanceof Element) this.target ??= path[0];
+    this.scrolling.touch(path);
+  }
+
+  noteScrolling(scroller: Node): void {
+    if (this.scrolling.hasMoved(scroller)) this.note(scroller);
+  }
+
+  /** Looks for effects that no event tells of: set by a script, or by styles alone. */
+  look(): void {
+    const hasEffect =
+      this.fields?.haveChanged() ||
+      this.focusHasMoved() ||
+      isMoving(this.start, element => this.isTouched(element)) ||
+      (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
+    if (hasEffect) this.lastChange = now();
+  }
+
+  private focusHasMoved(): boolean {
+    const before = this.focus;
+    this.focus = focusedElement();
+    return this.focus !== null && this.focus !== before && !this.isTouched(this.focus);
+  }
+
+  /** The browser gives the focus to whatever is pressed, and pages colour it. Neither means that it works. */
+  private isTouched(element: Element): boolean {
+    const { target } = this;
+    if (!target) return false;
+    const control = controlAround(target);
+    return isWithin(target, element) || (control !== null && isWithin(element, control));
+  }
+}
+
+export let effectWatch = new EffectWatch(false);
+
+export function armEffectWatch(): void {
+  lastInput = now();
+  effectWatch = new EffectWatch(true);
+}
+
+onDocumentChange(changes => {
+  for (const place of new Set(changes.map(({ target }) => target))) effectWatch.note(place);
+});
+
+for (const type of SIGNS) {
+  addEventListener(type, ({ target }) => effectWatch.note(target instanceof Node ? target : document), true);
+}
+addEventListener('scroll', ({ target }) => effectWatch.noteScrolling(target as Node), true);
+for (const type of INPUTS) {
+  const noteInput = (event: Event) => {
+    if (!event.isTrusted) return;
+    lastInput = now();
+    effectWatch.noteInput(event.composedPath());
+  };
+  addEventListener(type, noteInput, { capture: true, passive: true });
+}
+
+navigation.addEventListener('navigate', event => {
+  effectWatch.note(document);
+  effectWatch.leaving = event.destination.sameDocument ? undefined : event;
+});
+
+/** A control that copies something often shows nothing at all. */
+const noted = <Copy extends (data: never) => Promise<void>>(copy: Copy): Copy =>
+  new Proxy(copy, {
+    apply(_, clipboard, content) {
+      effectWatch.note(document);
+      return Reflect.apply(copy, clipboard, content);
+    },
+  });
+// Only secure pages have a clipboard.
+if (globalThis.Clipboard) {
+  Clipboard.prototype.write = noted(Clipboard.prototype.write);
+  Clipboard.prototype.writeText = noted(Clipboard.prototype.writeText);
+}

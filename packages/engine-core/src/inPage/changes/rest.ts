@@ -1,0 +1,49 @@
+import { armEffectWatch, effectWatch } from './effectWatch.ts';
+import { nextFrame, now } from './time.ts';
+
+export interface Rest {
+  /** Something has changed since the input, or since the document began. */
+  hasChanged: boolean;
+  /** The document came after the input. */
+  isNew: boolean;
+  /** The page is about to be left, or to hand over a file. The browser reports what comes of it. */
+  leavesFor?: 'page' | 'download';
+}
+
+/** Screens draw 60 times a second; a little less leaves room for the inaccuracy of clocks. */
+const ONE_FRAME_MS = 14;
+
+/**
+ * Answers once a whole frame has passed without a change. A page that has not changed yet gets `patience` to begin, and
+ * none is waited for longer than `limit`.
+ */
+export async function comeToRest(patience: number, limit: number): Promise<Rest> {
+  const start = now();
+  for (;;) {
+    await nextFrame();
+    const watch = effectWatch;
+    watch.look();
+    const { lastChange, isArmed } = watch;
+    const time = now();
+    const leavesFor = destinationOf(watch.leaving);
+    const hasChanged = lastChange !== undefined;
+    const stillFor = time - (lastChange ?? start);
+    const isAtRest = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
+    if (leavesFor || isAtRest || time - start >= limit) {
+      // Should it stay after all, then it is asked again.
+      watch.leaving = undefined;
+      return { hasChanged, isNew: !isArmed, leavesFor };
+    }
+  }
+}
+
+/** Applications often take over what looks like a way to another document. */
+function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {
+  if (!event || event.defaultPrevented) return undefined;
+  if (event.downloadRequest !== null) return 'download';
+  const isTakenOver =
+    navigation.transition !== null || navigation.currentEntry?.url === event.destination.url;
+  return isTakenOver ? undefined : 'page';
+}
+
+export const expectInput = (): void => armEffectWatch();

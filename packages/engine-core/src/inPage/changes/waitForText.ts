@@ -1,0 +1,21 @@
+import { collapse } from '../elements/names.ts';
+import { readableText } from './readableText.ts';
+import { after, now } from './time.ts';
+
+/** Styles can uncover a text without any change of the document, so the page is read at least this often. */
+const PAUSE_MS = 100;
+
+/** Whether the text can be read on the page before the time is up. Answers as soon as it can. */
+export async function waitForText(text: string, milliseconds: number): Promise<boolean> {
+  const wanted = collapse(text);
+  const end = now() + milliseconds;
+  for (;;) {
+    const start = now();
+    const { written, shown } = readableText();
+    if (written.includes(wanted) || shown.includes(wanted)) return true;
+    const rest = end - now();
+    if (rest <= 0) return false;
+    // A huge page must not spend its time being read.
+    await after(Math.min(rest, Math.max(PAUSE_MS, 5 * (now() - start))));
+  }
+}

@@ -1,0 +1,162 @@
+import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
+import { isTextField } from '../elements/names.ts';
+import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
+import { optionText } from '../fields/fieldState.ts';
+import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
+import { bringIntoReach, findSpot, type Spot, visibleBoxes } from './findSpot.ts';
+import { intoFrame } from './framePlace.ts';
+import { guardPressOn } from './pressGuard.ts';
+
+/** What a press is going to hit. */
+export interface Aim {
+  /** In this document's own window. Absent when no press can reach the target. */
+  point?: Point;
+  /** What lies over a target that cannot be reached; absent for one without a visible part. */
+  coveredBy?: string;
+  /** The element has left the page since it was found. */
+  isGone: boolean;
+  /** What to call the target in a sentence. */
+  name: string;
+  clickedElement: ClickedElement;
+  clickTarget: ClickTarget;
+  /** Scripts cannot see here what a press does. */
+  opaque: boolean;
+  /** Address of the link that a press opens. */
+  opens?: string;
+  /** A native list, which the browser would open outside the page. */
+  list?: NativeList;
+  /** The browser asks for files after a press. */
+  asksForFiles: boolean;
+  /** Points only: nothing here reacts, but right beside it is a control. */
+  isBesideControl?: boolean;
+  /** Points only: a frame lies here, and this is the point in its own window. */
+  inFrame?: Point;
+  /** This document stands in a frame. */
+  framed: boolean;
+}
+
+export interface NativeList {
+  value: string;
+  options: string[];
+  /** The target is this option of it. */
+  option?: string;
+}
+
+/** The host asks several questions about one press, so its target is kept here. */
+interface Target {
+  element: Element;
+  /** The control that the press hits; null where there is none. */
+  control: Element | null;
+  /** What the record of the click is about. */
+  subject: Element;
+  isPoint: boolean;
+}
+let target: Target | undefined;
+let beside: Element | undefined;
+
+export async function aimAtElement(element: Element, patience: number): Promise<Aim> {
+  // The options of a closed list never come into reach, but their list can be set.
+  const isInClosedList = element instanceof HTMLOptionElement && element.getClientRects().length === 0;
+  return aimAt(element, isInClosedList ? {} : await bringIntoReach(element, patience));
+}
+
+export function aimAtPoint(point: Point): Aim {
+  const hit = elementAt(point) ?? document.documentElement;
+  target = { element: hit, control: controlAround(hit), subject: targetAround(hit), isPoint: true };
+  beside = reacts(hit) ? undefined : controlBeside(hit, point);
+  return {
+    ...describeAim(target, hit),
+    point,
+    isBesideControl: beside !== undefined,
+    ...(hit.matches('iframe, frame') && { inFrame: intoFrame(hit as HTMLElement, point) }),
+  };
+}
+
+/** Moves the aim from a dead point to the control beside it. */
+export const aimBeside = (): Aim | undefined => beside && aimAt(beside, findSpot(beside));
+
+function aimAt(element: Element, { point, coveredBy }: Spot): Aim {
+  const hit = (point && elementAt(point)) ?? element;
+  const control = controlAround(hit);
+  target = { element, control, subject: control ?? targetAround(element), isPoint: false };
+  return { ...describeAim(target, hit), point, coveredBy: coveredBy && callIt(coveredBy) };
+}
+
+function describeAim({ element, subject }: Target, hit: Element): Aim {
+  return {
+    isGone: !element.isConnected,
+    name: callIt(subject),
+    clickedElement: describeElement(element),
+    clickTarget: describeTarget(subject),
+    opaque: isOpaque(hit),
+    opens: linkAround(hit),
+    list: describeList(controlAround(element)),
+    asksForFiles: subject.matches('input[type=file]:enabled'),
+    framed: window !== window.top,
+  };
+}
+
+function describeList(control: Element | null): NativeList | undefined {
+  const select = control && closest(control, each => each instanceof HTMLSelectElement);
+  // The options of a list that always shows are pressed like anything else.
+  if (!(select instanceof HTMLSelectElement) || (control !== select && findSpot(control!).point))
+    return undefined;
+  return {
+    value: [...select.selectedOptions].map(optionText).join(', '),
+    options: [...select.options].map(optionText),
+    ...(control instanceof HTMLOptionElement && { option: optionText(control) }),
+  };
+}
+
+const reacts = (hit: Element): boolean =>
+  isOpaque(hit) ||
+  closest(hit, isTextField) !== null ||
+  controlAround(hit) !== null ||
+  customControlAround(hit) !== null;
+
+/** Fingers and models miss small controls by a little. */
+const NEAR = 16;
+
+function controlBeside(hit: Element, { x, y }: Point): Element | undefined {
+  const distanceTo = ({ left, top, right, bottom }: DOMRect) =>
+    Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom));
+  const near = [...elementsIn(hit.shadowRoot ?? hit)]
+    .filter(element => isControl(element) && !element.matches(':disabled'))
+    .map(element => ({ element, distance: Math.min(...visibleBoxes(element).map(distanceTo)) }))
+    .filter(({ distance }) => distance <= NEAR)
+    .sort((one, other) => one.distance - other.distance);
+  return near.find(({ element }) => findSpot(element).point)?.element;
+}
+
+/** Aims at what shows around a target without a visible part. */
+export function aimAround(): Aim | undefined {
+  const shows = (each: Element) => visibleBoxes(each).length > 0;
+  const around = target && closest(target.element, shows);
+  return around && around !== document.body && around !== document.documentElement
+    ? aimAt(around, findSpot(around))
+    : undefined;
+}
+
+/** From now on, the page only learns of a press that hits what the aim has seen. */
+export function guardPress(): void {
+  if (!target) return;
+  const { element, control, isPoint } = target;
+  const name = control && callIt(control);
+  guardPressOn(control ?? element, hit => {
+    const pressed = controlAround(hit);
+    if (!control) return !pressed && (isPoint || isWithin(hit, element) || isWithin(element, hit));
+    // A page may have put a new copy in the place of the control.
+    return pressed === control || (!control.isConnected && !!pressed && callIt(pressed) === name);
+  });
+}
+
+/** For what the host does with the elements besides pressing them. */
+export const aimedElement = (): Element | undefined => target?.element;
+export const aimedSubject = (): Element | undefined => target?.subject;
+
+/** A list that does not open has the focus all the same, so that a value can be written into it. */
+export function focusAimedList(): void {
+  const select = target && closest(target.element, each => each instanceof HTMLSelectElement);
+  (select as HTMLElement | undefined)?.focus();
+}

@@ -1,0 +1,82 @@
+import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import {
+  controlAround,
+  customControlAround,
+  frameworkHandlerOf,
+  hasInlineHandler,
+  isControl,
+  linkAround,
+  showsHand,
+} from '../elements/controls.ts';
+import { accessibleNameOf, fieldNameOf, namesOf, textOf } from '../elements/names.ts';
+import { closest } from '../elements/tree.ts';
+
+export const describeElement = (element: Element): ClickedElement => ({
+  tag: element.localName,
+  text: textOf(element, { length: 80 }),
+  role: element.getAttribute('role') ?? '',
+});
+
+/** For sentences about an element: `button "Save"`. */
+export function callIt(element: Element): string {
+  const name = accessibleNameOf(element).slice(0, 60).trim();
+  return `${element.getAttribute('role') || element.localName}${name && ` "${name}"`}`;
+}
+
+export const targetAround = (element: Element): Element =>
+  controlAround(element) ?? customControlAround(element) ?? element;
+
+/** Everything about a click's control that tells later whether the page or the agent is to blame for a dead click. */
+export function describeTarget(target: Element): ClickTarget {
+  const nativeDisabled = target.matches(':disabled');
+  const ariaDisabled = closest(target, each => each.ariaDisabled === 'true') !== null;
+  const inert = closest(target, each => each instanceof HTMLElement && each.inert) !== null;
+  const reason =
+    (nativeDisabled && 'native-disabled') ||
+    (ariaDisabled && 'aria-disabled') ||
+    (inert && 'inert') ||
+    undefined;
+  const href = target.localName === 'a' ? linkAround(target) : undefined;
+  const unmetRequiredFields = unmetFieldsAround(target);
+  return {
+    ...describeElement(target),
+    accessibleName: nameOfTarget(target),
+    disabled: reason !== undefined,
+    nativeDisabled,
+    ariaDisabled,
+    inert,
+    ...(reason && { disabledReason: reason }),
+    ...(href && { href }),
+    affordance: {
+      inlineHandler: hasInlineHandler(target),
+      frameworkHandler: frameworkHandlerOf(target),
+      directListener: null,
+      cursorPointer: showsHand(target),
+    },
+    ...(unmetRequiredFields.length > 0 && { form: { unmetRequiredFields } }),
+  };
+}
+
+/** A plain part of the page that holds controls is not called by their names. */
+const nameOfTarget = (target: Element): string =>
+  isControl(target) || !target.querySelector('a, button, input, select, textarea, [role]')
+    ? accessibleNameOf(target)
+    : (namesOf(target)[0] ?? '');
+
+type UnmetField = { label: string; name: string; type: string };
+
+function unmetFieldsAround(target: Element): UnmetField[] {
+  const form =
+    closest(target, each => each.localName === 'form') ?? (target as Partial<HTMLButtonElement>).form ?? null;
+  const unmet = new Map<string | Element, HTMLInputElement>();
+  for (const field of form?.querySelectorAll<HTMLInputElement>(':required:enabled:invalid') ?? []) {
+    // One choice among radio buttons is one missing answer.
+    const key = field.type === 'radio' ? field.name : field;
+    if (!unmet.has(key)) unmet.set(key, field);
+  }
+  return [...unmet.values()].map(field => ({
+    label: fieldNameOf(field),
+    name: field.name,
+    type: field.type,
+  }));
+}

@@ -1,0 +1,162 @@
+// Where to press so that the press reaches what it is meant for.
+import { nextFrame, now } from '../changes/time.ts';
+import { controlAround, isControl } from '../elements/controls.ts';
+import { labelsOf, textOf } from '../elements/names.ts';
+import {
+  childrenOf,
+  closest,
+  elementAt,
+  elementsIn,
+  isWithin,
+  type Point,
+  parentOf,
+} from '../elements/tree.ts';
+
+/** A point on the target, or what lies on top of it everywhere; neither when it has no visible part. */
+export interface Spot {
+  point?: Point;
+  coveredBy?: Element;
+}
+
+/** What moves for longer never comes to rest. */
+const MOTION_MS = 1000;
+
+/**
+ * Shows the target, lets it come to rest, and finds a spot on it. The patience, in milliseconds, is for something that
+ * covers it and may go away.
+ */
+export async function bringIntoReach(target: Element, patience: number): Promise<Spot> {
+  const start = now();
+  const body = bodyOf(target);
+  let mayMove = showWhole(body) || isMoving(body);
+  let isInTheMiddle = false;
+  for (;;) {
+    const place = placeOf(body);
+    if (mayMove) await nextFrame();
+    if (mayMove && placeOf(body) !== place && now() < start + MOTION_MS) continue;
+    const spot = findSpot(target);
+    const isLast = isInTheMiddle && now() >= start + patience;
+    if (spot.point || isLast || !target.isConnected) return spot;
+    // A bar at the window's edge may be all that covers it.
+    body.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    isInTheMiddle = true;
+    mayMove = true;
+  }
+}
+
+/** Styled boxes hide the real input and show its label. */
+const bodyOf = (target: Element): Element =>
+  [target, ...labelsOf(target)].find(each => each.getClientRects().length > 0) ?? target;
+
+/** Scrolls only when part of the target lies outside the window. Answers whether it did. */
+function showWhole(target: Element): boolean {
+  const { left, top, right, bottom } = target.getBoundingClientRect();
+  const fits = right - left <= innerWidth && bottom - top <= innerHeight;
+  const inside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+  const isShown = fits ? inside : visibleBoxes(target).length > 0;
+  if (!isShown) target.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
+  return !isShown;
+}
+
+const isMoving = (element: Element): boolean =>
+  closest(element, each => each.getAnimations().some(({ playState }) => playState === 'running')) !== null;
+
+const placeOf = (element: Element): string => JSON.stringify(element.getBoundingClientRect());
+
+/** Looks at the window as it is. */
+export function findSpot(whole: Element): Spot {
+  const target = coreOf(whole);
+  let coveredBy: Element | undefined;
+  let second: Point | undefined;
+  for (const point of pointsOf(target)) {
+    const hit = elementAt(point);
+    if (!hit) continue;
+    if (reaches(hit, target) || spreadsOver(hit, target, point)) return { point };
+    // Other controls inside the target are better avoided: the middle of a table row may be its delete button.
+    if (isWithin(hit, target)) second ??= point;
+    else coveredBy ??= layerOver(target, hit);
+  }
+  return second ? { point: second } : { coveredBy };
+}
+
+/** An entry of a menu may hold nothing but a link, and only the link reacts. */
+function coreOf(target: Element): Element {
+  let core: Element | undefined;
+  for (const element of elementsIn(target.shadowRoot ?? target)) {
+    if (!isControl(element)) continue;
+    if (core) return target;
+    core = element;
+  }
+  return core && textOf(core) === textOf(target) ? core : target;
+}
+
+/** Whether a press that hits this element is one on the target. */
+function reaches(hit: Element, target: Element): boolean {
+  const [pressed, meant] = [controlAround(hit), controlAround(target)];
+  if (pressed === meant && pressed) return true;
+  if (isWithin(hit, target)) return !pressed;
+  // A target that lets presses through to its plain surroundings is dead, and the press shows it.
+  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
+}
+
+/**
+ * A link may cover the whole card that it stands in, so that people can click anywhere. It does so by a decoration,
+ * which has no box of its own, or by lying over the rest of the card.
+ */
+function spreadsOver(hit: Element, target: Element, point: Point): boolean {
+  const link = closest(hit, each => each.localName === 'a');
+  if (!link || controlAround(target)) return false;
+  const isDecoration = !visibleBoxes(hit).some(box => holds(box, new DOMRect(point.x, point.y)));
+  const isInCard = isWithin(target, parentOf(link) ?? link);
+  return isDecoration || (isInCard && holds(link.getBoundingClientRect(), target.getBoundingClientRect()));
+}
+
+const holds = (outer: DOMRect, inner: DOMRect): boolean =>
+  outer.left <= inner.left &&
+  outer.top <= inner.top &&
+  outer.right >= inner.right &&
+  outer.bottom >= inner.bottom;
+
+/** The whole layer on top, not just the piece of it that was hit. */
+function layerOver(target: Element, hit: Element): Element {
+  let layer = hit;
+  for (let around = parentOf(hit); around && !isWithin(target, around); around = parentOf(around))
+    layer = around;
+  return layer;
+}
+
+const GRID = [0.5, 0.1, 0.3, 0.7, 0.9];
+
+/** The likely ones first: middles, then a grid, then a point on the line of a drawn shape. */
+function* pointsOf(target: Element): Generator<Point> {
+  const boxes = [target, ...labelsOf(target)].flatMap(visibleBoxes);
+  const inside = (box: DOMRect, across: number, down: number): Point => ({
+    x: box.left + box.width * across,
+    y: box.top + box.height * down,
+  });
+  for (const box of boxes) yield inside(box, 0.5, 0.5);
+  for (const box of boxes)
+    for (const down of GRID) for (const across of GRID) yield inside(box, across, down);
+  const shape =
+    target instanceof SVGElement && (target.closest('path, line, polyline') ?? target.querySelector('path'));
+  if (shape instanceof SVGGeometryElement) {
+    const matrix = shape.getScreenCTM();
+    if (matrix) yield shape.getPointAtLength(shape.getTotalLength() / 2).matrixTransform(matrix);
+  }
+}
+
+/** The parts inside the window, the largest first: a line of wrapped text is a box of its own. */
+export function visibleBoxes(element: Element): DOMRect[] {
+  const boxes = [...element.getClientRects()]
+    .map(insideWindow)
+    .filter(({ width, height }) => width >= 1 && height >= 1);
+  if (boxes.length > 0)
+    return boxes.sort((one, other) => other.width * other.height - one.width * one.height);
+  // Some elements have no box of their own, but what they hold has.
+  return childrenOf(element).flatMap(child => (child instanceof Element ? visibleBoxes(child) : []));
+}
+
+function insideWindow({ left, top, right, bottom }: DOMRect): DOMRect {
+  const [x, y] = [Math.max(left, 0), Math.max(top, 0)];
+  return new DOMRect(x, y, Math.min(right, innerWidth) - x, Math.min(bottom, innerHeight) - y);
+}

@@ -1,0 +1,60 @@
+// Which part of a page a click is for: the button around an icon, the box behind its caption.
+import { isInteractiveClickTarget } from '../../loopBlockAttribution.ts';
+import { closest } from './tree.ts';
+
+export const isControl = (element: Element): boolean =>
+  isInteractiveClickTarget({ tag: element.localName, role: element.getAttribute('role') ?? '' });
+
+/** The control that reacts to a click on this element, or null. A caption stands for its field. */
+export function controlAround(element: Element): Element | null {
+  const found = closest(element, each => isControl(each) || captioned(each) !== null);
+  return found && (captioned(found) ?? found);
+}
+
+const captioned = (element: Element): Element | null =>
+  element instanceof HTMLLabelElement ? element.control : null;
+
+export function frameworkHandlerOf(element: Element): 'react' | 'vue' | null {
+  type Framed = Record<string, { onClick?: unknown } | undefined>;
+  const own = element as unknown as Framed;
+  const reactProps = Object.keys(element).find(key => /^__react(Props|EventHandlers)\$/.test(key));
+  if (reactProps && own[reactProps]?.onClick) return 'react';
+  return own._vei?.onClick ? 'vue' : null;
+}
+
+export const hasInlineHandler = (element: Element): boolean =>
+  element.hasAttribute('onclick') || typeof (element as HTMLElement).onclick === 'function';
+
+export const showsHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer';
+
+/**
+ * An element that its page made clickable by hand. Handlers without the pointing hand do not count: pages also put
+ * them on whole sections, to notice clicks beside something.
+ */
+export const customControlAround = (element: Element): Element | null =>
+  showsHand(element)
+    ? closest(
+        element,
+        each => showsHand(each) && (hasInlineHandler(each) || frameworkHandlerOf(each) !== null),
+      )
+    : null;
+
+/** Their effects show in no document that scripts can read: painted, played, or in a closed tree. */
+export function isOpaque(element: Element): boolean {
+  const isClosed = element.localName.includes('-') && !element.shadowRoot && !element.hasChildNodes();
+  return isClosed || element.matches('canvas, video, audio, embed, object, iframe, frame');
+}
+
+/** The address that a click on this element opens. */
+export function linkAround(element: Element): string | undefined {
+  const link = closest(element, each => each.localName === 'a' && linkAddress(each) !== undefined);
+  return link ? linkAddress(link) : undefined;
+}
+
+function linkAddress(link: Element): string | undefined {
+  if (link instanceof HTMLAnchorElement) return link.href || undefined;
+  const address = link.getAttribute('href') ?? link.getAttribute('xlink:href');
+  return address && URL.canParse(address, document.baseURI)
+    ? new URL(address, document.baseURI).href
+    : undefined;
+}

@@ -1,0 +1,104 @@
+// What elements are called. Nothing here reads the value of a field, except the caption of a button.
+import { childrenOf, closest, parentOf } from './tree.ts';
+
+const SILENT =
+  'script, style, template, noscript, select, textarea, [contenteditable=""], [contenteditable=true]';
+const CAPTIONED_INPUTS = 'input[type=submit], input[type=button], input[type=reset]';
+
+export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+interface TextOptions {
+  /** Enough characters for the caller; what follows is not read. */
+  length?: number;
+  /** Read it as an accessibility name: pictures by their text, decoration left out. */
+  spoken?: boolean;
+}
+
+/** The text that shows in an element, with blanks where its boxes end. */
+export function textOf(element: Element, { length = 200, spoken = false }: TextOptions = {}): string {
+  if (element.matches(CAPTIONED_INPUTS))
+    return collapse((element as HTMLInputElement).value).slice(0, length);
+  let text = '';
+  const read = (node: Node): void => {
+    if (text.length > length * 2) return;
+    if (node instanceof Text) text += node.data;
+    if (!(node instanceof Element) || node.matches(SILENT) || (spoken && node.ariaHidden === 'true')) return;
+    const { display, visibility } = getComputedStyle(node);
+    if (display === 'none' || visibility !== 'visible') return;
+    const border = display.startsWith('inline') && !(node instanceof HTMLBRElement) ? '' : ' ';
+    text += border;
+    if (spoken && node instanceof HTMLImageElement) text += node.alt;
+    childrenOf(node).forEach(read);
+    text += border;
+  };
+  childrenOf(element).forEach(read);
+  return collapse(text).slice(0, length).trim();
+}
+
+/** The browser searches the whole page for them, so it is only asked where there can be any. */
+export const labelsOf = (element: Element): HTMLLabelElement[] =>
+  element.id || element.closest('label') ? [...((element as HTMLInputElement).labels ?? [])] : [];
+
+function referencedText(element: Element): string {
+  const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const named = ids.map(id => root.getElementById(id)).filter(each => each !== null);
+  return named.map(each => each.ariaLabel || textOf(each, { spoken: true })).join(' ');
+}
+
+/** All the names that a page gives an element apart from its text, the most telling first. */
+export function namesOf(element: Element): string[] {
+  const labels = labelsOf(element).map(label => textOf(label, { spoken: true }));
+  const picture = element instanceof HTMLInputElement && element.type === 'image' ? element.alt : '';
+  return [
+    element.ariaLabel,
+    element.getAttribute('title'),
+    referencedText(element),
+    labels.join(' '),
+    picture,
+    element.getAttribute('placeholder'),
+  ]
+    .map(name => collapse(name ?? ''))
+    .filter(Boolean);
+}
+
+/** What stands in a field is its value, never its name. */
+export const accessibleNameOf = (element: Element): string =>
+  namesOf(element)[0] ?? (isTextField(element) ? '' : textOf(element, { spoken: true }));
+
+const NO_TEXT = [
+  'button',
+  'submit',
+  'reset',
+  'image',
+  'checkbox',
+  'radio',
+  'file',
+  'range',
+  'color',
+  'hidden',
+];
+
+/** Whether people write text into it. Of an editable region only the outermost element is the field. */
+export function isTextField(element: Element): boolean {
+  if (element instanceof HTMLInputElement) return !NO_TEXT.includes(element.type);
+  if (element instanceof HTMLTextAreaElement) return true;
+  const isEditable = (each: Element | null) => each instanceof HTMLElement && each.isContentEditable;
+  return isEditable(element) && !isEditable(parentOf(element));
+}
+
+const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]';
+
+/** The text beside a field that nothing in the page ties to it: that of the smallest part without another field. */
+export function captionBeside(field: Element): string {
+  let caption = '';
+  closest(field, around => {
+    if (around === document.body || around.querySelectorAll(FIELDS).length > 1) return true;
+    if (around !== field) caption = textOf(around, { length: 80 });
+    return caption !== '';
+  });
+  return caption;
+}
+
+/** What people call a field. */
+export const fieldNameOf = (field: Element): string => namesOf(field)[0] ?? captionBeside(field);

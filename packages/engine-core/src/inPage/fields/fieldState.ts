@@ -1,0 +1,186 @@
+import { accessibleNameOf, collapse, fieldNameOf, isTextField, labelsOf } from '../elements/names.ts';
+import type { Point } from '../elements/tree.ts';
+
+/** What a field is and holds, as far as writing into it is concerned. */
+export interface FieldState {
+  /** Tells one element from another in its document. */
+  id: number;
+  /**
+   * How a text gets into it: "typing" into what shows the text itself, "keys" into what only listens to the keyboard
+   * (a drawn surface, the hidden text area of an editor, a cell that opens its field at the first key), "setting"
+   * where the browser has a picker of its own, and "nothing" for all else.
+   */
+  takes: 'typing' | 'keys' | 'setting' | 'nothing';
+  /** The type of an input, else "select", "textarea", "contenteditable" or the tag. */
+  type: string;
+  name: string;
+  fingerprint: string;
+  value: string;
+  /** The value must not leave the service. */
+  secret: boolean;
+  disabled: boolean;
+  readOnly: boolean;
+  singleLine: boolean;
+  /** A list of suggestions belongs to it. */
+  suggests: boolean;
+  /** One of several boxes for one character each. */
+  singleCharacter: boolean;
+  /** A hidden text area that catches the keys for a drawing. */
+  servesCanvas: boolean;
+  /** Selecting everything means its text, and not all cells or shapes of a surface. */
+  selectsOwnText: boolean;
+  /** Selects only. */
+  options?: string[];
+}
+
+const ids = new WeakMap<Element, number>();
+let lastId = 0;
+
+function idOf(element: Element): number {
+  if (!ids.has(element)) ids.set(element, ++lastId);
+  return ids.get(element)!;
+}
+
+/** What the next key goes to. Every frame remembers an active element, but only one of them has the focus. */
+export function focusedElement(): Element | null {
+  if (window !== window.top && !document.hasFocus()) return null;
+  let element = document.activeElement;
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+  const isWholePage = element === document.body || element === document.documentElement;
+  return isWholePage && !isEditor(element) ? null : element;
+}
+
+/** Inputs that the browser fills through a picker or a handle. Keys would depend on the language and the place. */
+const SET_TYPES = ['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range'];
+const KEY_TAKERS = [
+  'textbox',
+  'searchbox',
+  'combobox',
+  'spinbutton',
+  'gridcell',
+  'grid',
+  'treegrid',
+  'application',
+]
+  .map(role => `[role=${role}]`)
+  .concat('canvas')
+  .join();
+
+export function stateOf(element: Element): FieldState {
+  const field = element as HTMLInputElement;
+  const type = typeOf(element);
+  const takes = waysIn(element, type);
+  const isInput = element instanceof HTMLInputElement;
+  const value = contentOf(element);
+  const places = [middleOf(element), { x: innerWidth / 2, y: innerHeight / 2 }];
+  const servesCanvas = takes === 'keys' && isTextField(element) && places.some(isDrawnAt);
+  return {
+    id: idOf(element),
+    takes,
+    type,
+    // What surrounds a hidden text area or a cell is other text, and no caption.
+    name: (takes === 'keys' ? accessibleNameOf(element) : fieldNameOf(element)).slice(0, 200),
+    fingerprint: fingerprintOf(element),
+    value,
+    secret: isSecret(element),
+    disabled: element.matches(':disabled'),
+    readOnly: field.readOnly === true,
+    singleLine: isInput,
+    suggests: element.matches('[role=combobox], [aria-autocomplete], [aria-haspopup=listbox], [list]'),
+    singleCharacter: isInput && field.maxLength === 1,
+    servesCanvas,
+    // While a text in a drawing is edited, it also stands in the hidden text area.
+    selectsOwnText: servesCanvas
+      ? value.trim() !== ''
+      : isTextField(element) || element.matches('[role=textbox]'),
+    ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
+  };
+}
+
+export const optionText = (option: HTMLOptionElement): string => collapse(option.label || option.text);
+
+export function isEditor(element: Element | null): boolean {
+  return element instanceof HTMLElement && (element.isContentEditable || document.designMode === 'on');
+}
+
+function typeOf(element: Element): string {
+  if (element instanceof HTMLInputElement) return element.type;
+  return isEditor(element) ? 'contenteditable' : element.localName;
+}
+
+function waysIn(element: Element, type: string): FieldState['takes'] {
+  if (element instanceof HTMLSelectElement || SET_TYPES.includes(type)) return 'setting';
+  if (isEditor(element) || isTextField(element)) return isHiddenEditor(element) ? 'keys' : 'typing';
+  return element.matches(KEY_TAKERS) || (element as { editContext?: unknown }).editContext
+    ? 'keys'
+    : 'nothing';
+}
+
+/** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
+function isHiddenEditor(element: Element): boolean {
+  if (element instanceof HTMLInputElement) return false;
+  if (getComputedStyle(element).opacity === '0') return true;
+  const isTiny = (box: Element) => box.clientHeight < 4 || box.clientWidth < 4;
+  const clips = (box: Element) => getComputedStyle(box).overflow !== 'visible';
+  const around = element.parentElement;
+  return (
+    element instanceof HTMLTextAreaElement &&
+    (isTiny(element) || (!!around && clips(around) && isTiny(around)))
+  );
+}
+
+export function middleOf(element: Element): Point {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2 };
+}
+
+export const isDrawnAt = ({ x, y }: Point): boolean =>
+  document.elementsFromPoint(x, y).some(element => element instanceof HTMLCanvasElement);
+
+function contentOf(element: Element): string {
+  if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(optionText).join(', ');
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
+  // biome-ignore lint/performance/useDomNodeTextContent: only this one knows where an editor breaks its lines
+  return isEditor(element) ? (element as HTMLElement).innerText : '';
+}
+
+/** A field stays secret when the page lets people look at what they typed. */
+const secretFields = new WeakSet<Element>();
+
+function isSecret(element: Element): boolean {
+  const looksSecret =
+    (element as HTMLInputElement).type === 'password' ||
+    /\b(?:current|new)-password\b/.test(element.getAttribute('autocomplete') ?? '') ||
+    !['none', '', undefined].includes(getComputedStyle(element).getPropertyValue('-webkit-text-security'));
+  if (looksSecret) secretFields.add(element);
+  return secretFields.has(element);
+}
+
+/** Tells whether two writes went into one element, however each of them was addressed. */
+function fingerprintOf(element: Element): string {
+  const { name = '', placeholder = '' } =
+    element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : {};
+  const root = element.getRootNode() as Document | ShadowRoot;
+  // An editable region has no labels of its own, though pages point some at it.
+  const label = labelsOf(element)[0] ?? root.querySelector(`label[for="${CSS.escape(element.id)}"]`);
+  return [
+    element.localName,
+    element instanceof HTMLInputElement ? element.type : '',
+    element.id,
+    name,
+    collapse(element.ariaLabel ?? ''),
+    collapse(placeholder),
+    label ? collapse(ownText(label)) : '',
+  ].join('|');
+}
+
+/** Without what stands in the fields inside it: that changes with every write. */
+function ownText(label: Element): string {
+  let text = '';
+  const words = document.createTreeWalker(label, NodeFilter.SHOW_TEXT);
+  while (words.nextNode()) {
+    const word = words.currentNode as Text;
+    if (!word.parentElement?.closest('textarea, select, [contenteditable]')) text += word.data;
+  }
+  return text;
+}
