@@ -106,10 +106,13 @@ export const attachments = {
   /** Names something that uses the file, such as "chat" or "testPlan:<id>"; a used file is never deleted. */
   addRef: request('attachments:addRef', reference, textFields(['storedPath', 'ref'])).answers<void>(),
   removeRef: request('attachments:removeRef', reference, textFields(['storedPath', 'ref'])).answers<void>(),
-  /** Answers how many files went. */
+  /**
+   * Answers how many files went. For a chat that was archived or deleted `chatEnded` is true; otherwise the chat
+   * still uses its files.
+   */
   deleteUnreferenced: request(
     'attachments:deleteUnreferenced',
-    (sessionId: string) => [sessionId],
+    (sessionId: string, chatEnded?: boolean) => [sessionId, chatEnded],
     text('sessionId'),
   ).answers<number>(),
 };

@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto';
+import { createReadStream, rmSync } from 'node:fs';
+import { access, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import type { AttachedFile } from '@zorvanta/engine-core/host';
+import type { AttachmentMeta } from '@zorvanta/shared-types';
+import type { AuthStore } from '../authStore.ts';
+import { JsonFile } from '../sealedFile.ts';
+import { isStoredFile } from '../storedFiles.ts';
+import { categoryOf, mimeTypeOf } from './fileTypes.ts';
+import { uploadCopy } from './uploadCopy.ts';
+
+/** What each file is known as and what uses it, by attachment id. */
+type AttachmentRefsFile = Record<string, AttachmentEntry>;
+
+interface AttachmentEntry {
+  meta: AttachmentMeta;
+  /** This list counts. The one in `meta` stays as it was when the file came. */
+  usedBy: string[];
+}
+
+const CHAT = 'chat';
+
+/** The name on disk has an id before this part, and file systems take 255 bytes. */
+const LONGEST_NAME = 200;
+
+export interface AttachmentStorageOptions {
+  /** The user's data folder. */
+  folder: string;
+  auth: Pick<AuthStore, 'getAuthData' | 'getWebApiUrl'>;
+}
+
+/** Keeps the files that users attach to chats and that agents upload into the app under test. */
+export class AttachmentStorageService {
+  readonly folder: string;
+  readonly #refs: JsonFile<AttachmentRefsFile>;
+  readonly #auth: AttachmentStorageOptions['auth'];
+
+  constructor({ folder, auth }: AttachmentStorageOptions) {
+    this.folder = resolve(folder, 'attachments');
+    this.#refs = new JsonFile(join(this.folder, '.refs.json'), () => ({}));
+    this.#auth = auth;
+  }
+
+  async store(sessionId: string, { name, mimeType, data }: AttachedFile): Promise<AttachmentMeta> {
+    const meta = await this.#add({ sessionId, originalName: name, mimeType }, data);
+    console.log(`[AttachmentStorage] Stored ${name} -> ${meta.localPath} (${meta.sizeBytes}B)`);
+    return meta;
+  }
+
+  storeFromPath(sessionId: string, filePath: string): Promise<AttachmentMeta> {
+    const originalName = basename(filePath);
+    const file = { sessionId, originalName, mimeType: mimeTypeOf(originalName) };
+    return this.#add(file, readInPieces(filePath));
+  }
+
+  async #add(
+    file: Pick<AttachmentMeta, 'sessionId' | 'originalName' | 'mimeType'>,
+    content: Uint8Array | AsyncIterable<Uint8Array>,
+  ): Promise<AttachmentMeta> {
+    const id = `att_${randomUUID()}`;
+    const localPath = join(this.folder, storedName(id, file.originalName));
+    await mkdir(this.folder, { recursive: true, mode: 0o700 });
+    try {
+      await writeFile(localPath, content, { flag: 'wx', mode: 0o600, flush: true });
+      const meta: AttachmentMeta = {
+        id,
+        ...file,
+        sizeBytes: (await stat(localPath)).size,
+        category: categoryOf(file.mimeType),
+        r2Key: '',
+        r2Url: '',
+        localPath,
+        usedBy: [CHAT],
+      };
+      await this.#refs.change(refs => ({ ...refs, [id]: { meta, usedBy: [CHAT] } }));
+      this.#uploadToR2(meta, localPath).catch(error =>
+        console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error),
+      );
+      return meta;
+    } catch (error) {
+      await rm(localPath, { force: true });
+      throw error;
+    }
+  }
+
+  /** Gives the attachment an address that works on other machines too, when the user is signed in. */
+  async #uploadToR2(meta: AttachmentMeta, localPath: string): Promise<void> {
+    const copy = await uploadCopy(meta, localPath, this.#auth);
+    if (!copy) return;
+    await this.#changeEntry(meta.id, entry => ({ ...entry, meta: { ...entry.meta, ...copy } }));
+    console.log(`[AttachmentStorage] R2 upload succeeded for ${meta.id}: ${copy.r2Key}`);
+  }
+
+  // ---- Reading. A stored path is an absolute path in the folder, a file name there, an id, or a remote copy's key.
+
+  async read(storedPath: string): Promise<{ content: string; sizeBytes: number }> {
+    const content = await readFile(await this.getAbsolutePath(storedPath), 'utf8');
+    return { content, sizeBytes: Buffer.byteLength(content) };
+  }
+
+  async readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }> {
+    const data = await readFile(await this.getAbsolutePath(storedPath));
+    return { data, sizeBytes: data.byteLength };
+  }
+
+  /** Fails when the file is not here: then the caller can still fetch the remote copy. */
+  async getAbsolutePath(storedPath: string): Promise<string> {
+    const entry = findEntry(await this.#refs.read(), storedPath);
+    // Not the recorded path, because the user's data may have moved since.
+    const name = entry ? storedName(entry.meta.id, entry.meta.originalName) : storedPath;
+    const path = resolve(this.folder, name);
+    if (!isStoredFile(this.folder, path)) throw new Error(`Not in the attachment folder: ${storedPath}`);
+    await access(path);
+    return path;
+  }
+
+  async isAttachmentPath(path: string): Promise<boolean> {
+    return isStoredFile(this.folder, path) || findEntry(await this.#refs.read(), path) !== undefined;
+  }
+
+  // ---- What uses the files
+
+  addRef(storedPath: string, ref: string): Promise<void> {
+    return this.#changeEntry(storedPath, entry => ({
+      ...entry,
+      usedBy: [...new Set([...entry.usedBy, ref])],
+    }));
+  }
+
+  removeRef(storedPath: string, ref: string): Promise<void> {
+    return this.#changeEntry(storedPath, entry => withoutRef(entry, ref));
+  }
+
+  /** For a chat that was archived or deleted. Its files then live only as long as something else uses them. */
+  releaseChat(sessionId: string): Promise<void> {
+    return this.#refs.change(refs => {
+      const released = Object.entries(refs).map(([id, entry]) => [
+        id,
+        entry.meta.sessionId === sessionId ? withoutRef(entry, CHAT) : entry,
+      ]);
+      return Object.fromEntries(released);
+    });
+  }
+
+  /** Answers how many files went. */
+  async deleteUnreferenced(sessionId: string): Promise<number> {
+    let deleted = 0;
+    await this.#refs.change(refs => {
+      const used = Object.entries(refs).filter(([id, { meta, usedBy }]) => {
+        if (meta.sessionId !== sessionId || usedBy.length > 0) return true;
+        // The file goes first and at once: a crash must not leave a file that no record knows any more.
+        rmSync(join(this.folder, storedName(id, meta.originalName)), { force: true });
+        deleted++;
+        return false;
+      });
+      return Object.fromEntries(used);
+    });
+    return deleted;
+  }
+
+  #changeEntry(storedPath: string, edit: (entry: AttachmentEntry) => AttachmentEntry): Promise<void> {
+    return this.#refs.change(refs => {
+      const entry = findEntry(refs, storedPath);
+      return entry ? { ...refs, [entry.meta.id]: edit(entry) } : refs;
+    });
+  }
+}
+
+function findEntry(refs: AttachmentRefsFile, storedPath: string): AttachmentEntry | undefined {
+  return Object.values(refs).find(({ meta }) =>
+    [meta.id, meta.localPath, meta.r2Key, storedName(meta.id, meta.originalName)].includes(storedPath),
+  );
+}
+
+function withoutRef(entry: AttachmentEntry, ref: string): AttachmentEntry {
+  return { ...entry, usedBy: entry.usedBy.filter(name => name !== ref) };
+}
+
+/** Cut at the start, because the file type stands at the end. */
+function storedName(id: string, originalName: string): string {
+  return `${id}-${originalName.replace(/[^A-Za-z0-9._-]/g, '_').slice(-LONGEST_NAME)}`;
+}
+
+/** Opens the file only when the first piece is asked for, so that a missing file fails whoever reads. */
+async function* readInPieces(path: string): AsyncGenerator<Uint8Array> {
+  yield* createReadStream(path);
+}

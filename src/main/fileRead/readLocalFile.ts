@@ -1,0 +1,69 @@
+// Files that the user points an agent to: specifications, logs, mock-ups.
+import { readFile, stat } from 'node:fs/promises';
+import { extname, resolve } from 'node:path';
+import type { LineRange, LocalFileReadResult, LocalImageReadResult } from '@zorvanta/engine-core/host';
+import { type AgentFileAccess, refuseAgentFile } from './refuseAgentFile.ts';
+
+const MAX_FILE_SIZE_BYTES = 300 * 1024;
+const MAX_IMAGE_SIZE_BYTES = 5 * 1024 * 1024;
+
+/** Text has no zero byte; in a binary file, one comes soon. */
+const SNIFFED_BYTES = 8192;
+
+const IMAGE_MIME_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.bmp': 'image/bmp',
+};
+
+export async function readLocalFile(
+  filePath: string,
+  { offset = 1, limit }: LineRange,
+  access: AgentFileAccess,
+): Promise<LocalFileReadResult> {
+  const path = resolve(filePath);
+  const sizeBytes = await checkedSize(path, access);
+  if (sizeBytes > MAX_FILE_SIZE_BYTES) {
+    throw new Error(
+      `File too large: ${sizeBytes} bytes (limit: ${MAX_FILE_SIZE_BYTES} bytes). ` +
+        'Consider reading a specific section with offset/limit parameters.',
+    );
+  }
+  const bytes = await readFile(path);
+  if (bytes.subarray(0, SNIFFED_BYTES).includes(0)) {
+    throw new Error(`Binary file detected: ${path}. read_file only supports text files.`);
+  }
+  const lines = bytes.toString('utf8').split('\n');
+  const first = Math.max(0, offset - 1);
+  const taken = lines.slice(first, limit === undefined ? undefined : first + Math.max(0, limit));
+  const result = { content: taken.join('\n'), path, sizeBytes, lineCount: taken.length };
+  if (offset <= 1 && limit === undefined) return result;
+  return { ...result, totalLines: lines.length, truncated: taken.length < lines.length };
+}
+
+export async function readLocalImage(
+  filePath: string,
+  access: AgentFileAccess,
+): Promise<LocalImageReadResult> {
+  const path = resolve(filePath);
+  const extension = extname(path).toLowerCase();
+  const mimeType = IMAGE_MIME_TYPES[extension];
+  if (!mimeType) {
+    const supported = Object.keys(IMAGE_MIME_TYPES).join(', ');
+    throw new Error(`Unsupported image format: ${extension || '(no extension)'}. Supported: ${supported}`);
+  }
+  const sizeBytes = await checkedSize(path, access);
+  if (sizeBytes > MAX_IMAGE_SIZE_BYTES) {
+    throw new Error(`Image too large: ${sizeBytes} bytes (limit: ${MAX_IMAGE_SIZE_BYTES} bytes).`);
+  }
+  return { base64: await readFile(path, 'base64'), mimeType, path, sizeBytes };
+}
+
+async function checkedSize(path: string, access: AgentFileAccess): Promise<number> {
+  const refused = refuseAgentFile(path, access);
+  if (refused) throw new Error(refused);
+  return (await stat(path)).size;
+}

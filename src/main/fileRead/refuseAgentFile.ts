@@ -1,0 +1,82 @@
+// Which files of the user's machine agents may have. A page under test can talk an agent into reading a file or
+// uploading it, so this holds for both.
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, extname, join, resolve, sep } from 'node:path';
+import { followLinks, isStoredFile } from '../storedFiles.ts';
+
+export interface AgentFileAccess {
+  /** The application's own data, with keys and sign-ins in it: closed. */
+  userData: string;
+  /** Stores whose files are meant for agents, whatever their names and also inside the user data. */
+  openStores: string[];
+}
+
+/** Files, and folders with all that is in them. */
+const BLOCKED_IN_HOME = [
+  '.netrc',
+  '.npmrc',
+  '.bash_history',
+  '.zsh_history',
+  '.ssh',
+  '.gnupg',
+  '.aws',
+  '.azure',
+  '.gcloud',
+  '.config/gcloud',
+  '.kube',
+];
+
+/** Processes show their environment, with keys in it, below "/proc". */
+const BLOCKED_PLACES = ['/etc/shadow', '/etc/passwd', '/proc'];
+
+const BLOCKED_BASENAMES = ['id_rsa', 'id_ed25519', 'id_ecdsa', 'id_dsa'];
+
+const BLOCKED_EXTENSIONS = ['.pem', '.key', '.sqlite', '.db', '.keychain', '.keystore'];
+
+/** Why agents must not have this file, in words for the model, or nothing. A missing file is not refused. */
+export function refuseAgentFile(path: string, { userData, openStores }: AgentFileAccess): string | undefined {
+  const file = resolve(path);
+  if (!openStores.some(store => isStoredFile(resolve(store), file))) {
+    if (isSensitivePath(file, userData)) return `Access denied: sensitive file blocked (${file})`;
+    if (isSensitivePath(followLinks(file), userData)) {
+      return 'Access denied: sensitive file blocked (symlink target)';
+    }
+  }
+  // A folder could hold any of the above.
+  return statSync(file, { throwIfNoEntry: false })?.isFile() === false ? `Not a file: ${file}` : undefined;
+}
+
+/** Letter case never counts: disks that ignore it exist on every system. */
+export function isSensitivePath(absolutePath: string, userData: string): boolean {
+  const path = absolutePath.toLowerCase();
+  // Windows reads "key.pem::$DATA" as "key.pem".
+  const [name] = basename(path).split(':');
+  return (
+    isNetworkPath(path) ||
+    BLOCKED_BASENAMES.includes(name) ||
+    BLOCKED_EXTENSIONS.includes(extname(name)) ||
+    isDotenvFile(name) ||
+    blockedPlaces(userData).some(place => isInside(place.toLowerCase(), path))
+  );
+}
+
+/** Merely looking at such a path sends the user's Windows sign-in to the machine that it names. */
+function isNetworkPath(path: string): boolean {
+  return path.startsWith('\\\\');
+}
+
+function isDotenvFile(name: string): boolean {
+  return name === '.env' || name.startsWith('.env.');
+}
+
+/** Each as it is written and where it really is, because the home folder can be a link itself. */
+function blockedPlaces(userData: string): string[] {
+  const inHome = BLOCKED_IN_HOME.map(name => join(homedir(), name));
+  const places = [...inHome, ...BLOCKED_PLACES, resolve(userData)];
+  return [...places, ...places.map(followLinks)];
+}
+
+function isInside(place: string, path: string): boolean {
+  return path === place || path.startsWith(place + sep);
+}

@@ -1,0 +1,18 @@
+import type { MemberHandlers } from '@zorvanta/shared/channels';
+import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+
+export function createAttachmentsHandlers(storage: AttachmentStorageService): MemberHandlers<'attachments'> {
+  return {
+    'attachments:store': ({ sessionId, file }) => storage.store(sessionId, file),
+    'attachments:storeFromPath': ({ sessionId, filePath }) => storage.storeFromPath(sessionId, filePath),
+    'attachments:read': storedPath => storage.read(storedPath),
+    'attachments:readBinary': storedPath => storage.readBinary(storedPath),
+    'attachments:getAbsolutePath': storedPath => storage.getAbsolutePath(storedPath),
+    'attachments:addRef': ({ storedPath, ref }) => storage.addRef(storedPath, ref),
+    'attachments:removeRef': ({ storedPath, ref }) => storage.removeRef(storedPath, ref),
+    'attachments:deleteUnreferenced': async (sessionId, chatEnded) => {
+      if (chatEnded) await storage.releaseChat(sessionId);
+      return storage.deleteUnreferenced(sessionId);
+    },
+  };
+}

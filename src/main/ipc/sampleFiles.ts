@@ -1,0 +1,6 @@
+import type { MemberHandlers } from '@zorvanta/shared/channels';
+import { listSampleFiles } from '../sampleFiles/sampleFiles.ts';
+
+export function createSampleFilesHandlers(): MemberHandlers<'sampleFiles'> {
+  return { 'sample-files:list': () => listSampleFiles() };
+}

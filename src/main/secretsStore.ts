@@ -1,0 +1,270 @@
+import { join } from 'node:path';
+import type { ManagedKey, ProjectCredentialSummary } from '@zorvanta/shared/records';
+import type { TextEncryption } from '../shell/keychain.ts';
+import { JsonFile } from './sealedFile.ts';
+import { encryptionMissing, readStoredSecret, type StoredSecret, sealSecret } from './storedSecret.ts';
+
+interface SecretsFile {
+  userGeminiKeyEncrypted?: string;
+  userGeminiKeyPlaintext?: string;
+  managedGeminiKeyEncrypted?: string;
+  managedGeminiKeyPlaintext?: string;
+  managedGeminiKeyTimestamp?: number;
+  /** By provider name. */
+  providerKeysEncrypted?: Record<string, string>;
+  providerKeysPlaintext?: Record<string, string>;
+  openaiBaseUrl?: string;
+  /** By project id, then by credential name. */
+  projectCredentialsEncrypted?: Record<string, Record<string, ProjectCredentialEntry>>;
+}
+
+/** The names say "username", but the account's secret is what they hold: existing files depend on them. */
+interface ProjectCredentialEntry {
+  usernameEncrypted?: string;
+  usernamePlaintext?: string;
+  createdAt?: number;
+  updatedAt?: number;
+}
+
+export interface ProjectCredentialRef {
+  projectId: string;
+  name: string;
+}
+
+/** Everything secret that the page must not keep itself: model keys and the secrets of test accounts. */
+export class SecretsStore {
+  readonly #file: JsonFile<SecretsFile>;
+  readonly #encryption: TextEncryption;
+
+  constructor({ folder, encryption }: { folder: string; encryption: TextEncryption }) {
+    this.#file = new JsonFile(join(folder, 'secrets.json'), () => ({}));
+    this.#encryption = encryption;
+  }
+
+  // ---- Gemini keys
+
+  async setUserGeminiKey(key: string): Promise<void> {
+    const { encrypted, plaintext } = await this.#seal(key);
+    await this.#file.change(record => ({
+      ...record,
+      userGeminiKeyEncrypted: encrypted,
+      userGeminiKeyPlaintext: plaintext,
+    }));
+  }
+
+  async getUserGeminiKey(): Promise<string | null> {
+    const { userGeminiKeyEncrypted, userGeminiKeyPlaintext } = await this.#read();
+    return this.#open({ encrypted: userGeminiKeyEncrypted, plaintext: userGeminiKeyPlaintext });
+  }
+
+  async clearUserGeminiKey(): Promise<void> {
+    await this.#file.change(record => ({
+      ...record,
+      userGeminiKeyEncrypted: undefined,
+      userGeminiKeyPlaintext: undefined,
+    }));
+  }
+
+  async hasUserGeminiKey(): Promise<boolean> {
+    return (await this.getUserGeminiKey()) !== null;
+  }
+
+  /** The managed key does not count. */
+  hasGeminiKey(): Promise<boolean> {
+    return this.hasUserGeminiKey();
+  }
+
+  async getGeminiKeyOrThrow(): Promise<string> {
+    const key = await this.getUserGeminiKey();
+    if (key) return key;
+    throw new Error(
+      'No API key configured. Add your Gemini API key in Settings, or sign in for managed access.',
+    );
+  }
+
+  /** The web service issues this key to a signed-in user; it is kept for times when the service is out of reach. */
+  async setManagedGeminiKey(key: string): Promise<void> {
+    const { encrypted, plaintext } = await this.#seal(key);
+    await this.#file.change(record => ({
+      ...record,
+      managedGeminiKeyEncrypted: encrypted,
+      managedGeminiKeyPlaintext: plaintext,
+      managedGeminiKeyTimestamp: Date.now(),
+    }));
+  }
+
+  async getManagedGeminiKey(): Promise<ManagedKey | null> {
+    const { managedGeminiKeyEncrypted, managedGeminiKeyPlaintext, managedGeminiKeyTimestamp } =
+      await this.#read();
+    const key = await this.#open({
+      encrypted: managedGeminiKeyEncrypted,
+      plaintext: managedGeminiKeyPlaintext,
+    });
+    return key ? { key, timestamp: managedGeminiKeyTimestamp ?? 0 } : null;
+  }
+
+  async clearManagedGeminiKey(): Promise<void> {
+    await this.#file.change(record => ({
+      ...record,
+      managedGeminiKeyEncrypted: undefined,
+      managedGeminiKeyPlaintext: undefined,
+      managedGeminiKeyTimestamp: undefined,
+    }));
+  }
+
+  // ---- Other model providers
+
+  async setProviderKey(provider: string, key: string): Promise<void> {
+    await this.#putProviderKey(provider, await this.#seal(key));
+  }
+
+  async getProviderKey(provider: string): Promise<string | null> {
+    const { providerKeysEncrypted, providerKeysPlaintext } = await this.#read();
+    return this.#open({
+      encrypted: getEntry(providerKeysEncrypted, provider),
+      plaintext: getEntry(providerKeysPlaintext, provider),
+    });
+  }
+
+  async hasProviderKey(provider: string): Promise<boolean> {
+    return (await this.getProviderKey(provider)) !== null;
+  }
+
+  async clearProviderKey(provider: string): Promise<void> {
+    await this.#putProviderKey(provider, {});
+  }
+
+  async #putProviderKey(provider: string, { encrypted, plaintext }: StoredSecret): Promise<void> {
+    await this.#file.change(record => ({
+      ...record,
+      providerKeysEncrypted: withEntry(record.providerKeysEncrypted, provider, encrypted),
+      providerKeysPlaintext: withEntry(record.providerKeysPlaintext, provider, plaintext),
+    }));
+  }
+
+  /** An empty text removes the address. */
+  async setOpenaiBaseUrl(url: string): Promise<void> {
+    await this.#file.change(record => ({ ...record, openaiBaseUrl: trimmed(url) || undefined }));
+  }
+
+  async getOpenaiBaseUrl(): Promise<string | null> {
+    return trimmed((await this.#read()).openaiBaseUrl) || null;
+  }
+
+  // ---- Test accounts of projects
+
+  /** The one stored last comes first. */
+  async listProjectCredentials(projectId: string): Promise<ProjectCredentialSummary[]> {
+    const project = required(projectId, 'projectId is required');
+    const entries = getEntry((await this.#read()).projectCredentialsEncrypted, project) ?? {};
+    return Object.entries(entries)
+      .map(([name, { createdAt = 0, updatedAt = 0 }]) => ({ name, createdAt, updatedAt }))
+      .sort((a, b) => b.updatedAt - a.updatedAt);
+  }
+
+  async upsertProjectCredential(credential: ProjectCredentialRef & { secret: string }): Promise<void> {
+    const { projectId, name } = checkedRef(credential);
+    const secret = required(credential.secret, 'secret is required');
+    const { encrypted, plaintext } = await sealSecret(secret, this.#encryption);
+    const now = Date.now();
+    await this.#changeCredentials(projectId, credentials =>
+      withEntry(credentials, name, {
+        usernameEncrypted: encrypted,
+        usernamePlaintext: plaintext,
+        createdAt: getEntry(credentials, name)?.createdAt ?? now,
+        updatedAt: now,
+      }),
+    );
+  }
+
+  async deleteProjectCredential(credential: ProjectCredentialRef): Promise<void> {
+    const { projectId, name } = checkedRef(credential);
+    await this.#changeCredentials(projectId, credentials => withEntry(credentials, name, undefined));
+  }
+
+  async getProjectCredentialSecret(credential: ProjectCredentialRef): Promise<string> {
+    const { projectId, name } = checkedRef(credential);
+    const { projectCredentialsEncrypted } = await this.#read();
+    const entry = getEntry(getEntry(projectCredentialsEncrypted, projectId), name);
+    if (!entry) throw new Error(`Credential not found: ${name}`);
+    const secret = await this.#open({
+      encrypted: entry.usernameEncrypted,
+      plaintext: entry.usernamePlaintext,
+    });
+    if (secret) return secret;
+    throw new Error(
+      (await this.#encryption.isAvailable())
+        ? `Encryption not available on this system for the stored secret of "${name}". Enter the secret again.`
+        : encryptionMissing(),
+    );
+  }
+
+  async #changeCredentials(
+    projectId: string,
+    edit: (credentials?: Record<string, ProjectCredentialEntry>) => typeof credentials,
+  ): Promise<void> {
+    await this.#file.change(record => {
+      const projects = record.projectCredentialsEncrypted;
+      const credentials = edit(getEntry(projects, projectId));
+      return { ...record, projectCredentialsEncrypted: withEntry(projects, projectId, credentials) };
+    });
+  }
+
+  // ---- All of it
+
+  /** Signing out must not fail because of a file. */
+  async clearAllSecrets(): Promise<void> {
+    await this.#file
+      .delete()
+      .catch(error => console.warn('[secretsStore] Cannot delete the secrets:', error));
+  }
+
+  /** Whoever only looks finds nothing in a file that cannot be read; whoever writes gets the error. */
+  async #read(): Promise<SecretsFile> {
+    try {
+      return await this.#file.read();
+    } catch (error) {
+      console.warn('[secretsStore] Cannot read the stored secrets:', error);
+      return {};
+    }
+  }
+
+  async #seal(key: string): Promise<StoredSecret> {
+    return sealSecret(required(key, 'API key is required'), this.#encryption);
+  }
+
+  #open(stored: StoredSecret): Promise<string | null> {
+    return readStoredSecret(stored, this.#encryption);
+  }
+}
+
+function checkedRef({ projectId, name }: ProjectCredentialRef): ProjectCredentialRef {
+  return {
+    projectId: required(projectId, 'projectId is required'),
+    name: required(name, 'credential name is required'),
+  };
+}
+
+function required(value: unknown, failure: string): string {
+  const text = trimmed(value);
+  if (!text) throw new Error(failure);
+  return text;
+}
+
+/** The page sends these values, so their types are only a promise. */
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+// Names come from users. A plain look-up or assignment would treat "constructor" and "__proto__" as something special.
+
+function getEntry<V>(entries: Record<string, V> | undefined, name: string): V | undefined {
+  return entries && Object.hasOwn(entries, name) ? entries[name] : undefined;
+}
+
+function withEntry<V>(entries: Record<string, V> | undefined, name: string, value: V | undefined) {
+  const changed = new Map(Object.entries(entries ?? {}));
+  if (value !== undefined) changed.set(name, value);
+  else if (!changed.delete(name)) return entries;
+  return Object.fromEntries(changed);
+}
