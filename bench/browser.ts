@@ -1,43 +1,83 @@
-// What one step of an agent costs in the browser. The browser driver alone is the floor: a click, the page's outline
-// and a screenshot, one after the other, with nothing waited for.
+// What one step of an agent costs in the browser: a click by reference with its effect, the page's outline, a picture,
+// the changes and the page's events. The floor is the browser driver alone: click, outline and screenshot, one after
+// the other, with nothing waited for. Both take turns on the same page, so that a busy machine slows down both.
+import { BasePlaywrightService, NoOpSink } from '@zorvanta/engine-core/host';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { startSite } from '../tests/stand/site/index.ts';
 import { median, type Report } from './figure.ts';
 
-const STEPS = 15;
+const STEPS = 25;
+const WARM_UP = 3;
+const SESSION = 'bench';
+const CONFIG = { model: 'none', screenWidth: 1280, screenHeight: 720 };
 
 export async function measure(report: Report): Promise<void> {
   const site = await startSite();
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const driver = await chromium.launch({ executablePath: findChromium() });
+  const service = new BasePlaywrightService({
+    sink: new NoOpSink(),
+    findExecutable: async () => findChromium()!,
+  });
   try {
     for (const rows of [50, 200, 1000]) {
-      const page = await openTable(browser, `${site.url}/obstacles/table?rows=${rows}`);
-      const value = Math.round(await timeOfOneStep(page));
-      report({ name: `step of the driver alone, ${rows} rows`, value, unit: 'ms' });
-      await page.close();
+      const url = `${site.url}/obstacles/table?rows=${rows}`;
+      const { ours, floor } = await measureSteps(service, driver, url);
+      report({
+        name: `step of an agent against the driver alone, ${rows} rows`,
+        value: ours,
+        unit: 'ms',
+        against: floor,
+        ratio: ours / floor,
+        goal: 1,
+      });
     }
   } finally {
-    await browser.close();
+    await Promise.all([service.cleanup(), driver.close()]);
     await site.close();
   }
 }
 
-async function openTable(browser: Browser, url: string): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 720 } });
+async function measureSteps(
+  service: BasePlaywrightService,
+  driver: Browser,
+  url: string,
+): Promise<{ ours: number; floor: number }> {
+  const act = (action: 'navigate' | 'snapshot' | 'click_at', args: Record<string, unknown>) =>
+    service.invoke({ sessionId: SESSION, action, args, config: CONFIG });
+  await act('navigate', { url });
+  const buttons = payButtons((await act('snapshot', {})).aiSnapshot ?? '');
+  const page = await openPage(driver, url);
+  const driversButtons = payButtons(await page.ariaSnapshot({ mode: 'ai' }));
+
+  const times = { ours: [] as number[], floor: [] as number[] };
+  for (let step = 0; step < STEPS; step++) {
+    const ours = await timeOf(() => act('click_at', { ref: buttons[step] }));
+    const floor = await timeOf(async () => {
+      await page.locator(`aria-ref=${driversButtons[step]}`).click();
+      await page.ariaSnapshot({ mode: 'ai' });
+      await page.screenshot();
+    });
+    if (step < WARM_UP) continue;
+    times.ours.push(ours);
+    times.floor.push(floor);
+  }
+  await page.close();
+  return { ours: median(times.ours), floor: median(times.floor) };
+}
+
+/** A click on one changes its row at once. */
+const payButtons = (outline: string): string[] =>
+  [...outline.matchAll(/button "Mark [^"]+ as paid" \[ref=(\w+)\]/g)].map(([, ref]) => ref!);
+
+async function openPage(driver: Browser, url: string): Promise<Page> {
+  const page = await driver.newPage({ viewport: { width: 1280, height: 720 } });
   await page.goto(url);
   return page;
 }
 
-async function timeOfOneStep(page: Page): Promise<number> {
-  const times: number[] = [];
-  const heading = page.getByRole('heading').first();
-  for (let step = 0; step < STEPS; step++) {
-    const started = performance.now();
-    await heading.click();
-    await page.ariaSnapshot({ mode: 'ai' });
-    await page.screenshot();
-    times.push(performance.now() - started);
-  }
-  return median(times);
+async function timeOf(work: () => Promise<unknown>): Promise<number> {
+  const started = performance.now();
+  await work();
+  return performance.now() - started;
 }

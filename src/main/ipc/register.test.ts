@@ -1,13 +1,30 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { IBrowserHostService } from '@zorvanta/engine-core/host';
 import { api } from '@zorvanta/shared/channels';
-import { expect, test, vi } from 'vitest';
-import { createHandlers, type HostServices } from './handlers.ts';
+import { afterAll, expect, test, vi } from 'vitest';
+import { TestKeychain } from '../../shell/testKeychain.ts';
+import { createHostServices } from '../hostServices.ts';
+import { createHandlers } from './handlers.ts';
 import { createDispatcher } from './register.ts';
 
+const userData = mkdtempSync(join(tmpdir(), 'host-'));
+afterAll(() => rmSync(userData, { recursive: true }));
+
 function startHost() {
-  const services = {
+  const surroundings = {
+    userData,
+    encryption: new TestKeychain(),
+    emit: vi.fn(),
     app: { version: '1.2.3', packaged: false, openExternal: vi.fn(async () => {}) },
     window: { minimize: vi.fn(), toggleMaximize: vi.fn(), close: vi.fn() },
-  } satisfies HostServices;
+  };
+  const services = {
+    ...createHostServices(surroundings),
+    ...surroundings,
+    loadBrowser: async () => ({}) as IBrowserHostService,
+  };
   return { services, dispatch: createDispatcher(createHandlers(services)) };
 }
 

@@ -1,0 +1,194 @@
+import { basename } from 'node:path';
+import {
+  type ActionCall,
+  type ActionOutcome,
+  BasePlaywrightService,
+  type DiagnosticSink,
+  type ExtensionBrowser,
+  type IBrowserHostService,
+  type SessionOfContext,
+  type StorageState,
+  startExtensionBrowser,
+  typeCredential,
+} from '@zorvanta/engine-core/host';
+import type { FileAsset } from '@zorvanta/shared-types';
+import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
+import type { TextEncryption } from '../../shell/keychain.ts';
+import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { type AgentFileAccess, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
+import { suggestSampleFiles } from '../sampleFiles/sampleFiles.ts';
+import type { SecretsStore } from '../secretsStore.ts';
+import { ChromiumInstallation } from './chromiumInstallation.ts';
+import { type ExtensionOfProject, ExtensionProfiles } from './extensionProfiles.ts';
+import { ProjectProfiles } from './projectProfiles.ts';
+
+export interface DesktopBrowserOptions {
+  sink: DiagnosticSink;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+  encryption: TextEncryption;
+  attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'storeFromPath'>;
+  /** What agents may upload. */
+  fileAccess: AgentFileAccess;
+  /** Tells the window whether the testing browser is being installed. */
+  emitBrowserInstallStatus: (installing: boolean) => void;
+}
+
+interface ExtensionSession {
+  browser: ExtensionBrowser;
+  extension: ExtensionOfProject;
+  /** Later sessions are to start from its profile. */
+  isTemplate: boolean;
+}
+
+/** The agents' browser on the user's own machine: with the user's secrets and files, and with extensions under test. */
+export class DesktopPlaywrightService extends BasePlaywrightService implements IBrowserHostService {
+  readonly #options: DesktopBrowserOptions;
+  readonly #installation: ChromiumInstallation;
+  readonly #projectProfiles: ProjectProfiles;
+  readonly #extensionProfiles: ExtensionProfiles;
+  readonly #extensionSessions = new Map<string, ExtensionSession>();
+
+  constructor(options: DesktopBrowserOptions) {
+    const installation = new ChromiumInstallation({ onInstalling: options.emitBrowserInstallStatus });
+    super({ sink: options.sink, findExecutable: () => installation.findOrInstall() });
+    const { userData } = options.fileAccess;
+    this.#options = options;
+    this.#installation = installation;
+    this.#projectProfiles = new ProjectProfiles({ userData, encryption: options.encryption });
+    this.#extensionProfiles = new ExtensionProfiles(userData);
+  }
+
+  override async cleanup(): Promise<void> {
+    this.#installation.stop();
+    await super.cleanup();
+  }
+
+  allowsLocalFileUrls(): boolean {
+    return true;
+  }
+
+  // ---- Sign-in state of projects
+
+  getProjectProfile(projectId: string): Promise<StorageState | null> {
+    return this.#projectProfiles.read(projectId);
+  }
+
+  saveProjectProfile(projectId: string, state: StorageState): Promise<void> {
+    return this.#projectProfiles.save(projectId, state);
+  }
+
+  clearProjectProfile(projectId: string): Promise<void> {
+    return this.#projectProfiles.clear(projectId);
+  }
+
+  // ---- Credentials
+
+  protected override dispatchPlatformAction(call: ActionCall): Promise<ActionOutcome> | undefined {
+    return isCredentialCall(call) ? this.#typeProjectCredential(call) : undefined;
+  }
+
+  async #typeProjectCredential(call: CredentialCall): Promise<ActionOutcome> {
+    const { projectId, credentialName } = call.args;
+    if (!isText(projectId)) throw new Error('projectId is required');
+    if (!isText(credentialName)) throw new Error('credentialName is required');
+    const seeded = this.credentialsOf(call.session.id).find(({ name }) => name === credentialName);
+    const stored = { projectId, name: credentialName };
+    const secret = seeded?.secret || (await this.#options.secrets.getProjectCredentialSecret(stored));
+    return typeCredential(call, secret);
+  }
+
+  // ---- Files
+
+  override suggestFiles(accept: string): string[] {
+    return suggestSampleFiles(accept);
+  }
+
+  override refuseUpload(path: string): string | undefined {
+    return refuseAgentFile(path, this.#options.fileAccess);
+  }
+
+  override async onFilesUploaded(paths: string[]): Promise<FileAsset[]> {
+    const stored = await Promise.all(paths.map(path => this.#keepUpload(path)));
+    return stored.filter(asset => asset !== undefined);
+  }
+
+  async #keepUpload(path: string): Promise<FileAsset | undefined> {
+    const { attachments } = this.#options;
+    const originalName = basename(path);
+    try {
+      if (await attachments.isAttachmentPath(path)) return { storedPath: path, originalName };
+      const { id, localPath = id } = await attachments.storeFromPath('upload', path);
+      return { storedPath: localPath, originalName };
+    } catch (error) {
+      console.warn(`[DesktopPlaywright] Failed to store ${path} in attachment storage:`, error);
+      return undefined;
+    }
+  }
+
+  // ---- Extensions under test
+
+  async saveExtensionTemplate(sessionId: string): Promise<void> {
+    const session = this.#extensionSessions.get(sessionId);
+    if (!session) return;
+    session.isTemplate = true;
+    await this.#saveTemplate(sessionId, session);
+  }
+
+  async clearExtensionTemplate(extensionPath: string, projectId?: string): Promise<void> {
+    for (const session of this.#extensionSessions.values()) {
+      const { extension } = session;
+      // Closing it would bring back what is cleared now.
+      if (extension.extensionPath === extensionPath && extension.projectId === projectId)
+        session.isTemplate = false;
+    }
+    await this.#extensionProfiles.clearTemplate({ extensionPath, projectId });
+  }
+
+  cleanupOrphanedProfiles(): void {
+    this.#extensionProfiles.removeOrphans();
+  }
+
+  protected override async openContext(
+    session: SessionOfContext,
+    signInState?: BrowserContextOptions['storageState'],
+  ): Promise<BrowserContext> {
+    const { sessionId, projectId, settings } = session;
+    if (!settings.extensionPath) return super.openContext(session, signInState);
+    const before = this.#extensionSessions.get(sessionId);
+    // Two browsers cannot share a profile.
+    await before?.browser.end();
+    const extension = { extensionPath: settings.extensionPath, projectId };
+    const profile = await this.#extensionProfiles.open(sessionId, extension);
+    const browser = await startExtensionBrowser(await this.findExecutable(), settings, profile);
+    this.#extensionSessions.set(sessionId, { browser, extension, isTemplate: before?.isTemplate ?? false });
+    return browser.context;
+  }
+
+  protected override async onSessionClosed({ sessionId }: SessionOfContext): Promise<void> {
+    const session = this.#extensionSessions.get(sessionId);
+    if (!session) return;
+    this.#extensionSessions.delete(sessionId);
+    await session.browser.end();
+    // Chromium writes a part of what it knows, cookies above all, only half a minute later or when it ends.
+    if (session.isTemplate) await this.#saveTemplate(sessionId, session);
+    await this.#extensionProfiles.remove(sessionId);
+  }
+
+  async #saveTemplate(sessionId: string, { extension }: ExtensionSession): Promise<void> {
+    try {
+      await this.#extensionProfiles.saveTemplate(sessionId, extension);
+    } catch (error) {
+      console.warn('[DesktopPlaywright] Cannot save the profile of an extension:', error);
+    }
+  }
+}
+
+type CredentialCall = ActionCall<'type_project_credential_at'>;
+
+function isCredentialCall(call: ActionCall): call is CredentialCall {
+  return call.action === 'type_project_credential_at';
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}

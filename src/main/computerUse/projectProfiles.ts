@@ -1,0 +1,59 @@
+import { join } from 'node:path';
+import type { StorageState } from '@zorvanta/engine-core/host';
+import type { TextEncryption } from '../../shell/keychain.ts';
+import { JsonFile } from '../sealedFile.ts';
+import { readStoredSecret, type StoredSecret, sealSecret } from '../storedSecret.ts';
+
+interface ProfileFile extends StoredSecret {
+  v?: 1;
+}
+
+/**
+ * The sign-in state that each project's sessions start with. Without it agents sign in by themselves, so nothing here
+ * ever fails a test.
+ */
+export class ProjectProfiles {
+  readonly #folder: string;
+  readonly #encryption: TextEncryption;
+
+  constructor({ userData, encryption }: { userData: string; encryption: TextEncryption }) {
+    this.#folder = join(userData, 'browser-profiles');
+    this.#encryption = encryption;
+  }
+
+  async read(projectId: string): Promise<StorageState | null> {
+    try {
+      const stored = await this.#fileOf(projectId)?.read();
+      const text = stored && (await readStoredSecret(stored, this.#encryption));
+      return text ? JSON.parse(text) : null;
+    } catch (error) {
+      // Not its message: a parser quotes what it has read.
+      const { code, name } = error as NodeJS.ErrnoException;
+      console.warn('[DesktopPlaywright] Cannot read the browser profile of a project:', code ?? name);
+      return null;
+    }
+  }
+
+  async save(projectId: string, state: StorageState): Promise<void> {
+    try {
+      const sealed = await sealSecret(JSON.stringify(state), this.#encryption);
+      await this.#fileOf(projectId)?.change(() => ({ v: 1, ...sealed }));
+    } catch (error) {
+      console.warn('[DesktopPlaywright] Cannot save the browser profile of a project:', error);
+    }
+  }
+
+  async clear(projectId: string): Promise<void> {
+    try {
+      await this.#fileOf(projectId)?.delete();
+    } catch (error) {
+      console.warn('[DesktopPlaywright] Cannot delete the browser profile of a project:', error);
+    }
+  }
+
+  /** Ids come from the page, and must not lead out of the folder. */
+  #fileOf(projectId: string): JsonFile<ProfileFile> | undefined {
+    const name = String(projectId).replace(/[^A-Za-z0-9_-]/g, '');
+    return name ? new JsonFile(join(this.#folder, `${name}.json`), () => ({})) : undefined;
+  }
+}

@@ -1,0 +1,178 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserActionName, EnvState } from '@zorvanta/engine-core';
+import type { Handlers } from '@zorvanta/shared/channels';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { refOf } from '../../../tests/stand/browserService.ts';
+import { DEMO_ACCOUNT, type RunningSite, startSite } from '../../../tests/stand/site/index.ts';
+import { TestKeychain } from '../../shell/testKeychain.ts';
+import { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { DesktopPlaywrightService } from '../computerUse/desktopPlaywrightService.ts';
+import { SecretsStore } from '../secretsStore.ts';
+import { createBrowserHandlers } from './browser.ts';
+import { createDispatcher, type Dispatch } from './register.ts';
+
+let site: RunningSite;
+let folder: string;
+let userData: string;
+let browser: DesktopPlaywrightService;
+let dispatch: Dispatch;
+const log: unknown[] = [];
+const events = vi.fn();
+
+beforeAll(async () => {
+  site = await startSite();
+  folder = await mkdtemp(join(tmpdir(), 'desktop-browser-'));
+  userData = join(folder, 'user-data');
+  const encryption = new TestKeychain();
+  const secrets = new SecretsStore({ folder: userData, encryption });
+  await secrets.upsertProjectCredential({ projectId: 'shop', name: 'Ada', secret: DEMO_ACCOUNT.password });
+  const auth = { getWebApiUrl: () => '', getAuthData: async () => null };
+  browser = new DesktopPlaywrightService({
+    sink: { emit: event => log.push(event), async flush() {}, destroy() {} },
+    secrets,
+    encryption,
+    attachments: new AttachmentStorageService({ folder: userData, auth }),
+    fileAccess: { userData, openStores: [] },
+    emitBrowserInstallStatus: installing => events('computer-use:browser-install-status', installing),
+  });
+  dispatch = createDispatcher(createBrowserHandlers(async () => browser, events) as Handlers);
+});
+afterAll(async () => {
+  await browser?.cleanup();
+  await site?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+function agentOf(sessionId: string, config: object = {}) {
+  return async (action: BrowserActionName, args: object = {}): Promise<EnvState> => {
+    const request = { sessionId, action, args, config: { model: 'test:model', ...config } };
+    return (await dispatch('computer-use:invoke', [request])) as EnvState;
+  };
+}
+
+test('an agent signs in with a stored credential that nobody gets to see, and the next session is signed in', async () => {
+  const act = agentOf('signing in');
+  const seen: unknown[] = [log, events.mock.calls];
+  const signIn = async (credentialName: string) => {
+    const form = await act('navigate', { url: `${site.url}/sign-in` });
+    await act('type_text_at', { ref: refOf(form, 'textbox "E-mail"'), text: DEMO_ACCOUNT.email });
+    const args = { projectId: 'shop', credentialName, pressEnter: true };
+    const state = await act('type_project_credential_at', args);
+    seen.push(form, state);
+    return state;
+  };
+
+  const unknown = act('type_project_credential_at', { projectId: 'shop', credentialName: 'Bob' });
+  await expect(unknown).rejects.toThrow(new Error('Error: Credential not found: Bob'));
+  await dispatch('computer-use:seed-credentials', [
+    'signing in',
+    [{ name: 'Ada', secret: 'outdated-secret' }],
+  ]);
+  expect((await signIn('Ada')).url).toBe(`${site.url}/sign-in`);
+  await dispatch('computer-use:clear-credentials', ['signing in']);
+  expect((await signIn('Ada')).url).toBe(`${site.url}/account`);
+  expect(JSON.stringify(seen)).not.toMatch(new RegExp(`${DEMO_ACCOUNT.password}|outdated-secret`));
+
+  const storageState = await dispatch('computer-use:get-storage-state', ['signing in']);
+  await dispatch('browser-profile:save', [{ projectId: 'shop', storageState }]);
+  const stored = await readFile(join(userData, 'browser-profiles', 'shop.json'), 'utf8');
+  expect(stored).not.toContain('cookies');
+  const profile = (await dispatch('browser-profile:get', [{ projectId: 'shop' }])) as { cookies: unknown[] };
+  expect(profile).toEqual(storageState);
+  const next = agentOf('next', { seedCookies: profile.cookies });
+  expect((await next('navigate', { url: `${site.url}/account` })).url).toBe(`${site.url}/account`);
+  await dispatch('browser-profile:clear', [{ projectId: 'shop' }]);
+  expect(await dispatch('browser-profile:get', [{ projectId: 'shop' }])).toBe(null);
+});
+
+test('the window gets each frame of a session once, until it stops looking or the session ends', async () => {
+  const act = agentOf('filmed');
+  await act('navigate', { url: `${site.url}/obstacles/toast` });
+  const framesSince = (start: number) =>
+    events.mock.calls.slice(start).filter(([channel]) => channel === 'screencast:frame');
+
+  await dispatch('screencast:start', ['filmed']);
+  await dispatch('screencast:start', ['filmed']);
+  expect(events).toHaveBeenLastCalledWith('screencast:started', { sessionId: 'filmed' });
+  const start = events.mock.calls.length;
+  await act('navigate', { url: `${site.url}/obstacles/table` });
+  await expect.poll(() => framesSince(start).length).toBeGreaterThan(0);
+  const frames = framesSince(start).map(([, frame]) => frame);
+  expect(frames[0]).toEqual({
+    sessionId: 'filmed',
+    data: expect.stringMatching(/^\/9j\//),
+    timestamp: expect.any(Number),
+  });
+  expect(new Set(frames.map(frame => JSON.stringify(frame))).size).toBe(frames.length);
+
+  await dispatch('screencast:stop', ['filmed']);
+  expect(events).toHaveBeenLastCalledWith('screencast:stopped', { sessionId: 'filmed' });
+  const end = events.mock.calls.length;
+  await act('navigate', { url: `${site.url}/obstacles/toast` });
+  await dispatch('computer-use:cleanup-session', ['filmed']);
+  expect(framesSince(end)).toEqual([]);
+  await expect(dispatch('computer-use:evaluate', ['filmed', '1'])).rejects.toThrow(
+    'No session found: filmed',
+  );
+});
+
+test('agents upload samples and the files of users, but no secrets', async () => {
+  const act = agentOf('uploads');
+  await act('navigate', { url: `${site.url}/about` });
+  await dispatch('computer-use:evaluate', ['uploads', `document.body.innerHTML = '<input type="file">'`]);
+  const file = join(folder, 'letter.txt');
+  await writeFile(file, 'Dear shop');
+  const secret = join(folder, '.env');
+  await writeFile(secret, 'KEY=1');
+
+  const uploaded = await act('upload_file', { filePaths: [file] });
+  const [asset] = uploaded.metadata?.storedAssets ?? [];
+  expect(asset?.originalName).toBe('letter.txt');
+  expect(await readFile(asset!.storedPath, 'utf8')).toBe('Dear shop');
+  const refused = await act('upload_file', { filePaths: [secret] });
+  expect(refused.metadata?.error).toMatch(/^File upload failed: Access denied/);
+});
+
+test('what an extension and its sites know stays with the project, also through a crash', async () => {
+  const extensionPath = join(folder, 'wallet');
+  const profiles = join(userData, 'extension-profiles');
+  await mkdir(extensionPath);
+  const manifest = {
+    manifest_version: 3,
+    name: 'Wallet',
+    version: '1',
+    action: { default_popup: 'popup.html' },
+    permissions: ['storage'],
+  };
+  await writeFile(join(extensionPath, 'manifest.json'), JSON.stringify(manifest));
+  await writeFile(join(extensionPath, 'popup.html'), '<h1>Wallet</h1>');
+  const open = async (sessionId: string) => {
+    const act = agentOf(sessionId, { extensionPath, projectId: 'shop' });
+    await act('screenshot');
+    return { act, ask: (expression: string) => dispatch('computer-use:evaluate', [sessionId, expression]) };
+  };
+
+  const first = await open('first');
+  expect(await first.ask('navigator.userAgent')).not.toContain('Headless');
+  await first.ask('chrome.storage.local.set({ unlocked: true })');
+  await dispatch('computer-use:save-extension-template', ['first']);
+  const devTools = await browser['browserOf']('first')!.context.browser()!.newBrowserCDPSession();
+  const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+  await first.act('navigate', { url: `${site.url}/stand` });
+  await first.ask(`document.cookie = 'late=yes; max-age=1000; path=/'`);
+  await dispatch('computer-use:cleanup-session', ['first']);
+  expect(await readdir(profiles)).toEqual(['_templates']);
+
+  const second = await open('second');
+  expect(await second.ask('chrome.storage.local.get()')).toEqual({ unlocked: true });
+  await second.act('navigate', { url: `${site.url}/stand` });
+  expect(await second.ask('document.cookie')).toContain('late=yes');
+
+  await dispatch('computer-use:save-extension-template', ['second']);
+  await dispatch('extension:clear-state', [{ extensionPath, projectId: 'shop' }]);
+  await dispatch('computer-use:cleanup-session', ['second']);
+  expect(await readdir(join(profiles, '_templates'))).toEqual([]);
+});
