@@ -19,6 +19,7 @@ export * from './errors/modelErrors.ts';
 export * from './errors/preflightErrors.ts';
 export * from './featureFlags.ts';
 export * from './llm/modelClient.ts';
+export * from './llm/modelFactory.ts';
 export * from './loopBlockAttribution.ts';
 export * from './navigateNotes.ts';
 export * from './navigationBoundary.ts';

@@ -57,6 +57,7 @@ function openGround({ params, visitor }: Visit): Reply {
   visitor.defects = new Set(params.edition === ground.broken ? ground.defects : []);
   delete visitor.voucher;
   visitor.cart.clear();
+  visitor.wishlist.clear();
   if (ground.page === '/cart') {
     putInCart(visitor, 'stoneware-mug', 3);
     putInCart(visitor, 'bound-notebook', 2);

@@ -204,9 +204,9 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
     return held;
   }
 
-  private browserOf(sessionId: string): BrowserSession | undefined;
-  private browserOf(sessionId: string, complaint: string): BrowserSession;
-  private browserOf(sessionId: string, complaint?: string): BrowserSession | undefined {
+  browserOf(sessionId: string): BrowserSession | undefined;
+  browserOf(sessionId: string, complaint: string): BrowserSession;
+  browserOf(sessionId: string, complaint?: string): BrowserSession | undefined {
     const browser = this.held.get(sessionId)?.browser;
     if (!browser && complaint) throw new Error(complaint);
     return browser;

@@ -4,6 +4,8 @@ import { onMessage, type PassedMessage, takePassedMessages, unseenMessages } fro
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
 import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
+import { effectWatch } from './changes/effectWatch.ts';
+import { now } from './changes/time.ts';
 import { shadowTrees } from './domObserver.ts';
 
 /** What happened in a document between two pictures. */
@@ -16,8 +18,12 @@ export interface DocumentNews {
 export interface Glance extends DocumentNews {
   scrolled: { x: number; y: number };
   canvasShare: number;
+  /** What the addresses in the document start from. */
+  baseUrl: string;
   /** What stands in password fields, to be kept out of the outline. */
   secrets: string[];
+  /** Text stands right in an editable text box, where the driver does not see it. */
+  hasEditorText: boolean;
   /** The page stands still until it is told to go on. */
   isHeld: boolean;
 }
@@ -32,6 +38,7 @@ const { debug } = console;
 const documentId = `${performance.timeOrigin} ${Math.random()}`;
 
 let isLeaving = false;
+let lastGlance = 0;
 
 function handOver(): void {
   const news: DocumentNews = { documentId, messages: unseenMessages(), steps: unseenSteps() };
@@ -52,6 +59,7 @@ export const captureTools = {
   /** Call it right before a picture is taken. */
   glance(click: ClickMark | undefined): Glance {
     isLeaving = false;
+    lastGlance = now();
     showClickMark(click?.documentId === documentId ? click : undefined);
     return {
       documentId,
@@ -59,7 +67,9 @@ export const captureTools = {
       steps: takeSteps(),
       scrolled: takeScrolling(),
       canvasShare: canvasShare(),
+      baseUrl: document.baseURI,
       secrets: passwords(),
+      hasEditorText: hasEditorText(),
       isHeld: holdStill(),
     };
   },
@@ -67,6 +77,9 @@ export const captureTools = {
   goOn,
 
   documentId: (): string => documentId,
+
+  /** Not what changes all the time anyway. */
+  hasChangedSinceGlance: (): boolean => (effectWatch.lastChange ?? 0) > lastGlance,
 
   hideClickMark: (): void => showClickMark(undefined),
 
@@ -77,8 +90,17 @@ export const captureTools = {
   putScrollBack,
 };
 
+const everywhere = <Kind extends Element>(selector: string): Kind[] =>
+  [document, ...shadowTrees()].flatMap(root => [...root.querySelectorAll<Kind>(selector)]);
+
+function hasEditorText(): boolean {
+  const editors = everywhere('[role=textbox]:not(input, textarea)');
+  return editors.some(({ childNodes }) =>
+    [...childNodes].some(node => node instanceof Text && node.data.trim() !== ''),
+  );
+}
+
 function passwords(): string[] {
-  const roots = [document, ...shadowTrees()];
-  const fields = roots.flatMap(root => [...root.querySelectorAll<HTMLInputElement>('input[type=password]')]);
+  const fields = everywhere<HTMLInputElement>('input[type=password]');
   return fields.map(({ value }) => value).filter(Boolean);
 }

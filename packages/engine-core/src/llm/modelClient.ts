@@ -1,13 +1,14 @@
 // The engine's one door to the language models. It asks for one answer at a time and never runs a tool: the agent
 // loop does, so that its guards see every call.
 import type {
+  JSONSchema7,
   LanguageModelV3,
   LanguageModelV3CallOptions,
   LanguageModelV3FinishReason,
   LanguageModelV3GenerateResult,
   LanguageModelV3ToolCall,
 } from '@ai-sdk/provider';
-import { APICallError, asSchema, createIdGenerator, type Schema } from 'ai';
+import { APICallError, asSchema, createIdGenerator, jsonSchema, type Schema } from 'ai';
 import type { AiToolDefinition } from '../tools/defineTool.ts';
 import {
   type AssistantModelMessage,
@@ -28,6 +29,14 @@ export type ModelCallAnswer = LanguageModelV3GenerateResult;
 /** The tools that a model may call, by name. */
 export type ToolSet = Record<string, AiToolDefinition>;
 
+/** A tool of another process, which cannot send a schema that checks: the arguments stay as the model wrote them. */
+export interface DescribedTool {
+  description?: string;
+  inputSchema: JSONSchema7;
+}
+
+type OfferedTools = Record<string, AiToolDefinition | DescribedTool>;
+
 export type ToolChoice = 'auto' | 'none' | 'required' | { type: 'tool'; toolName: string };
 
 export interface ModelCallSettings {
@@ -47,7 +56,7 @@ export interface ModelCallSettings {
 
 export interface ModelRequest extends ModelCallSettings {
   messages: ModelMessage[];
-  tools?: ToolSet;
+  tools?: OfferedTools;
   /** A wish: some models answer in plain text all the same. */
   toolChoice?: ToolChoice;
 }
@@ -117,16 +126,18 @@ export function generateText({
 // ---- Tools
 
 type ToolSchema = Schema<Record<string, unknown>>;
-const schemas = new WeakMap<AiToolDefinition['inputSchema'], ToolSchema>();
+const schemas = new WeakMap<object, ToolSchema>();
 
 /** Kept, since writing out the schemas of dozens of tools costs milliseconds at every call. */
-function schemaOf({ inputSchema }: AiToolDefinition): ToolSchema {
-  const schema = schemas.get(inputSchema) ?? asSchema<Record<string, unknown>>(inputSchema);
+function schemaOf({ inputSchema }: OfferedTools[string]): ToolSchema {
+  const schema =
+    schemas.get(inputSchema) ??
+    ('_zod' in inputSchema ? asSchema<Record<string, unknown>>(inputSchema) : jsonSchema(inputSchema));
   schemas.set(inputSchema, schema);
   return schema;
 }
 
-function offered(tools: ToolSet): Promise<NonNullable<ModelCallOptions['tools']>> {
+function offered(tools: OfferedTools): Promise<NonNullable<ModelCallOptions['tools']>> {
   return Promise.all(
     Object.entries(tools).map(async ([name, tool]) => ({
       type: 'function' as const,
@@ -191,7 +202,7 @@ function refuseBroken(answer: ModelCallAnswer): void {
   });
 }
 
-async function readAnswer(answer: ModelCallAnswer, tools: ToolSet): Promise<ModelAnswer> {
+async function readAnswer(answer: ModelCallAnswer, tools: OfferedTools): Promise<ModelAnswer> {
   const { usage, finishReason, providerMetadata } = answer;
   const toolCalls: ModelToolCall[] = [];
   const content: Exclude<AssistantModelMessage['content'], string> = [];
@@ -223,7 +234,7 @@ async function readAnswer(answer: ModelCallAnswer, tools: ToolSet): Promise<Mode
   };
 }
 
-async function readToolCall(part: LanguageModelV3ToolCall, tools: ToolSet): Promise<ModelToolCall> {
+async function readToolCall(part: LanguageModelV3ToolCall, tools: OfferedTools): Promise<ModelToolCall> {
   const call = { toolCallId: part.toolCallId, toolName: part.toolName };
   const written = parseObject(part.input.trim() || '{}');
   if (!written) return { ...call, input: {}, malformedInput: part.input };

@@ -15,7 +15,10 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     const { page } = session;
     const source = await resolveTarget(call, 'click');
     const end = { ref: args.destinationRef, x: args.destinationX, y: args.destinationY };
-    const destination = await resolveTarget({ ...call, args: end }, 'click');
+    const destination = await resolveTarget({ ...call, args: end }, 'click').catch((error: Error) => {
+      error.message = error.message.replace('x and y', 'destinationX and destinationY');
+      throw error;
+    });
     const unresolved = source.unresolved ?? destination.unresolved;
     if (unresolved) return { metadata: unresolved };
 

@@ -28,6 +28,13 @@ test.each([
   expect(await read('pressed')).toBe(pressed);
 });
 
+test('a key that does not exist leaves no other key pressed', async () => {
+  const { metadata } = await act('key_combination', { keys: ['Control', 'Enter key'] });
+  expect(metadata?.error).toContain('There is no key "Enter key"');
+  await act('key_combination', { keys: ['x'] });
+  expect(await read('pressed')).toBe('x');
+});
+
 test('Tab moves on, Enter sends the form, F5 loads the page anew', async () => {
   await read('document.querySelector("#name").focus()');
   await act('key_combination', { keys: ['Tab'] });

@@ -8,6 +8,7 @@ import type { ActionHandlers } from './action.ts';
 import { navigatingActions } from './navigating.ts';
 
 const KEY_LIMIT_MS = 10_000;
+const LONGEST_NAME = 40;
 
 /** The driver gives keys to the page alone. Whoever checks that something outlasts a reload needs a real one. */
 const RELOADS = ['F5', 'Control+r', 'Meta+r', 'Control+F5', 'Control+Shift+R', 'Meta+Shift+R'];
@@ -17,10 +18,19 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
     const { session, args } = call;
     const keys = keysOf(args.keys);
     const combination = keys.join('+');
+    const { keyboard } = session.page;
     const watch = await watchForEffect(session);
     try {
-      await withLimit('key', KEY_LIMIT_MS, session.page.keyboard.press(combination));
+      await withLimit('key', KEY_LIMIT_MS, keyboard.press(combination));
     } catch (error) {
+      const [, unknown] = /Unknown key: "(.*)"/s.exec(String(error)) ?? [];
+      if (unknown !== undefined) {
+        // The driver still holds the keys before it, and every click from now on would be another one.
+        for (const key of keys) if (MODIFIERS.includes(key)) await keyboard.up(key);
+        const name = unknown.slice(0, LONGEST_NAME);
+        const error = `There is no key "${name}", so nothing was pressed. Name keys like Control, Enter, ArrowDown, F2 or a.`;
+        return { metadata: { error } };
+      }
       if (!(error instanceof TimeLimitError)) throw error;
       return { metadata: { error: `The page did not react to ${combination} in time.` } };
     }
@@ -72,12 +82,16 @@ const ALIASES: Record<string, string> = {
 };
 
 /** The driver's names for the keys that a model means; it may also write "Ctrl+A" as one. */
-export function keysOf(given: unknown): string[] {
-  const names = [given].flat().filter((name): name is string => typeof name === 'string' && name !== '');
-  if (names.length === 0) throw new Error('key_combination needs the names of the keys');
-  const keys = names
+export const namedKeys = (given: unknown): string[] =>
+  [given]
+    .flat()
+    .filter((name): name is string => typeof name === 'string' && name !== '')
     .flatMap(name => (name.length > 1 ? name.split(/(?<=.)\+/) : [name]))
     .map(name => ALIASES[name.toLowerCase()] ?? name.replace(/^f(\d+)$/, 'F$1'));
+
+function keysOf(given: unknown): string[] {
+  const keys = namedKeys(given);
+  if (keys.length === 0) throw new Error('key_combination needs the names of the keys');
   const isShortcut = keys.some(key => key !== 'Shift' && MODIFIERS.includes(key));
   const spell = keys.includes('Shift') ? 'toUpperCase' : 'toLowerCase';
   return keys.map(key => (key.length === 1 && (isShortcut || keys.includes('Shift')) ? key[spell]() : key));

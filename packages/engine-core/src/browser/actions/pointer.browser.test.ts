@@ -33,7 +33,7 @@ interface Case {
   what: string;
   html: string;
   /** The name of the target, or its line in the outline. */
-  label?: string;
+  label?: string | number;
   line?: string;
   /** A control to click before. */
   first?: string;
@@ -123,9 +123,23 @@ const REACHED: Case[] = [
     hits: 'delete',
   },
   {
+    what: 'a list whose chosen value lies over its field',
+    html: `<div id="list" style="position:relative;width:200px;height:32px"><input role="combobox" aria-label="Size" style="width:100%;height:30px;opacity:0"><span ${at('inset:0')}>Large</span></div>`,
+    line: 'combobox "Size"',
+    hits: 'list',
+  },
+  {
+    what: 'an entry whose name follows a lot of white space in its template',
+    html: `<x-entry role="menuitem" id="fruits">Fruits</x-entry><script>
+      fruits.attachShadow({ mode: 'open' }).innerHTML = '<b>' + '<i>\\n</i>'.repeat(900) + '</b><slot></slot>'</script>`,
+    label: 'Fruits',
+    hits: 'fruits',
+    metadata: { clickTarget: expect.objectContaining({ accessibleName: 'Fruits' }) },
+  },
+  {
     what: 'a day by its number',
     html: `<table><tr><td><a href="#d" id="day">15</a></td></tr></table>`,
-    label: 15 as unknown as string,
+    label: 15,
     hits: 'day',
   },
   {
@@ -161,7 +175,7 @@ test.each(REACHED)(
   async ({ html, first, label, line, hits: expected, metadata }) => {
     await show(html);
     if (first) await act('click_at', { label: first });
-    const target = line ? { ref: refOf(await act('snapshot'), line) } : { label };
+    const target: Record<string, unknown> = line ? { ref: refOf(await act('snapshot'), line) } : { label };
     const answer = await act('click_at', target);
     expect([await hits(), answer.metadata?.error, answer.metadata?.note]).toEqual([
       expected,
@@ -407,7 +421,7 @@ test('other ways to click', async () => {
   await act('double_click_at', { label: 'A' });
   await act('right_click_at', point(10, 10));
   expect(await hits()).toBe('a,a,dblclick a,contextmenu a');
-  await act('click_at', { ...point(10, 45), modifiers: ['Shift', 'Control', 'Escape' as 'Alt'] });
+  await act('click_at', { ...point(10, 45), modifiers: ['Shift', 'Ctrl' as 'Control', 'Escape' as 'Alt'] });
   expect(await page.locator('#rows').getAttribute('title')).toBe('true,true');
 });
 

@@ -4,12 +4,13 @@ import { MODIFIERS, type Press } from '../clicking/press.ts';
 import { aimAt, movePointer } from '../targets/aimAt.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import type { ActionCall, ActionHandlers, ActionOutcome } from './action.ts';
+import { namedKeys } from './keyboard.ts';
 
 type PointerAction = 'click_at' | 'double_click_at' | 'right_click_at' | 'hover_at';
 
 export const pointerActions: ActionHandlers<PointerAction> = {
   click_at(call) {
-    const keys = [call.args.modifiers].flat();
+    const keys = namedKeys(call.args.modifiers);
     return pressTarget(call, { modifiers: MODIFIERS.filter(key => keys.includes(key)) });
   },
   double_click_at: call => pressTarget(call, { clickCount: 2 }),

@@ -18,7 +18,11 @@ export class InputSigns {
   expectsDownload = false;
   /** On the way to another document, in this tab or in a new one. */
   private readonly journeys = new Map<Request, SentRequest>();
+  private readonly unanswered = new Set<object>();
+  /** Those of them that somebody waits for. */
   private readonly awaited = new Set<object>();
+  /** When the last answer came that somebody waited for, from the clock of `performance.now`. */
+  answeredAt = Number.NEGATIVE_INFINITY;
   private wake: (sign: undefined) => void = () => {};
   /** Settles with the next sign that makes a difference. */
   next = this.nextSign();
@@ -27,7 +31,11 @@ export class InputSigns {
     return this.journeys.size > 0;
   }
 
-  get awaitsAnswers(): boolean {
+  get hasUnanswered(): boolean {
+    return this.unanswered.size > 0;
+  }
+
+  get awaitsAnswer(): boolean {
     return this.awaited.size > 0;
   }
 
@@ -35,7 +43,8 @@ export class InputSigns {
     if (details.isRoutine) return;
     const isJourney = request.isNavigationRequest() && !frameOf(request)?.parentFrame();
     if (isJourney) this.journeys.set(request, details);
-    else this.awaited.add(request);
+    else this.unanswered.add(request);
+    if (!isJourney && details.isAwaited) this.awaited.add(request);
     this.hasTravelled ||= isJourney;
     if (!this.hasReacted && TELLING.includes(details.type)) this.react();
     else if (isJourney) this.signal();
@@ -52,12 +61,15 @@ export class InputSigns {
 
   /** Sockets have no requests: whatever comes after a message counts as its answer. */
   asked(socket: object): void {
-    this.awaited.add(socket);
+    this.unanswered.add(socket);
     if (!this.hasReacted) this.react();
   }
 
   answered(question: object): void {
-    if (this.awaited.delete(question) && this.awaited.size === 0) this.signal();
+    const wasAwaited = this.awaited.delete(question);
+    if (wasAwaited) this.answeredAt = performance.now();
+    const wasUnanswered = this.unanswered.delete(question);
+    if ((wasAwaited && !this.awaitsAnswer) || (wasUnanswered && !this.hasUnanswered)) this.signal();
   }
 
   tabOpened(page: Page): void {

@@ -44,7 +44,7 @@ export class PageActivity {
       if (!frame.parentFrame()) this.signs.tabChanged();
     });
     context.on('pageclose', page => {
-      this.requests.forget(page);
+      for (const request of this.requests.forget(page)) this.signs.answered(request);
       this.signs.tabChanged();
     });
     context.on('dialogclosed', () => this.signs.react());

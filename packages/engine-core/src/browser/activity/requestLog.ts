@@ -11,6 +11,8 @@ export interface SentRequest {
   isWrite: boolean;
   /** The page asks this again and again, whatever anybody does. */
   isRoutine: boolean;
+  /** Somebody waits for the answer: the page asks its own server for what it shows next, or to change something. */
+  isAwaited: boolean;
   /** Answer of the server, of which the rest may still be on its way. */
   status?: number;
 }
@@ -29,13 +31,28 @@ const BACKGROUND = [
   'other',
 ];
 
+/** They bring what a page shows next. */
+const CONTENT = ['document', 'xhr', 'fetch'];
+/** A header by which pages say that they fetch in advance what somebody might want to see. */
+const IN_ADVANCE = /^[\w-]*(?:prefetch|purpose,prefetch)/i;
+
+/** Nobody is kept waiting for an answer longer than this. */
+export const ANSWER_LIMIT_MS = 2000;
+
 const MOST_OPEN = 500;
-const MOST_RHYTHMS = 200;
+const MOST_KINDS = 200;
+
+/** What is known of requests for one address. */
+interface RequestKind {
+  rhythm: Rhythm;
+  /** The server answers when it has news, or takes its time. */
+  isLasting: boolean;
+}
 
 /** The requests under way in a session. It holds none for longer than that. */
 export class RequestLog {
   private readonly open = new Map<Request, SentRequest>();
-  private readonly rhythms = new Map<string, Rhythm>();
+  private readonly kinds = new Map<string, RequestKind>();
 
   start(request: Request, lastInput: number): SentRequest {
     const method = request.method();
@@ -43,9 +60,11 @@ export class RequestLog {
     const type = request.resourceType();
     const sentAt = performance.now();
     const isWrite = WRITES.includes(method) && !BACKGROUND.includes(type);
-    const isRoutine =
-      BACKGROUND.includes(type) || this.isRepeated(`${method} ${url.split('?')[0]}`, sentAt, lastInput);
-    const sent = { method, url, type, sentAt, isWrite, isRoutine };
+    const { rhythm, isLasting } = this.kindOf(method, url);
+    const isRoutine = BACKGROUND.includes(type) || rhythm.isRoutine(sentAt, lastInput);
+    const isAwaited =
+      !isRoutine && !isLasting && CONTENT.includes(type) && isToOwnServer(request) && !isInAdvance(request);
+    const sent = { method, url, type, sentAt, isWrite, isRoutine, isAwaited };
     this.open.set(request, sent);
     if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
     return sent;
@@ -59,26 +78,42 @@ export class RequestLog {
 
   end(request: Request): SentRequest | undefined {
     const sent = this.open.get(request);
+    if (!sent) return undefined;
     this.open.delete(request);
+    const kind = this.kindOf(sent.method, sent.url);
+    const tookLong = performance.now() - sent.sentAt > ANSWER_LIMIT_MS;
+    // A change may be slow only once. A server that waits for news also has some at once, now and then.
+    kind.isLasting = tookLong || (kind.isLasting && !sent.isWrite);
     return sent;
   }
 
-  /** The browser says nothing of requests whose page has closed. */
-  forget(page: Page): void {
-    for (const request of this.open.keys()) if (frameOf(request)?.page() === page) this.open.delete(request);
+  /** The browser says nothing of requests whose page has closed. Returns them. */
+  forget(page: Page): Request[] {
+    const ofPage = [...this.open.keys()].filter(request => frameOf(request)?.page() === page);
+    for (const request of ofPage) this.open.delete(request);
+    return ofPage;
   }
 
   unanswered(): SentRequest[] {
     return [...this.open.values()].filter(({ status }) => status === undefined);
   }
 
-  private isRepeated(kind: string, time: number, lastInput: number): boolean {
-    const rhythm = this.rhythms.get(kind) ?? new Rhythm();
-    this.rhythms.set(kind, rhythm);
-    if (this.rhythms.size > MOST_RHYTHMS) this.rhythms.delete(this.rhythms.keys().next().value!);
-    return rhythm.isRoutine(time, lastInput);
+  private kindOf(method: string, url: string): RequestKind {
+    const name = `${method} ${url.split('?')[0]}`;
+    const kind = this.kinds.get(name) ?? { rhythm: new Rhythm(), isLasting: false };
+    this.kinds.set(name, kind);
+    if (this.kinds.size > MOST_KINDS) this.kinds.delete(this.kinds.keys().next().value!);
+    return kind;
   }
 }
+
+function isToOwnServer(request: Request): boolean {
+  const page = frameOf(request)?.page().url();
+  return page !== undefined && URL.parse(page)?.origin === URL.parse(request.url())?.origin;
+}
+
+const isInAdvance = (request: Request): boolean =>
+  Object.entries(request.headers()).some(header => IN_ADVANCE.test(header.join()));
 
 /** Workers have none, and the request for a new tab comes before the tab. */
 export function frameOf(request: Request): Frame | undefined {

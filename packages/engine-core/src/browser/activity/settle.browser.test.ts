@@ -15,11 +15,24 @@ const DELAYING_PAGE = `<!doctype html><nav><button onmouseenter="react(this, () 
   const search = () => fetch('/api?ms=100').then(() => { found.textContent = '2 songs' });
 </script>`;
 
+/** Reports every click to others, and asks for messages that nobody has written. */
+const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</button>
+  <button onclick="show(); listen(4000)">Reply</button><p id=shown>0</p>
+<script>
+  const show = () => { shown.textContent++ };
+  const listen = ms => fetch('/messages?ms=' + ms);
+  const count = () => {
+    navigator.sendBeacon('/visits?ms=4000');
+    fetch(location.origin.replace('127.0.0.1', 'localhost') + '/visits?ms=4000', { mode: 'no-cors', method: 'POST' });
+  };
+  listen(2200);
+</script>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
 beforeAll(async () => {
-  app = await startTestApp({ '/delays': DELAYING_PAGE });
+  app = await startTestApp({ '/delays': DELAYING_PAGE, '/listening': LISTENING_PAGE });
 });
 afterAll(() => app.close());
 
@@ -31,6 +44,7 @@ describe('the agent sees the page after its input, and not half-way', () => {
     ['At once', 'Shown 1'],
     ['Late', 'Shown 1'],
     ['After an answer', 'Shown 1'],
+    ['After a while', 'Shown 1'],
     ['Sign in', 'The next page'],
     ['Slow page', 'The next page'],
     ['Own address', 'Shown 1'],
@@ -41,6 +55,20 @@ describe('the agent sees the page after its input, and not half-way', () => {
     expect(aiSnapshot).toContain(text);
     expect(metadata?.effectObserved).toBe(true);
   });
+});
+
+test('nobody waits for what a page reports about its visitors, or for a server that has no news', async () => {
+  await act('navigate', { url: `${app.url}/listening` });
+  await act('wait', { seconds: 3 });
+  for (const label of ['Like', 'Reply']) {
+    const times: number[] = [];
+    for (let attempt = 0; attempt < 3; attempt += 1) {
+      const start = performance.now();
+      expect((await press(label)).metadata?.effectObserved).toBe(true);
+      times.push(performance.now() - start);
+    }
+    expect(Math.min(...times), label).toBeLessThan(1500);
+  }
 });
 
 test('what waits for a pause of the user is seen, too', async () => {

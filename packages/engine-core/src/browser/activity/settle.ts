@@ -6,6 +6,7 @@ import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { comeToRest, outlastDelays } from './atRest.ts';
 import type { InputSigns } from './inputSigns.ts';
+import { ANSWER_LIMIT_MS } from './requestLog.ts';
 
 export interface Effect {
   /** Something changed after the input: the document, the address, a dialog, a tab, a download. */
@@ -17,6 +18,8 @@ export interface Effect {
 }
 
 export interface EffectWatch {
+  /** Waits for a tab that the browser opens by itself. Nothing else tells of it until it is there. */
+  newTab(): Promise<void>;
   /**
    * Waits until what the input set off has come to rest, never longer than its limits. With `expectsEffect` it also
    * gives a control that has not reacted yet the time to do so. With `outlastsDelays` the first reaction is not enough
@@ -47,7 +50,10 @@ export async function watchForEffect(session: BrowserSession): Promise<EffectWat
   );
   // A busy page may begin to watch after the input. Then nobody can say that nothing has happened.
   if (main?.status === 'rejected') signs.react();
-  return { settle: options => settle(session, signs, options) };
+  return {
+    newTab: () => waitFor(signs, () => signs.newTab !== undefined, DECISION_LIMIT_MS),
+    settle: options => settle(session, signs, options),
+  };
 }
 
 /** A page may take its time to put a file together, and an agent that waits for it would never learn of it. */
@@ -78,7 +84,11 @@ async function settle(
       signs.expectsDownload = false;
     }
     const page = signs.newTab ?? session.page;
-    const left = end - performance.now();
+    // Half-way a page shows nothing but its patience, and the agent would have to look again.
+    const lastAnswer = signs.awaitsAnswer
+      ? start + ANSWER_LIMIT_MS
+      : signs.answeredAt + CLICK_EFFECT_SETTLE_MS;
+    const left = Math.max(end, lastAnswer) - performance.now();
     if (signs.download || page.isClosed() || left <= 0) break;
 
     const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
@@ -88,9 +98,11 @@ async function settle(
     isNew ||= rest.isNew;
     if (rest.leavesFor === 'download') signs.expectsDownload = true;
     else if (rest.leavesFor) await waitFor(signs, () => signs.hasTravelled, DECISION_LIMIT_MS);
-    else if (signs.awaitsAnswers)
-      await waitFor(signs, () => !signs.awaitsAnswers || signs.isTravelling, left);
-    else {
+    else if (signs.hasUnanswered) {
+      const { awaitsAnswer } = signs;
+      const goesOn = () => signs.isTravelling || !signs.hasUnanswered || signs.awaitsAnswer !== awaitsAnswer;
+      await waitFor(signs, goesOn, left);
+    } else {
       const delaysLeft = outlastsDelays ? start + DELAYS_LIMIT_MS - performance.now() : 0;
       if (delaysLeft <= 0 || !(await outlastDelays(page, delaysLeft))) break;
       end = performance.now() + CLICK_EFFECT_SETTLE_MS;

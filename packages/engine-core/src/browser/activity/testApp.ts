@@ -8,6 +8,7 @@ const BUTTONS: Record<string, string> = {
   'At once': 'show()',
   Late: 'setTimeout(show, 300)',
   'After an answer': 'ask(150).then(show)',
+  'After a while': `text.textContent = 'Signing in'; ask(900).then(() => ask(300, 'GET')).then(show)`,
   'After a long time': 'ask(3000).then(show)',
   'Sign in': `ask(100).then(() => { location.href = '/next?ms=1500' })`,
   'Own address': `history.pushState(null, '', '/own'); setTimeout(show, 20)`,

@@ -1,7 +1,9 @@
 import type { Frame, Page } from 'playwright-core';
 import { TimeLimitError } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
+import { addEditorTexts } from './editorTexts.ts';
 import { Glances } from './glances.ts';
+import { completeAddresses } from './linkAddresses.ts';
 import { maskPasswords } from './maskPasswords.ts';
 import type { OutlineNode } from './outline.ts';
 import { takePicture } from './picture.ts';
@@ -16,7 +18,7 @@ export interface Moment {
   /** Missing when the page gave none in time. */
   outline: OutlineNode[] | undefined;
   canvasDominant: boolean;
-  /** Another document came while it was taken, so its parts do not belong together. */
+  /** The page changed while it was taken, so its parts do not belong together. */
   isTorn: boolean;
 }
 
@@ -37,19 +39,22 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
       readOutline(page, glances),
     ]);
     const { main, secrets } = glances;
-    const [canvasShare] = await Promise.all([
+    if (outline) completeAddresses(outline, page.url(), main?.baseUrl ?? page.url());
+    const [canvasShare, hasChanged] = await Promise.all([
       glances.canvasShare(),
+      !taken && main && hasChangedMeanwhile(page),
       outline && maskPasswords(page, outline, secrets),
+      outline && glances.hasEditorText && addEditorTexts(page, outline),
     ]);
     // Scripts change the address of a document, too. A document that tells nothing has just gone or come.
-    const isTorn = hasNavigated ? (await documentIdOf(page)) !== main?.documentId : !main && !!outline;
+    const isOther = hasNavigated ? (await documentIdOf(page)) !== main?.documentId : !main && !!outline;
     return {
       screenshot,
       url: page.url(),
       documentId: main?.documentId,
       outline,
       canvasDominant: canvasShare >= DOMINANT_SHARE,
-      isTorn,
+      isTorn: isOther || hasChanged === true,
     };
   } finally {
     page.off('framenavigated', noteNavigation);
@@ -59,6 +64,9 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
 
 const documentIdOf = (page: Page): Promise<string | undefined> =>
   askPage(page, 'documentId').catch(() => undefined);
+
+const hasChangedMeanwhile = (page: Page): Promise<boolean> =>
+  askPage(page, 'hasChangedSinceGlance').catch(() => false);
 
 function emptyWhenLate(error: unknown): string {
   if (error instanceof TimeLimitError) return '';

@@ -82,10 +82,10 @@ test.each([
 
 test('tells that a message has gone which the last picture showed', async () => {
   await show('');
-  await page.evaluate(put('<p role=alert>Order "42" created <button>Undo</button></p>', 600));
+  await page.evaluate(put('<p role=alert>Order "42" created <button>Undo</button></p>', 1500));
   await page.waitForTimeout(200);
   expect((await look()).domChanges).toBeUndefined();
-  await page.waitForTimeout(600);
+  await page.waitForTimeout(1600);
   expect((await look()).domChanges).toContain(
     `"Order '42' created Undo" (role=alert, appeared in previous screenshot, now gone)`,
   );
@@ -114,6 +114,33 @@ test('keeps passwords out of the outline, but not the same word elsewhere', asyn
   expect(aiSnapshot).toContain('textbox "User" [ref=');
   expect(aiSnapshot?.match(/admin/g)).toHaveLength(1);
   expect(aiSnapshot).not.toMatch(/s3cret|4711/);
+});
+
+test('tells what stands in an editor, however it is built', async () => {
+  await show(`<h1 contenteditable role=textbox aria-label=Title>My <b>first</b> trip</h1>
+    <div contenteditable role=textbox aria-label=Story><p>It rained.</p></div><input aria-label=Tags>`);
+  const { aiSnapshot } = await act('snapshot');
+  expect(aiSnapshot).toMatch(/textbox "Title" .*: My first trip/);
+  expect(aiSnapshot?.match(/It rained/g)).toHaveLength(1);
+});
+
+test('shows one moment in picture and outline while the page changes', async () => {
+  const torn: string[] = [];
+  for (const delay of [0, 10, 20, 30, 45, 60, 80]) {
+    // A page of its own each time: what changes again and again would count as a clock.
+    await show('<p id=text style="position:fixed;inset:0;margin:0;background:red">red</p>');
+    // The service looks for animations right before it takes the picture.
+    await page.evaluate(`document.getAnimations = () => {
+      delete document.getAnimations;
+      setTimeout(() => { text.textContent = text.style.background = 'blue' }, ${delay});
+      return [];
+    }`);
+    const { screenshot, aiSnapshot } = await act('snapshot');
+    const [red] = await colourAt(screenshot, 900, 600);
+    const colour = red === 255 ? 'red' : 'blue';
+    if (!aiSnapshot?.includes(colour)) torn.push(`${colour} after ${delay} ms`);
+  }
+  expect(torn).toEqual([]);
 });
 
 test('shows an unchanged page in equal pictures, and the page does not notice', async () => {
@@ -177,3 +204,16 @@ async function colourAt(screenshot: string, x: number, y: number): Promise<numbe
   const { width, channels, pixels } = await readPng(Buffer.from(screenshot, 'base64'));
   return [...pixels.subarray((y * width + x) * channels).subarray(0, 3)];
 }
+
+test('the addresses of links can be opened as they stand', async () => {
+  await page.route('**/in/', route =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<!doctype html><a href="/in/">Here</a><a href="cart">Cart</a><a href="#top">Top</a><a href="mailto:a@b.c">Mail</a>
+        <iframe srcdoc="<base href='http://localhost:9/x/'><a href=y>Elsewhere</a>"></iframe>`,
+    }),
+  );
+  const { aiSnapshot = '' } = await act('navigate', { url: '/in/' });
+  const addresses = [...aiSnapshot.matchAll(/\/url: ?(.*)/g)].map(([, address]) => address);
+  expect(addresses).toEqual(['/in/', '/in/cart', '#top', 'mailto:a@b.c', 'http://localhost:9/x/y']);
+});

@@ -17,9 +17,11 @@ export function formatDomEvents({ messages, steps, scrolled, since }: DomEvents)
     .slice(-MOST_MESSAGES)
     .map(({ text, role, from, to, wasPictured }) => {
       const appeared = `T+${(Math.max(from - since, 0) / 1000).toFixed(1)}s`;
-      const history = wasPictured
-        ? 'appeared in previous screenshot, now gone'
-        : `appeared ${appeared}, lasted ${Math.round(to - from)}ms`;
+      // A picture that was taken again has never reached the agent.
+      const history =
+        wasPictured && from < since
+          ? 'appeared in previous screenshot, now gone'
+          : `appeared ${appeared}, lasted ${Math.round(to - from)}ms`;
       return formatTransientDomAnnotation(text, `(role=${role}, ${history})`);
     });
   const { x, y } = scrolled;

@@ -48,6 +48,10 @@ export class Glances {
     return [...this.byFrame.values()].flatMap(({ secrets }) => secrets);
   }
 
+  get hasEditorText(): boolean {
+    return [...this.byFrame.values()].some(({ hasEditorText }) => hasEditorText);
+  }
+
   /** The share of the viewport that canvases cover, those in frames included. */
   async canvasShare(): Promise<number> {
     const { width, height } = this.page.viewportSize() ?? { width: 1, height: 1 };

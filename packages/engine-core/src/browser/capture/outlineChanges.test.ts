@@ -57,6 +57,20 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
   expect(writeChanges(before, after)).toEqual(changes.length > 0 ? [...way, ...changes] : []);
 });
 
+test('a dialog beside the application is no reason to tell all of it again', () => {
+  const dialog: OutlineNode = { role: 'dialog', name: 'Sure?', ref: 'e20' };
+  const withDialog: OutlineNode[] = [{ role: 'generic', children: [...page(one), dialog] }];
+  expect(writeChanges(page(one, two), withDialog)).toEqual([
+    '- generic:',
+    '  - main [ref=e1]:',
+    '    - list [ref=e3]:',
+    '      - [1 unchanged]',
+    '      - [removed: listitem e12]',
+    '  - dialog "Sure?" [ref=e20]',
+  ]);
+  expect(writeChanges(withDialog, page(one))).toEqual(['- [1 unchanged]', '- [removed: dialog e20]']);
+});
+
 test('shows an element that went into another list there, and says so where it was', () => {
   const lists = (left: OutlineNode[], right: OutlineNode[]): OutlineNode[] => [
     { role: 'list', ref: 'a', children: left },

@@ -26,7 +26,7 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
     }
     return lines;
   }
-  const earlier = byKey(before);
+  const earlier = byKey(unwrap(before, after));
   const later = byKey(after);
   const stayed = [...earlier.keys()].filter(key => later.has(key));
   const inNewOrder = [...later.keys()].filter(key => earlier.has(key));
@@ -40,6 +40,7 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
     run = [];
   };
   for (const pair of pairUp(earlier, later)) {
+    pair.before ??= pair.after && wrap(before, pair.after);
     const changes = writePair(pair, depth, page);
     // Neighbours that went share a line, and so do neighbours that stayed as they were.
     if (changes.length > 0 || !pair.after !== !run[0]?.after) endRun();
@@ -49,6 +50,30 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
   endRun();
   return lines;
 }
+
+/**
+ * The driver leaves out boxes that hold a single node. So whenever something comes beside the application, such as a
+ * dialog, all of it gets a box around it, and it loses that box when the dialog goes. Neither is a change to tell of.
+ */
+function unwrap(before: Nodes, after: Nodes): Nodes {
+  const here = new Set(after.map(refOf));
+  const isBoxOfSome = (node: OutlineNode) =>
+    roleOf(node) === 'generic' && !here.has(refOf(node)) && holdsOneOf(here, node);
+  return before.some(isBoxOfSome)
+    ? before.flatMap(node => (isBoxOfSome(node) ? childrenOf(node) : [node]))
+    : before;
+}
+
+/** The new box as if it had been there before. */
+function wrap(before: Nodes, box: OutlineNode): OutlineNode | undefined {
+  if (typeof box === 'string' || box.role !== 'generic') return undefined;
+  const inside = new Set(childrenOf(box).map(refOf));
+  const children = before.filter(node => refOf(node) && inside.has(refOf(node)));
+  return children.length > 0 ? { ...box, children } : undefined;
+}
+
+const holdsOneOf = (refs: Set<string | undefined>, node: OutlineNode): boolean =>
+  childrenOf(node).some(child => refOf(child) !== undefined && refs.has(refOf(child)));
 
 function compareNodes(before: OutlineNode, after: OutlineNode, depth: number, page: Nodes): Lines {
   const inner = compareLists(childrenOf(before), childrenOf(after), depth + 1, page);

@@ -11,7 +11,7 @@ import { type FileRequest, nextFileRequest } from './fileChoosers.ts';
 import { judgeClick } from './judgeClick.ts';
 import { operateList } from './nativeLists.ts';
 import { type PlannedClick, planClick } from './planClick.ts';
-import { type Press, press } from './press.ts';
+import { opensTab, type Press, press } from './press.ts';
 
 /** A page that changes under the pointer gets this many chances to hold still. */
 const MOST_ATTEMPTS = 3;
@@ -43,6 +43,7 @@ export async function click(
     if (!missed) {
       markClick(session, aim.point);
       const { clickTarget, clickedElement } = planned;
+      if (opensTab(aim, how)) await watch.newTab();
       const effect = await awaitEffect(session, planned, watch, controlChanged, fileRequest);
       return { clickTarget, clickedElement, ...effect };
     }

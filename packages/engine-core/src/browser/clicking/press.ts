@@ -15,6 +15,12 @@ export interface Press {
 
 const LIMIT_MS = 5000;
 
+/** With one of these held, browsers open a link in a tab or a window of its own. */
+const NEW_TAB_KEYS: Modifier[] = ['Shift', process.platform === 'darwin' ? 'Meta' : 'Control'];
+
+export const opensTab = ({ opens = '' }: PageAim, { button, modifiers = [] }: Press): boolean =>
+  button !== 'right' && /^https?:/.test(opens) && modifiers.some(key => NEW_TAB_KEYS.includes(key));
+
 /** Presses where the aim points. The page learns of it only if the target is still there. */
 export async function press(page: Page, aim: PageAim, how: Press): Promise<PressReport> {
   const { button, clickCount, modifiers = [] } = how;

@@ -15,7 +15,7 @@ export async function waitUntilFilled(page: Page, signs: InputSigns): Promise<vo
   const left = () => end - performance.now();
   while (left() > 0) {
     await comeToRest(page, 0, left());
-    if (!signs.awaitsAnswers || left() <= 0) return;
+    if (!signs.hasUnanswered || left() <= 0) return;
     await withLimit('content of the page', left(), signs.next).catch(() => {}); // It is shown as far as it came.
   }
 }

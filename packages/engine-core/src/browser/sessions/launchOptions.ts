@@ -13,6 +13,7 @@ const SWIPE_FEATURE = 'OverscrollHistoryNavigation';
 export const DISABLED_FEATURES: readonly string[] = [
   ...ADDRESS_BAR_FEATURES,
   SWIPE_FEATURE,
+  'SpareRendererForSitePerProcess',
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
   'HttpsUpgrades',

@@ -80,6 +80,7 @@ export class SessionTabs {
     if (this.activeTab === 'tab1') return false;
     const page = this.pages.tab2.pop();
     if (page) closePage(page);
+    if (this.pages.tab2.length === 0) this.activeTab = 'tab1';
     await this.repair();
     await this.show();
     return true;
@@ -123,8 +124,14 @@ export class SessionTabs {
   private async repair(): Promise<void> {
     const { pages } = this;
     if (pages.tab1.length === 0 && !this.isExtensionSession) pages.tab1 = pages.tab2.splice(0);
-    if (pages.tab1.length === 0) pages.tab1 = [await this.windows.openOwn()];
-    if (pages.tab2.length === 0) this.activeTab = 'tab1';
+    if (pages.tab1.length === 0) {
+      this.session.note('The page has closed. An empty one took its place.');
+      pages.tab1 = [await this.windows.openOwn()];
+    }
+    if (pages.tab2.length === 0 && this.activeTab === 'tab2') {
+      this.session.note('A tab has closed by itself. This is the tab that is left.');
+      this.activeTab = 'tab1';
+    }
     if (this.isExtensionSession) await this.showExtension(pages.tab1[0]!);
   }
 

@@ -24,6 +24,10 @@ test('a new tab takes over, a third replaces it, and the agent can go back and f
   expect(back).toMatchObject({ url: `${url}/obstacles/tabs`, metadata: { activeTab: 'tab1' } });
   expect((await act('close_tab')).metadata).toMatchObject({ error: 'Cannot close tab 1.', tabCount: 2 });
 
+  await act('switch_tab', { tab: 'tab1' });
+  const held = await act('click_at', { label: 'Guest book in a new tab', modifiers: ['Shift'] });
+  expect(held).toMatchObject({ url: `${url}/obstacles/guest-book`, metadata: { activeTab: 'tab2' } });
+
   const third = await act('run_js', { code: "window.open('/about'); 0" });
   expect(third.metadata?.tabUrls).toEqual([`${url}/obstacles/tabs`, `${url}/about`]);
 
@@ -60,6 +64,13 @@ test('a session outlives the pages that close or crash', async () => {
   const back = await act('screenshot');
   expect(back.url).toMatch(/\/obstacles\/tabs$/);
   expect(back.metadata).not.toHaveProperty('activeTab');
+
+  expect((await act('click_at', { label: 'Guest book by script' })).metadata?.activeTab).toBe('tab2');
+  await livePage().close();
+  expect(await act('screenshot')).toMatchObject({
+    url: back.url,
+    metadata: { note: expect.stringMatching(/closed by itself/) },
+  });
 
   await Promise.all([
     livePage().waitForEvent('crash'),

@@ -17,6 +17,9 @@ interface Hints {
   point?: Point;
 }
 
+/** What a model has written by mistake need not come back to it whole. */
+export const shorten = (text: string): string => (text.length > 100 ? `${text.slice(0, 100)}…` : text);
+
 /** An advertisement that does not load must not hold up the page around it. */
 const FRAME_LIMIT_MS = 1000;
 
@@ -33,11 +36,12 @@ export async function findByLabel(
       ? await chooseByHints(session.page, offers, hints)
       : offers[0] && (await elementFromPage(offers[0].frame, 'namedElement', 0));
   if (element) return { element };
+  const name = shorten(label);
   const kind = purpose === 'typing' ? 'text field' : 'control';
   const note =
     count > 1
-      ? `"${label}" fits ${count} ${kind}s, so nothing was done: ${listPlaces(session.page, offers)}. Use a ref or coordinates to say which.`
-      : `No ${kind} named "${label}" is on the page. Use another name, a ref or coordinates.`;
+      ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${listPlaces(session.page, offers)}. Use a ref or coordinates to say which.`
+      : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates.`;
   return { unresolved: { note } };
 }
 

@@ -99,6 +99,18 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'To',
     'x',
   ],
+  [
+    'label, when it is a list',
+    '<label>Country <select id="x"><option>Norway</option></select></label>',
+    'Country',
+    'x',
+  ],
+  [
+    'label, before a list of the same name',
+    '<select aria-label="City"><option>Oslo</option></select><input id="x" aria-label="City">',
+    'City',
+    'x',
+  ],
 ])('a field is found by its %s', async (_, html, label, id) => {
   await show(html);
   expect(await find({ label }, 'typing')).toBe(id);

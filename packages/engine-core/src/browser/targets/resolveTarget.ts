@@ -3,7 +3,7 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ActionCall } from '../actions/action.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { findByLabel } from './findByLabel.ts';
+import { findByLabel, shorten } from './findByLabel.ts';
 import { findByReference } from './findByReference.ts';
 
 /** CSS pixels from the viewport's top left corner. */
@@ -23,9 +23,9 @@ export async function resolveTarget(
   { session, action, args }: ActionCall,
   purpose: 'click' | 'typing',
 ): Promise<ResolvedTarget> {
-  const { ref, x, y } = args as { ref?: unknown; x?: unknown; y?: unknown };
+  const { ref, x, y, ...names } = args as { label?: unknown; ref?: unknown; x?: unknown; y?: unknown };
   // The days of a calendar and the pages of a list are numbers, and some models write them as such.
-  const label = typeof args.label === 'number' ? String(args.label) : args.label;
+  const label = typeof names.label === 'number' ? String(names.label) : names.label;
   if (isText(label)) {
     const hints = { ref: isText(ref) ? ref : undefined, point: await pointAt(session, x, y) };
     return findByLabel(session, label, purpose, hints);
@@ -33,11 +33,15 @@ export async function resolveTarget(
   if (isText(ref)) {
     const element = await findByReference(session.page, ref);
     if (element) return { element };
-    return { unresolved: { error: `Ref ${ref} is not on the current page. Call snapshot for fresh refs.` } };
+    return {
+      unresolved: { error: `Ref ${shorten(ref)} is not on the current page. Call snapshot for fresh refs.` },
+    };
   }
   const point = await pointAt(session, x, y);
   if (point) return { point };
-  throw new Error(`Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000.`);
+  throw new Error(
+    `Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000. A ref will do instead.`,
+  );
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';

@@ -4,7 +4,7 @@ import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
 import { optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
-import { bringIntoReach, findSpot, type Spot, visibleBoxes } from './findSpot.ts';
+import { bringIntoReach, findSpot, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
 import { guardPressOn } from './pressGuard.ts';
 
@@ -145,7 +145,10 @@ export function guardPress(): void {
   const name = control && callIt(control);
   guardPressOn(control ?? element, hit => {
     const pressed = controlAround(hit);
-    if (!control) return !pressed && (isPoint || isWithin(hit, element) || isWithin(element, hit));
+    if (!control) {
+      const isAround = isWithin(hit, element) || isWithin(element, hit) || isInFrameOf(element, hit);
+      return !pressed && (isPoint || isAround);
+    }
     // A page may have put a new copy in the place of the control.
     return pressed === control || (!control.isConnected && !!pressed && callIt(pressed) === name);
   });

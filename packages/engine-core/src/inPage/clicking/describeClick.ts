@@ -20,7 +20,8 @@ export const describeElement = (element: Element): ClickedElement => ({
 /** For sentences about an element: `button "Save"`. */
 export function callIt(element: Element): string {
   const name = accessibleNameOf(element).slice(0, 60).trim();
-  return `${element.getAttribute('role') || element.localName}${name && ` "${name}"`}`;
+  const kind = element.getAttribute('role') || (element.localName === 'a' ? 'link' : element.localName);
+  return `${kind}${name && ` "${name}"`}`;
 }
 
 export const targetAround = (element: Element): Element =>

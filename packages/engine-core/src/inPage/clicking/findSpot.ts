@@ -1,7 +1,7 @@
 // Where to press so that the press reaches what it is meant for.
 import { nextFrame, now } from '../changes/time.ts';
 import { controlAround, isControl } from '../elements/controls.ts';
-import { labelsOf, textOf } from '../elements/names.ts';
+import { isTextField, labelsOf, textOf } from '../elements/names.ts';
 import {
   childrenOf,
   closest,
@@ -95,8 +95,24 @@ function reaches(hit: Element, target: Element): boolean {
   const [pressed, meant] = [controlAround(hit), controlAround(target)];
   if (pressed === meant && pressed) return true;
   if (isWithin(hit, target)) return !pressed;
+  if (!pressed && isInFrameOf(target, hit)) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it.
   return !pressed && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
+}
+
+/** How much larger the frame around a field is, in pixels. */
+const FRAME_WIDTH = 24;
+
+/**
+ * Many lists are a small field in a frame that shows the chosen value over it. The frame takes the presses, and people
+ * cannot tell the two apart.
+ */
+export function isInFrameOf(field: Element, hit: Element): boolean {
+  if (!isTextField(field) && !field.matches('[role=combobox]')) return false;
+  const frame = closest(hit, each => isWithin(field, each));
+  return (
+    !!frame && frame.getBoundingClientRect().height <= field.getBoundingClientRect().height + FRAME_WIDTH
+  );
 }
 
 /**

@@ -32,6 +32,8 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
   const { fit, elements } = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
+  // A list may be called like the field that searches it.
+  if (isForTyping) found = preferred(found, isTextField);
   if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
   const first = found
     .slice(0, MOST_LISTED)
@@ -110,8 +112,11 @@ function fitOfCaption(element: Element, wanted: Wanted): number | undefined {
   return collapse(own) === wanted.text ? FIT.text : FIT.textLoosely;
 }
 
+/** They take no keys, but what is written for them can be set. */
+const TAKES_SETTING = 'select, input[type=range], input[type=color]';
+
 function fitOfField(element: Element, wanted: Wanted): number | undefined {
-  if (!isTextField(element)) return undefined;
+  if (!isTextField(element) && !element.matches(TAKES_SETTING)) return undefined;
   const names = namesOf(element);
   if (names.length > 0) return fitOfNames(names, wanted);
   return loosen(captionBeside(element)) === wanted.loose ? FIT.beside : undefined;

@@ -19,17 +19,22 @@ export function textOf(element: Element, { length = 200, spoken = false }: TextO
   if (element.matches(CAPTIONED_INPUTS))
     return collapse((element as HTMLInputElement).value).slice(0, length);
   let text = '';
+  // Templates are full of white space, which must not use up the length.
+  const add = (part: string): void => {
+    const words = part.replace(/\s+/g, ' ');
+    text += text.endsWith(' ') ? words.trimStart() : words;
+  };
   const read = (node: Node): void => {
     if (text.length > length * 2) return;
-    if (node instanceof Text) text += node.data;
+    if (node instanceof Text) add(node.data);
     if (!(node instanceof Element) || node.matches(SILENT) || (spoken && node.ariaHidden === 'true')) return;
     const { display, visibility } = getComputedStyle(node);
     if (display === 'none' || visibility !== 'visible') return;
     const border = display.startsWith('inline') && !(node instanceof HTMLBRElement) ? '' : ' ';
-    text += border;
-    if (spoken && node instanceof HTMLImageElement) text += node.alt;
+    add(border);
+    if (spoken && node instanceof HTMLImageElement) add(node.alt);
     childrenOf(node).forEach(read);
-    text += border;
+    add(border);
   };
   childrenOf(element).forEach(read);
   return collapse(text).slice(0, length).trim();
