@@ -40,6 +40,8 @@ export default defineConfig({
           include: [`${FOLDERS}/**/*.browser.test.ts`],
           globalSetup: ['scripts/inPageBuild.ts'],
           sequence: { groupOrder: 2 },
+          // Each file starts a browser, and one browser alone keeps two cores busy.
+          maxWorkers: '50%',
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -24,7 +24,8 @@ function newestChange(path: string): number {
   const stat = statSync(path);
   if (!stat.isDirectory()) return stat.mtimeMs;
   const inside = readdirSync(path)
-    .filter(name => name !== 'node_modules')
+    // What a build writes must not call for the next one.
+    .filter(name => name !== 'node_modules' && name !== 'dist')
     .map(name => newestChange(join(path, name)));
   return Math.max(stat.mtimeMs, ...inside);
 }

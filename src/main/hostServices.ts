@@ -2,15 +2,30 @@
 // because its driver would double the time until the window shows.
 import type { IBrowserHostService } from '@zorvanta/engine-core/host';
 import type { TextEncryption } from '../shell/keychain.ts';
+import { openUpdateFeed } from '../shell/updateFeed.ts';
 import { AttachmentStorageService } from './attachmentStorage/attachmentStorageService.ts';
 import { AuthStore } from './authStore.ts';
+import { emitMainDiag } from './diagnostics.ts';
 import type { AgentFileAccess } from './fileRead/refuseAgentFile.ts';
+import { GeminiClient } from './gemini/client.ts';
+import { ImageStorageService } from './imageStorage/imageStorageService.ts';
 import type { AppInfo } from './ipc/app.ts';
+import { LanguageModelProxy } from './ipc/llm.ts';
 import type { Emit } from './ipc/register.ts';
 import type { WindowControl } from './ipc/window.ts';
 import { getSampleFilesDir } from './sampleFiles/sampleFiles.ts';
 import { SecretsStore } from './secretsStore.ts';
+import { AutoUpdaterService } from './services/autoUpdater.ts';
 import { TestAssetStorageService } from './testAssetStorage/testAssetStorageService.ts';
+import type { SaveDialog } from './videoStorage/handleVideoSave.ts';
+import { VideoStorageService } from './videoStorage/videoStorageService.ts';
+
+/** Questions and messages to the user outside the page. */
+export interface HostDialogs extends SaveDialog {
+  /** Nothing when the user cancels. */
+  pickFolder(): Promise<string | undefined>;
+  showMessage(title: string, text: string): void;
+}
 
 export interface HostSurroundings {
   /** The folder for everything that the application keeps. */
@@ -18,6 +33,7 @@ export interface HostSurroundings {
   encryption: TextEncryption;
   app: AppInfo;
   window: WindowControl;
+  dialogs: HostDialogs;
   emit: Emit;
 }
 
@@ -27,6 +43,10 @@ export interface HostServices extends HostSurroundings {
   attachments: AttachmentStorageService;
   testAssets: TestAssetStorageService;
   agentFiles: AgentFileAccess;
+  images: ImageStorageService;
+  videos: VideoStorageService;
+  models: LanguageModelProxy;
+  updater: AutoUpdaterService;
   /** Starts nothing but the service; Chromium comes with the first session. */
   loadBrowser(): Promise<IBrowserHostService>;
   /** Ends what the services have started. */
@@ -34,7 +54,7 @@ export interface HostServices extends HostSurroundings {
 }
 
 export function createHostServices(surroundings: HostSurroundings): HostServices {
-  const { userData, encryption, app, emit } = surroundings;
+  const { userData, encryption, app, window, dialogs, emit } = surroundings;
   const auth = new AuthStore({ folder: userData, encryption, openExternal: app.openExternal });
   const secrets = new SecretsStore({ folder: userData, encryption });
   const attachments = new AttachmentStorageService({ folder: userData, auth });
@@ -43,6 +63,14 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     userData,
     openStores: [attachments.folder, testAssets.folder, getSampleFilesDir()],
   };
+  const models = new LanguageModelProxy({ gemini: new GeminiClient(secrets), diagnose: emitMainDiag });
+  const updater = new AutoUpdaterService({
+    feed: openUpdateFeed(app.version, userData),
+    app,
+    emit,
+    showMessage: (title, text) => dialogs.showMessage(title, text),
+    quit: () => void window.close(),
+  });
 
   const startBrowserService = async (): Promise<IBrowserHostService> => {
     const [{ DesktopPlaywrightService }, { LocalCollectorSink }] = await Promise.all([
@@ -69,12 +97,17 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     attachments,
     testAssets,
     agentFiles,
+    images: new ImageStorageService({ folder: userData }),
+    videos: new VideoStorageService({ folder: userData }),
+    models,
+    updater,
     loadBrowser() {
       browser ??= startBrowserService();
       return browser;
     },
     async end() {
-      await (await browser)?.cleanup();
+      models.abandonCalls();
+      await Promise.all([updater.installOnQuit(), browser?.then(service => service.cleanup())]);
     },
   };
 }

@@ -1,42 +1,112 @@
-// The host process. It starts the window first and loads its own parts while Chromium starts.
+// The host process: the order in which the application starts and ends. The window comes first, and the host loads its
+// own parts while Chromium starts.
 import { setTimeout as pause } from 'node:timers/promises';
-import { hasDisplay, startShell, userDataFolder } from '../shell/app.ts';
-import { ShellError } from '../shell/shell.ts';
+import { fileURLToPath } from 'node:url';
+import { APPLICATION_NAME } from '@zorvanta/shared/settings';
+import { hasDisplay, startCommand, startShell, userDataFolder } from '../shell/app.ts';
+import { claimInstance } from '../shell/instance.ts';
+import { registerScheme } from '../shell/scheme.ts';
+import { ShellError, type ShellWindow, WindowClosedError } from '../shell/shell.ts';
+import { initSentry, installErrorGuards } from './crashReports.ts';
+import { findDeepLink, handleDeepLink } from './deepLinks.ts';
+import type { HostServices } from './hostServices.ts';
+import { followSystemProxy } from './network.ts';
+import { fixShellPath } from './shellPath.ts';
 
 /** Quitting is not held back for a browser that does not end. */
 const END_LIMIT_MS = 3000;
 
+interface OpenedWindow {
+  window: ShellWindow;
+  services: HostServices;
+}
+
 try {
+  loadEnvironmentFile();
+  initSentry();
+  installErrorGuards();
   await run();
   process.exit(0);
 } catch (error) {
+  if (error instanceof WindowClosedError) process.exit(0);
   console.error(error instanceof ShellError ? error.message : error);
   process.exit(1);
 }
 
+/** Settings of a development tree; variables that are set already keep their values. */
+function loadEnvironmentFile(): void {
+  try {
+    process.loadEnvFile(fileURLToPath(new URL('../../.env', import.meta.url)));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
+
 async function run(): Promise<void> {
+  const userData = userDataFolder();
+  let opened: OpenedWindow | undefined;
+  const instance = await claimInstance({
+    userData,
+    commandLine: process.argv.slice(2),
+    onLaterStart: commandLine => {
+      if (opened) welcomeLaterStart(opened, commandLine).catch(logFailure('Cannot answer a second start'));
+    },
+  });
+  if (!instance) {
+    console.log(`${APPLICATION_NAME} is running already: its window comes to the front.`);
+    return;
+  }
+
   const headless = !hasDisplay();
   if (headless) console.log('There is no display: the window runs headless, where nobody sees it.');
-
-  const userData = userDataFolder();
-  const shell = startShell({
-    userData,
-    headless,
-    debuggingPort: process.env.HOST_CDP_PORT,
-  });
-  const stopped = new Promise<void>(resolve => {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => resolve());
-  });
+  const shell = startShell({ userData, headless, debuggingPort: process.env.HOST_CDP_PORT });
+  const stopped = stopSignal();
   try {
+    await followSystemProxy();
     const { createWindow } = await import('./window.ts');
-    const opened = await Promise.race([createWindow(shell, userData), stopped]);
+    opened = await Promise.race([createWindow(shell, userData), stopped]);
     if (!opened) return;
-    const { window, services } = opened;
-    // Ready before the first agent asks for it, and out of the way of the window's start.
-    services.loadBrowser().catch(error => console.error('[main] Cannot load the browser service:', error));
-    await Promise.race([window.closed, stopped]);
-    await Promise.race([services.end(), pause(END_LIMIT_MS)]);
+    completeStart(opened.services);
+    await Promise.race([opened.window.closed, stopped]);
   } finally {
+    instance.retire();
+    if (opened) await endServices(opened.services);
     await shell.end();
   }
+}
+
+/** Repeated signals change nothing: Ctrl+C reaches the host twice, from the terminal and from npm. */
+function stopSignal(): Promise<undefined> {
+  return new Promise(resolve => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => resolve(undefined));
+  });
+}
+
+/** What the window does not need to open. No part waits for another, and none that fails ends the host. */
+function completeStart({ auth, images, videos, updater, loadBrowser }: HostServices): void {
+  fixShellPath().catch(logFailure('Cannot read the search path'));
+  // Ready before the first agent asks for it.
+  loadBrowser().catch(logFailure('Cannot load the browser service'));
+  images.initialize().catch(logFailure('Cannot tidy the images'));
+  videos.initialize().catch(logFailure('Cannot tidy the videos'));
+  updater.startAutoUpdateCheck().catch(logFailure('Cannot look for updates'));
+  // A test must not change which program opens the user's links.
+  if (auth.getWebApiUrl() && !process.env.ZORVANTA_TEST_USER_DATA) {
+    registerScheme(startCommand()).catch(logFailure('Cannot register for links'));
+  }
+}
+
+async function welcomeLaterStart({ window, services }: OpenedWindow, commandLine: string[]): Promise<void> {
+  await window.focus();
+  const link = findDeepLink(commandLine);
+  if (link) await handleDeepLink(link, { ...services, confirm: question => window.confirm(question) });
+}
+
+async function endServices(services: HostServices): Promise<void> {
+  const ended = services.end().catch(logFailure('Cleanup error during quit'));
+  await Promise.race([ended, pause(END_LIMIT_MS)]);
+}
+
+function logFailure(what: string): (error: unknown) => void {
+  return error => console.error(`[main] ${what}:`, error);
 }

@@ -64,13 +64,19 @@ export class JsonFile<T extends object> {
   }
 }
 
+/** Ends the name of a file that is being written. One that is still there after a crash is of no use. */
+export const UNFINISHED = '.next';
+
 /**
  * Whoever reads the file finds the old content or the new one, never a part, even after a power cut. Only the user
  * can read it. Two calls for the same file must not overlap.
  */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array | Iterable<Uint8Array>,
+): Promise<void> {
   const folder = dirname(path);
-  const next = `${path}.next`;
+  const next = path + UNFINISHED;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   // A process that was killed may have left one, perhaps with other rights.
   await rm(next, { force: true });

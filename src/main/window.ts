@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import packageInfo from '../../package.json' with { type: 'json' };
+import { PACKAGED } from '../shell/app.ts';
 import { openKeychain } from '../shell/keychain.ts';
 import { openOutside } from '../shell/openOutside.ts';
 import type { Shell, ShellWindow } from '../shell/shell.ts';
@@ -22,14 +24,22 @@ export async function createWindow(
     emit: createEmitter((channel, payload) => window?.send(channel, payload)),
     app: {
       version: packageInfo.version,
-      // There is no installer yet: every run comes from a development tree.
-      packaged: false,
+      packaged: PACKAGED,
       openExternal: openOutside,
     },
     window: {
       minimize: async () => window?.minimize(),
       toggleMaximize: async () => window?.toggleMaximize(),
       close: async () => window?.close(),
+    },
+    dialogs: {
+      async pickFolder() {
+        // Chromium would ask whether to upload the whole folder; its manifest names it as well.
+        const manifest = await window?.pickFile(['.json']);
+        return manifest && dirname(manifest);
+      },
+      chooseSavePath: async suggestedName => window?.chooseSavePath(suggestedName),
+      showMessage: (title, text) => window?.showMessage(title, text),
     },
   });
   window = await shell.openWindow({
@@ -39,6 +49,7 @@ export async function createWindow(
     openOutside: url => {
       openOutside(url).catch(error => console.error('[main]', error.message));
     },
+    onPageGone: () => services.models.abandonCalls(),
   });
   return { window, services };
 }

@@ -1,8 +1,10 @@
 // Runs in the window before the page's own scripts and gives the page its bridge to the host.
 import type { PagePort } from '@zorvanta/shared/port';
 import { PAGE_ORIGIN } from '@zorvanta/shared/settings';
+import { PageTexts } from '../shell/longTexts.ts';
 import {
   ASKED_FILES,
+  DROPPED_TEXTS,
   fromWire,
   type HostMessage,
   PATH_OF_FILE,
@@ -12,6 +14,7 @@ import {
   toWire,
 } from '../shell/wire.ts';
 import { createBridge } from './bridge.ts';
+import { keepSmallestSize, stopNewWindowKeys } from './windowHabits.ts';
 
 /** The operating system as Node names it; the shell puts this constant before the script. */
 declare const hostPlatform: string;
@@ -22,6 +25,8 @@ if (window === window.top && location.origin === PAGE_ORIGIN) {
   const bridge = createBridge(port, { platform: hostPlatform, getPathForFile: pathFinder(port) });
   for (const member of Object.values(bridge)) Object.freeze(member);
   Object.defineProperty(window, 'desktopAPI', { value: Object.freeze(bridge), enumerable: true });
+  keepSmallestSize();
+  stopNewWindowKeys();
 }
 
 function pathFinder(port: PagePort) {
@@ -50,10 +55,15 @@ function openPort(): PagePort {
   let lastId = 0;
 
   const toHost = Reflect.get(window, TO_HOST) as (text: string) => void;
-  const send = (message: PageMessage) => toHost(toWire(message));
+  const texts = new PageTexts();
+  const send = (message: PageMessage) => {
+    toHost(toWire(message, texts));
+    const dropped = texts.takeDropped();
+    if (dropped.length) toHost(toWire({ channel: DROPPED_TEXTS, args: dropped }));
+  };
 
   const receive = (text: string) => {
-    const message = fromWire<HostMessage>(text);
+    const message = fromWire<HostMessage>(text, texts);
     if (message.kind === 'event') {
       for (const listener of [...(listeners.get(message.channel) ?? [])]) {
         try {

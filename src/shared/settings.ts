@@ -10,3 +10,9 @@ export const PAGE_ORIGIN = 'https://zorvanta.localhost';
  * request leaves for a web service. The environment variable `ZORVANTA_WEB_API_URL` overrides it.
  */
 export const WEB_SERVICE_URL = '';
+
+/** Where a build's releases are published. Without it, or without the key, the application looks for no updates. */
+export const RELEASE_SERVER_URL = '';
+
+/** The Ed25519 key whose other half signs the releases: its SPKI form in Base64. */
+export const RELEASE_PUBLIC_KEY = '';

@@ -1,11 +1,12 @@
 // The life of the application as the desktop sees it: where its data lies, how it starts, how it ends.
-import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { APPLICATION_NAME, PAGE_ORIGIN } from '@zorvanta/shared/settings';
-import { type Chromium, startChromium } from './chromium.ts';
-import { findPageFile, servePages } from './pages.ts';
-import { type Shell, ShellError, type ShellWindow, type WindowOptions } from './shell.ts';
+import { type Chromium, PROFILE_IN_USE, startChromium } from './chromium.ts';
+import { openDialogs } from './dialogs.ts';
+import { findPageFile, PAGE_PATH, servePages } from './pages.ts';
+import { type Shell, ShellError, type ShellWindow, WindowClosedError, type WindowOptions } from './shell.ts';
 import { Transport } from './transport.ts';
 import { ChromiumWindow, claimWindow, type WindowTarget } from './window.ts';
 
@@ -13,6 +14,11 @@ const SIZE = { width: 1200, height: 800 };
 
 /** What the window shows before the page paints: the page's own background, so that nothing flashes. */
 const FIRST_PAGE = `<title>${APPLICATION_NAME}</title><body style="background:#0C0C0E">`;
+
+const END_LIMIT_MS = 3000;
+
+/** There is no installer yet: every run comes from a development tree. */
+export const PACKAGED: boolean = false;
 
 export interface ShellOptions {
   userData: string;
@@ -37,9 +43,13 @@ export function hasDisplay(environment = process.env, platform: string = process
   return platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY);
 }
 
+/** What the system must run to start this same application. */
+export function startCommand(): string[] {
+  return [process.execPath, resolve(process.argv[1])];
+}
+
 /** Starts Chromium at once, so that its window appears while the host still loads its own parts. */
 export function startShell({ userData, headless, debuggingPort }: ShellOptions): Shell {
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
   const chromium = startChromium({
     profile: join(userData, 'Chromium'),
     headless,
@@ -50,41 +60,47 @@ export function startShell({ userData, headless, debuggingPort }: ShellOptions):
   return {
     openWindow: async options => {
       try {
-        return await openWindow(chromium, join(userData, 'Messages'), options);
+        return await openWindow(chromium, { ...options, messages: join(userData, 'Messages'), headless });
       } catch (error) {
-        if (!chromium.connection.dead) throw error;
-        const { profileInUse, words } = await chromium.exited;
-        throw new ShellError(
-          profileInUse
-            ? `${APPLICATION_NAME} is running already.`
-            : `Chromium ended before the window opened.\n${words}`,
-        );
+        throw error instanceof ShellError ? error : await explainFailure(error, chromium);
       }
     },
     end: () => end(chromium),
   };
 }
 
+/** Messages to Chromium fail a moment before it has ended, and only its end tells why. */
+async function explainFailure(failure: unknown, { exited }: Chromium): Promise<unknown> {
+  const exit = await Promise.race([exited, pause(END_LIMIT_MS)]);
+  if (!exit) return failure;
+  if (exit.code === 0) return new WindowClosedError();
+  return new ShellError(
+    exit.code === PROFILE_IN_USE
+      ? `${APPLICATION_NAME} is running already.`
+      : `Chromium ended before the window opened.\n${exit.words}`,
+  );
+}
+
 async function openWindow(
   chromium: Chromium,
-  messages: string,
-  options: WindowOptions,
+  options: WindowOptions & { messages: string; headless: boolean },
 ): Promise<ShellWindow> {
   const { connection } = chromium;
   const { browser } = connection;
-  if (!(await findPageFile(options.page, 'index.html'))) {
-    throw new ShellError(`The page is not built: ${options.page} holds no index.html.`);
+  if (!(await findPageFile(options.page, PAGE_PATH))) {
+    throw new ShellError(`The page is not built: ${options.page} holds no ${PAGE_PATH}.`);
   }
   const target = await claimWindow(connection);
   const { page, id: topFrame } = target;
-  const transport = new Transport(page, { topFrame, folder: messages, answer: options.answer });
-  const { page: folder, openOutside } = options;
+  const { page: folder, openOutside, messages, headless, answer, onPageGone } = options;
+  const transport = new Transport(page, { topFrame, folder: messages, answer, onPageGone });
   // All of it is answered before the way to the page begins: Chromium holds messages back while a page is on its way,
   // so waiting for them then could last forever.
   await Promise.all([
     page.send('Page.enable'),
     transport.open(`{ const hostPlatform = ${JSON.stringify(process.platform)};\n${options.earlyScript}\n}`),
     servePages(page, { folder, topFrame, openOutside }),
+    openDialogs(browser, page, headless),
     // The page's storage can hold the only copy of the user's work; without this, Chromium may clear it.
     browser.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: ['durableStorage'] }),
   ]);
@@ -99,13 +115,13 @@ async function load({ page, closed }: WindowTarget): Promise<void> {
       if (frame.url.startsWith(PAGE_ORIGIN)) page.on('Page.loadEventFired', () => resolve());
     });
   });
-  const { errorText } = await page.send('Page.navigate', { url: `${PAGE_ORIGIN}/index.html#/` });
+  const { errorText } = await page.send('Page.navigate', { url: `${PAGE_ORIGIN}${PAGE_PATH}#/` });
   if (errorText) throw new Error(`The page failed to load: ${errorText}`);
   await Promise.race([loaded, closed]);
 }
 
 async function end({ connection, exited, kill }: Chromium): Promise<void> {
-  const patience = setTimeout(kill, 3000);
+  const patience = setTimeout(kill, END_LIMIT_MS);
   connection.browser.send('Browser.close').catch(() => {});
   await exited;
   clearTimeout(patience);

@@ -17,6 +17,14 @@ export interface CdpEvents {
   'Page.frameNavigated': { frame: { url: string } };
   'Page.loadEventFired': { timestamp: number };
   'Page.windowOpen': { url: string };
+  'Page.javascriptDialogOpening': { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' };
+  'Page.javascriptDialogClosed': { result: boolean };
+  'Browser.downloadWillBegin': { guid: string; url: string };
+  'Browser.downloadProgress': {
+    guid: string;
+    state: 'inProgress' | 'completed' | 'canceled';
+    filePath?: string;
+  };
   'Fetch.requestPaused': {
     requestId: string;
     frameId: string;

@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { CdpConnection } from './cdp.ts';
 import { findChromium, missingChromium } from './findChromium.mjs';
+import { prepareProfile } from './preferences.ts';
 import { ShellError } from './shell.ts';
 
 export interface ChromiumOptions {
@@ -25,14 +26,14 @@ export interface Chromium {
 }
 
 export interface ChromiumExit {
-  /** Another process uses the same profile, so this one left the field to it. */
-  profileInUse: boolean;
+  /** 0 after its last window was closed; null when it was killed or never ran. */
+  code: number | null;
   /** The last lines of its error output. */
   words: string;
 }
 
-/** Chromium ends so after it has handed its window to the running process, or when it may not have the profile. */
-const PROFILE_IN_USE = [0, 21];
+/** Chromium's exit code when another process uses the same profile. */
+export const PROFILE_IN_USE = 21;
 
 const FLAGS = [
   '--remote-debugging-pipe',
@@ -57,6 +58,7 @@ const FLAGS = [
 export function startChromium(options: ChromiumOptions): Chromium {
   const program = findChromium();
   if (!program) throw new ShellError(missingChromium());
+  prepareProfile(options.profile);
   const child = spawn(program, chromiumArguments(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // On Linux, the empty window has the colour of the GTK theme.
@@ -92,9 +94,7 @@ function exitOf(child: ChildProcess): Promise<ChromiumExit> {
     words = (words + data).slice(-2000);
   });
   return new Promise(resolve => {
-    child.on('error', error => resolve({ profileInUse: false, words: error.message }));
-    child.on('close', code =>
-      resolve({ profileInUse: code !== null && PROFILE_IN_USE.includes(code), words: words.trim() }),
-    );
+    child.on('error', error => resolve({ code: null, words: error.message }));
+    child.on('close', code => resolve({ code, words: words.trim() }));
   });
 }

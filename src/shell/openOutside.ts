@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { startDetached } from './startDetached.ts';
 
 const OPENERS: Record<string, [program: string, ...parameters: string[]]> = {
   darwin: ['open'],
@@ -6,16 +6,11 @@ const OPENERS: Record<string, [program: string, ...parameters: string[]]> = {
 };
 
 /** Hands a web address to the user's default browser; the caller makes sure that it is one. */
-export function openOutside(url: string): Promise<void> {
+export async function openOutside(url: string): Promise<void> {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
-  return new Promise((resolve, reject) => {
-    const opener = spawn(program, [...parameters, url], { detached: true, stdio: 'ignore' });
-    opener.on('error', () =>
-      reject(new Error(`No program on this machine opens web addresses (${program}).`)),
-    );
-    opener.on('spawn', () => {
-      opener.unref();
-      resolve();
-    });
-  });
+  try {
+    await startDetached(program, [...parameters, url]);
+  } catch {
+    throw new Error(`No program on this machine opens web addresses (${program}).`);
+  }
 }

@@ -7,6 +7,9 @@ import type { CdpEvents, CdpSession } from './cdp.ts';
 
 type PausedRequest = CdpEvents['Fetch.requestPaused'];
 
+/** The application is one document; everything else is part of it. */
+export const PAGE_PATH = '/index.html';
+
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -54,17 +57,18 @@ export async function servePages(page: CdpSession, source: PageSource): Promise<
 
 async function answerRequest(page: CdpSession, source: PageSource, paused: PausedRequest): Promise<void> {
   const { requestId, request, resourceType, frameId } = paused;
-  const url = new URL(request.url);
-  if (url.origin === PAGE_ORIGIN) {
-    const file = await readPageFile(source.folder, url.pathname);
-    await page.send('Fetch.fulfillRequest', { requestId, ...(file ?? { responseCode: 404 }) });
-  } else if (resourceType !== 'Document') {
-    // The content-security-policy has let it pass.
-    await page.send('Fetch.continueRequest', { requestId });
-  } else {
-    // "No content" leaves the page where it is.
+  const { origin, pathname } = new URL(request.url);
+  const isOurs = origin === PAGE_ORIGIN;
+  if (resourceType === 'Document' && !(isOurs && pathname === PAGE_PATH)) {
+    // "No content" leaves the page where it is: a link must not end the agents that work in it.
     await page.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
     if (frameId === source.topFrame) leave(source, request.url);
+  } else if (isOurs) {
+    const file = await readPageFile(source.folder, pathname);
+    await page.send('Fetch.fulfillRequest', { requestId, ...(file ?? { responseCode: 404 }) });
+  } else {
+    // The content-security-policy has let it pass.
+    await page.send('Fetch.continueRequest', { requestId });
   }
 }
 

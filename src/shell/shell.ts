@@ -19,6 +19,8 @@ export interface WindowOptions {
   answer: AnswerPage;
   /** Receives the web addresses that the page tried to go to: the window itself never leaves the application. */
   openOutside(url: string): void;
+  /** The page is loaded anew or has left: nobody waits for the answers to its requests any more. */
+  onPageGone?(): void;
 }
 
 export interface ShellWindow {
@@ -26,6 +28,13 @@ export interface ShellWindow {
   send(channel: string, payload?: unknown): void;
   /** Brings the window to the front, out of the minimised state too. */
   focus(): Promise<void>;
+  /** Asks the user a question and tells whether the answer was yes. Without a display it is no. */
+  confirm(question: string): Promise<boolean>;
+  showMessage(title: string, text: string): void;
+  /** The path of a file with one of these endings (".json"); nothing when the user cancels. */
+  pickFile(endings: string[]): Promise<string | undefined>;
+  /** Where to save a file; nothing when the user cancels. A file that was there is gone then. */
+  chooseSavePath(suggestedName: string): Promise<string | undefined>;
   minimize(): Promise<void>;
   /** Restores the previous size when the window is maximised already. */
   toggleMaximize(): Promise<void>;
@@ -37,4 +46,9 @@ export interface ShellWindow {
 /** A failure that the user can mend; its message is meant for them and needs no stack trace. */
 export class ShellError extends Error {
   override name = 'ShellError';
+}
+
+/** The user closed the window before its page was there. Nothing has gone wrong. */
+export class WindowClosedError extends Error {
+  override name = 'WindowClosedError';
 }

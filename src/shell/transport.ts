@@ -5,8 +5,18 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PAGE_ORIGIN } from '@zorvanta/shared/settings';
 import type { CdpSession } from './cdp.ts';
+import { HostTexts } from './longTexts.ts';
 import type { AnswerPage } from './shell.ts';
-import { ASKED_FILES, fromWire, PATH_OF_FILE, type PageMessage, TO_HOST, TO_PAGE, toWire } from './wire.ts';
+import {
+  ASKED_FILES,
+  DROPPED_TEXTS,
+  fromWire,
+  PATH_OF_FILE,
+  type PageMessage,
+  TO_HOST,
+  TO_PAGE,
+  toWire,
+} from './wire.ts';
 
 /** Longer texts go by file: the debugging pipe needs more than 100 ms for a megabyte, a file about 10. */
 const LONGEST_BY_PIPE = 64 * 1024;
@@ -17,12 +27,15 @@ export interface TransportOptions {
   /** Folder for long texts on their way to the page; the transport owns it. */
   folder: string;
   answer: AnswerPage;
+  /** The document that had the bridge is gone. */
+  onPageGone?(): void;
 }
 
 interface PageDocument {
   id: number;
   /** Unlike the id, never used again: a late answer must not reach the document that came after. */
   uniqueId: string;
+  texts: HostTexts;
 }
 
 export class Transport {
@@ -42,12 +55,14 @@ export class Transport {
   async open(earlyScript: string): Promise<void> {
     const { folder, topFrame } = this.#options;
     this.#page.on('Runtime.executionContextsCleared', () => {
+      if (this.#document) this.#options.onPageGone?.();
       this.#document = undefined;
     });
     this.#page.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId } = context.auxData;
       if (isDefault && frameId === topFrame) {
-        this.#document = context.origin === PAGE_ORIGIN ? context : undefined;
+        const isOurs = context.origin === PAGE_ORIGIN;
+        this.#document = isOurs ? { ...context, texts: new HostTexts() } : undefined;
       }
     });
     this.#page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -73,7 +88,11 @@ export class Transport {
   }
 
   async #hear(payload: string, document: PageDocument): Promise<void> {
-    const { id, channel, args } = fromWire<PageMessage>(payload);
+    const { id, channel, args } = fromWire<PageMessage>(payload, document.texts);
+    if (channel === DROPPED_TEXTS) {
+      document.texts.drop(args as number[]);
+      return;
+    }
     const answer =
       channel === PATH_OF_FILE ? this.#pathOfFile(args[0], document) : this.#options.answer(channel, args);
     if (id === undefined) {
@@ -81,7 +100,7 @@ export class Transport {
       return;
     }
     const reply = await answer
-      .then(value => toWire({ kind: 'answer', id, value }))
+      .then(value => toWire({ kind: 'answer', id, value }, document.texts))
       .catch(error => toWire({ kind: 'failure', id, text: error.message }));
     this.#deliver(reply, document);
   }
@@ -94,6 +113,7 @@ export class Transport {
       arguments: [{ value: place }],
     });
     const { path } = await this.#page.send('DOM.getFileInfo', { objectId: result.objectId as string });
+    if (!path) throw new Error('This file does not lie on the disk');
     return path;
   }
 

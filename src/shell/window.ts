@@ -1,5 +1,6 @@
 // The application window: one Chromium page that shows nothing but the application.
 import type { CdpConnection, CdpSession } from './cdp.ts';
+import { alertInPage, chooseSavePath, confirmInPage, pickFile } from './dialogs.ts';
 import type { ShellWindow } from './shell.ts';
 import type { Transport } from './transport.ts';
 
@@ -12,24 +13,24 @@ export interface WindowTarget {
 }
 
 /**
- * Gives the window's own page. New windows that a page asks for are closed before their first request: a request of
- * theirs would not be answered from the application's folder, and a foreign page belongs in the user's browser.
+ * Gives the window's own page. Every other window is closed before its first request, whether a page, a key of Chromium
+ * or a second start with the same profile asked for it: it would be a browser inside the application, with its address
+ * bar and a button that clears the user's data.
  */
 export function claimWindow({ browser, closed, session }: CdpConnection): Promise<WindowTarget> {
   let claimed = false;
   return new Promise((resolve, reject) => {
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId: id, type, url, openerId } = targetInfo;
-      // Chromium may hold a new-tab page ready; only the first page of an application window has such an address.
-      const isAppWindow = type === 'page' && url.startsWith('data:');
-      // A second start with the same profile opens its application window in this Chromium.
-      if (openerId || (isAppWindow && claimed)) {
+      // The developer tools are of another type.
+      if (openerId || (type === 'page' && claimed)) {
         browser.send('Target.closeTarget', { targetId: id }).catch(() => {});
         return;
       }
       const page = session(sessionId);
       page.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-      if (!isAppWindow) return;
+      // Chromium may hold a new-tab page ready; only the first page of an application window has such an address.
+      if (type !== 'page' || !url.startsWith('data:')) return;
       claimed = true;
       const gone = new Promise<void>(done => {
         browser.on('Target.detachedFromTarget', detached => {
@@ -65,6 +66,23 @@ export class ChromiumWindow implements ShellWindow {
   async focus(): Promise<void> {
     await this.#changeState(now => (now === 'minimized' ? 'normal' : now));
     await this.#target.page.send('Page.bringToFront');
+  }
+
+  confirm(question: string): Promise<boolean> {
+    return confirmInPage(this.#target.page, question);
+  }
+
+  showMessage(title: string, text: string): void {
+    // The user may close the window instead.
+    alertInPage(this.#target.page, `${title}\n\n${text}`).catch(() => {});
+  }
+
+  pickFile(endings: string[]): Promise<string | undefined> {
+    return pickFile(this.#target.page, endings);
+  }
+
+  chooseSavePath(suggestedName: string): Promise<string | undefined> {
+    return chooseSavePath(this.#browser, this.#target.page, suggestedName);
   }
 
   minimize(): Promise<void> {

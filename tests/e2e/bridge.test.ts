@@ -15,6 +15,7 @@ let appWindow: ShellWindow;
 let page: Page;
 let answer: AnswerPage = async () => undefined;
 const openedOutside: string[] = [];
+let pagesGone = 0;
 
 beforeAll(async () => {
   userData = await temporaryUserData();
@@ -24,6 +25,7 @@ beforeAll(async () => {
     earlyScript: await readFile(built('preload.js'), 'utf8'),
     answer: (channel, args) => answer(channel, args),
     openOutside: url => openedOutside.push(url),
+    onPageGone: () => pagesGone++,
   });
   page = await pageOf(await connect(userData));
 });
@@ -126,7 +128,9 @@ test('frames and foreign pages in the window get no bridge, and the host does no
   const frame = await until(async () => page.frames()[1]);
   expect(await frame.evaluate(intrude, 'frame')).toBe(false);
 
+  expect(pagesGone).toBe(0);
   await page.goto('data:text/html,<p>foreign page');
+  expect(pagesGone).toBe(1);
   expect(await page.evaluate(intrude, 'foreign page')).toBe(false);
   await page.goto('https://zorvanta.localhost/index.html');
   await until(async () => asked.includes('app:get-version'));

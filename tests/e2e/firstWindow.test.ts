@@ -1,41 +1,8 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { fileURLToPath } from 'node:url';
-import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
 import packageInfo from '../../package.json' with { type: 'json' };
-import { connect, pageOf, removeUserData, temporaryUserData, until } from './openedWindow.ts';
-
-const hostScript = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url));
-
-interface RunningHost {
-  process: ChildProcess;
-  userData: string;
-  page: Page;
-  /** Resolves with the exit code, or null after a signal. */
-  ended: Promise<number | null>;
-}
-
-/** Starts the whole application as a user does on a machine without a display. */
-async function startHost(): Promise<RunningHost> {
-  const userData = await temporaryUserData();
-  const host = spawn(process.execPath, [hostScript], {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: {
-      ...process.env,
-      DISPLAY: '',
-      WAYLAND_DISPLAY: '',
-      HOST_CDP_PORT: '0',
-      ZORVANTA_TEST_USER_DATA: userData,
-    },
-  });
-  const ended = new Promise<number | null>(resolve => host.on('exit', resolve));
-  onTestFinished(async () => {
-    host.kill('SIGKILL');
-    await ended;
-    await removeUserData(userData);
-  });
-  return { process: host, userData, page: await pageOf(await connect(userData)), ended };
-}
+import { until } from './openedWindow.ts';
+import { startHost } from './runningHost.ts';
 
 const processesWith = (text: string) =>
   execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })

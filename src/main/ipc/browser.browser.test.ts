@@ -158,7 +158,7 @@ test('what an extension and its sites know stays with the project, also through 
   expect(await first.ask('navigator.userAgent')).not.toContain('Headless');
   await first.ask('chrome.storage.local.set({ unlocked: true })');
   await dispatch('computer-use:save-extension-template', ['first']);
-  const devTools = await browser['browserOf']('first')!.context.browser()!.newBrowserCDPSession();
+  const devTools = await browser.browserOf('first')!.context.browser()!.newBrowserCDPSession();
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
   await first.act('navigate', { url: `${site.url}/stand` });

@@ -1,42 +1,48 @@
 import { type ApiMember, api, type Handlers, type MemberHandlers } from '@zorvanta/shared/channels';
-import { notBuilt } from '@zorvanta/shared-types';
 import type { HostServices } from '../hostServices.ts';
+import { createAnalyticsHandlers } from './analytics.ts';
 import { createAppHandlers } from './app.ts';
 import { createAttachmentsHandlers } from './attachments.ts';
 import { createAuthHandlers } from './auth.ts';
 import { createBrowserHandlers } from './browser.ts';
+import { createExtensionHandlers } from './extension.ts';
 import { createFileReadHandlers } from './fileRead.ts';
+import { createImageStorageHandlers } from './imageStorage.ts';
+import { createLlmHandlers } from './llm.ts';
 import { createSampleFilesHandlers } from './sampleFiles.ts';
 import { createSecretsHandlers } from './secrets.ts';
 import { createTestAssetsHandlers } from './testAssets.ts';
+import { createUpdaterHandlers } from './updater.ts';
+import { createVideoHandlers } from './video.ts';
 import { createWindowHandlers } from './window.ts';
 
-/** To build a member, put its handlers in the place of its "unbuilt" line; the compiler names what is missing. */
+/** Every channel has its handler; the compiler names what is missing. */
 export function createHandlers(services: HostServices): Handlers {
   return {
     ...createAppHandlers(services.app),
     ...createWindowHandlers(services.window),
     ...createAuthHandlers(services.auth),
     ...createSecretsHandlers(services.secrets),
-    ...unbuilt('llm'),
-    ...unbuilt('extension'),
+    ...createLlmHandlers(services.models),
+    ...createExtensionHandlers(() => services.dialogs.pickFolder()),
     ...createBrowserHandlers(services.loadBrowser, services.emit),
-    ...unbuilt('imageStorage'),
-    ...unbuilt('video'),
-    ...unbuilt('videoStorage'),
+    ...createImageStorageHandlers(services.images),
+    ...createVideoHandlers(services.videos, services.dialogs),
     ...createAttachmentsHandlers(services.attachments),
     ...createTestAssetsHandlers(services.testAssets),
     ...createSampleFilesHandlers(),
     ...createFileReadHandlers(services.agentFiles),
-    ...unbuilt('device'),
-    ...unbuilt('mobileMcp'),
-    ...unbuilt('analytics'),
-    ...unbuilt('updater'),
+    ...createAnalyticsHandlers(services.auth, services.emit),
+    ...createUpdaterHandlers(services.updater),
+    ...unavailable('device'),
+    ...unavailable('mobileMcp'),
   };
 }
 
-function unbuilt<Member extends ApiMember>(member: Member): MemberHandlers<Member> {
+function unavailable<Member extends ApiMember>(member: Member): MemberHandlers<Member> {
+  const refuse = () => {
+    throw new Error('Testing on phones and emulators is not available in this version yet.');
+  };
   const requests = Object.values(api[member]).filter(row => row.kind === 'request');
-  const handlers = requests.map(({ channel }) => [channel, () => notBuilt(channel)]);
-  return Object.fromEntries(handlers) as MemberHandlers<Member>;
+  return Object.fromEntries(requests.map(({ channel }) => [channel, refuse])) as MemberHandlers<Member>;
 }

@@ -15,7 +15,7 @@ let page: Page;
 
 beforeAll(async () => {
   await act('navigate', { url: '/obstacles/guest-book' });
-  session = service['browserOf'](sessionId)!;
+  session = service.browserOf(sessionId)!;
   page = session.page;
   await page.route('**/shown', route =>
     route.fulfill({ contentType: 'text/html', body: `<!doctype html><body>${shown}` }),

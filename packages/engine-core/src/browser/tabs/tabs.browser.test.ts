@@ -4,7 +4,7 @@ import type { BrowserSession } from '../sessions/session.ts';
 
 const stand = openAgentBrowser();
 
-const liveSession = (id: string): BrowserSession => stand.service['browserOf'](id)!;
+const liveSession = (id: string): BrowserSession => stand.service.browserOf(id)!;
 
 test('a new tab takes over, a third replaces it, and the agent can go back and forth', async () => {
   const { act } = stand.openSession();

@@ -1,0 +1,278 @@
+import { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { inspect } from 'node:util';
+import type { ModelCallRequest } from '@zorvanta/shared/records';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  type Answer,
+  after,
+  callTool,
+  cutOff,
+  fail,
+  fetchThroughStand,
+  inOrder,
+  invalidJson,
+  lastUserText,
+  type ScriptedModel,
+  STAND_KEY,
+  say,
+  startScriptedModel,
+} from '../../../tests/stand/model/index.ts';
+import type { MainDiagEvent } from '../diagnostics.ts';
+import { GeminiClient } from '../gemini/client.ts';
+import { createLlmHandlers, LanguageModelProxy } from './llm.ts';
+
+/** Takes the place of the system's temporary folder, where calls leave files behind. */
+const folder = vi.hoisted(() => {
+  const { mkdtempSync } = process.getBuiltinModule('node:fs');
+  const { tmpdir } = process.getBuiltinModule('node:os');
+  process.env.TMPDIR = mkdtempSync(`${tmpdir()}/llm-test-`);
+  return process.env.TMPDIR;
+});
+
+let stand: ScriptedModel;
+let proxy: LanguageModelProxy;
+let channels: ReturnType<typeof createLlmHandlers>;
+let diagnosed: MainDiagEvent[];
+let printed: unknown[];
+
+beforeAll(async () => {
+  stand = await startScriptedModel({ scenario: () => say('') });
+});
+afterAll(async () => {
+  await stand.close();
+  await rm(folder, { recursive: true });
+});
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', fetchThroughStand(stand.url));
+  diagnosed = [];
+  printed = [];
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...values) => printed.push(...values));
+  }
+  proxy = new LanguageModelProxy({
+    gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
+    diagnose: event => diagnosed.push(event),
+    times: { firstPause: 1, longestPause: 15, longestAnswer: 3000, longestOwnAnswer: 60_000 },
+  });
+  channels = createLlmHandlers(proxy);
+});
+afterEach(() => {
+  proxy.abandonCalls();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+});
+
+const apiKeys = { google: STAND_KEY, anthropic: STAND_KEY, openai: STAND_KEY };
+
+const ask = (text: string, request: Partial<ModelCallRequest> = {}) =>
+  channels['llm:do-generate']({
+    modelId: 'anthropic:claude-sonnet-4-6',
+    apiKeys,
+    options: { prompt: [{ role: 'user', content: [{ type: 'text', text }] }] },
+    ...request,
+  });
+
+it('answers what the model said, without sending the pictures of the request back', async () => {
+  stand.play(() => callTool('look', { at: 'cart' }));
+  const tool = { type: 'function' as const, name: 'look', inputSchema: { type: 'object' as const } };
+  const answer = await ask('Look', {
+    options: { prompt: [{ role: 'user', content: [{ type: 'text', text: 'Look' }] }], tools: [tool] },
+  });
+  expect(answer).toMatchObject({
+    content: [{ type: 'tool-call', toolName: 'look', input: '{"at":"cart"}' }],
+    finishReason: { unified: 'tool-calls' },
+    usage: { inputTokens: { total: expect.any(Number) } },
+  });
+  expect(answer.request).toBeUndefined();
+});
+
+it('fifty calls at once, whatever the service does to them, each get their outcome and no slot is lost', async () => {
+  let running = 0;
+  let mostRunning = 0;
+  const troubled = new Set<string>();
+  const once = (text: string, trouble: Answer) => {
+    if (troubled.has(text)) return say(text);
+    troubled.add(text);
+    return trouble;
+  };
+  const outcomes: [string, (text: string) => Answer, unknown][] = [
+    ['fine', say, 'answered'],
+    ['slow', text => after(100, say(text)), 'answered'],
+    ['once busy', text => once(text, fail(429)), 'answered'],
+    ['once out of order', text => once(text, fail(500)), 'answered'],
+    ['always busy', () => fail(503), /503/],
+    ['refused', () => fail(400, { message: 'no such thing' }), /no such thing/],
+    ['broken', invalidJson, /JSON/],
+    ['cut off', cutOff, expect.anything()],
+    ['gemini', say, 'answered'],
+    ['never', () => after(1e8, say('')), /timeout/],
+  ];
+  stand.play(async conversation => {
+    mostRunning = Math.max(mostRunning, ++running);
+    await wait(2);
+    running--;
+    const text = lastUserText(conversation);
+    return outcomes.find(([name]) => text.startsWith(name))![1](text);
+  });
+
+  const calls = Array.from({ length: 50 }, (_, index) => {
+    // The endless ones twice only, enough to hold both slots: each takes the longest time that a call may.
+    const [name, , expected] = outcomes.at(index === 20 || index === 21 ? -1 : index % 9)!;
+    const text = `${name} ${index}`;
+    const call =
+      name === 'gemini'
+        ? channels['llm:generate-content']({
+            model: 'gemini-2.5-flash-lite',
+            contents: [{ role: 'user', parts: [{ text }] }],
+          })
+        : ask(text);
+    const outcome = Promise.resolve(call).then(
+      answer => (JSON.stringify(answer).includes(text) ? 'answered' : 'the answer to another call'),
+      error => error.message,
+    );
+    return { text, expected, outcome };
+  });
+  for (const { text, expected, outcome } of calls) {
+    expect([text, await outcome]).toEqual([
+      text,
+      expected instanceof RegExp ? expect.stringMatching(expected) : expected,
+    ]);
+  }
+  expect(mostRunning).toBe(2);
+
+  // Both slots are free again.
+  const meeting = Promise.withResolvers<void>();
+  let arrived = 0;
+  stand.play(async () => {
+    if (++arrived === 2) meeting.resolve();
+    await meeting.promise;
+    return say('met');
+  });
+  await Promise.all([ask('one'), ask('other')]);
+}, 30_000);
+
+describe('a call that fails', () => {
+  const failures = () => diagnosed.filter(event => event.level !== 'info').map(event => event.message);
+  const dump = join(folder, 'zorvanta-failed-payload.json');
+
+  it('is repeated with growing pauses while the failure may pass', async () => {
+    stand.play(inOrder(...[503, 429, 500, 529, 502].map(status => fail(status)), say('Back')));
+    expect((await ask('Hi')).content).toMatchObject([{ text: 'Back' }]);
+    expect(failures().map(message => /in (\d+)ms/.exec(message)?.[1])).toEqual(['1', '2', '4', '8', '15']);
+  });
+
+  it('leaves its request in a new file that only the user can read', async () => {
+    const bait = join(folder, 'bait');
+    await writeFile(bait, 'mine');
+    await rm(dump, { force: true });
+    await symlink(bait, dump);
+    stand.play(() => fail(400, { message: 'too odd' }));
+    await expect(ask('An odd question')).rejects.toThrow('too odd');
+    expect(stand.requests).toHaveLength(1);
+    expect(failures()).toEqual([expect.stringContaining('FATAL 400 after 0 retries: too odd')]);
+    expect(await readFile(dump, 'utf8')).toContain('An odd question');
+    expect((await stat(dump)).mode & 0o777).toBe(0o600);
+    expect(await readFile(bait, 'utf8')).toBe('mine');
+  });
+
+  it.each([
+    ['the service quotes the key', STAND_KEY, `Is ${STAND_KEY} a good key?`],
+    ['the key cannot be sent', 'a key with a\nbreak', 'Hi'],
+  ])('shows the key nowhere when %s', async (_case, key, text) => {
+    stand.play(() => fail(400, { message: `Incorrect API key provided: ${key}` }));
+    const keys = { google: key, anthropic: key, openai: key };
+    const contents = [{ role: 'user', parts: [{ text }] }];
+    const outcomes = await Promise.allSettled([
+      ...['google:gemini-2.5-flash', 'anthropic:claude', 'openai:gpt'].flatMap(modelId => [
+        ask(text, { modelId, apiKeys: keys }),
+        channels['llm:generate-text']({
+          modelId,
+          apiKeys: keys,
+          messages: [{ role: 'user', content: 'Hi' }],
+        }),
+      ]),
+      channels['llm:generate-content']({ apiKey: key, model: 'gemini-2.5-flash', contents }),
+    ]);
+    expect(outcomes.map(outcome => outcome.status)).toEqual(Array(7).fill('rejected'));
+    const files = (await readdir(folder)).map(name => readFile(join(folder, name), 'utf8'));
+    const told = [
+      ...outcomes.map(outcome => outcome.status === 'rejected' && outcome.reason),
+      ...diagnosed,
+      ...printed,
+      ...(await Promise.all(files)),
+    ];
+    for (const text of told) expect(inspect(text, { depth: 9 })).not.toMatch(/stand-key|a key with a/);
+  });
+
+  it.each([
+    ['openai:gpt-4.1', 'OpenAI API key not configured — add it in Settings.'],
+    ['anthropic:claude', 'Anthropic API key not configured — add it in Settings.'],
+    ['gemini-2.5-flash', 'AI service is starting up. Please try again in a moment.'],
+    ['azure:gpt', 'Unsupported provider: azure'],
+  ])('says what to do without a key for %s', async (modelId, words) => {
+    await expect(ask('Hi', { modelId, apiKeys: {} })).rejects.toThrow(words);
+  });
+});
+
+it('ends the calls of a page that has gone, the waiting ones too', async () => {
+  stand.play(() => after(60_000, say('Too late')));
+  const calls = Promise.allSettled([ask('1'), ask('2'), ask('3')]);
+  await vi.waitFor(() => expect(stand.requests).toHaveLength(2));
+  proxy.abandonCalls();
+  expect((await calls).map(call => call.status)).toEqual(Array(3).fill('rejected'));
+  await vi.waitFor(() => expect(stand.requests.map(request => request.abandoned)).toEqual([true, true]));
+  expect(diagnosed.filter(event => event.level === 'error')).toEqual([]);
+
+  stand.play(() => say('Hello, new page'));
+  expect((await ask('4')).content).toMatchObject([{ text: 'Hello, new page' }]);
+});
+
+it('generates text with tools that came as plain JSON Schema, and calls none of them', async () => {
+  stand.play(() => callTool('look', { at: 5 }));
+  const properties = { at: { type: 'string' } };
+  const answer = await channels['llm:generate-text']({
+    modelId: 'openai:gpt-4.1',
+    apiKeys,
+    system: 'You look.',
+    messages: [{ role: 'user', content: 'Look' }],
+    tools: { look: { description: 'Look at a thing', inputSchema: { type: 'object', properties } } },
+  });
+  expect(answer).toMatchObject({
+    text: '',
+    toolCalls: [{ toolName: 'look', input: { at: 5 } }],
+    usage: { inputTokens: expect.any(Number) },
+    responseMessages: [{ role: 'assistant' }],
+  });
+  expect(stand.requests[0]).toMatchObject({
+    raw: { body: { temperature: 0.2, max_tokens: 8192 } },
+    conversation: { system: 'You look.', tools: [{ name: 'look', schema: { properties } }] },
+  });
+});
+
+it.each([
+  [undefined, undefined, 4],
+  ['0', undefined, 4],
+  ['1', 'production', 4],
+  ['1', undefined, 2],
+])(
+  'answers from earlier calls only when asked to: LLM_CACHE=%s, NODE_ENV=%s',
+  async (wish, environment, requests) => {
+    vi.stubEnv('LLM_CACHE', wish);
+    vi.stubEnv('NODE_ENV', environment);
+    stand.play(() => say('An answer'));
+    for (const time of ['2026-01-02T03:04:05Z', '2026-02-03T04:05:06Z']) {
+      const text = `It is ${time}`;
+      await ask(text);
+      await channels['llm:generate-content']({
+        model: 'gemini-2.5-flash-lite',
+        contents: [{ role: 'user', parts: [{ text }] }],
+      });
+    }
+    expect(stand.requests).toHaveLength(requests);
+    if (requests === 2) expect((await stat(join(folder, 'zorvanta-llm-cache'))).mode & 0o777).toBe(0o700);
+  },
+);

@@ -1,0 +1,220 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { LanguageModel, ModelCallAnswer } from '@zorvanta/engine-core/host';
+import type { MemberHandlers } from '@zorvanta/shared/channels';
+import type {
+  GeminiRequest,
+  ModelCallRequest,
+  TextGenerationRequest,
+  TextGenerationResult,
+} from '@zorvanta/shared/records';
+import { type ApiKeyRecord, parseModelId } from '@zorvanta/shared-types';
+import type { MainDiagEvent } from '../diagnostics.ts';
+import { wrapWithCache } from '../gemini/cachedModel.ts';
+import type { GeminiClient } from '../gemini/client.ts';
+import { hideKeys, withoutKeys } from '../hideKeys.ts';
+import { patientFetch } from '../network.ts';
+import { isLlmCacheEnabled, llmCacheDir, withLlmCache } from './llmCache.ts';
+import { dumpFailedPayload, summarizeGeminiContents, summarizePayload } from './llmDiagnostics.ts';
+import { LlmGate } from './llmGate.ts';
+
+export function createLlmHandlers(proxy: LanguageModelProxy): MemberHandlers<'llm'> {
+  return {
+    'llm:do-generate': request => proxy.doGenerate(request),
+    'llm:generate-text': request => proxy.generateText(request),
+    'llm:generate-content': request => proxy.generateContent(request),
+  };
+}
+
+type ChosenModel = Pick<ModelCallRequest, 'modelId' | 'apiKeys'>;
+
+const MAX_RETRIES = 5;
+
+/** In milliseconds. */
+export const LLM_TIMES = {
+  firstPause: 1000,
+  longestPause: 15_000,
+  /** A service that is silent for longer has lost the request, which would go on to keep others waiting. */
+  longestAnswer: 10 * 60_000,
+  /** A model on the user's own machine may really need that long. */
+  longestOwnAnswer: 60 * 60_000,
+};
+
+export interface LanguageModelProxyOptions {
+  gemini: GeminiClient;
+  /** Receives what a developer may want to know about each call. */
+  diagnose(event: MainDiagEvent): void;
+  times?: typeof LLM_TIMES;
+}
+
+/** Calls the models for the page, which has the agents but neither a way to the providers nor the patience. */
+export class LanguageModelProxy {
+  readonly #gate = new LlmGate();
+  readonly #gemini: GeminiClient;
+  readonly #diagnose: LanguageModelProxyOptions['diagnose'];
+  readonly #times: typeof LLM_TIMES;
+  /** Aborted when the page that made the calls is gone. */
+  #page = new AbortController();
+
+  constructor({ gemini, diagnose, times = LLM_TIMES }: LanguageModelProxyOptions) {
+    this.#gemini = gemini;
+    this.#diagnose = diagnose;
+    this.#times = times;
+  }
+
+  /** To be called when the page has been closed or loaded anew: its calls would hold up those of the next one. */
+  abandonCalls(): void {
+    const reason = new Error('The page that asked the model is gone');
+    this.#page.abort(reason);
+    this.#page = new AbortController();
+    this.#gate.turnAwayWaiting(reason);
+  }
+
+  async doGenerate(request: ModelCallRequest): Promise<ModelCallAnswer> {
+    const payload = summarizePayload(request);
+    this.#log('info', `payload: ${payload.total}`);
+    return this.#inSlot(request.apiKeys, async page => {
+      const model = await createCallableModel(request);
+      const answer = await this.#generateWithRetries(model, request, payload.messages, page);
+      const { content, finishReason, usage, providerMetadata, warnings, response } = answer;
+      // Without the request, which the page has just sent: its pictures would travel twice.
+      return { content, finishReason, usage, providerMetadata, warnings, response };
+    });
+  }
+
+  async generateText(request: TextGenerationRequest): Promise<TextGenerationResult> {
+    const { system, messages, tools, temperature = 0.2, maxOutputTokens = 8192 } = request;
+    return this.#inSlot(request.apiKeys, async page => {
+      const { generate } = await import('@zorvanta/engine-core/host');
+      const answer = await generate({
+        model: await createCallableModel(request),
+        system,
+        messages,
+        tools,
+        temperature,
+        maxOutputTokens,
+        maxRetries: 3,
+        abortSignal: this.#limitOf(request, page),
+      });
+      const { text, toolCalls, usage, responseMessages } = answer;
+      return { text, toolCalls, usage, responseMessages };
+    });
+  }
+
+  generateContent(request: GeminiRequest): Promise<unknown> {
+    const { model: modelId, apiKey: google } = request;
+    const apiKeys = { google };
+    return withLlmCache(request, () =>
+      this.#inSlot(apiKeys, page =>
+        this.#gemini.generateContent(request, this.#limitOf({ modelId, apiKeys }, page)),
+      ),
+    );
+  }
+
+  /** The signal ends what is done for a page that has gone. */
+  #inSlot<Answer>(apiKeys: ApiKeyRecord, work: (page: AbortSignal) => Promise<Answer>): Promise<Answer> {
+    const page = this.#page.signal;
+    return this.#gate.withLlmSlot(async () => {
+      try {
+        return await work(page);
+      } catch (error) {
+        throw withoutKeys(error, apiKeys);
+      }
+    });
+  }
+
+  /** Ends one call when it takes too long or when nobody waits for it any more. */
+  #limitOf({ modelId, apiKeys }: ChosenModel, page: AbortSignal): AbortSignal {
+    const isOwn = apiKeys.openaiBaseURL && parseModelId(modelId).provider === 'openai';
+    const longest = isOwn ? this.#times.longestOwnAnswer : this.#times.longestAnswer;
+    return AbortSignal.any([page, AbortSignal.timeout(longest)]);
+  }
+
+  async #generateWithRetries(
+    model: LanguageModel,
+    request: ModelCallRequest,
+    messages: string,
+    page: AbortSignal,
+  ): Promise<ModelCallAnswer> {
+    const { firstPause, longestPause } = this.#times;
+    for (let retries = 0; ; retries++) {
+      try {
+        return await model.doGenerate({ ...request.options, abortSignal: this.#limitOf(request, page) });
+      } catch (error) {
+        if (page.aborted) throw error;
+        const { statusCode, message } = readFailure(error);
+        const words = hideKeys(message, request.apiKeys);
+        if (!mayPass(error) || retries === MAX_RETRIES) {
+          const failure = `FATAL ${statusCode} after ${retries} retries: ${words.slice(0, 120)}`;
+          await this.#report(failure, error, request.apiKeys, messages);
+          throw error;
+        }
+        const delay = Math.min(firstPause * 2 ** retries, longestPause);
+        const load = `active=${this.#gate.llmActiveCount},queued=${this.#gate.llmQueue.length}`;
+        const retry = `Retry ${retries + 1}/${MAX_RETRIES} in ${delay}ms (${load})`;
+        this.#log('warn', `${retry}: ${statusCode} ${words.slice(0, 80)}`);
+        await pause(delay, undefined, { signal: page });
+      }
+    }
+  }
+
+  async #report(failure: string, error: unknown, apiKeys: ApiKeyRecord, messages: string): Promise<void> {
+    const { requestBodyValues } = readFailure(error);
+    this.#log('error', failure, {
+      geminiContents: summarizeGeminiContents(requestBodyValues),
+      payloadSummary: messages,
+    });
+    if (!requestBodyValues) return;
+    try {
+      const path = await dumpFailedPayload(requestBodyValues, apiKeys);
+      console.log(`[llm:do-generate] Dumped failing payload to ${path}`);
+      this.#log('info', `Dumped failing payload to ${path}`);
+    } catch {
+      // The provider's error matters more than a file for developers.
+    }
+  }
+
+  #log(level: MainDiagEvent['level'], message: string, details?: object): void {
+    this.#diagnose({ kind: 'log', sessionId: 'main', level, message: `[ipc:llm] ${message}`, ...details });
+  }
+}
+
+/** The model library loads with the first call. */
+async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<LanguageModel> {
+  const { createModel } = await import('@zorvanta/engine-core/host');
+  try {
+    const model = createModel(modelId, apiKeys, { fetch: patientFetch });
+    return wrapWithCache(model, llmCacheDir, isLlmCacheEnabled());
+  } catch (error) {
+    throw rewriteMissingKeyError(error, modelId);
+  }
+}
+
+/** Tells the user where to add the key. Google's may still be on its way from the web service. */
+function rewriteMissingKeyError(error: unknown, modelId: string): unknown {
+  if (!readFailure(error).message.includes('API key required')) return error;
+  switch (parseModelId(modelId).provider) {
+    case 'openai':
+      return new Error('OpenAI API key not configured — add it in Settings.');
+    case 'anthropic':
+      return new Error('Anthropic API key not configured — add it in Settings.');
+    default:
+      return new Error('AI service is starting up. Please try again in a moment.');
+  }
+}
+
+interface CallFailure {
+  message: string;
+  statusCode?: number;
+  isRetryable?: boolean;
+  /** What the provider was sent. */
+  requestBodyValues?: object;
+}
+
+const readFailure = (error: unknown): CallFailure =>
+  error instanceof Error ? error : { message: String(error) };
+
+/** Overload and lost connections, as the provider's client judges; some services hide a passing fault of theirs. */
+function mayPass(error: unknown): boolean {
+  const { isRetryable, message } = readFailure(error);
+  return isRetryable || /internal error/i.test(message);
+}

@@ -1,0 +1,34 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { fixShellPath } from './shellPath.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'shell-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** What a profile does before the shell runs the command that it was given. */
+it.runIf(process.platform !== 'win32').each([
+  { profile: 'PATH=/tools:/usr/bin', path: '/tools:/usr/bin:/own:/bin' },
+  { profile: 'echo Welcome; PATH=/tools:/usr/bin', path: '/tools:/usr/bin:/own:/bin' },
+  { profile: 'exit 0', path: '/own:/usr/bin:/bin' },
+  { profile: 'sleep 60', path: '/own:/usr/bin:/bin' },
+])('after a profile with "$profile", the search path is $path', async ({ profile, path }) => {
+  const shell = join(folder, 'shell');
+  await writeFile(shell, `#!/bin/sh\n${profile}\n[ "$1" = -ilc ] && PATH="$PATH" /usr/bin/env sh -c "$2"\n`);
+  await chmod(shell, 0o700);
+  const environment = { SHELL: shell, PATH: '/own:/usr/bin:/bin' };
+  const begun = Date.now();
+  await fixShellPath(environment, 1000);
+  expect(environment.PATH).toBe(path);
+  expect(Date.now() - begun).toBeLessThan(4000);
+});
+
+it('changes nothing without a shell', async () => {
+  const environment = { SHELL: join(folder, 'missing'), PATH: '/own' };
+  await fixShellPath(environment);
+  expect(environment.PATH).toBe('/own');
+});
