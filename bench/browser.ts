@@ -1,7 +1,8 @@
 // What one step of an agent costs in the browser: a click by reference with its effect, the page's outline, a picture,
 // the changes and the page's events. The floor is the browser driver alone: click, outline and screenshot, one after
 // the other, with nothing waited for. Both take turns on the same page, so that a busy machine slows down both.
-import { BasePlaywrightService, NoOpSink } from '@zorvanta/engine-core/host';
+import { NoOpSink } from '@zorvanta/engine-core';
+import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { startSite } from '../tests/stand/site/index.ts';

@@ -1,4 +1,5 @@
-import type { LocalCollectorSink, LogLevel } from '@zorvanta/engine-core/host';
+import type { LogLevel } from '@zorvanta/engine-core';
+import type { LocalCollectorSink } from '@zorvanta/engine-core/sinks';
 import { PACKAGED } from '../shell/app.ts';
 
 export interface MainDiagEvent {
@@ -15,6 +16,6 @@ let collector: Promise<LocalCollectorSink> | undefined;
 export function emitMainDiag(event: MainDiagEvent): void {
   if (PACKAGED) return;
   const timed = { ts: Date.now(), ...event };
-  collector ??= import('@zorvanta/engine-core/host').then(engine => new engine.LocalCollectorSink());
+  collector ??= import('@zorvanta/engine-core/sinks').then(engine => new engine.LocalCollectorSink());
   collector.then(sink => sink.emit(timed)).catch(() => {});
 }

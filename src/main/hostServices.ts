@@ -1,6 +1,6 @@
 // Makes what the channels call. The stores are small; the agents' browser loads when somebody first asks for it,
-// because its driver would double the time until the window shows.
-import type { IBrowserHostService } from '@zorvanta/engine-core/host';
+// because its driver alone takes more memory than all the rest of the host.
+import type { IBrowserHostService } from '@zorvanta/engine-core';
 import type { TextEncryption } from '../shell/keychain.ts';
 import { openUpdateFeed } from '../shell/updateFeed.ts';
 import { AttachmentStorageService } from './attachmentStorage/attachmentStorageService.ts';
@@ -75,7 +75,7 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
   const startBrowserService = async (): Promise<IBrowserHostService> => {
     const [{ DesktopPlaywrightService }, { LocalCollectorSink }] = await Promise.all([
       import('./computerUse/desktopPlaywrightService.ts'),
-      import('@zorvanta/engine-core/host'),
+      import('@zorvanta/engine-core/sinks'),
     ]);
     const service = new DesktopPlaywrightService({
       sink: new LocalCollectorSink(),

@@ -83,10 +83,8 @@ function stopSignal(): Promise<undefined> {
 }
 
 /** What the window does not need to open. No part waits for another, and none that fails ends the host. */
-function completeStart({ auth, images, videos, updater, loadBrowser }: HostServices): void {
+function completeStart({ auth, images, videos, updater }: HostServices): void {
   fixShellPath().catch(logFailure('Cannot read the search path'));
-  // Ready before the first agent asks for it.
-  loadBrowser().catch(logFailure('Cannot load the browser service'));
   images.initialize().catch(logFailure('Cannot tidy the images'));
   videos.initialize().catch(logFailure('Cannot tidy the videos'));
   updater.startAutoUpdateCheck().catch(logFailure('Cannot look for updates'));

@@ -4,7 +4,7 @@ import type {
   BrowserSessionConfig,
   EnvState,
 } from '@zorvanta/engine-core';
-import { BasePlaywrightService } from '@zorvanta/engine-core/host';
+import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
 import { afterAll, beforeAll } from 'vitest';
 import { findChromium } from '../../src/shell/findChromium.mjs';
 import { type RunningSite, startSite } from './site/index.ts';

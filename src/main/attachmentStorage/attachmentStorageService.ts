@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createReadStream, rmSync } from 'node:fs';
 import { access, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
-import type { AttachedFile } from '@zorvanta/engine-core/host';
+import type { AttachedFile } from '@zorvanta/engine-core';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
 import { JsonFile } from '../sealedFile.ts';

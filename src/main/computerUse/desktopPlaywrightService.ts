@@ -10,7 +10,7 @@ import {
   type StorageState,
   startExtensionBrowser,
   typeCredential,
-} from '@zorvanta/engine-core/host';
+} from '@zorvanta/engine-core/browser';
 import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import type { TextEncryption } from '../../shell/keychain.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { StorageState } from '@zorvanta/engine-core/host';
+import type { StorageState } from '@zorvanta/engine-core';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import { JsonFile } from '../sealedFile.ts';
 import { readStoredSecret, type StoredSecret, sealSecret } from '../storedSecret.ts';

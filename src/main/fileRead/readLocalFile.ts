@@ -1,7 +1,7 @@
 // Files that the user points an agent to: specifications, logs, mock-ups.
 import { readFile, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
-import type { LineRange, LocalFileReadResult, LocalImageReadResult } from '@zorvanta/engine-core/host';
+import type { LineRange, LocalFileReadResult, LocalImageReadResult } from '@zorvanta/engine-core';
 import { type AgentFileAccess, refuseAgentFile } from './refuseAgentFile.ts';
 
 const MAX_FILE_SIZE_BYTES = 300 * 1024;

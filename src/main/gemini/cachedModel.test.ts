@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { LanguageModel, ModelCallOptions } from '@zorvanta/engine-core/host';
+import type { LanguageModel, ModelCallOptions } from '@zorvanta/engine-core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CachedLanguageModel } from './cachedModel.ts';
 

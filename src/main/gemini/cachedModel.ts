@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { LanguageModel, ModelCallAnswer, ModelCallOptions } from '@zorvanta/engine-core/host';
+import type { LanguageModel, ModelCallAnswer, ModelCallOptions } from '@zorvanta/engine-core';
 import { hashPrompt, readAnswer, stripBinaryFromMessages, writeAnswer } from './answerFiles.ts';
 
 type OnCacheEvent = (hit: boolean, hash: string, messageCount: number) => void;

@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { StoredImageRef } from '@zorvanta/engine-core/host';
+import type { StoredImageRef } from '@zorvanta/engine-core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createImageStorageHandlers } from '../ipc/imageStorage.ts';
 import { ImageCache } from './imageCache.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import type { StoredImageRef } from '@zorvanta/engine-core/host';
+import type { StoredImageRef } from '@zorvanta/engine-core';
 import type { ImageCleanupResult, ImageStorageStats, ProjectImageStats } from '@zorvanta/shared/records';
 import { type StoredFile, StoredTree } from '../storedTree.ts';
 import { ImageCache } from './imageCache.ts';

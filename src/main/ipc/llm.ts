@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { LanguageModel, ModelCallAnswer } from '@zorvanta/engine-core/host';
+import type { LanguageModel, ModelCallAnswer } from '@zorvanta/engine-core';
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type {
   GeminiRequest,
@@ -84,7 +84,7 @@ export class LanguageModelProxy {
   async generateText(request: TextGenerationRequest): Promise<TextGenerationResult> {
     const { system, messages, tools, temperature = 0.2, maxOutputTokens = 8192 } = request;
     return this.#inSlot(request.apiKeys, async page => {
-      const { generate } = await import('@zorvanta/engine-core/host');
+      const { generate } = await import('@zorvanta/engine-core');
       const answer = await generate({
         model: await createCallableModel(request),
         system,
@@ -180,7 +180,7 @@ export class LanguageModelProxy {
 
 /** The model library loads with the first call. */
 async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<LanguageModel> {
-  const { createModel } = await import('@zorvanta/engine-core/host');
+  const { createModel } = await import('@zorvanta/engine-core');
   try {
     const model = createModel(modelId, apiKeys, { fetch: patientFetch });
     return wrapWithCache(model, llmCacheDir, isLlmCacheEnabled());

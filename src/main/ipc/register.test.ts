@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { IBrowserHostService } from '@zorvanta/engine-core/host';
+import type { IBrowserHostService } from '@zorvanta/engine-core';
 import { api } from '@zorvanta/shared/channels';
 import { afterAll, expect, test, vi } from 'vitest';
 import { TestKeychain } from '../../shell/testKeychain.ts';
@@ -82,7 +82,8 @@ const malformed: unknown[][] = [
 ];
 
 test('no channel throws at once, hangs or fails without a text, whatever the page sends', async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
   const { dispatch } = startHost();
   const requests = Object.values(api)
     .flatMap(member => Object.values(member))

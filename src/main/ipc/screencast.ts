@@ -1,4 +1,4 @@
-import type { IBrowserHostService } from '@zorvanta/engine-core/host';
+import type { IBrowserHostService } from '@zorvanta/engine-core';
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type { Emit } from './register.ts';
 

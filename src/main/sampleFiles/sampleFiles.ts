@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { SampleFile } from '@zorvanta/engine-core/host';
+import type { SampleFile } from '@zorvanta/engine-core';
 
 /** With the MIME types and file endings of the upload fields that each suits. */
 const SAMPLE_FILES = [
