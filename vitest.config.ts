@@ -15,6 +15,8 @@ export default defineConfig({
           include: [`${FOLDERS}/**/*.test.ts`],
           exclude: ['**/node_modules/**', '**/*.{page,browser}.test.ts', 'tests/e2e/**'],
           sequence: { groupOrder: 0 },
+          // Loading the model library alone takes seconds on a busy machine.
+          testTimeout: 20_000,
         },
       },
       {

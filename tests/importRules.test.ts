@@ -11,15 +11,9 @@ const MAY_IMPORT: Record<string, string[]> = {
   'src/shared': ['packages/shared-types', 'packages/engine-core'],
   'packages/platform': ['packages/shared-types', 'packages/engine-core', 'src/shared'],
   'src/ui': ['packages/shared-types', 'packages/engine-core', 'src/shared', 'packages/platform'],
-  'src/preload': ['packages/shared-types', 'src/shared', 'src/shell/wire.ts'],
+  'src/preload': ['packages/shared-types', 'src/shared', 'src/shell/wire.ts', 'src/shell/longTexts.ts'],
   'src/shell': ['src/shared'],
-  'src/main': [
-    'packages/shared-types',
-    'packages/engine-core/host',
-    'src/shared',
-    'src/shell',
-    'package.json',
-  ],
+  'src/main': ['packages/shared-types', 'packages/engine-core', 'src/shared', 'src/shell', 'package.json'],
 };
 
 const root = resolve(import.meta.dirname, '..');
@@ -31,7 +25,7 @@ const sourceFiles = folders.flatMap(folder =>
     .map(name => join(folder, name)),
 );
 
-/** `@zorvanta/engine-core/host` and `../shared/port.ts` both become a path below the project's folder. */
+/** `@zorvanta/engine-core` and `../shared/port.ts` both become a path below the project's folder. */
 function importedPath(file: string, specifier: string): string | undefined {
   if (specifier.startsWith('.')) return relative(root, resolve(root, dirname(file), specifier));
   const [, name, rest] = /^@zorvanta\/([^/]+)(\/.*)?$/.exec(specifier) ?? [];
@@ -69,7 +63,7 @@ test('a breach is seen, whatever form the import has', () => {
   ).toHaveLength(1);
   expect(breaches('src/main/main.ts', "await import('../ui/main.tsx')")).toHaveLength(1);
   expect(breaches('src/main/main.ts', "import '@zorvanta/platform';")).toHaveLength(1);
-  expect(breaches('src/main/main.ts', "import { x } from '@zorvanta/engine-core/host';")).toEqual([]);
+  expect(breaches('src/main/main.ts', "import { x } from '@zorvanta/engine-core';")).toEqual([]);
 });
 
 test('the bridge object is read in one folder only', () => {

@@ -1,4 +1,4 @@
-// The agent engine as a browser page loads it. What needs Node is exported by host.ts only.
+// The agent engine as a browser page loads it. What needs Node has entries of its own, such as `browser/`.
 export * from './authStartStateDetector.ts';
 export * from './authStateMutationPolicy.ts';
 export * from './clickEffect.ts';

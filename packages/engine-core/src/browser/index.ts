@@ -1,0 +1,8 @@
+// The agents' browser by itself: a host that loads only this does without the model library.
+export type * from '../contracts/browserService.ts';
+export type { DiagnosticSink } from '../contracts/sink.ts';
+export type { ActionCall, ActionOutcome } from './actions/action.ts';
+export * from './basePlaywrightService.ts';
+export { typeCredential } from './fields/typeCredential.ts';
+export { type ExtensionBrowser, startExtensionBrowser } from './sessions/extensionBrowser.ts';
+export type { SessionOfContext } from './sessions/heldSession.ts';
