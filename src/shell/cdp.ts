@@ -1,6 +1,7 @@
-// A small client of Chromium's debugging pipe: messages are JSON texts, each ended by a zero byte.
+// A small client of Chromium's debugging pipe.
 import type { Readable, Writable } from 'node:stream';
 import type { CDPSession } from 'playwright-core';
+import { decode, ENVELOPE_SIZE, encode, messageSize } from './cbor.ts';
 
 export interface TargetInfo {
   targetId: string;
@@ -50,6 +51,16 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+/** An answer, which has an id, or an event. */
+interface Message {
+  id?: number;
+  result?: unknown;
+  error?: { message: string };
+  method?: string;
+  params?: unknown;
+  sessionId?: string;
+}
+
 export class CdpConnection {
   /** Resolves when the pipe is dead; everything that still waited has failed by then. */
   readonly closed: Promise<void>;
@@ -73,7 +84,7 @@ export class CdpConnection {
       input.on('error', die);
       output.on('error', die).on('close', die);
     });
-    readMessages(output, text => this.#receive(JSON.parse(text)));
+    readMessages(output, message => this.#receive(decode(message) as Message));
   }
 
   /** Without an id: the browser itself. */
@@ -84,7 +95,7 @@ export class CdpConnection {
       if (this.dead) return reject(new Error('Chromium has ended'));
       const id = ++this.#lastId;
       this.#waiting.set(id, { resolve, reject });
-      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+      this.#input.write(encode({ id, method, params, sessionId }));
     });
   }
 
@@ -95,14 +106,7 @@ export class CdpConnection {
     return () => listeners.delete(listener);
   }
 
-  #receive(message: {
-    id?: number;
-    result?: unknown;
-    error?: { message: string };
-    method?: string;
-    params?: unknown;
-    sessionId?: string;
-  }): void {
+  #receive(message: Message): void {
     if (message.id === undefined) {
       const listeners = this.#listeners.get(`${message.sessionId ?? ''} ${message.method}`) ?? [];
       for (const listener of listeners) listener(message.params as never);
@@ -134,18 +138,21 @@ export class CdpSession {
   }
 }
 
-function readMessages(output: Readable, receive: (text: string) => void): void {
+function readMessages(output: Readable, receive: (message: Buffer) => void): void {
   // A long message comes in many chunks; they are joined once, at its end.
   let begun: Buffer[] = [];
+  let length = 0;
   output.on('data', (chunk: Buffer) => {
-    let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      begun.push(chunk.subarray(start, end));
-      const text = Buffer.concat(begun).toString();
-      begun = [];
-      start = end + 1;
-      receive(text);
+    begun.push(chunk);
+    length += chunk.length;
+    while (length >= ENVELOPE_SIZE) {
+      if (begun[0]!.length < ENVELOPE_SIZE) begun = [Buffer.concat(begun)];
+      const size = messageSize(begun[0]!);
+      if (length < size) return;
+      const all = begun.length === 1 ? begun[0]! : Buffer.concat(begun);
+      length -= size;
+      begun = length ? [all.subarray(size)] : [];
+      receive(all.subarray(0, size));
     }
-    if (start < chunk.length) begun.push(chunk.subarray(start));
   });
 }

@@ -36,7 +36,7 @@ export interface ChromiumExit {
 export const PROFILE_IN_USE = 21;
 
 const FLAGS = [
-  '--remote-debugging-pipe',
+  '--remote-debugging-pipe=cbor',
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -53,6 +53,12 @@ const FLAGS = [
   '--force-dark-mode',
   // The profile keeps no passwords, and Linux would ask the user to unlock a keyring.
   '--password-store=basic',
+  // The window shows a single origin, so nothing in it needs a process of its own. The application's page takes over
+  // the process of the first page, where it would wait for the start of another.
+  '--disable-site-isolation-trials',
+  '--renderer-process-limit=1',
+  // Without this, a bar across the window calls such flags unsupported.
+  '--test-type',
 ];
 
 export function startChromium(options: ChromiumOptions): Chromium {
@@ -73,8 +79,8 @@ export function startChromium(options: ChromiumOptions): Chromium {
 }
 
 function chromiumArguments({ profile, headless, firstPage, size, debuggingPort }: ChromiumOptions): string[] {
-  // Chromium refuses its sandbox to root, and would say so in a bar across the window.
-  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  // Chromium refuses its sandbox to root.
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   return [
     ...FLAGS,
     ...asRoot,

@@ -2,7 +2,7 @@
 // crossing costs time, so both sides keep the latest long texts under numbers, and the page sends the number of a text
 // that the host has. The page decides what is kept and tells the host what is not.
 
-const SHORTEST = 32 * 1024;
+/** A longer text is a recording or a document, which no model call repeats. */
 const LONGEST = 4 * 1024 * 1024;
 
 /** In characters: the latest screenshots of a few dozen agents. */
@@ -16,8 +16,6 @@ interface NumberedText {
   known: boolean;
 }
 
-const isWorthKeeping = ({ length }: string) => length >= SHORTEST && length <= LONGEST;
-
 export class PageTexts {
   /** The least recently used come first. */
   #numbers = new Map<string, number>();
@@ -27,7 +25,7 @@ export class PageTexts {
 
   /** Nothing for a text that is sent as it is. */
   numberFor(text: string): NumberedText | undefined {
-    if (!isWorthKeeping(text)) return undefined;
+    if (text.length > LONGEST) return undefined;
     const known = this.#numbers.get(text);
     const number = known ?? ++this.#lastNumber;
     if (known !== undefined) this.#remove(text);
@@ -74,7 +72,7 @@ export class HostTexts {
 
   /** Nothing for a text that the page need not keep. */
   numberFor(text: string): NumberedText | undefined {
-    if (!isWorthKeeping(text) || this.#characters > HOST_LIMIT) return undefined;
+    if (text.length > LONGEST || this.#characters > HOST_LIMIT) return undefined;
     const number = --this.#lastNumber;
     this.keep(number, text);
     return { number, known: false };

@@ -26,14 +26,21 @@ export type HostMessage =
   | { kind: 'failure'; id: number; text: string }
   | { kind: 'event'; channel: string; payload?: unknown };
 
-/**
- * What stands beside the message, each with its place in it: bytes as Base64, an undefined member of a list, a text
- * that both sides keep from now on, and a text that is left out because the other side keeps it.
- */
+/** Longer texts stand behind the JSON as they are: to escape and to parse a screenshot costs more than to send it. */
+const LONGEST_IN_JSON = 32 * 1024;
+
+/** What the JSON does not say, each with its place in the message. */
 type Extra =
-  | [place: string[], kind: 'bytes', base64: string]
   | [place: string[], kind: 'undefined']
-  | [place: string[], kind: 'kept text' | 'known text', number: number];
+  /** Left out, because the other side keeps it under this number. */
+  | [place: string[], kind: 'known text', number: number]
+  /** The next piece behind the JSON; with a number, which is never 0, both sides keep the text. */
+  | [place: string[], kind: 'bytes' | 'text', length: number, number?: number];
+
+interface Taken {
+  extras: Extra[];
+  behind: string;
+}
 
 interface TextsToSend {
   /** Nothing for a text that is not worth keeping. */
@@ -46,52 +53,71 @@ interface ReceivedTexts {
   find?(number: number): string;
 }
 
-/** JSON, except that bytes survive, as a `Uint8Array`, and so does an argument that was left out. */
+/** Like JSON, except that bytes survive, as a `Uint8Array`, and so does an argument that was left out. */
 export function toWire(message: PageMessage | HostMessage, texts?: TextsToSend): string {
-  const extras: Extra[] = [];
-  const rest = takeExtras(message, [], extras, texts);
-  return JSON.stringify(extras.length ? { message: rest, extras } : { message });
+  const taken: Taken = { extras: [], behind: '' };
+  const rest = takeExtras(message, [], taken, texts);
+  const { extras, behind } = taken;
+  return `${JSON.stringify({ message: rest, extras })}\n${behind}`;
 }
 
 export function fromWire<Message extends PageMessage | HostMessage>(
   text: string,
   texts?: ReceivedTexts,
 ): Message {
-  const { message, extras = [] }: { message: Message; extras?: Extra[] } = JSON.parse(text);
-  for (const [place, kind, value] of extras) {
+  const end = text.indexOf('\n');
+  const { message, extras }: { message: Message; extras: Extra[] } = JSON.parse(text.slice(0, end));
+  let next = end + 1;
+  for (const [place, kind, value, number] of extras) {
     let holder = message as unknown as Record<string, unknown>;
     for (const key of place.slice(0, -1)) holder = holder[key] as Record<string, unknown>;
     const key = place.at(-1) as string;
-    if (kind === 'kept text') texts?.keep(value, holder[key] as string);
+    if (kind === 'undefined') holder[key] = undefined;
     else if (kind === 'known text') holder[key] = texts?.find?.(value);
-    else holder[key] = kind === 'bytes' ? fromBase64(value) : undefined;
+    else {
+      const piece = text.slice(next, next + value);
+      next += value;
+      holder[key] = kind === 'bytes' ? fromBase64(piece) : piece;
+      if (number) texts?.keep(number, piece);
+    }
   }
   return message;
 }
 
-/** Gives the value without what the extras say; nothing is changed in the value itself. */
-function takeExtras(value: unknown, place: string[], extras: Extra[], texts?: TextsToSend): unknown {
-  if (typeof value === 'string') {
-    const numbered = texts?.numberFor(value);
-    if (!numbered) return value;
-    extras.push([place, numbered.known ? 'known text' : 'kept text', numbered.number]);
-    return numbered.known ? null : value;
+/** Gives the value without what it takes; nothing is changed in the value itself. */
+function takeExtras(value: unknown, place: string[], taken: Taken, texts?: TextsToSend): unknown {
+  // Half a character can only travel escaped.
+  if (typeof value === 'string' && value.length > LONGEST_IN_JSON && value.isWellFormed()) {
+    takeText(value, place, taken, texts);
+    return null;
   }
   if (typeof value !== 'object' || value === null) return value;
   const bytes = asBytes(value);
   if (bytes) {
-    extras.push([place, 'bytes', toBase64(bytes)]);
+    const base64 = toBase64(bytes);
+    taken.extras.push([place, 'bytes', base64.length]);
+    taken.behind += base64;
     return null;
   }
   let rest = value as Record<string, unknown>;
   for (const [key, part] of Object.entries(value)) {
-    if (part === undefined && Array.isArray(value)) extras.push([[...place, key], 'undefined']);
-    const restOfPart = takeExtras(part, [...place, key], extras, texts);
+    if (part === undefined && Array.isArray(value)) taken.extras.push([[...place, key], 'undefined']);
+    const restOfPart = takeExtras(part, [...place, key], taken, texts);
     if (restOfPart === part) continue;
     if (rest === value) rest = (Array.isArray(value) ? [...value] : { ...value }) as typeof rest;
     rest[key] = restOfPart;
   }
   return rest;
+}
+
+function takeText(text: string, place: string[], taken: Taken, texts?: TextsToSend): void {
+  const kept = texts?.numberFor(text);
+  if (kept?.known) {
+    taken.extras.push([place, 'known text', kept.number]);
+    return;
+  }
+  taken.extras.push([place, 'text', text.length, kept?.number]);
+  taken.behind += text;
 }
 
 function asBytes(value: unknown): Uint8Array | undefined {

@@ -35,8 +35,11 @@ afterAll(async () => {
   await removeUserData(userData);
 });
 
-test('5 MB of text go both ways unharmed, and messages keep their order', async () => {
-  const piece = `${'x'.repeat(970)} "quoted" \\ é 😀 \u2028 \0 \ud800`;
+test.each([
+  ['', ''],
+  [' with half a character', '\ud800'],
+])('5 MB of text%s go both ways unharmed, and messages keep their order', async (_, end) => {
+  const piece = `${'x'.repeat(970)} "quoted" \\ é 😀 \u2028 \0 \n${end}`;
   const times = Math.ceil(5_000_000 / piece.length);
   const text = piece.repeat(times);
   let arrived: unknown;
@@ -71,7 +74,7 @@ test("a failure reaches the page with the host's text", async () => {
   expect(failure).toBe('SlowSiteError: no answer after 30 s');
 });
 
-test("the page learns where a picked file lies on the user's disk", async () => {
+test("the page learns where a picked or dropped file lies on the user's disk", async () => {
   await page.evaluate(() => {
     document.body.append(Object.assign(document.createElement('input'), { type: 'file' }));
   });
@@ -85,6 +88,24 @@ test("the page learns where a picked file lies on the user's disk", async () => 
     window.desktopAPI!.getPathForFile(document.querySelector('input')!.files![0]!),
   );
   expect(path).toBe(built('preload.js'));
+
+  const droppedPath = page.evaluate(
+    () =>
+      new Promise(resolve => {
+        addEventListener('dragover', event => event.preventDefault());
+        addEventListener('drop', event => {
+          event.preventDefault();
+          resolve(window.desktopAPI!.getPathForFile(event.dataTransfer!.files[0]!));
+        });
+      }),
+  );
+  const data = { items: [], files: [built('preload.js')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
+  }
+  expect(await droppedPath).toBe(built('preload.js'));
+  const madeByThePage = page.evaluate(() => window.desktopAPI!.getPathForFile(new File([], 'x')));
+  await expect(madeByThePage).rejects.toThrow('does not lie on the disk');
 });
 
 test('no address but the built files can be loaded into the window', async () => {
@@ -99,6 +120,9 @@ test('no address but the built files can be loaded into the window', async () =>
 
   const here = page.url();
   await page.evaluate(() => {
+    location.href = '/settings';
+  });
+  await page.evaluate(() => {
     location.href = 'https://example.com/followed';
   });
   await until(async () => openedOutside.length === 1);
@@ -111,13 +135,33 @@ test('no address but the built files can be loaded into the window', async () =>
   await until(async () => page.context().pages().length === 1);
 });
 
+test('the window stays the only one, and large enough', async () => {
+  const devtools = await page.context().newCDPSession(page);
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  const { targetId } = await browser.send('Target.createTarget', {
+    url: 'chrome://version',
+    newWindow: true,
+  });
+  await until(async () => {
+    const { targetInfos } = await browser.send('Target.getTargets');
+    return targetInfos.every(target => target.targetId !== targetId);
+  });
+
+  const { windowId } = await devtools.send('Browser.getWindowForTarget');
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds: { width: 300, height: 300 } });
+  await until(async () => {
+    const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId });
+    return bounds.width === 375 && bounds.height === 600;
+  });
+});
+
 test('frames and foreign pages in the window get no bridge, and the host does not hear them', async () => {
   const asked: string[] = [];
   answer = async channel => asked.push(channel);
   // What the bridge itself would send, spoken past it.
   const intrude = (channel: string) => {
     const toHost = Reflect.get(globalThis, '__zorvantaToHost');
-    toHost?.(JSON.stringify({ message: { id: 1, channel, args: [] } }));
+    toHost?.(`${JSON.stringify({ message: { id: 1, channel, args: [] }, extras: [] })}\n`);
     return 'desktopAPI' in globalThis;
   };
 

@@ -4,7 +4,7 @@ import type {
   BrowserSessionConfig,
   EnvState,
 } from '@zorvanta/engine-core';
-import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
+import { BasePlaywrightService, type BrowserServiceOptions } from '@zorvanta/engine-core/browser';
 import { afterAll, beforeAll } from 'vitest';
 import { findChromium } from '../../src/shell/findChromium.mjs';
 import { type RunningSite, startSite } from './site/index.ts';
@@ -12,10 +12,11 @@ import { type RunningSite, startSite } from './site/index.ts';
 let sessions = 0;
 
 /** The agents' browser service on the stand's site, for one test file. */
-export function openAgentBrowser() {
+export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'patience'> = {}) {
   const service = new BasePlaywrightService({
     sink: { emit() {}, async flush() {}, destroy() {} },
     findExecutable: async () => findChromium()!,
+    patience,
   });
   const stand = {
     service,

@@ -16,6 +16,7 @@ import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { waitForWrites } from './activity/writeDrain.ts';
 import { withLimit } from './limits.ts';
 import type { BoundaryJudge, ExternalLoginNecessityJudge } from './navigation/judges.ts';
+import { type Patience, USUAL_PATIENCE } from './patience.ts';
 import { performAction } from './performAction.ts';
 import { BrowserProcess } from './sessions/browserProcess.ts';
 import { HeldSession, type ServiceHooks, type SessionOfContext } from './sessions/heldSession.ts';
@@ -27,6 +28,7 @@ export interface BrowserServiceOptions {
   sink: DiagnosticSink;
   /** Path of the Chromium to start. */
   findExecutable: () => Promise<string>;
+  patience?: Partial<Patience>;
 }
 
 const EVALUATE_LIMIT_MS = 30_000;
@@ -46,6 +48,7 @@ const NOTHING_TO_DRAIN: DrainResult = {
  */
 export class BasePlaywrightService implements IComputerUseService, SessionHost {
   readonly sink: DiagnosticSink;
+  readonly patience: Readonly<Patience>;
   boundaryJudge?: BoundaryJudge;
   externalLoginNecessityJudge?: ExternalLoginNecessityJudge;
   startupNavigateReporter?: StartupNavigateReporter;
@@ -55,8 +58,9 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
   /** Sessions on their way out. Who takes their id has to wait for them. */
   private readonly closing = new Map<string, Promise<void>>();
 
-  constructor({ sink, findExecutable }: BrowserServiceOptions) {
+  constructor({ sink, findExecutable, patience }: BrowserServiceOptions) {
     this.sink = sink;
+    this.patience = { ...USUAL_PATIENCE, ...patience };
     this.findExecutable = findExecutable;
     // A change of the setting in one session must not close the browser of the others.
     this.browsers = {

@@ -11,19 +11,17 @@ import { readySession } from './sessions/readySession.ts';
 import { withRecovery } from './sessions/recovery.ts';
 import type { BrowserSession } from './sessions/session.ts';
 
-/** Every wait has a limit of its own, and the longest action takes a minute. This one is for what nobody thought of. */
-const ACTION_LIMIT_MS = 120_000;
-
 /** One action from beginning to end, when it is its session's turn. */
 export async function performAction(held: HeldSession, request: BrowserActionRequest): Promise<EnvState> {
   return held.inTurn(async turn => {
     clearTimeout(held.idleTimer);
     await readySession(held, request, turn.signal);
+    const { action: patience } = held.host.patience;
     const limit = setTimeout(() => {
       // Whatever still works on this page must not get in the way of the next action.
       held.browser?.giveUp(held.browser.page);
-      turn.abort(new TimeLimitError(request.action, ACTION_LIMIT_MS));
-    }, ACTION_LIMIT_MS);
+      turn.abort(new TimeLimitError(request.action, patience));
+    }, patience);
     try {
       const { signal } = turn;
       const outcome = await withRecovery(held, signal, session => act(session, request, held));

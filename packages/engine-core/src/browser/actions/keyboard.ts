@@ -1,9 +1,9 @@
-import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
-import { arrive } from '../navigation/arrival.ts';
-import { describeArrival, READY_LIMIT_MS } from '../navigation/openPage.ts';
+import { arrive, type Journey } from '../navigation/arrival.ts';
+import { describeArrival } from '../navigation/openPage.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
 import { navigatingActions } from './navigating.ts';
 
@@ -37,15 +37,17 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
     if (combination === 'Alt+ArrowLeft') return navigatingActions.go_back({ ...call, action: 'go_back' });
     if (combination === 'Alt+ArrowRight')
       return navigatingActions.go_forward({ ...call, action: 'go_forward' });
-    if (RELOADS.includes(combination)) return { metadata: await reload(session.page) };
+    if (RELOADS.includes(combination)) return { metadata: await reload(session) };
     await watch.settle({ expectsEffect: !movesOnly(keys) });
     return {};
   },
 };
 
-async function reload(page: Page): Promise<EnvStateMetadata> {
+async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
+  const { page, host } = session;
   const url = page.url();
-  return describeArrival(await arrive(page, page.reload.bind(page), READY_LIMIT_MS), url);
+  const journey: Journey = { url, go: options => page.reload(options) };
+  return describeArrival(session, await arrive(page, journey, host.patience.page), url);
 }
 
 const COMMAND = process.platform === 'darwin' ? 'Meta' : 'Control';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 
-const stand = openAgentBrowser();
+const stand = openAgentBrowser({ patience: { script: 4000 } });
 
 test('a script answers with whatever it returns, in readable form', async () => {
   const { act } = stand.openSession();
@@ -47,7 +47,7 @@ test('a script that never ends is given up, and its page stays as it was', async
     await act('navigate', { url: '/obstacles/toast' });
     await act('run_js', { code: 'window.kept = "as it was"' });
     const { metadata } = await act('run_js', { code });
-    expect(metadata?.error).toMatch(/did not end within 10 seconds/);
+    expect(metadata?.error).toMatch(/did not end within 4 seconds/);
     expect((await act('run_js', { code: 'kept' })).metadata?.jsResult?.value).toBe('"as it was"');
   };
   await Promise.all(['for (;;);', 'new Promise(() => {})'].map(giveUp));

@@ -1,15 +1,15 @@
-import type { CDPSession, Page } from 'playwright-core';
+import type { CDPSession } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ScriptReport } from '../../inPage/scriptTools.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import { stopBusyScript } from '../tabs/stopScript.ts';
 import type { ActionHandlers } from './action.ts';
 
 const LONGEST_CODE = 4000;
 const LONGEST_RESULT = 5000;
-const LIMIT_MS = 10_000;
 
 export const scriptActions: ActionHandlers<'run_js'> = {
   async run_js({ session, args: { code } }) {
@@ -23,24 +23,25 @@ export const scriptActions: ActionHandlers<'run_js'> = {
       };
     session.log('run_js', { code, url: session.page.url() });
     const watch = await watchForEffect(session);
-    const metadata = await runInPage(session.page, code);
+    const metadata = await runInPage(session, code);
     await watch.settle({ expectsEffect: false });
     return { metadata };
   },
 };
 
 /** The protocol runs what a page's security policy forbids to scripts of its own. */
-async function runInPage(page: Page, code: string): Promise<EnvStateMetadata> {
+async function runInPage({ page, host }: BrowserSession, code: string): Promise<EnvStateMetadata> {
+  const { script: patience } = host.patience;
   const isAnswering = await askPage(page, 'describeValue', null).catch(() => undefined);
   if (!isAnswering)
     return { error: 'The page is busy with scripts of its own and does not answer, so nothing was run.' };
   const devTools = await page.context().newCDPSession(page);
   try {
-    return await withLimit('script', LIMIT_MS, run(devTools, code));
+    return await withLimit('script', patience, run(devTools, code));
   } catch (error) {
     if (error instanceof TimeLimitError) {
       await stopBusyScript(devTools);
-      return { error: `The script did not end within ${LIMIT_MS / 1000} seconds.` };
+      return { error: `The script did not end within ${patience / 1000} seconds.` };
     }
     const { message } = error as Error;
     if (!/navigated|destroyed/i.test(message)) return { error: `The script did not end: ${message}` };

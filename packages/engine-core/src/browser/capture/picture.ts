@@ -9,7 +9,8 @@ interface PictureOptions {
 }
 
 const PICTURE_LIMIT_MS = 5000;
-const MOST_ATTEMPTS = 10;
+/** A page that loads itself again and again is pictured as it is. */
+const MOST_REPETITIONS = 10;
 const RETRY_PAUSE_MS = 50;
 
 const sessions = new WeakMap<Page, Promise<CDPSession>>();
@@ -26,29 +27,33 @@ export function devToolsOf(page: Page): Promise<CDPSession> {
 /** A PNG in base64. This way costs about half of the driver's own pictures. */
 export async function takePicture(page: Page, options: PictureOptions = {}): Promise<string> {
   const picture = Promise.withResolvers<string>();
-  let attempts = 0;
+  let isOver = false;
   const attempt = async (): Promise<void> => {
-    attempts += 1;
     try {
       const devTools = await devToolsOf(page);
       const request = { format: 'png', optimizeForSpeed: true, ...options } as const;
       picture.resolve((await devTools.send('Page.captureScreenshot', request)).data);
     } catch (error) {
-      if (attempts >= MOST_ATTEMPTS || page.isClosed()) return picture.reject(error);
+      if (page.isClosed() || /crashed/i.test(String(error))) return picture.reject(error);
+      // A new document has nothing to show until it is drawn, which takes longest when the machine is busy.
       sessions.delete(page);
       await pause(RETRY_PAUSE_MS);
-      await attempt();
+      if (!isOver) await attempt();
     }
   };
   // The browser forgets a request when another document comes at the wrong moment.
+  let repetitions = 0;
   const repeat = (frame: Frame) => {
-    if (frame === page.mainFrame() && attempts < MOST_ATTEMPTS) void attempt();
+    if (frame !== page.mainFrame() || repetitions === MOST_REPETITIONS) return;
+    repetitions += 1;
+    void attempt();
   };
   page.on('framenavigated', repeat);
   void attempt();
   try {
     return await withLimit('screenshot', PICTURE_LIMIT_MS, picture.promise);
   } finally {
+    isOver = true;
     page.off('framenavigated', repeat);
   }
 }

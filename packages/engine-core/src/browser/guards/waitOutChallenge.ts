@@ -5,16 +5,14 @@ import { comeToRest } from '../activity/atRest.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { lookForSigns } from './lookForSigns.ts';
 
-/** Many protections let a browser in by themselves after some seconds. */
-const PATIENCE_MS = 15_000;
 const PAUSE_MS = 250;
 /** What the site's own page gets to draw itself. */
 const PAGE_LIMIT_MS = 2000;
 
 /** Throws when the site keeps the browser out. */
 export async function waitOutChallenge(session: BrowserSession, first: Challenge): Promise<void> {
-  const { page } = session;
-  const end = performance.now() + PATIENCE_MS;
+  const { page, host } = session;
+  const end = performance.now() + host.patience.challenge;
   let challenge: Challenge | undefined = first;
   while (challenge && performance.now() < end) {
     await pause(PAUSE_MS);

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findChromium } from '../../../../../src/shell/findChromium.mjs';
-import { refOf } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserActionName, EnvState, SeededCredential } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { BasePlaywrightService } from '../basePlaywrightService.ts';
@@ -25,6 +24,7 @@ class AgentBrowser extends BasePlaywrightService {
 const service = new AgentBrowser({
   sink: { emit() {}, async flush() {}, destroy() {} },
   findExecutable: async () => findChromium()!,
+  patience: { challenge: 6000 },
 });
 let site: Awaited<ReturnType<typeof startTestPages>>;
 beforeAll(async () => {
@@ -55,9 +55,8 @@ class Agent {
   }
 
   open = (path: string) => this.act('navigate', { url: site.url + path });
-  click = async (name: string) => this.act('click_at', { ref: await this.find(`button "${name}"`) });
-  type = async (field: string, text: string, pressEnter = false) =>
-    this.act('type_text_at', { ref: await this.find(`textbox "${field}"`), text, pressEnter });
+  click = (label: string) => this.onceThere('click_at', { label });
+  type = (label: string, text: string) => this.onceThere('type_text_at', { label, text });
   useCredential = async (credentialName: string, pressEnter = false) =>
     this.act('type_project_credential_at', { credentialName, pressEnter });
 
@@ -68,10 +67,12 @@ class Agent {
   };
 
   /** Frames come later than their page. */
-  private async find(control: string): Promise<string> {
+  private async onceThere(action: BrowserActionName, args: Record<string, unknown>): Promise<EnvState> {
     for (let attempt = 1; ; attempt++) {
-      const state = await this.act('snapshot');
-      if (attempt === 20 || state.aiSnapshot?.includes(control)) return refOf(state, control);
+      const state = await this.act(action, args);
+      const isMissing = state.metadata?.note?.includes('is on the page');
+      if (!isMissing) return state;
+      if (attempt === 20) throw new Error(state.metadata?.note);
     }
   }
 }
@@ -258,9 +259,13 @@ const ORDINARY: (Case & { shows?: string })[] = [
 const openCase = async ({ what, path, planStepText, does }: Case): Promise<EnvState> => {
   const agent = new Agent(what, planStepText);
   await service.seedCredentials(what, CREDENTIALS);
-  await agent.open(path);
-  await does?.(agent);
-  return agent.act('snapshot');
+  try {
+    await agent.open(path);
+    await does?.(agent);
+    return await agent.act('snapshot');
+  } finally {
+    await service.cleanupSession(what);
+  }
 };
 
 test.concurrent.each(BLOCKS)('ends the turn: $what', async ({ error, ...steps }) => {

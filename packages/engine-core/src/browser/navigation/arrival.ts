@@ -1,5 +1,6 @@
 // Sends a page somewhere and tells what came of it. The driver throws for all that is no ordinary page; here only a
 // site that cannot be reached at all stays an error, since there is nothing to look at.
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page, Response } from 'playwright-core';
 import { classifyBrowserError } from '../../errors/browserErrors.ts';
 import { type NavigationWitness, watchNavigation } from './navigationWitness.ts';
@@ -16,54 +17,88 @@ export type Arrival =
   /** The browser shows an error page of its own. */
   | { kind: 'error page'; code: string; status: number | undefined };
 
-/** Sends the page on its way; called again when something got in between. */
-export type Go = (options: { waitUntil: 'commit'; timeout: number }) => Promise<Response | null>;
+export interface Journey {
+  /** Where the page is sent, before any redirect. */
+  url: string;
+  /** Sends the page on its way; called again when something got in between. */
+  go: (options: { waitUntil: 'commit'; timeout: number }) => Promise<Response | null>;
+  /** Called before every further attempt. */
+  clearWay?: () => Promise<void>;
+}
 
 const MOST_ATTEMPTS = 3;
 const ERROR_PAGE_LIMIT_MS = 5_000;
 const DOWNLOAD_DETAILS_LIMIT_MS = 2_000;
 const STOP_LIMIT_MS = 1_000;
-/** The later of two navigations mostly wins, so the earlier one need not be the agent's. */
-const RIVALRY_MS = 300;
+/** What the browser gets to decide between the agent's way and the page's own. */
+const RIVALRY_MS = 1_000;
 const NO_CONTENT = [204, 205];
 
-export async function arrive(page: Page, go: Go, limitMs: number): Promise<Arrival> {
+export async function arrive(page: Page, journey: Journey, limitMs: number): Promise<Arrival> {
   const end = performance.now() + limitMs;
+  const left = () => Math.max(1, Math.round(end - performance.now()));
   for (let attempt = 1; ; attempt++) {
-    const remaining = Math.max(1, Math.round(end - performance.now()));
-    const arrival = await tryToArrive(page, go, remaining);
-    if (arrival.kind !== 'interrupted' || attempt === MOST_ATTEMPTS) return arrival;
+    const arrival = await tryToArrive(page, journey, left);
+    if (arrival.kind !== 'interrupted' || attempt === MOST_ATTEMPTS || left() === 1) return arrival;
+    await journey.clearWay?.();
   }
 }
 
-async function tryToArrive(page: Page, go: Go, limitMs: number): Promise<Arrival> {
-  const start = performance.now();
-  const urlBefore = page.url();
-  const witness = watchNavigation(page);
+async function tryToArrive(page: Page, journey: Journey, left: () => number): Promise<Arrival> {
+  const witness = watchNavigation(page, journey.url);
   try {
-    const going = go({ waitUntil: 'commit', timeout: limitMs });
-    const lost = witness.rival.then(() => within(RIVALRY_MS, going)).then(() => 'interrupted' as const);
-    const response = await Promise.race([going, lost]);
-    if (response === 'interrupted' || (witness.hasRival() && (await returnsTo(page, urlBefore)))) {
-      return { kind: 'interrupted' };
+    let arrival = await send(page, journey, witness, left());
+    if (arrival.kind === 'interrupted' && (await comesAllTheSame(page, witness, left()))) {
+      arrival = shown(witness);
     }
-    const remaining = Math.max(1, limitMs - Math.round(performance.now() - start));
-    return { kind: 'page', isReady: await reachesReadyDom(page, remaining), response };
-  } catch (error) {
-    return await explainFailure(page, error as Error, witness);
+    if (arrival.kind !== 'page') return arrival;
+    if (await isReplaced(witness)) return { kind: 'interrupted' };
+    return { ...arrival, isReady: await reachesReadyDom(page, left()) };
   } finally {
     witness.stop();
   }
 }
 
-/** A reload that the page before had begun can still replace the new one. */
-async function returnsTo(page: Page, urlBefore: string): Promise<boolean> {
-  if (page.url() === urlBefore) return false;
-  const returning = page.waitForURL(urlBefore, { waitUntil: 'commit', timeout: RIVALRY_MS });
-  return returning.then(
-    () => true,
-    () => false,
-  );
+async function send(
+  page: Page,
+  { go }: Journey,
+  witness: NavigationWitness,
+  timeout: number,
+): Promise<Arrival> {
+  try {
+    const lost = witness.rival.then(() => whenLost(witness));
+    const response = await Promise.race([go({ waitUntil: 'commit', timeout }), lost]);
+    if (response === 'lost') return { kind: 'interrupted' };
+    return { kind: 'page', isReady: false, response };
+  } catch (error) {
+    return explainFailure(page, error as Error, witness);
+  }
+}
+
+/** The driver may wait for a navigation that the browser has dropped. */
+async function whenLost(witness: NavigationWitness): Promise<'lost'> {
+  do await pause(RIVALRY_MS);
+  while (witness.isUnderWay());
+  return 'lost';
+}
+
+const shown = (witness: NavigationWitness): Arrival => ({
+  kind: 'page',
+  isReady: false,
+  response: witness.lastAnswer() ?? null,
+});
+
+/** The driver gives up when the page moves on by itself, but the browser may still go where it was sent. */
+async function comesAllTheSame(page: Page, witness: NavigationWitness, limitMs: number): Promise<boolean> {
+  if (witness.isUnderWay()) await within(limitMs, witness.end);
+  if (witness.isUnderWay()) await stopLoading(page);
+  return witness.hasArrived();
+}
+
+/** A reload that the page before had begun can still take the new one's place. */
+async function isReplaced(witness: NavigationWitness): Promise<boolean> {
+  if (witness.hasRival()) await within(RIVALRY_MS, witness.rivalEnd);
+  return witness.hasBeenReplaced();
 }
 
 async function reachesReadyDom(page: Page, timeout: number): Promise<boolean> {
@@ -80,6 +115,8 @@ async function explainFailure(page: Page, error: Error, witness: NavigationWitne
   const { message } = error;
   if (error.name === 'TimeoutError') {
     await stopLoading(page);
+    // It may have come at the last moment.
+    if (witness.hasArrived()) return shown(witness);
     return { kind: 'too late', error };
   }
   if (message.includes('Download is starting')) {
@@ -103,7 +140,8 @@ async function explainFailure(page: Page, error: Error, witness: NavigationWitne
 /** Ends a navigation that does not get anywhere. As long as it lasts, the browser answers no question about the page. */
 export async function stopLoading(page: Page): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
-  await within(STOP_LIMIT_MS, devTools.send('Page.stopLoading'));
+  // While one page gives way to another there is nothing to stop.
+  await within(STOP_LIMIT_MS, devTools.send('Page.stopLoading')).catch(() => {});
   devTools.detach().catch(() => {}); // The page is gone.
 }
 

@@ -2,9 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { arrive, type Go } from './arrival.ts';
+import { arrive, type Journey } from './arrival.ts';
 import { waitUntilFilled } from './filling.ts';
-import { describeArrival, READY_LIMIT_MS } from './openPage.ts';
+import { describeArrival } from './openPage.ts';
 
 type Direction = 'back' | 'forward';
 
@@ -22,18 +22,21 @@ export async function goThroughHistory(
     return { note: `There is no page to go ${direction} to, so the page stayed as it was.` };
   }
   const signs = session.activity.watchInput();
-  const arrival = await arrive(page, stepTo(page, url, direction), READY_LIMIT_MS);
+  const arrival = await arrive(page, stepTo(page, url, direction), session.host.patience.page);
   if (arrival.kind === 'page' && arrival.isReady) await waitUntilFilled(page, signs);
-  return describeArrival(arrival, url);
+  return describeArrival(session, arrival, url);
 }
 
 /** One step, also when it is asked for again because something got in between. */
-export function stepTo(page: Page, url: string, direction: Direction): Go {
+export function stepTo(page: Page, url: string, direction: Direction): Journey {
   let isRetry = false;
-  return async options => {
-    if (isRetry && page.url() === url) return null;
-    isRetry = true;
-    return direction === 'back' ? page.goBack(options) : page.goForward(options);
+  return {
+    url,
+    async go(options) {
+      if (isRetry && page.url() === url) return null;
+      isRetry = true;
+      return direction === 'back' ? page.goBack(options) : page.goForward(options);
+    },
   };
 }
 

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import { startTestSite, type TestSite } from './testSite.ts';
 
-const { openSession, service } = openAgentBrowser();
+const { openSession, service } = openAgentBrowser({ patience: { page: 5000, startPage: 5000 } });
 let site: TestSite;
 beforeAll(async () => {
   site = await startTestSite();

@@ -6,9 +6,6 @@ import type { Arrival } from './arrival.ts';
 import { waitUntilFilled } from './filling.ts';
 import { visit } from './visit.ts';
 
-/** After this time the page is shown as it is. */
-export const READY_LIMIT_MS = 10_000;
-
 /** Opens an address for an agent, and tells what a look at the page does not. */
 export async function openPage(
   session: BrowserSession,
@@ -19,11 +16,11 @@ export async function openPage(
   const previousUrl = page.url();
   session.route.headsFor(address, session.config);
   const signs = session.activity.watchInput();
-  const arrival = await visit(session, page, url, READY_LIMIT_MS);
+  const arrival = await visit(session, page, url, session.host.patience.page);
   // Without a page before it there is nothing to go on with.
   if (arrival.kind === 'too late' && previousUrl === 'about:blank') throw arrival.error;
 
-  const outcome = describeArrival(arrival, url);
+  const outcome = describeArrival(session, arrival, url);
   if (arrival.kind === 'download') session.activity.takeDownload();
   if (arrival.kind !== 'page') return outcome;
   if (arrival.isReady) await waitUntilFilled(page, signs);
@@ -41,7 +38,7 @@ export async function openPage(
 }
 
 /** `place` names where the browser was sent, for the model to read. */
-export function describeArrival(arrival: Arrival, place: string): EnvStateMetadata {
+export function describeArrival({ host }: BrowserSession, arrival: Arrival, place: string): EnvStateMetadata {
   switch (arrival.kind) {
     case 'page':
       return { pageSettled: arrival.isReady };
@@ -55,7 +52,7 @@ export function describeArrival(arrival: Arrival, place: string): EnvStateMetada
     case 'too late':
       return {
         pageSettled: false,
-        error: `${place} did not open within ${READY_LIMIT_MS / 1000} seconds, so the browser stayed where it was. Try once more: it may only have been slow.`,
+        error: `${place} did not open within ${host.patience.page / 1000} seconds, so the browser stayed where it was. Try once more: it may only have been slow.`,
       };
     case 'interrupted':
       return { error: `${place} did not open, because the page moved on by itself at the same moment.` };

@@ -3,11 +3,12 @@ import {
   type ReturnRoute,
 } from '../../navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { arrive, type Go } from './arrival.ts';
+import { arrive, type Journey } from './arrival.ts';
 import { acceptArrival, assess } from './boundary.ts';
 import { waitUntilFilled } from './filling.ts';
 import { neighbourInHistory, stepTo } from './history.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
+import { journeyTo } from './visit.ts';
 
 /**
  * Brings the browser back to the app, the way that loses least of its state. `leftByItself`: the agent did nothing, so
@@ -26,23 +27,23 @@ export async function returnInside(
     if (before === lastPage && (await leadsInside(session, stepTo(page, lastPage, 'back')))) {
       return 'history_back';
     }
-    if (await leadsInside(session, options => page.goto(lastPage, options))) return 'last_page_inside';
+    if (await leadsInside(session, journeyTo(page, lastPage))) return 'last_page_inside';
   }
   const app = appUnderTestUrl(session.config, route);
-  if (!app || !(await leadsSomewhere(session, options => page.goto(app, options)))) return undefined;
+  if (!app || !(await leadsSomewhere(session, journeyTo(page, app)))) return undefined;
   route.isArriving = true;
   return acceptArrival(session) ? 'start_page' : undefined;
 }
 
-async function leadsInside(session: BrowserSession, go: Go): Promise<boolean> {
-  if (!(await leadsSomewhere(session, go))) return false;
+async function leadsInside(session: BrowserSession, journey: Journey): Promise<boolean> {
+  if (!(await leadsSomewhere(session, journey))) return false;
   const { kind, leaning } = assess(session, session.page.url());
   return leaning === 'allow' && kind !== 'no_website';
 }
 
-async function leadsSomewhere({ activity, page }: BrowserSession, go: Go): Promise<boolean> {
+async function leadsSomewhere({ activity, page }: BrowserSession, journey: Journey): Promise<boolean> {
   const signs = activity.watchInput();
-  const arrival = await arrive(page, go, RETURN_LIMIT_MS).catch(() => undefined);
+  const arrival = await arrive(page, journey, RETURN_LIMIT_MS).catch(() => undefined);
   if (arrival?.kind !== 'page') return false;
   if (arrival.isReady) await waitUntilFilled(page, signs);
   return true;

@@ -10,7 +10,6 @@ import { describeArrival } from './openPage.ts';
 import { findObstacle } from './preflight.ts';
 import { visit } from './visit.ts';
 
-const PAGE_LIMIT_MS = 15_000;
 const PICTURE_LIMIT_MS = 5_000;
 const MOST_ATTEMPTS = 2;
 
@@ -19,7 +18,7 @@ const MOST_ATTEMPTS = 2;
  * the address leads nowhere, or the site is too slow for a first picture.
  */
 export async function openStartPage(session: BrowserSession): Promise<void> {
-  const { config, route, settings } = session;
+  const { config, route, settings, host } = session;
   // With an extension the agent starts on the extension's own page.
   if (!config.initialUrl || config.initialUrl === 'about:blank' || settings.extensionPath) return;
   const { url } = readAddress(config.initialUrl);
@@ -31,7 +30,7 @@ export async function openStartPage(session: BrowserSession): Promise<void> {
     if (await showsStartPage(session, url, obstacle)) return;
     if (attempt < MOST_ATTEMPTS) report(session, 'slow_site_retry', { url, attempt });
   }
-  const totalTimeoutMs = MOST_ATTEMPTS * (PAGE_LIMIT_MS + PICTURE_LIMIT_MS);
+  const totalTimeoutMs = MOST_ATTEMPTS * (host.patience.startPage + PICTURE_LIMIT_MS);
   report(session, 'slow_site_error', { url, totalTimeoutMs });
   throw new SlowSiteError({ url, totalTimeoutMs, attemptCount: MOST_ATTEMPTS });
 }
@@ -47,7 +46,7 @@ async function showsStartPage(
   const arrival = await reach(session, url, obstacle);
   report(session, 'goto_done', { url: page.url(), outcome: arrival.kind });
   if (arrival.kind === 'too late') return false;
-  const { error, note } = describeArrival(arrival, url);
+  const { error, note } = describeArrival(session, arrival, url);
   for (const text of [error, note]) if (text) session.note(text);
 
   report(session, 'first_screenshot_start');
@@ -62,7 +61,9 @@ async function reach(
   url: string,
   obstacle: Promise<PreflightFailure | undefined>,
 ): Promise<Arrival> {
-  const arrival = await visit(session, session.page, url, PAGE_LIMIT_MS).catch((error: Error) => error);
+  const arrival = await visit(session, session.page, url, session.host.patience.startPage).catch(
+    (error: Error) => error,
+  );
   if (!(arrival instanceof Error) && arrival.kind !== 'too late') return arrival;
   const failure = await obstacle;
   if (failure) throw new PreflightError(failure);

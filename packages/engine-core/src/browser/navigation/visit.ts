@@ -1,8 +1,9 @@
-import type { Page, Response } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import type { BrowserSession } from '../sessions/session.ts';
-import { type Arrival, arrive, type Go } from './arrival.ts';
+import { type Arrival, arrive, type Journey } from './arrival.ts';
+import { firstOf, isSameDocument } from './navigationWitness.ts';
 
-const BLANK_LIMIT_MS = 1_000;
+const BLANK_LIMIT_MS = 2_000;
 
 /**
  * Goes to an address. The first page of a session may do without HTTPS when its certificate is refused: test
@@ -17,7 +18,7 @@ export async function visit(
   const isFirst = !session.route.hasOpenedPage;
   session.route.hasOpenedPage = true;
   try {
-    const arrival = await arrive(page, goTo(page, url), limitMs);
+    const arrival = await arrive(page, journeyTo(page, url), limitMs);
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
     // Error pages may look like any other.
     if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
@@ -31,23 +32,21 @@ export async function visit(
   }
 }
 
-function goTo(page: Page, url: string): Go {
-  let isRetry = false;
-  return async options => {
+export function journeyTo(page: Page, url: string): Journey {
+  return {
+    url,
+    async go(options) {
+      const response = await page.goto(url, options);
+      // The driver takes a page that came at the same moment for the one that it was sent to.
+      const isOther = response && !isSameDocument(firstOf(response.request()).url(), url);
+      if (isOther) throw new Error('interrupted by another navigation');
+      return response;
+    },
     // A page that reloads itself would get in the way again. A blank one has no scripts.
-    if (isRetry) await page.goto('about:blank', { timeout: BLANK_LIMIT_MS }).catch(() => {});
-    isRetry = true;
-    const response = await page.goto(url, options);
-    // The driver takes a page that came at the same moment for the one that it was sent to.
-    if (response && !isAnswerTo(url, response)) throw new Error('interrupted by another navigation');
-    return response;
+    async clearWay() {
+      await page.goto('about:blank', { timeout: BLANK_LIMIT_MS }).catch(() => {});
+    },
   };
-}
-
-function isAnswerTo(url: string, response: Response): boolean {
-  let request = response.request();
-  for (let before = request.redirectedFrom(); before; before = request.redirectedFrom()) request = before;
-  return request.url().replace(/#.*/s, '') === url.replace(/#.*/s, '');
 }
 
 async function visitWithoutHttps(
@@ -58,7 +57,7 @@ async function visitWithoutHttps(
   limitMs: number,
 ): Promise<Arrival | undefined> {
   const fallbackUrl = originalUrl.replace(/^https:/, 'http:');
-  const arrival = await arrive(page, goTo(page, fallbackUrl), limitMs).catch(() => undefined);
+  const arrival = await arrive(page, journeyTo(page, fallbackUrl), limitMs).catch(() => undefined);
   // A port that speaks HTTPS only answers with a complaint.
   if (arrival?.kind !== 'page' || (arrival.response?.status() ?? 0) >= 400) return undefined;
 

@@ -7,8 +7,6 @@ import { bringBack, isLost, showAgain } from './recovery.ts';
 import type { BrowserSession } from './session.ts';
 import { type SessionSettings, settingsOf } from './settings.ts';
 
-/** Browsers, too, ask their users after this time whether they want to wait any longer. */
-const PATIENCE_MS = 15_000;
 const RESIZE_LIMIT_MS = 5_000;
 const SIGN_IN_STATE_LIMIT_MS = 5_000;
 
@@ -36,7 +34,9 @@ export async function readySession(
 
   if (!isLost(browser) && !(await answers(browser))) {
     browser.giveUp(browser.page);
-    browser.note(`The page had not answered for ${PATIENCE_MS / 1000} seconds, so it was closed.`);
+    browser.note(
+      `The page had not answered for ${held.host.patience.busyPage / 1000} seconds, so it was closed.`,
+    );
   }
   if (isLost(browser)) {
     await bringBack(held, turn, request.action === 'navigate' ? 'any page' : 'its page');
@@ -83,9 +83,9 @@ async function resize({ context }: BrowserSession, { screenWidth, screenHeight }
 }
 
 /** A page that never lets go of its thread answers nothing, and nothing can be done in it. */
-async function answers({ page }: BrowserSession): Promise<boolean> {
+async function answers({ page, host }: BrowserSession): Promise<boolean> {
   try {
-    await withLimit('page', PATIENCE_MS, page.evaluate('1'));
+    await withLimit('page', host.patience.busyPage, page.evaluate('1'));
     return true;
   } catch (error) {
     return !(error instanceof TimeLimitError);

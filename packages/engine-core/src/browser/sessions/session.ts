@@ -11,6 +11,7 @@ import { SessionView } from '../capture/sessionView.ts';
 import { SessionGuards } from '../guards/sessionGuards.ts';
 import type { BoundaryJudge, ExternalLoginNecessityJudge } from '../navigation/judges.ts';
 import { SessionRoute } from '../navigation/sessionRoute.ts';
+import type { Patience } from '../patience.ts';
 import { SessionTabs } from '../tabs/sessionTabs.ts';
 import type { SessionSettings } from './settings.ts';
 
@@ -19,6 +20,7 @@ export type { SessionSettings };
 /** What a session needs of the service that holds it. */
 export interface SessionHost {
   readonly sink: DiagnosticSink;
+  readonly patience: Readonly<Patience>;
   readonly boundaryJudge?: BoundaryJudge;
   readonly externalLoginNecessityJudge?: ExternalLoginNecessityJudge;
   readonly startupNavigateReporter?: StartupNavigateReporter;

@@ -6,7 +6,7 @@ import type { ServiceHooks } from './heldSession.ts';
 import { DISABLED_FEATURES } from './launchOptions.ts';
 import type { BrowserSession } from './session.ts';
 
-const stand = openAgentBrowser();
+const stand = openAgentBrowser({ patience: { busyPage: 5000 } });
 const { service, openSession } = stand;
 const liveSession = (id: string) =>
   (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(id)!;
@@ -96,13 +96,10 @@ test('an action that never ends gives way to the next one', async () => {
   const { url } = await act('navigate', { url: '/obstacles/toast' });
   const endless = vi.spyOn(hooks, 'dispatchPlatformAction');
   endless.mockReturnValueOnce(new Promise(() => {}));
-  const { setTimeout: start } = globalThis;
-  const hurry = vi
-    .spyOn(globalThis, 'setTimeout')
-    .mockImplementation(((work: () => void, milliseconds: number) =>
-      start(work, milliseconds === 120_000 ? 500 : milliseconds)) as never);
-  await expect(act('screenshot')).rejects.toThrow('screenshot: Timeout 120000ms exceeded');
-  hurry.mockRestore();
+  const usual = { ...service.patience };
+  Object.assign(service.patience, { action: 500 });
+  await expect(act('screenshot')).rejects.toThrow('screenshot: Timeout 500ms exceeded');
+  Object.assign(service.patience, usual);
   expect((await act('screenshot')).url).toBe(url);
 });
 
