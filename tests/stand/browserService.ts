@@ -5,7 +5,7 @@ import type {
   EnvState,
 } from '@zorvanta/engine-core';
 import { BasePlaywrightService, type BrowserServiceOptions } from '@zorvanta/engine-core/browser';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
 import { findChromium } from '../../src/shell/findChromium.mjs';
 import { type RunningSite, startSite } from './site/index.ts';
 
@@ -18,12 +18,18 @@ export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'pati
     findExecutable: async () => findChromium()!,
     patience,
   });
+  let runningTests = 0;
+  const openedInTests: string[] = [];
   const stand = {
     service,
     site: undefined as unknown as RunningSite,
-    /** A session of its own; `act` carries out one action in it. Addresses may begin at the site's root. */
+    /**
+     * A session of its own; `act` carries out one action in it. Addresses may begin at the site's root. It lasts as long
+     * as the test that opens it, or as the file when it is opened outside of all tests.
+     */
     openSession(config: Partial<BrowserSessionConfig> = {}) {
       const sessionId = `test-${++sessions}`;
+      if (runningTests > 0) openedInTests.push(sessionId);
       const act = <Name extends BrowserActionName>(
         action: Name,
         args: Partial<BrowserActionArgs[Name]> & Record<string, unknown> = {},
@@ -42,6 +48,14 @@ export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'pati
   };
   beforeAll(async () => {
     stand.site = await startSite();
+  });
+  beforeEach(() => {
+    runningTests += 1;
+  });
+  afterEach(() => {
+    runningTests -= 1;
+    // Pages that are left open go on working, and slow down all other tests.
+    if (runningTests === 0) for (const id of openedInTests.splice(0)) void service.cleanupSession(id);
   });
   afterAll(async () => {
     await service.cleanup();

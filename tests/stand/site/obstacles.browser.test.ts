@@ -16,11 +16,10 @@ async function dragMouse(page: Page, from: [number, number], to: [number, number
 /** What each page promises, seen from outside: the value, and what it must become. */
 const PROMISES: [path: string, act: (page: Page) => Promise<unknown>, expected: unknown][] = [
   [
-    'toast?ms=200',
+    'toast?ms=1000',
     async page => {
-      await page.getByRole('button').click();
       const message = page.getByText('Settings saved (1)');
-      await message.waitFor();
+      await Promise.all([message.waitFor(), page.getByRole('button').click()]);
       await message.waitFor({ state: 'detached' });
       return page.getByRole('status').count();
     },

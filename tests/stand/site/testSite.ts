@@ -1,5 +1,6 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll } from 'vitest';
+import { launchOptions } from '../../../packages/engine-core/src/browser/sessions/launchOptions.ts';
 import { findChromium } from '../../../src/shell/findChromium.mjs';
 import { type RunningSite, startSite } from './index.ts';
 
@@ -25,7 +26,7 @@ export function openStand() {
   beforeAll(async () => {
     [stand.site, browser] = await Promise.all([
       startSite(),
-      chromium.launch({ executablePath: findChromium() }),
+      chromium.launch(launchOptions(findChromium()!, true)),
     ]);
   });
   afterEach(async ({ task }) => {

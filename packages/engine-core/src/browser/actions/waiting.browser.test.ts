@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
-import { startTestApp } from '../activity/testApp.ts';
+import { startTestApp } from '../activity/app.fixture.ts';
 
 const TEXTS = `<!doctype html><title>Texts</title><style>
   .reader { position: absolute; width: 1px; height: 1px; overflow: hidden }

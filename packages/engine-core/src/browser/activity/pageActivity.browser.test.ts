@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
-import { startTestApp } from './testApp.ts';
+import { startTestApp } from './app.fixture.ts';
 
 const stand = openAgentBrowser();
 const { act, sessionId } = stand.openSession();

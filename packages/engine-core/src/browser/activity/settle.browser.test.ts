@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
-import { startTestApp } from './testApp.ts';
+import { startTestApp } from './app.fixture.ts';
 
 /** It shows at once that it has noticed an input, and does the rest when the user pauses. */
 const DELAYING_PAGE = `<!doctype html><nav><button onmouseenter="react(this, () => entry.hidden = false)">Music</button>

@@ -36,7 +36,7 @@ interface SettleOptions {
 const NAVIGATION_LIMIT_MS = 10_000;
 /** What the browser may take to say what becomes of a navigation or a file. */
 const DECISION_LIMIT_MS = 1000;
-const ARMING_LIMIT_MS = 300;
+const ARMING_LIMIT_MS = 1000;
 /** One delay may follow another. */
 const DELAYS_LIMIT_MS = 1000;
 

@@ -4,7 +4,7 @@ import type { BrowserActionName, EnvState, SeededCredential } from '../../contra
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { BasePlaywrightService } from '../basePlaywrightService.ts';
 import { typeCredential } from '../fields/typeCredential.ts';
-import { startTestPages } from './testPages.ts';
+import { startTestPages } from './pages.fixture.ts';
 
 const CREDENTIALS: SeededCredential[] = [
   { name: 'shop', secret: 'hunter 2', login: 'ada' },

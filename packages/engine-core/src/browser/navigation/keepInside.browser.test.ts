@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { EnvState } from '../../contracts/browserService.ts';
-import { startTestSite, type TestSite } from './testSite.ts';
+import { startTestSite, type TestSite } from './site.fixture.ts';
 
 const { openSession, service } = openAgentBrowser();
 let site: TestSite;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
-import { startTestSite, type TestSite } from './testSite.ts';
+import { startTestSite, type TestSite } from './site.fixture.ts';
 
 const { openSession, service } = openAgentBrowser({ patience: { page: 5000, startPage: 5000 } });
 let site: TestSite;

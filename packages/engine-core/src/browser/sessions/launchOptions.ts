@@ -9,11 +9,14 @@ const ADDRESS_BAR_FEATURES = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
 /** Scrolling sideways would leave the page where nothing scrolls. */
 const SWIPE_FEATURE = 'OverscrollHistoryNavigation';
 
+/** For every new session it would start a second page process, which most of them never use. */
+const SPARE_PROCESS_FEATURE = 'SpareRendererForSitePerProcess';
+
 /** Chromium heeds only the last list of disabled features, so ours repeats the driver's. */
 export const DISABLED_FEATURES: readonly string[] = [
   ...ADDRESS_BAR_FEATURES,
   SWIPE_FEATURE,
-  'SpareRendererForSitePerProcess',
+  SPARE_PROCESS_FEATURE,
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
   'HttpsUpgrades',

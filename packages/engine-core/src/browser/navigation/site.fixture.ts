@@ -2,6 +2,7 @@
 import { createServer, type Server as HttpServer, type ServerResponse } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, createServer as createPort, type Socket } from 'node:net';
+import { makeCertificate } from './certificate.fixture.ts';
 
 interface Answer {
   status?: number;
@@ -29,24 +30,6 @@ const PAGES: Record<string, Answer> = {
   '/login/next-step': { body: '<h1>Enter the code</h1>' },
 };
 
-// Nobody trusts it, which is what it is for.
-const CERTIFICATE = {
-  key: `-----BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgmy8fduSmkqw58t4H
-V/vG+09KB/mDK/QxZhCxy1/bWqahRANCAATX8Vw7x/mScpmTxCrypK9R5lwTOkDu
-gC/YfUDxoSG6Dht44zn+ocsuwXfh/XPBpfaVOxC1NPVCZ7gOyEtgQ0tI
------END PRIVATE KEY-----`,
-  cert: `-----BEGIN CERTIFICATE-----
-MIIBdTCCARugAwIBAgIUY6rwm9EyGxiF3ye1Xc2+tCRIjI0wCgYIKoZIzj0EAwIw
-DzENMAsGA1UEAwwEdGVzdDAgFw0yNjEyMzAwNTUwMTVaGA8yMTI2MTIwNjA1NTAx
-NVowDzENMAsGA1UEAwwEdGVzdDBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABNfx
-XDvH+ZJymZPEKvKkr1HmXBM6QO6AL9h9QPGhIboOG3jjOf6hyy7Bd+H9c8Gl9pU7
-ELU09UJnuA7IS2BDS0ijUzBRMB0GA1UdDgQWBBQsjnm9dlVk7/V95SND+cKCgTnx
-rTAfBgNVHSMEGDAWgBQsjnm9dlVk7/V95SND+cKCgTnxrTAPBgNVHRMBAf8EBTAD
-AQH/MAoGCCqGSM49BAMCA0gAMEUCIDmOEtyDNTM9YEctcb6ztxHgk8mB2erZol/x
-3KMrqtBeAiEAu0zZCGY7YwiZ82C7waYbqLIyypX0Aldnq9l+r4HkZ7g=
------END CERTIFICATE-----`,
-};
 const TLS_HANDSHAKE = 0x16;
 
 export interface TestSite {
@@ -64,7 +47,7 @@ export async function startTestSite(): Promise<TestSite> {
     respond(new URL(url, 'http://site'), response, count);
   };
   const plain = createServer(answer);
-  const secure = createHttpsServer(CERTIFICATE, answer);
+  const secure = createHttpsServer(makeCertificate(), answer);
   const open = new Set<Socket>();
   const entrance = createPort(socket => {
     open.add(socket.on('error', () => {}).on('close', () => open.delete(socket)));
