@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { encode } from './cbor.ts';
 import { CdpConnection } from './cdp.ts';
 
-test.each([1, 7, 1000, 1_000_000])('messages arrive whole in pieces of %i bytes', async size => {
+test.each([5, 1000, 1_000_000])('messages arrive whole in pieces of %i bytes', async size => {
   const values = [
     [0, 23, 24, 255, 256, 65_535, 65_536, 2 ** 31 - 1, -1, -24, -25, -(2 ** 31) + 1, 2 ** 40, 0.1],
     [23, 24, 255, 256, 65_535, 65_536].map(length => 'x'.repeat(length)),

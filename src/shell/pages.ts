@@ -79,7 +79,7 @@ function leave({ openOutside }: PageSource, address: string): void {
 
 async function readPageFile(folder: string, pathname: string) {
   const path = await findPageFile(folder, pathname);
-  const body = path && (await readFile(path, 'base64').catch(() => undefined));
+  const body = path && (await readFile(path).catch(() => undefined));
   if (!path || body === undefined) return undefined;
   return {
     responseCode: 200,
@@ -89,7 +89,8 @@ async function readPageFile(folder: string, pathname: string) {
       { name: 'x-content-type-options', value: 'nosniff' },
       { name: 'cache-control', value: 'no-store' },
     ],
-    body,
+    // Bytes travel as they are, which the protocol's types do not know: these speak of its JSON form.
+    body: body as unknown as string,
   };
 }
 

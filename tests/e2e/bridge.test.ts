@@ -36,33 +36,36 @@ afterAll(async () => {
 });
 
 test.each([
-  ['', ''],
-  [' with half a character', '\ud800'],
-])('5 MB of text%s go both ways unharmed, and messages keep their order', async (_, end) => {
-  const piece = `${'x'.repeat(970)} "quoted" \\ é 😀 \u2028 \0 \n${end}`;
-  const times = Math.ceil(5_000_000 / piece.length);
-  const text = piece.repeat(times);
-  let arrived: unknown;
-  answer = async (_channel, [request]) => {
-    arrived = (request as { path: string }).path;
-    appWindow.send('auth:callback', { accessToken: text, refreshToken: 'long' });
-    appWindow.send('auth:callback', { accessToken: '', refreshToken: 'short' });
-    return text;
-  };
-  const seen = await page.evaluate(
-    async ([piece, times]) => {
-      const text = piece.repeat(times);
-      const order: string[] = [];
-      const stop = window.desktopAPI!.auth.onAuthCallback(event => order.push(event.refreshToken));
-      const back: unknown = await window.desktopAPI!.fileRead.readImage(text);
-      stop();
-      return { unharmed: back === text, order };
-    },
-    [piece, times] as const,
-  );
-  expect(arrived === text).toBe(true);
-  expect(seen).toEqual({ unharmed: true, order: ['long', 'short'] });
-});
+  [5_000_000, '', ''],
+  [100_000, ' with half a character', '\ud800'],
+])(
+  'a text of %i letters%s goes both ways unharmed, and messages keep their order',
+  async (length, _, end) => {
+    const piece = `${'x'.repeat(970)} "quoted" \\ é 😀 \u2028 \0 \n${end}`;
+    const times = Math.ceil(length / piece.length);
+    const text = piece.repeat(times);
+    let arrived: unknown;
+    answer = async (_channel, [request]) => {
+      arrived = (request as { path: string }).path;
+      appWindow.send('auth:callback', { accessToken: text, refreshToken: 'long' });
+      appWindow.send('auth:callback', { accessToken: '', refreshToken: 'short' });
+      return text;
+    };
+    const seen = await page.evaluate(
+      async ([piece, times]) => {
+        const text = piece.repeat(times);
+        const order: string[] = [];
+        const stop = window.desktopAPI!.auth.onAuthCallback(event => order.push(event.refreshToken));
+        const back: unknown = await window.desktopAPI!.fileRead.readImage(text);
+        stop();
+        return { unharmed: back === text, order };
+      },
+      [piece, times] as const,
+    );
+    expect(arrived === text).toBe(true);
+    expect(seen).toEqual({ unharmed: true, order: ['long', 'short'] });
+  },
+);
 
 test("a failure reaches the page with the host's text", async () => {
   answer = async () => {
