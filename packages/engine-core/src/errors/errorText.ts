@@ -16,3 +16,9 @@ export function messageBehindName(error: unknown, name: string): string | undefi
   if (start < 0) return undefined;
   return text.slice(start + name.length + 1).trim() || undefined;
 }
+
+/** The message alone; what was thrown without one, as text. */
+export function messageOf(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' ? message : String(error);
+}

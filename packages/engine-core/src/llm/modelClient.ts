@@ -9,6 +9,7 @@ import type {
   LanguageModelV3ToolCall,
 } from '@ai-sdk/provider';
 import { APICallError, asSchema, createIdGenerator, jsonSchema, type Schema } from 'ai';
+import { pause, unlessAborted } from '../abort.ts';
 import type { AiToolDefinition } from '../tools/defineTool.ts';
 import {
   type AssistantModelMessage,
@@ -108,6 +109,7 @@ export async function generate(request: ModelRequest): Promise<ModelAnswer> {
     }),
   };
   const answer = await withRetries(maxRetries, options.abortSignal, async () => {
+    // Model objects that hand their request to another process cannot be aborted, but nobody waits for them.
     const received = await unlessAborted(options.abortSignal, () => model.doGenerate(options));
     refuseBroken(received);
     return received;
@@ -163,8 +165,7 @@ async function withRetries<T>(
       return await attempt();
     } catch (error) {
       if (retry >= maxRetries || !APICallError.isInstance(error) || !error.isRetryable) throw error;
-      const pause = pauseBefore(retry, error.responseHeaders);
-      await unlessAborted(signal, () => new Promise(resolve => setTimeout(resolve, pause)));
+      await pause(pauseBefore(retry, error.responseHeaders), signal);
     }
   }
 }
@@ -173,19 +174,6 @@ function pauseBefore(retry: number, headers: Record<string, string> = {}): numbe
   const requested = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1000);
   if (requested >= 0 && requested <= LONGEST_REQUESTED_PAUSE_MS) return requested;
   return Math.min(2000 * 2 ** retry, LONGEST_PAUSE_MS);
-}
-
-/** Model objects that hand their request to another process cannot be aborted, but nobody waits for them. */
-function unlessAborted<T>(signal: AbortSignal | undefined, work: () => PromiseLike<T>): PromiseLike<T> {
-  if (!signal) return work();
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(new DOMException('The model call was aborted', 'AbortError'));
-    if (signal.aborted) return abort();
-    signal.addEventListener('abort', abort, { once: true });
-    work()
-      .then(resolve, reject)
-      .then(() => signal.removeEventListener('abort', abort));
-  });
 }
 
 // ---- The answer

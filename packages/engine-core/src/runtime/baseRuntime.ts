@@ -53,6 +53,16 @@ import type { LogLevel } from '../contracts/sink.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '../featureFlags.ts';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
+import { ensureConversationTraceLoaded, persistMessage } from './conversation.ts';
+import { EmailState } from './emailState.ts';
+import { forwardMessage } from './messageForwarding.ts';
+import { llmSourceMeta, pinnedAuxMeter, resolveKeySource, sessionAuxMeter } from './metering.ts';
+import { quickHash } from './quickHash.ts';
+import { Recording } from './recording.ts';
+import { RunState } from './runState.ts';
+import { writeLog } from './runtimeLog.ts';
+import { sourceDocumentLlm } from './sourceDocument.ts';
+import { TurnFacts } from './turnFacts.ts';
 
 /**
  * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
@@ -82,15 +92,10 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   /** The periodic supervisor; the judges asked before a hard stop do not depend on it. */
   supervisorEnabled = true;
 
-  // `runState` and `emailState` are to own these; subclasses go on reading and setting them here.
-  _isRunning = false;
-  _currentRunId: string | undefined;
-  _checkEmailCallCount = 0;
-  _lastCheckEmailCount: number | null = null;
-  _firstCheckEmailAt: number | null = null;
-  _emailVerificationExpected = false;
-  _canonicalEmailWritten = false;
-  _canonicalEmailUsedForSignup = false;
+  readonly runState = new RunState(this);
+  readonly emailState = new EmailState(this);
+  readonly turnFacts = new TurnFacts(this);
+  readonly recording = new Recording(this);
 
   /** Calls no hook: the fields of a subclass do not exist yet. */
   constructor(sessionId: string, baseDeps: D) {
@@ -98,6 +103,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     this.sessionId = sessionId;
     this.baseDeps = baseDeps;
     if (baseDeps.spawnedByCoordinator) this.supervisorEnabled = false;
+    this.on('message:added', event => forwardMessage(baseDeps.sink, event));
   }
 
   /** Reports a tool's failure in its result: an error that it throws ends the turn. */
@@ -118,10 +124,10 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     return 'auto';
   }
   async stop(reason?: StopReason): Promise<void> {
-    notBuilt('BaseRuntime.stop');
+    return this.runState.stop(reason);
   }
   endRun(): void {
-    notBuilt('BaseRuntime.endRun');
+    this.runState.endRun();
   }
   async finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void> {}
   onEndRun(): void {}
@@ -132,7 +138,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     return undefined;
   }
   async persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void> {
-    notBuilt('BaseRuntime.persistConversationTrace');
+    await this.baseDeps.chatRepo.updateSessionFields(session.id, { conversationTrace: trace });
   }
   currentPlanStepIndex(): number | undefined {
     return undefined;
@@ -177,28 +183,29 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     return this._isRunning;
   }
   get runAbortSignal(): AbortSignal | undefined {
-    return notBuilt('BaseRuntime.runAbortSignal');
+    return this.runState.runAbortSignal;
   }
   beginRun(): void {
-    notBuilt('BaseRuntime.beginRun');
+    this.turnFacts.startupMilestones.clear();
+    this.runState.beginRun();
   }
   beginStop(reason?: StopReason): void {
-    notBuilt('BaseRuntime.beginStop');
+    this.runState.beginStop(reason);
   }
   markRunErrored(): void {
-    notBuilt('BaseRuntime.markRunErrored');
+    this.runState.markRunErrored();
   }
   getStopReason(): StopReason | undefined {
-    return notBuilt('BaseRuntime.getStopReason');
+    return this.runState.getStopReason();
   }
   computeEndKind(reason: TerminationReason): SessionEndKind {
-    return notBuilt('BaseRuntime.computeEndKind');
+    return this.runState.computeEndKind(reason);
   }
   recordEndMechanism(mechanism: EndMechanism): void {
-    notBuilt('BaseRuntime.recordEndMechanism');
+    this.runState.recordEndMechanism(mechanism);
   }
   getLastEndKind(): SessionEndKind {
-    return notBuilt('BaseRuntime.getLastEndKind');
+    return this.runState.getLastEndKind();
   }
   getCurrentRunId(): string | undefined {
     return this._currentRunId;
@@ -305,13 +312,13 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
 
   // ---- The conversation ----
   async persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void> {
-    notBuilt('BaseRuntime.persistMessage');
+    await persistMessage(this, message, options);
   }
   async ensureConversationTraceLoaded(session: ChatSession): Promise<TraceEntry[]> {
-    return notBuilt('BaseRuntime.ensureConversationTraceLoaded');
+    return ensureConversationTraceLoaded(this, session);
   }
   clearConversationTrace(): void {
-    notBuilt('BaseRuntime.clearConversationTrace');
+    this.conversationTrace = [];
   }
   trimDanglingToolCalls(trace: TraceEntry[]): void {
     notBuilt('BaseRuntime.trimDanglingToolCalls');
@@ -343,57 +350,111 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
 
   // ---- Recording, e-mail and facts ----
   async setupScreencast(session: ChatSession): Promise<ScreencastState> {
-    return notBuilt('BaseRuntime.setupScreencast');
+    return this.recording.setupScreencast(session);
   }
   signalActiveScreencastStopped(turnId: string): void {
-    notBuilt('BaseRuntime.signalActiveScreencastStopped');
+    this.recording.signalActiveScreencastStopped(turnId);
   }
   async teardownScreencast(state: ScreencastState | undefined, turnId: string): Promise<string | undefined> {
-    return notBuilt('BaseRuntime.teardownScreencast');
+    return this.recording.teardownScreencast(state, turnId);
   }
   async ensureTestingEmailPolicyAttached(
     session: ChatSession,
     options?: { forceRefresh?: boolean },
   ): Promise<ChatSession> {
-    return notBuilt('BaseRuntime.ensureTestingEmailPolicyAttached');
+    return this.emailState.ensureTestingEmailPolicyAttached(session, options);
   }
   async handleCheckEmail(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return notBuilt('BaseRuntime.handleCheckEmail');
+    return this.emailState.handleCheckEmail(call, context);
   }
   recordRuntimeRevealedFact(fact: RevealedFact): void {
-    notBuilt('BaseRuntime.recordRuntimeRevealedFact');
+    this.turnFacts.recordRuntimeRevealedFact(fact);
   }
   getRuntimeRevealedFacts(): RevealedFact[] {
-    return notBuilt('BaseRuntime.getRuntimeRevealedFacts');
+    return this.turnFacts.getRuntimeRevealedFacts();
   }
   recordStartupMilestone(phase: StartupPhase, details: object, options?: { once?: boolean }): void {
-    notBuilt('BaseRuntime.recordStartupMilestone');
+    this.turnFacts.recordStartupMilestone(phase, details, options);
   }
   sourceDocumentLlm(): SourceDocumentLlm {
-    return notBuilt('BaseRuntime.sourceDocumentLlm');
+    return sourceDocumentLlm(this);
   }
 
   // ---- Diagnostics and metering ----
+  /** Names the runtime in its logs. Subclasses say theirs: a built page shortens the names of classes. */
+  get runtimeName(): string {
+    return this.constructor.name;
+  }
   log(level: LogLevel, source: string, msg: string, data?: unknown): void {
-    notBuilt('BaseRuntime.log');
+    writeLog(this, level, source, msg, data);
   }
   resolveKeySource(): KeySource {
-    return notBuilt('BaseRuntime.resolveKeySource');
+    return resolveKeySource(this);
   }
   llmSourceMeta(): Pick<MeteringContext, 'keySource' | 'llmProvider'> {
-    return notBuilt('BaseRuntime.llmSourceMeta');
+    return llmSourceMeta(this);
   }
   sessionAuxMeter(): MeteringContext {
-    return notBuilt('BaseRuntime.sessionAuxMeter');
+    return sessionAuxMeter(this);
   }
   pinnedAuxMeter(): MeteringContext {
-    return notBuilt('BaseRuntime.pinnedAuxMeter');
+    return pinnedAuxMeter(this);
   }
   quickHash(text: string): string {
-    return notBuilt('BaseRuntime.quickHash');
+    return quickHash(text);
   }
   planStepAttribution(): PlanStepAttribution {
     const planStepType = this.currentPlanStepType();
     return planStepType ? { planStepIndex: this.currentPlanStepIndex(), planStepType } : {};
+  }
+
+  // ---- State of collaborators that subclasses read and set ----
+  get _isRunning(): boolean {
+    return this.runState._isRunning;
+  }
+  set _isRunning(value) {
+    this.runState._isRunning = value;
+  }
+  get _currentRunId(): string | undefined {
+    return this.runState._currentRunId;
+  }
+  set _currentRunId(value) {
+    this.runState._currentRunId = value;
+  }
+  get _checkEmailCallCount(): number {
+    return this.emailState._checkEmailCallCount;
+  }
+  set _checkEmailCallCount(value) {
+    this.emailState._checkEmailCallCount = value;
+  }
+  get _lastCheckEmailCount(): number | null {
+    return this.emailState._lastCheckEmailCount;
+  }
+  set _lastCheckEmailCount(value) {
+    this.emailState._lastCheckEmailCount = value;
+  }
+  get _firstCheckEmailAt(): number | null {
+    return this.emailState._firstCheckEmailAt;
+  }
+  set _firstCheckEmailAt(value) {
+    this.emailState._firstCheckEmailAt = value;
+  }
+  get _emailVerificationExpected(): boolean {
+    return this.emailState._emailVerificationExpected;
+  }
+  set _emailVerificationExpected(value) {
+    this.emailState._emailVerificationExpected = value;
+  }
+  get _canonicalEmailWritten(): boolean {
+    return this.emailState._canonicalEmailWritten;
+  }
+  set _canonicalEmailWritten(value) {
+    this.emailState._canonicalEmailWritten = value;
+  }
+  get _canonicalEmailUsedForSignup(): boolean {
+    return this.emailState._canonicalEmailUsedForSignup;
+  }
+  set _canonicalEmailUsedForSignup(value) {
+    this.emailState._canonicalEmailUsedForSignup = value;
   }
 }

@@ -47,17 +47,24 @@ export interface DeclarationDifferences {
 /** One tool as its module defines it, from which both forms follow. */
 export interface DefinedTool<Schema extends z.ZodObject = z.ZodObject> extends AiToolDefinition<Schema> {
   name: string;
+  /** What the user reads while the tool works. Tools without one show nothing or say more in their own way. */
+  label?: string;
   /** False for a tool that exists for the model library only. */
   declaration: DeclarationDifferences | false;
+}
+
+interface ToolOptions {
+  label?: string;
+  declaration?: DeclarationDifferences | false;
 }
 
 export function defineTool<Schema extends z.ZodObject>(
   name: string,
   description: string,
   inputSchema: Schema,
-  { declaration = {} }: { declaration?: DeclarationDifferences | false } = {},
+  { label, declaration = {} }: ToolOptions = {},
 ): DefinedTool<Schema> {
-  return { name, description, inputSchema, declaration };
+  return { name, description, inputSchema, label, declaration };
 }
 
 /** The tools in the form the model library takes, in the order given. */

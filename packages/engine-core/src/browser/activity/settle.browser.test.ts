@@ -97,7 +97,8 @@ test('an effect may leave no trace in the document, and what browsers do to dead
 test('a page that never rests hides neither an effect nor a dead control', async () => {
   const restless = stand.openSession();
   await restless.act('navigate', { url: '/obstacles/restless' });
-  await restless.act('wait', { seconds: 1 });
+  // What a page does all the time shows only while nobody acts, as when an agent thinks.
+  await restless.act('wait', { seconds: 3 });
   const counted = await restless.act('click_at', { label: 'Count me: 0' });
   expect(counted.aiSnapshot).toContain('Count me: 1');
   expect(counted.metadata?.effectObserved).toBe(true);
