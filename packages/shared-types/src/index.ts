@@ -1,8 +1,14 @@
 // Records, flags and rules that every process shares. Nothing in here reads or writes anything.
+export * from './authSetup.ts';
 export * from './basics.ts';
+export * from './credentialPreflight.ts';
+export * from './credentialRoles.ts';
 export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
+export * from './genericTargets.ts';
 export * from './notBuilt.ts';
+export * from './planLint.ts';
+export * from './projectRunLock.ts';
 export * from './records/apiKeys.ts';
 export * from './records/appMap.ts';
 export * from './records/attachments.ts';
@@ -16,3 +22,4 @@ export * from './records/runs.ts';
 export * from './records/sessionConfig.ts';
 export * from './records/trace.ts';
 export * from './records/turnIntent.ts';
+export * from './sharedCredentials.ts';

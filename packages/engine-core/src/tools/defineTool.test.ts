@@ -180,5 +180,6 @@ test.each([
     'no field steps.criteria.number',
   ],
 ])('%s is refused', (_, declaration, message) => {
-  expect(() => toDeclaration(defineTool('report', '', schema, { declaration }))).toThrow(message);
+  const faulty = toDeclaration(defineTool('report', '', schema, { declaration }));
+  expect(() => faulty.parameters).toThrow(message);
 });

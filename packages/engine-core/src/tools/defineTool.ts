@@ -18,6 +18,11 @@ export interface FunctionDeclaration {
   };
 }
 
+/** Declarations go into a request in groups. */
+export interface FunctionDeclarationGroup {
+  functionDeclarations: FunctionDeclaration[];
+}
+
 /** The part of JSON Schema that every provider accepts in a function declaration. */
 export interface ParameterSchema {
   type: 'string' | 'number' | 'boolean' | 'array' | 'object';
@@ -80,17 +85,29 @@ export function toDeclarations(tools: DefinedTool[]): FunctionDeclaration[] {
 }
 
 export function toDeclaration(tool: DefinedTool): FunctionDeclaration {
-  const { name, description, inputSchema, declaration } = tool;
+  const { name, description, declaration } = tool;
   if (declaration === false) throw new Error(`The tool ${name} has no declaration`);
+  let parameters: FunctionDeclaration['parameters'] | undefined;
+  return {
+    name,
+    description: declaration.description ?? description,
+    // Written out when first read: for all the tools together it takes a tenth of a second of the page's start.
+    get parameters() {
+      parameters ??= describeParameters(tool, declaration);
+      return parameters;
+    },
+  };
+}
+
+function describeParameters(
+  { name, inputSchema }: DefinedTool,
+  declaration: DeclarationDifferences,
+): FunctionDeclaration['parameters'] {
   // This dialect writes "or null" as a keyword, which is how declarations know it.
   const schema = z.toJSONSchema(inputSchema, { target: 'openapi-3.0', io: 'input' }) as RawSchema;
   applyDifferences(schema, declaration, name);
   const { properties = {}, required = [] } = toParameter(schema, name);
-  return {
-    name,
-    description: declaration.description ?? description,
-    parameters: { type: 'object', properties, required },
-  };
+  return { type: 'object', properties, required };
 }
 
 /**

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { lintTestPlan } from './planLint.ts';
+import type { PlanStep } from './records/plans.ts';
+
+const file = { storedPath: 'cv.pdf', originalName: 'cv.pdf' };
+
+test('a plan that would fail before its first step says why', () => {
+  const steps: PlanStep[] = [
+    { type: 'setup', text: 'Open the account page' },
+    { type: 'action', text: 'Upload the CV', fileAssets: [{ ...file, r2Url: '' }] },
+    { type: 'action', text: 'Upload the letter', fileAssets: [{ ...file, r2Url: 'https://files.test/1' }] },
+    { type: 'verify', text: 'The upload is listed' },
+  ];
+  const violations = lintTestPlan(
+    { steps, config: { initialUrl: 'about:blank' } },
+    { targetRequiresAuth: true, projectInitialUrl: 'shop.test' },
+  );
+  expect(violations.map(({ code, stepIndex }) => [code, stepIndex])).toEqual([
+    ['upload_step_missing_durable_asset', 1],
+    ['auth_target_missing_signin_step', undefined],
+    ['initial_url_unresolved', undefined],
+  ]);
+  expect(violations[0]?.message).toContain('Step 2 ("Upload the CV")');
+});
+
+test.each<PlanStep>([
+  { type: 'setup', text: 'Open the shop as Anna', authRole: 'login' },
+  { type: 'setup', text: 'Log-in with the stored credential' },
+])('a sound plan that signs in with "$text" has no defects', step => {
+  const options = { targetRequiresAuth: true, projectInitialUrl: 'https://shop.test' };
+  expect(lintTestPlan({ steps: [step] }, options)).toEqual([]);
+});
