@@ -179,6 +179,12 @@ const WRITTEN_ARGUMENT = new Map<string, 'text' | 'value'>([
   ['mobile_type_text', 'text'],
 ]);
 
+/** The text that an action writes into a field; nothing for all other actions. */
+export function writtenText(actionName: string, args: Record<string, unknown>): unknown {
+  const argument = WRITTEN_ARGUMENT.get(actionName);
+  return argument && args[argument];
+}
+
 function writesInventedAddress(write: FieldWrite): boolean {
   if (isPasswordField(write)) return false;
   if (isTestEmailMarker(write.text)) return true;

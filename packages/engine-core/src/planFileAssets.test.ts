@@ -1,0 +1,43 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import {
+  backfillUploadStepFileAssets,
+  durableFileAssetsFromAttachments,
+  looksLikeAttachControl,
+} from './planFileAssets.ts';
+
+test.each([
+  ['Drag & drop or BROWSE', true],
+  ['Drag-and-drop files', true],
+  ['Choose a file', true],
+  ['Add document', true],
+  ['Dropzone', true],
+  ['Choose files', false],
+  ['Attachments', false],
+  ['Open in browser', false],
+  ['Add an attachment', false],
+])('a control labelled "%s" opens the file picker: %s', (label, opens) => {
+  expect(looksLikeAttachControl(undefined, 7, label)).toBe(opens);
+});
+
+test('upload steps without a file get the stored files of the chat', () => {
+  const assets = durableFileAssetsFromAttachments([
+    { r2Key: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
+    { r2Key: '', originalName: 'lost.pdf', r2Url: '' },
+  ]);
+  const own = [{ storedPath: 'k0', originalName: 'own.pdf' }];
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Upload the CV' },
+    { type: 'action', text: 'Upload the letter', fileAssets: own },
+    { type: 'verify', text: 'The upload is listed' },
+  ];
+  expect(backfillUploadStepFileAssets(steps, assets)).toEqual([
+    {
+      ...steps[0],
+      fileAssets: [{ storedPath: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' }],
+    },
+    steps[1],
+    steps[2],
+  ]);
+  expect(backfillUploadStepFileAssets(undefined, assets)).toBeUndefined();
+});

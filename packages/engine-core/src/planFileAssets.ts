@@ -1,0 +1,38 @@
+// How a file that the user attached to a chat gets into the upload steps of a saved plan.
+import { type AttachmentMeta, type FileAsset, isUploadStep, type PlanStep } from '@zorvanta/shared-types';
+
+const ATTACH_CONTROL = new RegExp(
+  [
+    'attach|upload|browse|drop ?zone|drag[ -]and[ -]drop',
+    String.raw`(?:choose|select)\s+(?:a\s+)?(?:file|document)`,
+    String.raw`add\s+(?:a\s+)?(?:file|document|attachment)`,
+  ]
+    .map(forms => String.raw`\b(?:${forms})\b`)
+    .join('|'),
+  'i',
+);
+
+/** Whether one of the texts on a control says that it opens the file picker. */
+export function looksLikeAttachControl(...texts: unknown[]): boolean {
+  return texts.some(text => typeof text === 'string' && ATTACH_CONTROL.test(text));
+}
+
+/** Only files with a remote copy can be had again on another machine. */
+export function durableFileAssetsFromAttachments(
+  attachments: readonly Pick<AttachmentMeta, 'r2Key' | 'originalName' | 'r2Url'>[] = [],
+): FileAsset[] {
+  return attachments
+    .filter(({ r2Url }) => r2Url)
+    .map(({ r2Key, originalName, r2Url }) => ({ storedPath: r2Key, originalName, r2Url }));
+}
+
+/** Gives the files to every upload step that has none. Drafts may come without a list of steps. */
+export function backfillUploadStepFileAssets<Steps extends readonly PlanStep[] | undefined>(
+  steps: Steps,
+  fileAssets: FileAsset[],
+): Steps | PlanStep[] {
+  if (fileAssets.length === 0 || !Array.isArray(steps)) return steps;
+  return steps.map((step: PlanStep) =>
+    isUploadStep(step) && !step.fileAssets?.length ? { ...step, fileAssets } : step,
+  );
+}
