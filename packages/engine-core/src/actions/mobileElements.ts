@@ -1,0 +1,72 @@
+// What is on a phone's screen, as a text for the model.
+import type { ScreenSize } from '../contracts/mobileService.ts';
+
+/** Containers say nothing by themselves; a focused one shows where typing goes. */
+export const ELEMENT_SKIP_TYPES: ReadonlySet<string> = new Set([
+  'Other',
+  'Group',
+  'ScrollView',
+  'Cell',
+  'android.view.View',
+  'android.view.ViewGroup',
+  'android.widget.FrameLayout',
+  'android.widget.LinearLayout',
+  'android.widget.RelativeLayout',
+]);
+export const ELEMENT_TEXT_MAX_LENGTH = 40;
+
+interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** As the device server lists it, in the device's own pixels. */
+interface RawElement {
+  type?: string;
+  text?: string;
+  label?: string;
+  name?: string;
+  value?: string;
+  focused?: boolean;
+  coordinates?: Rectangle;
+  rect?: Rectangle;
+}
+
+/**
+ * One line for each element, with its centre on the 0-1000 scale. Empty when there is nothing to tell. Throws when the
+ * listing is no JSON. An element that shows one of the secrets is listed without its text.
+ */
+export function describeElements(
+  listing: string,
+  screen: ScreenSize,
+  secrets: ReadonlySet<string> = new Set(),
+): string {
+  const elements: unknown = JSON.parse(listing.replace(/^\s*Found these elements on screen:\s*/, ''));
+  if (!Array.isArray(elements)) return '';
+  const lines = elements.flatMap((element: RawElement | null) =>
+    describeElement(element ?? {}, screen, secrets),
+  );
+  return lines.length > 0 ? ['Elements on screen:', ...lines].join('\n') : '';
+}
+
+function describeElement(element: RawElement, screen: ScreenSize, secrets: ReadonlySet<string>): string[] {
+  const text = String(element.text || element.label || element.name || element.value || '').trim();
+  const area = element.coordinates ?? element.rect;
+  const type = element.type ?? 'Unknown';
+  if (!text || !area || (ELEMENT_SKIP_TYPES.has(type) && !element.focused)) return [];
+
+  const x = Math.round(((area.x + area.width / 2) / screen.width) * 1000);
+  const y = Math.round(((area.y + area.height / 2) / screen.height) * 1000);
+  const isOnScreen = x >= 0 && x <= 1000 && y >= 0 && y <= 1000;
+  if (!isOnScreen) return [];
+
+  const shownType = type.slice(type.lastIndexOf('.') + 1);
+  const shownText = secrets.has(text) ? '[hidden]' : shorten(text);
+  return [`[${shownType}] "${shownText}" (${x}, ${y})${element.focused ? ' focused' : ''}`];
+}
+
+function shorten(text: string): string {
+  return text.length > ELEMENT_TEXT_MAX_LENGTH ? `${text.slice(0, ELEMENT_TEXT_MAX_LENGTH)}...` : text;
+}
