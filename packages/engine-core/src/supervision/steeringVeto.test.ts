@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { actionFingerprint, SteeringVetoTracker } from './steeringVeto.ts';
+
+function redirectedAfter(...refs: string[]) {
+  const tracker = new SteeringVetoTracker();
+  for (const ref of refs) tracker.recordExecuted('click_at', { ref });
+  tracker.recordRedirect('Open the cart.');
+  return tracker;
+}
+
+test('a redirect forbids everything the agent was cycling through, three times in all', () => {
+  const tracker = redirectedAfter('old', 'a', 'b', 'a', 'b', 'a', 'b');
+  expect(tracker.maybeVeto('click_at', { ref: 'c' })).toBeNull();
+  expect(tracker.maybeVeto('click_at', { ref: 'old' })).toBeNull();
+  const answers = ['a', 'b', 'a', 'b'].map(ref => tracker.maybeVeto('click_at', { ref }));
+  expect(answers).toEqual(['Open the cart.', 'Open the cart.', 'Open the cart.', null]);
+});
+
+test('the ban ends after eight executed calls, scrolls included', () => {
+  const tracker = redirectedAfter('a');
+  for (let i = 0; i < 7; i++) tracker.recordExecuted('scroll_document', { direction: 'down' });
+  expect(tracker.maybeVeto('scroll_document', { direction: 'down' })).toBeNull();
+  expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBe('Open the cart.');
+  tracker.recordExecuted('click_at', { ref: 'b' });
+  expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBeNull();
+});
+
+test('a redirect before any action forbids nothing, and a new step forgets the ban', () => {
+  const tracker = redirectedAfter();
+  tracker.recordExecuted('click_at', { ref: 'a' });
+  expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBeNull();
+  tracker.recordRedirect('Go on.');
+  tracker.reset();
+  expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBeNull();
+});
+
+test('calls are the same whatever they are for and however their arguments are ordered', () => {
+  const call = actionFingerprint('fill', { a: 1, fields: [{ x: null, intent: 'why' }], intent: 'name' });
+  expect(actionFingerprint('fill', { intent: 'again', fields: [{ x: null }], a: 1 })).toBe(call);
+  expect(actionFingerprint('fill', { a: 1, fields: [{ x: undefined }] })).not.toBe(call);
+  expect(actionFingerprint('fill', { a: '1', fields: [{ x: null }] })).not.toBe(call);
+});

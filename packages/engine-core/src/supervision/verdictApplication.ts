@@ -1,0 +1,87 @@
+import type { SupervisorVerdict } from '../contracts/guards.ts';
+import type { ToolCallAnswer } from '../contracts/loop.ts';
+import { sameGoalAbortEnabled } from '../featureFlags.ts';
+import type { JudgeHost } from './judgeConsult.ts';
+import type { LoopGuards } from './loopGuards.ts';
+import { verdictMessage } from './periodicSupervisor.ts';
+import { SAME_GOAL_ABORT_THRESHOLD } from './sameGoalAbort.ts';
+import { ensureSentenceEnd, type MessageHost, postStopMessage } from './stopMessage.ts';
+import { applySupervisorVerdict as effectOf } from './supervisorState.ts';
+
+export interface VerdictHost
+  extends MessageHost,
+    Pick<JudgeHost, 'baseDeps' | 'supervisorActionLog' | 'log'> {
+  readonly loopGuards: LoopGuards;
+}
+
+/** Carries out a verdict at the end of an iteration, whose `answers` the model reads next. */
+export async function applySupervisorVerdict(
+  host: VerdictHost,
+  received: SupervisorVerdict,
+  iteration: number,
+  answers: ToolCallAnswer[],
+): Promise<{ done: boolean; blockedReason?: string }> {
+  const verdict = escalateRepeatedRedirects(host, received);
+  const { steeringVeto } = host.loopGuards;
+  const actionLogSize = host.supervisorActionLog.length;
+  const message = verdictMessage(verdict);
+  host.log('info', 'Supervisor', 'Applying verdict', { action: verdict.action, message });
+  host.baseDeps.sink.emit({
+    kind: 'supervisor_verdict',
+    ts: Date.now(),
+    sessionId: host.sessionId,
+    iteration,
+    verdict: verdict.action,
+    message,
+    actionLogSize,
+  });
+
+  const { done, injectedFunctionResponseError: correction, blockedReason } = effectOf(verdict);
+  if (correction) replaceLastOutcome(answers, correction);
+  if (verdict.action === 'redirect') steeringVeto.recordRedirect(verdict.message || 'Change approach.');
+  if (verdict.action === 'abort' && correction) steeringVeto.recordRedirect(correction);
+  if (blockedReason) {
+    const text = `We stopped this run because the agent got stuck: ${ensureSentenceEnd(blockedReason)} No usage charged.`;
+    await postStopMessage(host, text, {
+      attempted: `Supervisor intervention after ${actionLogSize} actions`,
+      obstacle: blockedReason,
+      question: 'The supervisor stopped this session. Please review and retry.',
+    });
+    // The next turn goes on from this conversation, and its model has to know why it was stopped.
+    replaceLastOutcome(answers, `[Supervisor] This run was stopped: ${blockedReason}`);
+    answers.push({ name: 'exploration_blocked', response: { status: 'awaiting_user_guidance' } });
+  }
+  return { done, blockedReason };
+}
+
+/** An agent that was corrected again and again without any effect gets a last way out, and then none. */
+function escalateRepeatedRedirects(host: VerdictHost, verdict: SupervisorVerdict): SupervisorVerdict {
+  if (!sameGoalAbortEnabled()) return verdict;
+  const { sameGoalAbort } = host.loopGuards;
+  const escalation = sameGoalAbort.observeVerdict(verdict.action);
+  if (!escalation) return verdict;
+  host.log('warn', 'Supervisor', 'Same-goal abort escalation', {
+    strike: sameGoalAbort.fires,
+    replacedMessage: verdictMessage(verdict),
+  });
+  const { rawText } = verdict;
+  return escalation === 'abort'
+    ? {
+        action: 'abort',
+        reason: `${SAME_GOAL_ABORT_THRESHOLD} consecutive supervisor corrections produced no progress milestone`,
+        rawText,
+      }
+    : {
+        action: 'block',
+        reason: `${2 * SAME_GOAL_ABORT_THRESHOLD} consecutive supervisor corrections produced no progress milestone; the agent ignored the abort steer, ending the run`,
+        rawText,
+      };
+}
+
+/** The model reads the correction as the outcome of its latest call. */
+function replaceLastOutcome(answers: ToolCallAnswer[], correction: string): void {
+  const last = answers.pop();
+  if (!last) return;
+  const metadata = { ...(last.response.metadata as object | undefined), error: correction };
+  answers.push({ ...last, response: { ...last.response, status: 'error', metadata } });
+}
