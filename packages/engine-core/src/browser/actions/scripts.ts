@@ -21,7 +21,7 @@ export const scriptActions: ActionHandlers<'run_js'> = {
           error: `The code has ${code.length} characters, and ${LONGEST_CODE} are allowed. Nothing was run.`,
         },
       };
-    session.log('run_js', { code, url: session.page.url() });
+    session.log('run_js', { length: code.length, url: session.page.url() });
     const watch = await watchForEffect(session);
     const metadata = await runInPage(session, code);
     await watch.settle({ expectsEffect: false });
@@ -30,14 +30,18 @@ export const scriptActions: ActionHandlers<'run_js'> = {
 };
 
 /** The protocol runs what a page's security policy forbids to scripts of its own. */
-async function runInPage({ page, host }: BrowserSession, code: string): Promise<EnvStateMetadata> {
+async function runInPage({ page, host, guards }: BrowserSession, code: string): Promise<EnvStateMetadata> {
   const { script: patience } = host.patience;
   const isAnswering = await askPage(page, 'describeValue', null).catch(() => undefined);
   if (!isAnswering)
     return { error: 'The page is busy with scripts of its own and does not answer, so nothing was run.' };
   const devTools = await page.context().newCDPSession(page);
   try {
-    return await withLimit('script', patience, run(devTools, code));
+    return await withLimit(
+      'script',
+      patience,
+      run(devTools, code, text => guards.hideSecrets(text)),
+    );
   } catch (error) {
     if (error instanceof TimeLimitError) {
       await stopBusyScript(devTools);
@@ -51,7 +55,11 @@ async function runInPage({ page, host }: BrowserSession, code: string): Promise<
   }
 }
 
-async function run(devTools: CDPSession, code: string): Promise<EnvStateMetadata> {
+async function run(
+  devTools: CDPSession,
+  code: string,
+  hideSecrets: (text: string) => string,
+): Promise<EnvStateMetadata> {
   const asExpression = `async () => (\n${code.replace(/[\s;]+$/, '')}\n)`;
   const asStatements = `async () => {\n${code}\n}`;
   const isExpression = (await syntaxErrorIn(devTools, asExpression)) === undefined;
@@ -65,8 +73,10 @@ async function run(devTools: CDPSession, code: string): Promise<EnvStateMetadata
     userGesture: true,
   });
   if (exceptionDetails) return { error: `The script failed. ${textOf(exceptionDetails)}` };
-  const { value, thrown } = result.value as ScriptReport;
-  if (thrown !== undefined) return { error: `The script failed. ${thrown.slice(0, LONGEST_RESULT)}` };
+  const report = result.value as ScriptReport;
+  if (report.thrown !== undefined)
+    return { error: `The script failed. ${hideSecrets(report.thrown).slice(0, LONGEST_RESULT)}` };
+  const value = hideSecrets(report.value);
   return {
     jsResult: { value: value.slice(0, LONGEST_RESULT), truncated: value.length > LONGEST_RESULT },
   };

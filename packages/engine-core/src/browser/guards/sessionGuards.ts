@@ -33,6 +33,18 @@ export class SessionGuards {
     );
   }
 
+  /** For texts that a script brings back from the page; the agent must not learn what it typed. */
+  hideSecrets(text: string): string {
+    let shown = text;
+    for (const secret of this.typedCredentials.values()) {
+      const asJson = JSON.stringify(secret).slice(1, -1);
+      for (const form of new Set([secret, asJson])) {
+        if (text === form || form.length >= SHORTEST_PART) shown = shown.replaceAll(form, '[REDACTED]');
+      }
+    }
+    return shown;
+  }
+
   isAtNewAddress(page: Page): boolean {
     return this.lastLook?.page !== page || this.lastLook.url !== page.url();
   }
