@@ -1,61 +1,176 @@
-// What an agent's loop costs beside the model and the browser. So far that is the way into and out of a model call.
+// What an agent's loop costs beside the model, the browser and the store, which all answer at once here.
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import {
-  type AssistantModelMessage,
-  generate,
+  BaseRuntime,
+  type ChatRepo,
+  type EnvState,
+  type IComputerUseService,
   type LanguageModel,
-  type ModelMessage,
+  NoOpSink,
+  type ToolCall,
+  type ToolCallContext,
+  type ToolCallResult,
+  type ToolSet,
 } from '@zorvanta/engine-core';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { z } from 'zod';
 import { median, type Report } from './figure.ts';
 
 const ITERATIONS = 300;
-const OUTLINE = '- button "Add to cart" [ref=e12]\n'.repeat(60_000 / 33);
+/** The first iterations run before the code is compiled for speed. */
+const WARMED_UP = 100;
+const OUTLINE_CHARS = 60_000;
+const SCREENSHOT_CHARS = 150_000;
 
 export async function measure(report: Report): Promise<void> {
-  const messages: ModelMessage[] = [{ role: 'user', content: 'Test the shop.' }];
-  const times: number[] = [];
-  for (let iteration = 0; iteration < ITERATIONS; iteration++) {
-    const started = performance.now();
-    const { responseMessages } = await generate({ model: instantModel, messages });
-    times.push(performance.now() - started);
-    messages.push(...responseMessages, ...resultsOf(responseMessages));
+  const log = console.log;
+  // An agent tells the console what it does; the figures go there too.
+  console.log = () => {};
+  try {
+    const { starts, heapMegabytes } = await runAgent();
+    const times = starts.slice(1).map((start, index) => start - starts[index]!);
+    console.log = log;
+    report({ name: `loop iteration, median of ${ITERATIONS}`, value: median(times), unit: 'ms', goal: 15 });
+    const early = median(times.slice(WARMED_UP, WARMED_UP + 50));
+    const late = median(times.slice(-50));
+    report({
+      name: 'loop iteration, last 50',
+      value: late,
+      unit: 'ms',
+      against: early,
+      ratio: late / early,
+    });
+    const [before, after] = heapMegabytes;
+    report({
+      name: `heap growth over ${ITERATIONS - WARMED_UP} iterations`,
+      value: after! - before!,
+      unit: 'MB',
+      goal: 1,
+    });
+  } finally {
+    console.log = log;
   }
-  report({ name: 'model call, median of 300', value: median(times), unit: 'ms' });
-  report({ name: 'model call, last 30 of 300', value: median(times.slice(-30)), unit: 'ms' });
 }
 
-/** Always wants another look at the page. */
-const instantModel: LanguageModel = {
-  specificationVersion: 'v3',
-  provider: 'bench',
-  modelId: 'instant',
-  supportedUrls: {},
-  doGenerate: async () => ({
-    content: [
-      { type: 'tool-call', toolCallId: `call-${performance.now()}`, toolName: 'snapshot', input: '{}' },
-    ],
-    finishReason: { unified: 'tool-calls', raw: 'tool_calls' },
-    usage: {
-      inputTokens: { total: 1, noCache: 1, cacheRead: 0, cacheWrite: 0 },
-      outputTokens: { total: 1, text: 1, reasoning: 0 },
-    },
-    warnings: [],
-  }),
-  doStream: () => Promise.reject(new Error('The agents never stream.')),
+/** The moments at which the model was asked, and the heap after the warm-up and at the end. */
+async function runAgent(): Promise<{ starts: number[]; heapMegabytes: number[] }> {
+  const starts: number[] = [];
+  const heapMegabytes: number[] = [];
+  const model = instantModel(() => {
+    if (starts.length === WARMED_UP || starts.length === ITERATIONS - 1)
+      heapMegabytes.push(heapAfterCleaning());
+    starts.push(performance.now());
+  });
+  const agent = new BenchAgent('bench', {
+    model,
+    sink: new NoOpSink(),
+    chatRepo: instantStore,
+    computerUseService: instantBrowser(),
+  });
+  agent.beginRun();
+  agent.systemPromptText = 'You test shops.';
+  agent.conversationTrace.push(
+    { role: 'user', parts: [{ text: agent.systemPromptText }] },
+    { role: 'user', parts: [{ text: 'Test the shop.' }] },
+  );
+  const { lastIteration, blockedReason } = await agent.runLoop({
+    session,
+    maxIterations: ITERATIONS,
+    isMobile: false,
+    snapshotOnly: false,
+  });
+  agent.endRun();
+  if (lastIteration < ITERATIONS) throw new Error(`The loop ended early: ${blockedReason}`);
+  return { starts, heapMegabytes };
+}
+
+function heapAfterCleaning(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed / 2 ** 20;
+}
+
+class BenchAgent extends BaseRuntime {
+  getToolSet(): ToolSet {
+    return { navigate: { description: 'Open a page', inputSchema: z.object({ url: z.string() }) } };
+  }
+
+  handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return this.executeAction(call, context);
+  }
+}
+
+const session: ChatSession = {
+  id: 'bench',
+  projectId: 'bench',
+  title: 'Bench',
+  kind: 'test_run',
+  createdAt: 0,
+  updatedAt: 0,
+  isArchived: false,
+  status: 'running',
+  config: { model: 'bench:instant', screenWidth: 1280, screenHeight: 720 },
 };
 
-function resultsOf(answers: AssistantModelMessage[]): ModelMessage[] {
-  const calls = answers
-    .flatMap(({ content }) => (typeof content === 'string' ? [] : content))
-    .filter(part => part.type === 'tool-call');
-  return calls.map(({ toolCallId, toolName }) => ({
-    role: 'tool',
-    content: [
-      {
-        type: 'tool-result',
-        toolCallId,
-        toolName,
-        output: { type: 'json', value: { pageSnapshot: OUTLINE } },
-      },
-    ],
-  }));
+/** Always wants to see another page. */
+function instantModel(onAsked: () => void): LanguageModel {
+  let asked = 0;
+  return {
+    specificationVersion: 'v3',
+    provider: 'bench',
+    modelId: 'instant',
+    supportedUrls: {},
+    async doGenerate() {
+      onAsked();
+      const input = JSON.stringify({ url: `https://shop.test/${++asked}` });
+      return {
+        content: [{ type: 'tool-call', toolCallId: `call-${asked}`, toolName: 'navigate', input }],
+        finishReason: { unified: 'tool-calls', raw: 'tool_calls' },
+        usage: {
+          inputTokens: { total: 1, noCache: 1, cacheRead: 0, cacheWrite: 0 },
+          outputTokens: { total: 1, text: 1, reasoning: 0 },
+        },
+        warnings: [],
+      };
+    },
+    doStream: () => Promise.reject(new Error('The agents never stream.')),
+  };
 }
+
+/** No page is like another, or the agent would be stopped for going in circles. */
+function instantBrowser(): IComputerUseService {
+  let pages = 0;
+  return {
+    async invoke({ args }): Promise<EnvState> {
+      pages += 1;
+      return {
+        url: String(args.url),
+        aiSnapshot: outlineOf(pages),
+        screenshot: 'A'.repeat(SCREENSHOT_CHARS + 4 * pages),
+      };
+    },
+    async cleanupSession() {},
+  };
+}
+
+function outlineOf(page: number): string {
+  let outline = '';
+  for (let ref = 1; outline.length < OUTLINE_CHARS - 150; ref += 3) {
+    outline += `- listitem [ref=e${ref}]:
+  - link "Product ${page}-${ref}" [ref=e${ref + 1}] [cursor=pointer]
+  - text: In stock, delivered tomorrow
+  - button "Add to cart" [ref=e${ref + 2}]
+`;
+  }
+  return outline;
+}
+
+/** Copies what it is given, as the page's database does before it answers. */
+const instantStore: ChatRepo = {
+  getSession: async () => session,
+  upsertSession: async changed => void structuredClone(changed),
+  updateSessionFields: async (_id, fields) => void structuredClone(fields),
+  addMessage: async message => void structuredClone(message),
+  listMessages: async () => [],
+};

@@ -16,3 +16,16 @@ export function resolvePositiveIntEnv(name: string, fallback: number): number {
   const value = Number.parseInt(readEnv(name) ?? '', 10);
   return value > 0 ? value : fallback;
 }
+
+/** What the process takes, in whole megabytes; nothing in a page. */
+export function processMemory(): Record<string, number> | undefined {
+  try {
+    const { process } = globalThis as { process?: { memoryUsage?: () => Record<string, number> } };
+    const bytes = process?.memoryUsage?.();
+    return (
+      bytes && Object.fromEntries(Object.entries(bytes).map(([kind, n]) => [kind, Math.round(n / 2 ** 20)]))
+    );
+  } catch {
+    return undefined;
+  }
+}

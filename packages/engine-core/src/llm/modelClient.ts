@@ -164,11 +164,14 @@ async function withRetries<T>(
     try {
       return await attempt();
     } catch (error) {
-      if (retry >= maxRetries || !APICallError.isInstance(error) || !error.isRetryable) throw error;
+      if (retry >= maxRetries || !APICallError.isInstance(error) || !mayPass(error)) throw error;
       await pause(pauseBefore(retry, error.responseHeaders), signal);
     }
   }
 }
+
+/** A success that cannot be read comes from something on the way, such as a proxy's own page. */
+const mayPass = ({ isRetryable, statusCode }: APICallError): boolean => isRetryable || statusCode === 200;
 
 function pauseBefore(retry: number, headers: Record<string, string> = {}): number {
   const requested = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1000);

@@ -109,7 +109,10 @@ export function stripOldPageSnapshots(
   /** Nothing when there are enough newer ones. */
   const reduceNext: ReduceSnapshot = (part, snapshot) => {
     found++;
-    if (found > limit) return undefined;
+    if (found > limit) {
+      reducedBefore.delete(part);
+      return undefined;
+    }
     return reduceOnce(part, snapshot, found === 1 ? 'current' : 'prior', strips);
   };
   for (let index = trace.length - 1; index >= 0; index--) {

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { callTool, say } from '../runtime/runtime.fixture.ts';
+import { newLoopAgent } from './loop.fixture.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const look = () => callTool('screenshot', {});
+
+test('the last answer is stored with the conversation, and every call is accounted for', async () => {
+  const { agent, session, run, script, stored, sinkEvents } = newLoopAgent();
+  script([...say('Let me see.'), ...callTool('screenshot', { intent: 'Look' })], say('All is well.'));
+  expect(await run()).toEqual({ reported: true, blocked: false, lastIteration: 2 });
+
+  expect(stored.session.conversationTrace?.at(-1)).toEqual({
+    role: 'model',
+    parts: [{ text: 'All is well.' }],
+  });
+  expect(stored.messages).toMatchObject([
+    { role: 'system', actionName: 'assistant_v2_text', actionArgs: { iteration: 1 }, text: 'Let me see.' },
+    { role: 'model', text: 'All is well.' },
+  ]);
+  const usage = sinkEvents.filter(event => event.kind === 'llm_usage');
+  expect(usage).toMatchObject([
+    { callKind: 'agent_step', chosenActions: [{ toolName: 'screenshot', intent: 'Look' }], messageCount: 1 },
+    { lastToolResults: [{ toolName: 'screenshot', status: 'ok' }], tokenCount: 15, messageCount: 3 },
+  ]);
+  // Whoever stores the whole session afterwards must not bring the old count back.
+  expect([agent.tokenCount, session.lastTokenCount, stored.session.lastTokenCount]).toEqual([15, 15, 15]);
+});
+
+test('an answer while children are at work is not the last word', async () => {
+  const { agent, run, script, stored } = newLoopAgent();
+  agent.hasBackgroundWork = () => true;
+  agent.waitForBackgroundWork = async () => {
+    agent.conversationTrace.push({ role: 'user', parts: [{ text: 'A child has finished.' }] });
+  };
+  script(say('The children are on it.'), look());
+  expect(await run({ maxIterations: 2 })).toMatchObject({ blocked: false, lastIteration: 2 });
+  expect(agent.getLastEndKind()).toBe('max_iterations');
+  expect(stored.messages.map(({ text }) => text)).toEqual([
+    'The children are on it.',
+    expect.stringContaining('step limit of 2 reached'),
+  ]);
+});
+
+test('a silent model is shown the page twice; one that never began is not', async () => {
+  const begun = newLoopAgent();
+  begun.script(look(), say(''), say('\u0000<ctrl46>'), say('Sorry, here I am.'));
+  expect(await begun.run()).toMatchObject({ reported: true, lastIteration: 4 });
+  const nudges = begun.agent.conversationTrace.filter(
+    ({ parts: [part] }) => part && 'text' in part && part.text.startsWith('You stopped without responding.'),
+  );
+  expect(nudges.map(({ parts }) => parts.length)).toEqual([2, 2]);
+
+  const silent = newLoopAgent();
+  silent.script(say(''));
+  expect(await silent.run()).toMatchObject({ reported: true, lastIteration: 1 });
+  expect(silent.stored.messages).toMatchObject([
+    { text: expect.stringMatching(/^Model returned an empty response and could not start\./) },
+  ]);
+});
+
+test.each([
+  { work: "the agent's own", isMetaTool: false, end: { blocked: true, blockKind: 'backstop' } },
+  { work: 'the children’s', isMetaTool: true, end: { blocked: false } },
+])('twenty minutes of $work work end a run: $end.blocked', async ({ isMetaTool, end }) => {
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  const { run, script } = newLoopAgent(() => {
+    now += 20 * 60_000;
+    return { isMetaTool };
+  });
+  script(look(), say('Done.'));
+  expect(await run()).toMatchObject(end);
+});
