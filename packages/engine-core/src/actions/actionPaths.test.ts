@@ -1,0 +1,208 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { EnvState } from '../contracts/browserService.ts';
+import type { IMobileActionExecutor } from '../contracts/loop.ts';
+import { fakeBrowser, startAgent } from './agent.fixture.ts';
+
+const TESTING_EMAIL = {
+  testingEmailPolicy: {
+    enabled: true,
+    canonicalEmail: 'qa+1@inbox.test',
+    inboxEmail: 'qa@inbox.test',
+    canCheckInbox: true,
+    source: 'environment',
+  },
+} as const;
+
+test('what an action showed reaches the model, the loop and the grading', async () => {
+  const { browser, requests } = fakeBrowser({
+    aiSnapshot: '- main',
+    snapshotKind: 'full',
+    canvasDominant: true,
+    metadata: {
+      effectObserved: false,
+      noObservedEffect: true,
+      elementFingerprint: 'a|b',
+      pageSettled: false,
+    },
+  });
+  const { act, paths } = startAgent({ browser, config: { extensionPath: '/extension' } });
+  const result = await act('click_at', { x: 500, y: 300, intent: ' Open the cart ', screen: 'Shop' });
+  expect(result).toMatchObject({
+    parts: [{ inlineData: { mimeType: 'image/png', data: 'cGljdHVyZQ==' } }],
+    supervisorEntry: { action: 'click_at', intent: 'Open the cart', screen: 'Shop', target: '(500,300)' },
+    loopDetectorUpdate: {
+      url: 'https://shop.test/',
+      screenContent: '- main',
+      screenshotSize: 12,
+      canvasDominant: true,
+      drainTimedOut: false,
+    },
+    groundingSnapshot: '- main',
+    groundingCanvasDominant: true,
+    groundingSnapshotKind: 'full',
+    effectObserved: false,
+    noObservedEffect: true,
+    writeElementFingerprint: 'a|b',
+  });
+  expect([paths.lastCanvasDominant, paths.lastNavigationSettled()]).toEqual([true, false]);
+  expect(requests[0]?.config).toMatchObject({ unattendedRun: true, planStepText: 'Buy a mug.' });
+
+  const followed = await act(
+    'click_at',
+    { ref: 'e5', x: 1 },
+    { snapshotOnly: true, skipScreenshotSet: new Set([0]) },
+  );
+  expect(followed.supervisorEntry?.target).toBe('ref=e5');
+  expect([followed.parts, followed.loopDetectorUpdate?.screenshotSize]).toEqual([undefined, undefined]);
+});
+
+test('an ordinary failure comes back as a result, and the agent hears of it', async () => {
+  const browser = { ...fakeBrowser().browser, invoke: () => Promise.reject(new Error('No such element')) };
+  const { act, errors } = startAgent({ browser });
+  expect((await act('click_at', { ref: 'e1' })).response).toMatchObject({
+    status: 'error',
+    error: 'No such element',
+  });
+  expect(errors).toEqual(['No such element']);
+});
+
+test('phone actions go to the phone, all others to the browser', async () => {
+  const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
+    result: { screenshot: '', url: '' },
+    response: { status: 'ok', pageSnapshot: 'Elements on screen:' },
+  }));
+  const { browser, requests } = fakeBrowser();
+  const { act } = startAgent({ browser, phone: { execute, setScreenSize() {} } });
+  const tapped = await act('mobile_tap', { x: 1, y: 0 });
+  expect(tapped).toMatchObject({ supervisorEntry: { target: '(1,0)' }, loopDetectorUpdate: { url: '' } });
+  await act('navigate', { url: 'https://shop.test' });
+  expect([execute.mock.calls.length, requests.map(({ action }) => action)]).toEqual([1, ['navigate']]);
+});
+
+describe('verification codes', () => {
+  const enter = { fieldPurpose: 'verification_code', text: '123-456' };
+
+  test('a code is typed only when a fetched mail or the user gave it', async () => {
+    const { browser, requests } = fakeBrowser();
+    const { act, host } = startAgent({ browser, config: TESTING_EMAIL });
+    await act('type_text_at', enter);
+    expect(requests, 'no mail is expected yet').toHaveLength(1);
+
+    await act('type_text_at', { text: '{{unique-email}}', intent: 'Sign up as a new customer' });
+    expect(host.emailState).toMatchObject({
+      _canonicalEmailWritten: true,
+      _canonicalEmailUsedForSignup: true,
+      _emailVerificationExpected: true,
+    });
+    const refused = await act('type_text_at', enter);
+    expect(refused).toMatchObject({ isMetaTool: true, response: { status: 'error' } });
+    expect(refused.response.error).toContain('no verification code has been retrieved');
+    expect(requests).toHaveLength(2);
+
+    Object.assign(host, { _currentTaskDescription: 'The code on my phone is 777888.' });
+    await act('type_text_at', { ...enter, text: '777888' });
+    host.emailState._fetchedEmailTexts.push('Your code: 123 456');
+    await act('type_text_at', enter);
+    expect(requests).toHaveLength(4);
+    expect((await act('type_text_at', { ...enter, text: '12345' })).response.error).toContain(
+      'does not match',
+    );
+  });
+
+  test('a screen that asks for the inbox makes the agent expect a mail', async () => {
+    const { browser } = fakeBrowser({ aiSnapshot: 'Check your inbox' });
+    const { act, host, facts } = startAgent({ browser, config: TESTING_EMAIL });
+    await act('click_at');
+    expect(facts, 'nothing was sent to an inbox of ours').toEqual([]);
+    await act('type_text_at', { text: '{{unique-email}}' });
+    expect(host.emailState._emailVerificationExpected).toBe(true);
+    expect(facts).toMatchObject([
+      { kind: 'capability_required', data: { capability: 'email_verification' } },
+    ]);
+  });
+});
+
+test('a discovery run never fills in a sign-up form', async () => {
+  const { browser, requests } = fakeBrowser();
+  const { act } = startAgent({ browser, config: { isDiscoveryRun: true } });
+  const refused = await act('type_text_at', { label: 'E-mail', text: 'someone@example.com' });
+  expect(refused).toMatchObject({ isMetaTool: true, response: { status: 'error' } });
+  await act('type_text_at', { label: 'Search', text: 'mug' });
+  expect(requests.map(({ args }) => args.text)).toEqual(['mug']);
+});
+
+test('an agent must note a new screen down before it leaves it', async () => {
+  const { browser, page, requests } = fakeBrowser({ aiSnapshot: 'Catalogue' });
+  // The fixture spreads its page anew into every answer.
+  const show = (aiSnapshot: string): EnvState['aiSnapshot'] => (page.aiSnapshot = aiSnapshot);
+  const { act, checkpoints } = startAgent({ browser, notesScreensDown: true });
+  const statusOf = async (name: string, args = {}) => (await act(name, args)).response.status;
+  expect(await statusOf('click_at'), 'no screen was seen yet').toBe('ok');
+  expect(await statusOf('click_at')).toBe('observation_required');
+  expect(await statusOf('scroll_at'), 'the screen stays').toBe('ok');
+  checkpoints.markObservationCheckpoint();
+  show('Cart');
+  expect(await statusOf('click_at')).toBe('ok');
+  expect(await statusOf('go_back')).toBe('observation_required');
+  expect(requests).toHaveLength(3);
+
+  show('Catalogue');
+  await act('screenshot');
+  expect(await statusOf('click_at'), 'it was noted down before').toBe('ok');
+});
+
+test('a page that is signed in before anyone tried to sign in is a wrong start', async () => {
+  const signedIn = { aiSnapshot: 'button "Sign out"' };
+  const config = { browserNavigationScope: ['/sign-in'] };
+  const early = startAgent({ browser: fakeBrowser(signedIn).browser, config });
+  await early.act('navigate', { url: 'https://shop.test/sign-in' });
+  expect(early.facts).toMatchObject([{ kind: 'wrong_start_state' }]);
+
+  const later = startAgent({ browser: fakeBrowser(signedIn).browser, config });
+  await later.act('type_text_at', { text: 'Ann' });
+  await later.act('screenshot');
+  expect(later.facts).toEqual([]);
+});
+
+test.each([
+  [
+    'another site with a sign-in',
+    { originChanged: true, finalUrl: 'https://id.test/login?token=s3cret' },
+    'authentication bridge',
+  ],
+  [
+    'another site',
+    { originChanged: true, finalUrl: 'https://other.test/' },
+    'redirected cross-origin to https://other.test/',
+  ],
+  [
+    'the same page without its query',
+    { previousUrl: 'https://shop.test/a?token=s3cret' },
+    'query parameters were dropped',
+  ],
+])(
+  'a navigation to %s is explained to the model, and no secret of the address is logged',
+  async (_, visit, note) => {
+    const address = 'https://shop.test/a';
+    const navigateMeta = {
+      requestedUrl: address,
+      finalUrl: address,
+      originChanged: false,
+      redirectChain: [],
+      ...visit,
+    };
+    const { act, sinkEvents } = startAgent({ browser: fakeBrowser({ metadata: { navigateMeta } }).browser });
+    expect((await act('navigate', { url: address })).response.navigateNote).toContain(note);
+    expect(JSON.stringify(sinkEvents)).not.toContain('s3cret');
+  },
+);
+
+test('only a stored credential that the page took counts as a sign-in', async () => {
+  const { browser, page } = fakeBrowser({ metadata: { valueMismatch: true } });
+  const { act, typedValues } = startAgent({ browser });
+  await act('type_project_credential_at', { credentialName: 'Shop' });
+  expect(typedValues.hasTypedCredentialThisRun()).toBe(false);
+  page.metadata = {};
+  await act('type_project_credential_at', { credentialName: 'Shop' });
+  expect(typedValues.hasTypedCredentialThisRun()).toBe(true);
+});

@@ -1,0 +1,208 @@
+import type { RevealedFact } from '@zorvanta/shared-types';
+import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../authStartStateDetector.ts';
+import type { BrowserSessionConfig, DrainResult } from '../contracts/browserService.ts';
+import type {
+  BrowserActionContext,
+  IBrowserActionExecutor,
+  IMobileActionExecutor,
+  ToolCall,
+  ToolCallContext,
+  ToolCallResult,
+} from '../contracts/loop.ts';
+import type { RuntimeHooks, StartupPhase } from '../contracts/runtime.ts';
+import type { LogLevel } from '../contracts/sink.ts';
+import type { RunState } from '../runtime/runState.ts';
+import { screenIndicatesVerificationPending } from '../testingEmailIntent.ts';
+import { isMobileAction } from '../tools/mobileTools.ts';
+import { browserResult, mobileResult } from './actionResult.ts';
+import { explainNavigation } from './navigationNote.ts';
+import type { ScreenCheckpoints } from './screenCheckpoints.ts';
+import type { TypedValues } from './typedValues.ts';
+import {
+  type EmailFacts,
+  noteTestingEmailWrite,
+  refuseDiscoveryWrite,
+  refuseUngroundedCode,
+} from './writeGates.ts';
+import { hideSecrets } from './writtenSecrets.ts';
+
+export interface ActionPathsHost
+  extends Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'>,
+    Pick<ScreenCheckpoints, 'maybeBlockForObservationCheckpoint' | 'updateObservationScreenState'>,
+    Pick<TypedValues, 'captureVerbatimTypedValue'> {
+  readonly unattendedRun: boolean;
+  readonly _currentTaskDescription: string | undefined;
+  readonly browserActionExecutor: IBrowserActionExecutor | null;
+  readonly mobileActionExecutor: IMobileActionExecutor | null;
+  readonly runState: Pick<RunState, 'drainAbortControllers'>;
+  readonly emailState: EmailFacts;
+  readonly typedValues: Pick<TypedValues, 'noteCredentialTyped'>;
+  executeBrowserAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
+  executeMobileAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
+  necessityContextText(): string | undefined;
+  recordRuntimeRevealedFact(fact: RevealedFact): void;
+  recordStartupMilestone(phase: StartupPhase, details: object): void;
+  log(level: LogLevel, source: string, msg: string, data?: unknown): void;
+}
+
+/** The one way from an agent's model to the page or the phone. */
+export class ActionPaths {
+  /** Null until a navigation of the current loop has told. */
+  _lastNavPageSettled: boolean | null = null;
+  _lastCanvasDominant = false;
+  /** From now on a signed-in page is the agent's own doing. */
+  #hasTriedToSignIn = false;
+  readonly #host: ActionPathsHost;
+
+  constructor(host: ActionPathsHost) {
+    this.#host = host;
+  }
+
+  get lastCanvasDominant(): boolean {
+    return this._lastCanvasDominant;
+  }
+
+  lastNavigationSettled(): boolean | null {
+    return this._lastNavPageSettled;
+  }
+
+  async executeAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    const host = this.#host;
+    const call = withArgs(given);
+    noteTestingEmailWrite(host.emailState, call, context.session.config);
+    const refusal =
+      refuseUngroundedCode(host, call) ?? host.maybeBlockForObservationCheckpoint(call, context);
+    if (refusal) return refusal;
+    const isForPhone = context.isMobile && isMobileAction(call.name);
+    const result = isForPhone
+      ? await host.executeMobileAction(call, context)
+      : await host.executeBrowserAction(call, context);
+    this.#learnFromScreen(call, context, result);
+    return result;
+  }
+
+  /** Throws what must end the turn: a page that lets no test in, or a runtime without a browser. */
+  async executeBrowserAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    const host = this.#host;
+    const executor = host.browserActionExecutor;
+    if (!executor) throw new Error('[BaseRuntime] Browser actions not available — no computerUseService');
+    const call = withArgs(given);
+    const { name, args } = call;
+    const { id: sessionId, projectId, config } = context.session;
+    const refusal = refuseDiscoveryWrite(host, call, context.session);
+    if (refusal) return refusal;
+
+    const milestone = { toolName: name, isMobile: false, iteration: context.iteration };
+    host.recordStartupMilestone('first_browser_tool_dispatched', milestone);
+    host.onBrowserActionDispatched(name);
+    if (config.extensionPath) {
+      const details = { sessionId, projectId, extensionPath: config.extensionPath, action: name };
+      host.log('info', 'BaseRuntime', 'executeBrowserAction with extension', details);
+    }
+    // Both values belong to this action alone; the stored configuration would hand them on to later chats.
+    const actionConfig: BrowserSessionConfig = {
+      ...config,
+      unattendedRun: host.unattendedRun,
+      planStepText: host.necessityContextText(),
+    };
+    const actionContext: BrowserActionContext = {
+      intent: intentOf(args),
+      stepIndex: context.stepIndex,
+      planStepIndex: host.currentPlanStepIndex(),
+      turnTimestamp: context.turnTimestamp,
+      signal: this.#drainSignal(sessionId),
+    };
+    const execution = await executor.execute(sessionId, name, args, projectId, actionConfig, actionContext);
+    host.recordStartupMilestone('first_browser_tool_completed', milestone);
+
+    const { response, result, message, drainResult } = execution;
+    host.captureVerbatimTypedValue(call, response, config);
+    const { verbatimInputSource } = response;
+    if (verbatimInputSource && message) message.actionArgs = { ...message.actionArgs, verbatimInputSource };
+    if (response.status === 'error' && typeof response.error === 'string')
+      host.onBrowserActionError(name, response.error);
+    host.typedValues.noteCredentialTyped(name, response);
+    if (drainResult) this.#logDrain(drainResult, call, context);
+    this._lastNavPageSettled = result.metadata?.pageSettled ?? this._lastNavPageSettled;
+    this._lastCanvasDominant = result.canvasDominant === true;
+    const navigateNote = explainNavigation(host, result.metadata?.navigateMeta);
+    if (navigateNote) response.navigateNote = navigateNote;
+    return browserResult(call, context, execution);
+  }
+
+  async executeMobileAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    const host = this.#host;
+    const executor = host.mobileActionExecutor;
+    if (!executor) return { response: { status: 'error', error: 'Mobile executor not available' } };
+    const call = withArgs(given);
+    const { name, args } = call;
+    const { id: sessionId, projectId, config } = context.session;
+    const milestone = { toolName: name, isMobile: true, iteration: context.iteration };
+    host.recordStartupMilestone('first_browser_tool_dispatched', milestone);
+    const execution = await executor.execute(sessionId, name, args, projectId, config, {
+      intent: intentOf(args),
+      stepIndex: context.stepIndex,
+      skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
+      turnTimestamp: context.turnTimestamp,
+    });
+    host.recordStartupMilestone('first_browser_tool_completed', milestone);
+    return mobileResult(call, context, execution);
+  }
+
+  #learnFromScreen(call: ToolCall, { session }: ToolCallContext, result: ToolCallResult): void {
+    const { response, loopDetectorUpdate: update } = result;
+    if (!update) return;
+    const host = this.#host;
+    const { url, screenContent } = update;
+    const shownUrl = hideSecrets(url, []);
+    if (host.emailState._canonicalEmailWritten && screenIndicatesVerificationPending(screenContent)) {
+      host.emailState._emailVerificationExpected = true;
+      host.recordRuntimeRevealedFact({
+        kind: 'capability_required',
+        provenance: 'runtime_observed',
+        confidence: 'high',
+        source: 'testingEmailPolicy.screenIndicatesVerificationPending',
+        message: 'The product screen indicates email verification is pending.',
+        data: { capability: 'email_verification', url: shownUrl },
+      });
+    }
+    const hasTakenPlace = response.status !== 'error' && !response.error;
+    if (hasTakenPlace && isSignInAttempt(call.name, response.clickTarget)) this.#hasTriedToSignIn = true;
+    const wrongStart = detectWrongStartStateForAuthSurface({
+      scope: session.config.browserNavigationScope,
+      currentUrl: shownUrl,
+      screenContent,
+      signInAttempted: this.#hasTriedToSignIn,
+    });
+    if (wrongStart) host.recordRuntimeRevealedFact(wrongStart);
+    host.updateObservationScreenState(url, screenContent);
+  }
+
+  /** Whoever stops the turn aborts it, so that nobody waits for a page's writes any longer. */
+  #drainSignal(sessionId: string): AbortSignal {
+    const controllers = this.#host.runState.drainAbortControllers;
+    let controller = controllers.get(sessionId);
+    if (!controller || controller.signal.aborted) {
+      controller = new AbortController();
+      controllers.set(sessionId, controller);
+    }
+    return controller.signal;
+  }
+
+  #logDrain(
+    { drained: _, ...drain }: DrainResult,
+    { name: actionName }: ToolCall,
+    { session, iteration }: ToolCallContext,
+  ): void {
+    if (drain.pendingAtStart === 0) return;
+    const { id: sessionId, projectId } = session;
+    const details = { sessionId, actionName, iteration, ...drain, projectId };
+    this.#host.log('info', 'BrowserActionExecutor', 'drain', details);
+  }
+}
+
+/** Models also send calls without any arguments. */
+const withArgs = (call: ToolCall): ToolCall => (call.args ? call : { ...call, args: {} });
+
+const intentOf = ({ intent }: ToolCall['args']): string | undefined =>
+  typeof intent === 'string' ? intent.trim() : undefined;

@@ -1,0 +1,230 @@
+import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import { AuthStateMutationRefusedError, assessAuthStateMutation } from '../authStateMutationPolicy.ts';
+import type {
+  BrowserActionName,
+  BrowserSessionConfig,
+  DrainResult,
+  EnvState,
+  EnvStateMetadata,
+  IComputerUseService,
+} from '../contracts/browserService.ts';
+import type { ActionExecution, BrowserActionContext, IBrowserActionExecutor } from '../contracts/loop.ts';
+import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
+import type { IImageStorageService } from '../contracts/services.ts';
+import type { TypedEmitter } from '../emitter.ts';
+import { CredentialRejectedError, recoverPageGuardError } from '../errors/blockErrors.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { sanitizeArgs } from '../sinks/sinkEvents.ts';
+import { normalizeTestingEmailWrite } from '../testingEmailPolicy.ts';
+import { resolveTokens } from '../textTokens.ts';
+import { formatActionName, injectProjectIdIfCredentialAction } from '../tools/browserTools.ts';
+import { describeIntent } from './actionIntent.ts';
+import { browserActionErrorMessage, classifyBrowserActionError } from './browserActionErrors.ts';
+import { buildRunJsResultPayload, describeForModel, pageTextOf } from './browserActionResponse.ts';
+import {
+  hideSecrets,
+  hideSecretsInFields,
+  SHORTEST_DISTINCT_SECRET,
+  secretsInCall,
+  typedSecret,
+} from './writtenSecrets.ts';
+
+const AUTH_STATE_REFUSAL_ESCALATION_THRESHOLD = 2;
+const DRAIN_TIMEOUT_MS = 4000;
+const SHORTEST_REPORTED_DRAIN_MS = 100;
+
+type Args = Record<string, unknown>;
+type Config = BrowserSessionConfig;
+
+/** One call on its way through the executor. */
+interface Step {
+  sessionId: string;
+  actionName: string;
+  /** With the values that really go to the page. */
+  args: Args;
+  stepText: string;
+  planStepIndex: number | undefined;
+  projectId: string | undefined;
+}
+
+/** Carries out an agent's browser actions, and records each as a step of the chat. */
+export class BrowserActionExecutor implements IBrowserActionExecutor {
+  readonly computerUseService: IComputerUseService;
+  readonly eventEmitter: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>;
+  readonly imageStorage: IImageStorageService | undefined;
+  /** By session, for good: an agent that goes on after a refusal means to grant itself access. */
+  readonly authStateRefusals = new Map<string, number>();
+  /** An agent may speak of a password again in later steps. */
+  readonly #typedSecrets = new Set<string>();
+
+  constructor(
+    computerUseService: IComputerUseService,
+    eventEmitter: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
+    imageStorage?: IImageStorageService,
+  ) {
+    this.computerUseService = computerUseService;
+    this.eventEmitter = eventEmitter;
+    this.imageStorage = imageStorage;
+  }
+
+  async execute(
+    sessionId: string,
+    actionName: string,
+    actionArgs: Args,
+    projectId: string | undefined,
+    config: Config,
+    context: BrowserActionContext,
+  ): Promise<ActionExecution> {
+    const args = resolveArgs(actionName, actionArgs, config, context);
+    const { stepText, shown } = describeIntent(actionName, args, context.intent);
+    const { stepIndex, planStepIndex, signal } = context;
+    const step: Step = { sessionId, actionName, args, stepText, planStepIndex, projectId };
+    const intent = hideSecrets(shown, this.#secretsOf(step));
+    const report = (progress: Pick<ActionProgress, 'status'> & Partial<ActionProgress>) => {
+      const action = { actionName, intent, stepIndex, planStepIndex, ...progress };
+      this.eventEmitter.emit('action:progress', { sessionId, action });
+    };
+
+    report({ status: 'started' });
+    try {
+      this.#refuseAuthStateMutation(step, config);
+      const drainResult = await this.#drainWrites(sessionId, config, signal);
+      if (drainResult && drainResult.waitedMs > SHORTEST_REPORTED_DRAIN_MS) {
+        const { waitedMs, pendingAtStart: pendingCount } = drainResult;
+        report({ status: 'draining', waitedMs, pendingCount });
+      }
+      const result = await this.computerUseService.invoke({
+        sessionId,
+        // The service answers an unknown name with an error that the model can read.
+        action: actionName as BrowserActionName,
+        args: injectProjectIdIfCredentialAction(actionName, args, projectId),
+        config: { ...config, projectId },
+      });
+      report({ status: 'completed' });
+      const response = describeForModel(actionName, args, result);
+      return { result, response, message: await this.#recordStep(step, result), drainResult };
+    } catch (thrown) {
+      const pageGuardError = recoverPageGuardError(thrown);
+      if (pageGuardError) throw pageGuardError;
+      const raw = hideSecrets(messageOf(thrown), this.#secretsOf(step, { error: messageOf(thrown) }));
+      const errorClass = classifyBrowserActionError(thrown, raw);
+      const error = browserActionErrorMessage(actionName, raw, errorClass);
+      console.error(`[BrowserAction] Error executing ${actionName}:`, raw);
+      report({ status: 'error', error, errorClass });
+      return {
+        result: { screenshot: '', url: '' },
+        response: { url: '', status: 'error', error, errorClass },
+        message: this.#recordFailure(step, error, errorClass),
+      };
+    }
+  }
+
+  #refuseAuthStateMutation({ sessionId, actionName, args }: Step, config: Config): void {
+    if (actionName !== 'run_js' || config.allowAuthStateMutation === true) return;
+    const assessment = assessAuthStateMutation(typeof args.code === 'string' ? args.code : '');
+    if (!assessment.blocked) return;
+    // A computed key may be harmless: it is refused, but it must not end the run.
+    if (!assessment.certain) throw new AuthStateMutationRefusedError(assessment);
+    const count = (this.authStateRefusals.get(sessionId) ?? 0) + 1;
+    this.authStateRefusals.set(sessionId, count);
+    if (count < AUTH_STATE_REFUSAL_ESCALATION_THRESHOLD) throw new AuthStateMutationRefusedError(assessment);
+    const host = URL.parse(config.initialUrl ?? '')?.hostname || 'the site';
+    throw new CredentialRejectedError({
+      host,
+      evidence: assessment.reason,
+      message: `Zorvanta refused to rewrite protected ${assessment.surface} authentication or authorization state on ${host} (${count} attempts). The supplied account does not have the required access. Provide credentials with the requested role and re-run; do not bypass the role gate by changing browser state.`,
+    });
+  }
+
+  /** What the last action sent to the server has to arrive before the next one builds on it. */
+  async #drainWrites(
+    sessionId: string,
+    { drainEnabled, drainTimeoutMs = DRAIN_TIMEOUT_MS }: Config,
+    signal: AbortSignal | undefined,
+  ): Promise<DrainResult | undefined> {
+    if (drainEnabled === false) return undefined;
+    return this.computerUseService.waitForWritesDrained?.(sessionId, drainTimeoutMs, { signal });
+  }
+
+  async #recordStep(step: Step, result: EnvState): Promise<ChatMessage> {
+    const { sessionId, actionName, args, stepText, planStepIndex } = step;
+    const { metadata = {}, snapshotKind } = result;
+    const { error, crossEnvironmentContainment, incidentalExternalLogin } = metadata;
+    const secret = typedSecret(actionName, args, metadata);
+    if (secret && secret.length >= SHORTEST_DISTINCT_SECRET) this.#typedSecrets.add(secret);
+    const secrets = this.#secretsOf(step, metadata);
+    const pageText = pageTextOf(result);
+    const id = newId('msg');
+    const actionArgs = {
+      ...sanitizeArgs(args),
+      // The name of a stored credential tells which account was used.
+      ...(args.credentialName !== undefined && { credentialName: args.credentialName }),
+      ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
+      stepText,
+      planStepIndex,
+      ...(error && { status: 'error', error }),
+      ...(crossEnvironmentContainment && { crossEnvironmentContainment }),
+      ...(incidentalExternalLogin && { incidentalExternalLogin }),
+    };
+    return {
+      id,
+      sessionId,
+      role: 'system',
+      actionName,
+      actionArgs: hideSecrets(actionArgs, secrets),
+      hasScreenshot: await this.#storeScreenshot(step, id, result.screenshot),
+      url: hideSecrets(result.url, secrets),
+      timestamp: Date.now(),
+      ...(pageText && { a11ySnapshotText: hideSecretsInFields(pageText, secrets) }),
+      ...(snapshotKind && { a11ySnapshotKind: snapshotKind }),
+    };
+  }
+
+  #recordFailure(step: Step, error: string, errorClass: string): ChatMessage {
+    const { sessionId, actionName, args, stepText, planStepIndex } = step;
+    const actionArgs = { ...sanitizeArgs(args), stepText, planStepIndex, status: 'error', error, errorClass };
+    return {
+      id: newId('msg'),
+      sessionId,
+      role: 'system',
+      text: `${formatActionName(actionName)} failed: ${error}`,
+      actionName,
+      actionArgs: hideSecrets(actionArgs, this.#secretsOf(step, { error })),
+      hasScreenshot: false,
+      timestamp: Date.now(),
+    };
+  }
+
+  /** Tells whether there is a stored picture. */
+  async #storeScreenshot(
+    { projectId, sessionId }: Step,
+    messageId: string,
+    base64: string,
+  ): Promise<boolean> {
+    if (!base64 || !projectId || !this.imageStorage) return false;
+    try {
+      await this.imageStorage.save({ type: 'message', projectId, sessionId, messageId, base64 });
+      return true;
+    } catch (error) {
+      console.error('[BrowserActionExecutor] Failed to save screenshot:', error);
+      return false;
+    }
+  }
+
+  #secretsOf({ actionName, args }: Step, tried?: EnvStateMetadata): string[] {
+    return [...this.#typedSecrets, ...secretsInCall(actionName, args, tried)];
+  }
+}
+
+/** The call's own arguments stay as they are: a plan made from them must ask for fresh values, too. */
+function resolveArgs(
+  actionName: string,
+  actionArgs: Args,
+  config: Config,
+  { turnTimestamp }: BrowserActionContext,
+): Args {
+  const args = normalizeTestingEmailWrite(actionName, { ...actionArgs }, config);
+  if (actionName === 'type_text_at' && typeof args.text === 'string')
+    args.text = resolveTokens(args.text, turnTimestamp);
+  return args;
+}

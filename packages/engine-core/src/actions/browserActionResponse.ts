@@ -1,0 +1,115 @@
+// What the model reads of a browser action.
+import type { EnvState, EnvStateMetadata, ScriptResult } from '../contracts/browserService.ts';
+import type { ToolResponse } from '../contracts/loop.ts';
+import { canvasStrategyEnabled } from '../featureFlags.ts';
+
+const CANVAS_COORDINATE_ACTIONS: readonly string[] = [
+  'click_at',
+  'double_click_at',
+  'right_click_at',
+  'type_text_at',
+];
+export const CANVAS_DISPATCH_CAVEAT =
+  'dispatched; canvas UI gives no DOM confirmation — verify the effect in the next screenshot.';
+
+export interface RunJsResultPayload {
+  runJsResultStatus: 'success' | 'empty' | 'undefined_return' | 'error';
+  runJsResultNote?: string;
+  runJsResult?: ScriptResult;
+}
+
+/** What the page shows, as text: its outline, and what happened on it. */
+export const pageTextOf = ({ aiSnapshot, domChanges }: EnvState): string =>
+  [aiSnapshot, domChanges].filter(Boolean).join('\n\n');
+
+/**
+ * The outline stands in `pageSnapshot` alone: older ones are taken out of the conversation there, and a copy elsewhere
+ * would stay in it for good.
+ */
+export function describeForModel(
+  actionName: string,
+  args: Record<string, unknown>,
+  result: EnvState,
+): ToolResponse {
+  const { metadata = {} } = result;
+  const pageSnapshot = pageTextOf(result);
+  const fields = METADATA_FOR_MODEL.filter(([field, isTelling]) => isTelling(metadata[field]));
+  const response: ToolResponse = {
+    url: result.url,
+    status: 'ok',
+    ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
+    ...(metadata.jsResult && { jsResult: metadata.jsResult }),
+    ...(pageSnapshot && { pageSnapshot }),
+    ...Object.fromEntries(fields.map(([field]) => [field, metadata[field]])),
+  };
+  if (isBlindCanvasAction(actionName, args, result)) {
+    response.note = [metadata.note, CANVAS_DISPATCH_CAVEAT].filter(Boolean).join(' ');
+  }
+  return response;
+}
+
+const isSet = (value: unknown): boolean => Boolean(value);
+const isGiven = (value: unknown): boolean => value !== undefined && value !== null;
+const isFilledList = (value: unknown): boolean => Array.isArray(value) && value.length > 0;
+
+/** In the order in which the model reads them. */
+const METADATA_FOR_MODEL: [keyof EnvStateMetadata, (value: unknown) => boolean][] = [
+  ['elementType', isSet],
+  ['valueBefore', isGiven],
+  ['valueAfter', isGiven],
+  ['valueMismatch', isSet],
+  ['typedIntoField', isSet],
+  ['inputType', isSet],
+  ['error', isSet],
+  ['note', isSet],
+  ['availableOptions', isSet],
+  ['storedAssets', isSet],
+  ['accept', isSet],
+  ['multiple', isGiven],
+  ['fileCount', isGiven],
+  ['suggestedFiles', isFilledList],
+  ['clickedElement', isSet],
+  ['clickTarget', isSet],
+  ['httpResponse', isSet],
+  ['downloadFilename', isSet],
+  ['downloadUrl', isSet],
+  ['activeTab', isSet],
+  ['tabCount', isGiven],
+  ['tabUrls', isFilledList],
+  ['pendingExtensionPopup', isSet],
+  ['scopedNavigation', isSet],
+  ['crossEnvironmentContainment', isSet],
+  ['incidentalExternalLogin', isSet],
+  ['navigateMeta', isSet],
+  ['events', isSet],
+];
+
+/** A script that brought nothing back is easily run again and again, so the model is told what that means. */
+export function buildRunJsResultPayload({ error, jsResult }: EnvStateMetadata): RunJsResultPayload {
+  if (error) return { runJsResultStatus: 'error' };
+  if (!jsResult) {
+    return {
+      runJsResultStatus: 'empty',
+      runJsResultNote:
+        'run_js completed without a result payload. Do not retry the same extraction target; use the page state or choose a materially different query.',
+    };
+  }
+  if (jsResult.value === 'undefined') {
+    return {
+      runJsResultStatus: 'undefined_return',
+      runJsResult: jsResult,
+      runJsResultNote:
+        'run_js returned undefined. Do not blindly retry the same extraction target; only run a materially different script with an explicit return if the page state changed.',
+    };
+  }
+  return { runJsResultStatus: 'success', runJsResult: jsResult };
+}
+
+function isBlindCanvasAction(
+  actionName: string,
+  args: Record<string, unknown>,
+  { canvasDominant }: EnvState,
+): boolean {
+  const isAimedByPoint = CANVAS_COORDINATE_ACTIONS.includes(actionName) && !args.ref && !args.label;
+  return canvasDominant === true && isAimedByPoint && canvasStrategyEnabled();
+}

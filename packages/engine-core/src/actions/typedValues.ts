@@ -1,0 +1,90 @@
+import {
+  newId,
+  type SessionConfig,
+  VERBATIM_INPUT_ROLES,
+  type VerbatimInputSource,
+} from '@zorvanta/shared-types';
+import type { CapturedTypedInput, ToolCall, ToolResponse } from '../contracts/loop.ts';
+import { verbatimInputPinEnabled } from '../featureFlags.ts';
+import { isPasswordField, matchesLoginCredentialIdentity, writtenText } from '../testingEmailPolicy.ts';
+import { isCredentialAction } from '../tools/browserTools.ts';
+import { looksLikeSecretValue } from '../verbatimText.ts';
+
+const MOST_VALUES = 50;
+const LONGEST_VALUE = 4000;
+const LONGEST_FIELD_IDENTITY = 200;
+
+/**
+ * What an agent has typed in its life. A plan drafted from its work can repeat a text word for word, and names the write
+ * that proves it. Secrets are never kept.
+ */
+export class TypedValues {
+  /** Each text once. */
+  readonly _capturedTypedValues: string[] = [];
+  /** Each write, in order. */
+  readonly _capturedTypedInputs: CapturedTypedInput[] = [];
+  _credentialTypedThisRun = false;
+
+  /** Tells the model, in the response, how to name this write. */
+  captureVerbatimTypedValue(call: ToolCall, response: ToolResponse, config: SessionConfig): void {
+    const value = valueToKeep(call, response);
+    if (value === undefined) return;
+    const source = describeSource(call, response, matchesLoginCredentialIdentity(value, config));
+    append(this._capturedTypedInputs, { value, source });
+    response.verbatimInputSource = source;
+    if (!this._capturedTypedValues.includes(value)) append(this._capturedTypedValues, value);
+  }
+
+  /** From now on the browser may hold a sign-in worth keeping. */
+  noteCredentialTyped(actionName: string, response: ToolResponse): void {
+    if (isCredentialAction(actionName) && hasSucceeded(response)) this._credentialTypedThisRun = true;
+  }
+
+  getCapturedTypedValues(): string[] {
+    return this._capturedTypedValues;
+  }
+
+  getCapturedTypedInputs(): CapturedTypedInput[] {
+    return this._capturedTypedInputs;
+  }
+
+  hasTypedCredentialThisRun(): boolean {
+    return this._credentialTypedThisRun;
+  }
+}
+
+/** An error may stand beside the status "ok": the action went through, but not as meant. */
+export function hasSucceeded({ status, error, valueMismatch }: ToolResponse): boolean {
+  return status !== 'error' && (error ?? null) === null && valueMismatch !== true;
+}
+
+function valueToKeep({ name, args }: ToolCall, response: ToolResponse): string | undefined {
+  const written = writtenText(name, args);
+  if (typeof written !== 'string' || written.trim() === '') return undefined;
+  const isSecret = isPasswordField({ inputType: response.inputType }) || looksLikeSecretValue(written);
+  const isOfThisRunOnly = args.fieldPurpose === 'verification_code';
+  if (isSecret || isOfThisRunOnly || !hasSucceeded(response) || !verbatimInputPinEnabled()) return undefined;
+  return written.slice(0, LONGEST_VALUE);
+}
+
+function describeSource(
+  { args, toolCallId }: ToolCall,
+  { typedIntoField }: ToolResponse,
+  isLoginIdentity: boolean,
+): VerbatimInputSource {
+  const declaredRole = VERBATIM_INPUT_ROLES.find(role => role === args.inputRole);
+  const fieldIdentity =
+    trimmed(typedIntoField) || trimmed(args.label) || (typeof args.ref === 'string' ? `ref:${args.ref}` : '');
+  return {
+    sourceActionId: toolCallId || newId('write'),
+    inputRole: isLoginIdentity ? 'credential_identifier' : (declaredRole ?? 'other'),
+    ...(fieldIdentity && { fieldIdentity: fieldIdentity.slice(0, LONGEST_FIELD_IDENTITY) }),
+  };
+}
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+function append<Entry>(list: Entry[], entry: Entry): void {
+  list.push(entry);
+  if (list.length > MOST_VALUES) list.shift();
+}

@@ -1,0 +1,88 @@
+// What agents write about e-mail: the testing address into sign-up forms, and codes that arrive by mail.
+import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import type { LogLevel } from '../contracts/sink.ts';
+import { evaluateVerificationCodeWrite } from '../emailVerificationGate.ts';
+import { killSwitchDisabled } from '../featureFlags.ts';
+import type { EmailState } from '../runtime/emailState.ts';
+import { indicatesAccountCreationIntent, indicatesEmailVerificationIntent } from '../testingEmailIntent.ts';
+import {
+  shouldBlockDiscoveryEmailWrite,
+  shouldNormalizeTestingEmailWrite,
+  writtenText,
+} from '../testingEmailPolicy.ts';
+
+interface Logger {
+  log(level: LogLevel, source: string, msg: string, data?: unknown): void;
+}
+
+export type EmailFacts = Pick<
+  EmailState,
+  | '_canonicalEmailWritten'
+  | '_canonicalEmailUsedForSignup'
+  | '_emailVerificationExpected'
+  | '_fetchedEmailTexts'
+>;
+
+/** Counts before the write is tried, and also when it is refused or fails. */
+export function noteTestingEmailWrite(
+  emailState: EmailFacts,
+  { name, args }: ToolCall,
+  config: SessionConfig,
+): void {
+  const text = writtenText(name, args);
+  const { inputType, label, intent, screen, stepText } = args;
+  if (!shouldNormalizeTestingEmailWrite({ config, text, inputType, label, intent, screen, stepText })) return;
+  emailState._canonicalEmailWritten = true;
+  if (indicatesEmailVerificationIntent(intent, screen, stepText))
+    emailState._emailVerificationExpected = true;
+  if (indicatesAccountCreationIntent(intent, screen, stepText))
+    emailState._canonicalEmailUsedForSignup = true;
+}
+
+interface CodeGateHost extends Logger {
+  readonly emailState: EmailFacts;
+  readonly _currentTaskDescription: string | undefined;
+  necessityContextText(): string | undefined;
+}
+
+/** A code has to come from a fetched mail or from the user. */
+export function refuseUngroundedCode(host: CodeGateHost, { name, args }: ToolCall): ToolCallResult | null {
+  const { _emailVerificationExpected, _fetchedEmailTexts: fetchedEmailTexts } = host.emailState;
+  const isCode = args.fieldPurpose === 'verification_code' && WRITES_WITH_PURPOSE.includes(name);
+  if (!isCode || !_emailVerificationExpected || killSwitchDisabled('EMAIL_CODE_PROVENANCE')) return null;
+  const userTexts = [host.necessityContextText(), host._currentTaskDescription].filter(
+    text => text !== undefined,
+  );
+  const value = String(writtenText(name, args) ?? '');
+  const verdict = evaluateVerificationCodeWrite({ value, fetchedEmailTexts, userTexts });
+  if (verdict.allowed) return null;
+  const details = { toolName: name, grounded: fetchedEmailTexts.length > 0 };
+  host.log('warn', 'BaseRuntime', 'email_verification_gate: ungrounded code write refused', details);
+  return { response: { status: 'error', error: verdict.reason }, isMetaTool: true };
+}
+
+const WRITES_WITH_PURPOSE: readonly string[] = ['type_text_at', 'set_focused_input_value'];
+
+const DISCOVERY_WRITE_REFUSAL = [
+  'Refused: discovery runs must not submit credentials, sign up, or fill email/login fields.',
+  'This is expected — signup / authenticated flows belong in the post-scope Explorer, not in discovery.',
+  'Treat this signup surface as a discovered area: call log_observation to record the form fields, validation rules, and what the surface offers (including requires_auth=true), then continue mapping other public/unauthenticated pages.',
+  'When discovery is complete, finish with assistant_v2_report including the signup gate in discoveredAreas.',
+  'Do NOT call exploration_blocked — a signup/auth gate is normal discovery output, not a failure.',
+  'The Coordinator presents the scope checkpoint from your partial discovery.',
+].join(' ');
+
+/** Discovery maps sign-up forms and never fills them in. */
+export function refuseDiscoveryWrite(
+  logger: Logger,
+  { name: actionName, args }: ToolCall,
+  { id: sessionId, config }: ChatSession,
+): ToolCallResult | null {
+  const { text, value, inputType, label, matchedLabel, intent, screen, stepText } = args;
+  const field = { inputType, label, matchedLabel, intent, screen, stepText };
+  if (!shouldBlockDiscoveryEmailWrite({ config, actionName, text, value, ...field })) return null;
+  const details = { sessionId, action: actionName, label };
+  logger.log('info', 'BaseRuntime', 'discovery write into an e-mail field refused', details);
+  return { response: { status: 'error', error: DISCOVERY_WRITE_REFUSAL }, isMetaTool: true };
+}
