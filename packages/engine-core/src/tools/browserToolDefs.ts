@@ -149,7 +149,7 @@ export const browserActionTools: DefinedTool[] = [
     'type_text_at',
     'Typing text',
     `Type into a text field found by label, by ref, or at a point on the 0-1000 scale. Prefer label where labelled fields stand next to each other, e.g. a contract number field beside a booking number field.
-Use ONLY for text inputs (input, textarea, contenteditable). Never for native selects: open them with click_at, then click_at the option.
+Use ONLY for text inputs (input, textarea, contenteditable). Never for native selects: set them with set_focused_input_value.
 ${typedResult} Check that typedIntoField names the field you meant to type into.
 ${FIELD_PURPOSE_RULE}`,
     {
@@ -170,7 +170,7 @@ ${FIELD_PURPOSE_RULE}`,
   browserTool(
     'type_project_credential_at',
     'Entering credentials',
-    `Type the hidden secret of a stored project credential into a field. This tool ONLY types the hidden secret value. The credential's name is visible to you: type it as plain text with type_text_at into user name and email fields.
+    `Type the hidden secret of a stored project credential into a field. This tool ONLY types the hidden secret value. The credential's login is visible to you: type it (or its name, when it has no login) as plain text with type_text_at into user name and email fields.
 Prefer the ref of the password field from the latest page observation, or else a point on the 0-1000 scale. If you pass neither, the tool targets the page's single visible password field automatically.
 Use only credential names listed in PROJECT MEMORY. Never guess one.`,
     {

@@ -2,6 +2,12 @@
 import { browserActionTools, browserActionToolsSnapshotOnly, withBrowserIntent } from './browserToolDefs.ts';
 import { toDeclarations } from './defineTool.ts';
 
+export * from '../prompts/browser/clickIndicator.ts';
+export * from '../prompts/browser/extension.ts';
+export * from '../prompts/browser/failureHandling.ts';
+export * from '../prompts/browser/tabs.ts';
+export * from '../prompts/browser/targeting.ts';
+
 export const BASE_BROWSER_ACTIONS = toDeclarations(browserActionTools);
 export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withBrowserIntent));
 export const BASE_BROWSER_ACTIONS_SNAPSHOT_ONLY = toDeclarations(browserActionToolsSnapshotOnly);

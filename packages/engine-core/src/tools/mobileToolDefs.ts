@@ -82,7 +82,7 @@ export const mobileActionTools: DefinedTool[] = [
   ),
   defineTool(
     'mobile_type_credential',
-    `Type the hidden secret or password of a stored project credential into the focused field. This tool ONLY types the hidden secret value. The credential's name is visible in PROJECT MEMORY: type user names and email addresses as plain text with mobile_type_text. Use only credential names listed in PROJECT MEMORY. Never guess one.`,
+    `Type the hidden secret or password of a stored project credential into the focused field. This tool ONLY types the hidden secret value. The credential's login is visible in PROJECT MEMORY: type it (or its name, when it has no login) as plain text with mobile_type_text. Use only credential names listed in PROJECT MEMORY. Never guess one.`,
     z.object({
       credentialName: z.string().describe('Exact name of a credential from PROJECT MEMORY'),
       submit,

@@ -3,6 +3,9 @@ import type { MobileConfig } from '@zorvanta/shared-types';
 import { type FunctionDeclaration, toDeclarations } from './defineTool.ts';
 import { mobileActionTools, mobileActionToolsFor, withMobileIntent } from './mobileToolDefs.ts';
 
+export * from '../prompts/mobile/failureHandling.ts';
+export * from '../prompts/mobile/interaction.ts';
+
 export const BASE_MOBILE_ACTIONS = toDeclarations(mobileActionTools);
 export { BASE_MOBILE_ACTIONS as MOBILE_ACTIONS };
 export const MOBILE_ACTIONS_WITH_INTENT = toDeclarations(mobileActionTools.map(withMobileIntent));

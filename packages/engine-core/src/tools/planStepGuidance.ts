@@ -87,13 +87,13 @@ For values that must be unique per run, ${UNIQUE_VALUES}. Never hard-code exampl
 
 // ---- The prompt ----
 
-export function buildDraftTestPlanPromptSection(): string {
+export function buildDraftTestPlanPromptSection({ isMobile = false } = {}): string {
   return (
     section(
       'TEST PLAN FORMAT',
       '- Title: 3-5 words max. Use abbreviations, and no words that merely restate the act of testing.',
       '- When the user asks for a reusable test plan or flow, `assistant_v2_report` includes `draftTestCase` with executable steps, unless the flow was blocked before it could be observed.',
-      "- A completed exploration must produce a plan. When you finish with status ok or done after exercising a flow, include a `draftTestCase` that reconstructs the flow from a blank browser to the verified outcome. The plan is the run's primary deliverable. Only discovery or mapping runs, and runs blocked before the flow was observable, may omit it.",
+      `- A completed exploration must produce a plan. When you finish with status ok or done after exercising a flow, include a \`draftTestCase\` that reconstructs the flow from ${isMobile ? 'the app launch screen' : 'a blank browser'} to the verified outcome. The plan is the run's primary deliverable. Only discovery or mapping runs, and runs blocked before the flow was observable, may omit it.`,
       '- One interaction per step: each state-changing interaction (a selection, a field-to-value assignment, a click that advances the flow, a confirmation) is its own step. Split every chain; the only exceptions are the two allowances below.',
       '- Setup and action steps are executable intents, not transcript summaries. Use exact values only when they are stable inputs or values generated for the test.',
       '- A payload that the user supplied verbatim goes whole into `verbatimInput`. Copy `verbatimInputSource` from the exact successful source write for the same field and action. Only inputRole "user_supplied_payload" is eligible; omit credential identifiers and missing, conflicting or ambiguous bindings.',

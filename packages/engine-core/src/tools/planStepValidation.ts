@@ -1,0 +1,150 @@
+// What is wrong with the steps of a drafted plan, and what the agent that wrote them is told. Takes steps as models
+// write them: arguments that break their schema reach the handler too.
+import { buildVerifyCriteriaGuidance } from './planStepGuidance.ts';
+import { credentialRoleLoginIssue } from './planStepSchemas.ts';
+
+export { credentialRoleLoginIssue };
+
+export interface DraftPlanStepIssue {
+  /** From 1; 0 when the draft has no steps at all. */
+  step: number;
+  type?: unknown;
+  /** The step's text, where that is what has to change. */
+  text?: string;
+  issue: string;
+}
+
+type WrittenStep = Readonly<Record<string, unknown>>;
+
+export const VALID_STEP_TYPES: readonly unknown[] = ['setup', 'action', 'verify'];
+
+/** What is repeated to the model stays short, whatever it wrote. */
+const MAX_QUOTE_CHARS = 500;
+
+export function validateDraftPlanSteps(steps: unknown): DraftPlanStepIssue[] {
+  if (!Array.isArray(steps)) return [];
+  if (steps.length === 0) return [{ step: 0, issue: 'draftTestCase has no steps' }];
+  return steps.flatMap((step: WrittenStep | null, index) =>
+    structuralIssues(step ?? {}).map(issue => ({ step: index + 1, type: step?.type, issue })),
+  );
+}
+
+function structuralIssues(step: WrittenStep): string[] {
+  const { type, text, criteria } = step;
+  if (!VALID_STEP_TYPES.includes(type)) return [`type ${quote(type)} is not allowed`];
+  const issues: string[] = [];
+  if (!isFilled(text)) issues.push('step has no text');
+  if (type === 'verify' && !(Array.isArray(criteria) && criteria.some(entry => isFilled(entry?.check)))) {
+    issues.push('verify step has no criteria');
+  }
+  const roleIssue = credentialRoleLoginIssue(step);
+  if (roleIssue) issues.push(roleIssue);
+  return issues;
+}
+
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+/** In JSON form; "undefined" for a missing value. */
+const quote = (value: unknown): string => String(JSON.stringify(value)).slice(0, MAX_QUOTE_CHARS);
+
+// ---- Several interactions in one step ----
+
+const COMPOUND_ISSUE =
+  'this step chains multiple state-changing interactions; split it so each selection, field assignment, click, or confirmation is its own step';
+
+/** A step that types a text of the user's is told by that text, whose wording is none of the agent's. */
+export function findCompoundStepIssues(steps: unknown): DraftPlanStepIssue[] {
+  if (!Array.isArray(steps)) return [];
+  return steps.flatMap((step: WrittenStep | null, index) => {
+    const { type, text, verbatimInput } = step ?? {};
+    const isJudged = (type === 'setup' || type === 'action') && typeof verbatimInput !== 'string';
+    if (!isJudged || !isCompoundInteractionStep(text)) return [];
+    return [{ step: index + 1, type, text: text as string, issue: COMPOUND_ISSUE }];
+  });
+}
+
+export const INTERACTION_VERB_RE =
+  /^(?:set|configure|select|choose|pick|click|press|tap|enter|type|fill|toggle|switch|check|uncheck|open|navigate|go|submit|apply|save|confirm|cancel|close|clear|add|remove|delete|upload|attach|drag|drop|expand|collapse|search|sort|scroll|hover|log|sign)\b/i;
+export const NAVIGATION_VERB_RE = /^(?:navigate|open|go|visit|load)\b/i;
+/** A field and its value without a verb, as in "Quantity to 3" or "Size = M". */
+export const ELLIPTICAL_ASSIGNMENT_RE =
+  /^(?:the\s+)?\S+(?:\s+\S+){0,5}?(?:\s+to\s+|\s*=\s*)(?!(?:the|an?)\b)\S/i;
+
+const AUTH_TERMS =
+  'e-?mail|user ?name|password|passcode|credentials?|log[ -]?in|sign[ -]?in|sign[ -]?on|unlock|otp|2fa|authenticator';
+export const AUTH_CLAUSE_RE = new RegExp(`\\b(?:${AUTH_TERMS})\\b`, 'i');
+const AUTH_LABEL = new RegExp(`^(?:${AUTH_TERMS})$`, 'i');
+
+/** More of a step than this tells nothing new, and the patterns stay fast. */
+const MAX_JUDGED_CHARS = 2000;
+
+/** Whether the text asks for several interactions. Navigation in stages and signing in count as one. */
+export function isCompoundInteractionStep(text: unknown): boolean {
+  if (typeof text !== 'string') return false;
+  const clauses = splitClauses(joinSingleActions(maskLiterals(text.slice(0, MAX_JUDGED_CHARS))));
+  const interactions = clauses.filter(isInteractionClause);
+  const others = interactions.filter(clause => !NAVIGATION_VERB_RE.test(clause));
+  return interactions.length > 1 && !others.every(clause => AUTH_CLAUSE_RE.test(clause));
+}
+
+/**
+ * Quoted labels and values neither split a step nor count in it. Only the names of what people sign in with stay, so
+ * that "click 'Sign in'" is still a part of signing in.
+ */
+export function maskLiterals(text: string): string {
+  return text
+    .replace(/\{\{[^{}]*\}\}/g, token => (token === '{{unique-email}}' ? 'email' : 'VAL'))
+    .replace(/["“”«»][^"“”«»]*["“”«»]/g, maskQuoted)
+    .replace(/(?<![\p{L}\p{N}])['‘][^'‘’]*(?:['’][\p{L}\p{N}][^'‘’]*)*['’]/gu, maskQuoted);
+}
+
+function maskQuoted(quoted: string): string {
+  const label = quoted.slice(1, -1).trim();
+  return AUTH_LABEL.test(label) ? label : 'VAL';
+}
+
+/** What reads like two actions and is one: to drag and drop, and a control such as "Save and Close". */
+function joinSingleActions(text: string): string {
+  return text
+    .replace(/\b(drag\b[^,;]*?)\sand\s+drop\b/gi, '$1 drop')
+    .replace(
+      /\b(\w+) (?:and|&) (\w+)(?= (?:button|option|menu|tab|link|icon|dialog|control)s?\b|\s*(?:[,.;:]|$))/gi,
+      (pair, first: string, second: string) =>
+        INTERACTION_VERB_RE.test(first) && INTERACTION_VERB_RE.test(second) ? `${first} ${second}` : pair,
+    );
+}
+
+export function splitClauses(text: string): string[] {
+  return text
+    .split(/[,;&\n]|[.!?]\s|\b(?:and|then)\b/i)
+    .map(clause => clause.trim())
+    .filter(clause => clause !== '');
+}
+
+export const isInteractionClause = (clause: string): boolean =>
+  INTERACTION_VERB_RE.test(clause) || ELLIPTICAL_ASSIGNMENT_RE.test(clause);
+
+// ---- What the agent is told ----
+
+const listIssues = (issues: readonly DraftPlanStepIssue[]): string =>
+  issues
+    .map(({ step, text, issue }) => {
+      const line = `  - step ${step}: ${issue}`;
+      return text === undefined ? line : `${line}\n    Current text: ${quote(text)}`;
+    })
+    .join('\n');
+
+export const buildInvalidDraftPlanInstruction = (issues: readonly DraftPlanStepIssue[]): string =>
+  `Your draftTestCase has invalid steps:
+${listIssues(issues)}
+
+Each step's \`type\` must be EXACTLY one of "setup", "action" or "verify", never another or a compound value: "verify-setup" is invalid. Choose "action" for a step that performs an action and "verify" for an assertion. A draft test plan must include at least one step.${buildVerifyCriteriaGuidance()} Fix the listed steps and call assistant_v2_report again with the corrected draftTestCase.`;
+
+export const buildMissingDraftPlanInstruction = (): string =>
+  'You completed this exploration but did not include a draftTestCase. A completed exploration must produce a repeatable plan that reconstructs the flow you actually executed, from a blank browser to the final verified outcome: it is the primary deliverable of this run. Reconstruct the executed steps (setup and action steps, then verify steps with criteria), keep the exact values and facts you observed, and call assistant_v2_report again with the plan. Omit the plan only when the flow was blocked before it could be observed.';
+
+export const buildCompoundStepInstruction = (issues: readonly DraftPlanStepIssue[]): string =>
+  `Your draftTestCase bundles multiple interactions into single steps:
+${listIssues(issues)}
+
+Rewrite them so that every state-changing interaction (every selection, every field-to-value assignment, every click of a button that advances the flow, every confirmation) is its own step, in execution order. A routine credential or login mini-flow may stay one setup step, and a single fill intent over one stable form may stay one action step, but split chained "set A ..., B ..., C ..." assignments and "do X and do Y" pairs. Call assistant_v2_report again with the corrected draftTestCase.`;
