@@ -20,7 +20,7 @@ export function resolvePositiveIntEnv(name: string, fallback: number): number {
 /** What the process takes, in whole megabytes; nothing in a page. */
 export function processMemory(): Record<string, number> | undefined {
   try {
-    const { process } = globalThis as { process?: { memoryUsage?: () => Record<string, number> } };
+    const { process } = globalThis as { process?: { memoryUsage?(): object } };
     const bytes = process?.memoryUsage?.();
     return (
       bytes && Object.fromEntries(Object.entries(bytes).map(([kind, n]) => [kind, Math.round(n / 2 ** 20)]))

@@ -215,8 +215,8 @@ test('reads addresses and origins', () => {
 test('the prompt offers a token that the runtime knows, and only tools that the agent has', () => {
   const explorer = buildTestingEmailPromptSection(policy);
   const runner =
-    buildTestingEmailPromptSection(policy, 'runner') +
-    buildUserProvidedEmailPromptSection('me@home.test', 'runner');
+    buildTestingEmailPromptSection(policy, { reader: 'runner' }) +
+    buildUserProvidedEmailPromptSection('me@home.test', { reader: 'runner' });
   expect(isTestEmailMarker(/Type either "([^"]+)"/.exec(explorer)?.[1])).toBe(true);
   expect(explorer).not.toMatch(/run_complete|propose_update/);
   expect(runner).not.toMatch(/assistant_v2_report|draftTestCase|ask_user/);

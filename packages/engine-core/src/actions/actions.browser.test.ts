@@ -26,7 +26,11 @@ test('an agent acts on the shop, and its password stays between it and the page'
   });
   expect(contextText).toContain(`Current URL: ${site.url}/sign-in`);
 
-  const typed = await act('type_text_at', { label: 'Password', text: 'not-my-password', intent: 'Type not-my-password' });
+  const typed = await act('type_text_at', {
+    label: 'Password',
+    text: 'not-my-password',
+    intent: 'Type not-my-password',
+  });
   expect(typed.response).toMatchObject({ status: 'ok', inputType: 'password' });
   expect(JSON.stringify([typed.message, agent.events, agent.sinkEvents])).not.toContain('not-my-password');
 

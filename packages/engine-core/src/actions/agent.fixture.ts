@@ -72,8 +72,7 @@ export function startAgent({
     necessityContextText: () => 'Buy a mug.',
     recordStartupMilestone() {},
     recordRuntimeRevealedFact: fact => void facts.push(fact),
-    log: (level, source, msg, data) =>
-      sink.emit({ kind: 'log', ts: 0, sessionId, level, source, msg, data }),
+    log: (level, source, msg, data) => sink.emit({ kind: 'log', ts: 0, sessionId, level, source, msg, data }),
     maybeBlockForObservationCheckpoint: (call, context) =>
       checkpoints.maybeBlockForObservationCheckpoint(call, context),
     updateObservationScreenState: (url, text) => checkpoints.updateObservationScreenState(url, text),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { base64Of, bytesOf, drawTapIndicator } from './tapIndicator.ts';
+import { base64Of, bytesOf } from '../base64.ts';
+import { drawTapIndicator } from './tapIndicator.ts';
 
 const SIZE = { width: 1080, height: 2400 };
 

@@ -1,7 +1,8 @@
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
 import { expect, test, vi } from 'vitest';
-import { base64Of, bytesOf, drawTapIndicator } from './tapIndicator.ts';
+import { base64Of, bytesOf } from '../base64.ts';
+import { drawTapIndicator } from './tapIndicator.ts';
 
 // Node has no drawing surface, so these run on the bare pixels.
 

@@ -1,4 +1,5 @@
 // Shows people where an agent touched the phone: a red ring on the picture.
+import { base64Of, bytesOf } from '../base64.ts';
 
 export const RADIUS_FRACTION = 0.03;
 export const STROKE_FRACTION = 0.006;
@@ -58,26 +59,6 @@ export function ringAt(normX: number, normY: number, size: { width: number; heig
   };
 }
 
-// ---- Pictures as text ----
-
 export function isJpeg([first, second]: Uint8Array): boolean {
   return first === 0xff && second === 0xd8;
-}
-
-export function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
-  const text = atob(base64);
-  const bytes = new Uint8Array(text.length);
-  for (let position = 0; position < text.length; position++) bytes[position] = text.charCodeAt(position);
-  return bytes;
-}
-
-/** In one call, `fromCharCode` takes only so many characters. */
-const CHUNK = 0x8000;
-
-export function base64Of(bytes: Uint8Array): string {
-  let text = '';
-  for (let start = 0; start < bytes.length; start += CHUNK) {
-    text += String.fromCharCode(...bytes.subarray(start, start + CHUNK));
-  }
-  return btoa(text);
 }

@@ -109,6 +109,15 @@ export class SlowSiteError extends Error {
   }
 }
 
+/** The address and the number of attempts are lost between the processes. */
+export function recoverSlowSiteError(error: unknown): SlowSiteError | undefined {
+  if (error instanceof SlowSiteError) return error;
+  const message = messageBehindName(error, 'SlowSiteError');
+  if (!message) return undefined;
+  const totalTimeoutMs = Number(/Timeout (\d+)ms/.exec(message)?.[1] ?? 0);
+  return new SlowSiteError({ url: 'unknown', totalTimeoutMs, attemptCount: 0 });
+}
+
 export function isScreenshotTimeoutError(error: unknown): boolean {
   const text = errorText(error);
   return /Timeout \d+ms exceeded/i.test(text) && /screenshot/i.test(text);

@@ -1,13 +1,17 @@
 // biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
-import {
-  type ChatMessage,
-  type ChatSession,
-  notBuilt,
-  type PlanStepType,
-  type RevealedFact,
-  type SessionConfig,
-  type TraceEntry,
+import type {
+  ChatMessage,
+  ChatSession,
+  PlanStepType,
+  RevealedFact,
+  SessionConfig,
+  TraceEntry,
 } from '@zorvanta/shared-types';
+import { ActionPaths } from '../actions/actionPaths.ts';
+import { BrowserActionExecutor } from '../actions/browserActionExecutor.ts';
+import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';
+import { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
+import { TypedValues } from '../actions/typedValues.ts';
 import type {
   ILoopDetector,
   JudgeContext,
@@ -53,10 +57,32 @@ import type { LogLevel } from '../contracts/sink.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '../featureFlags.ts';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
+import { updateLoopDetector } from '../loop/loopDetectorFeed.ts';
+import { CLICK_TARGET_BUFFER_SIZE, EVIDENCE_BUFFER_SIZE, LoopEvidence } from '../loop/loopEvidence.ts';
+import { runLoop } from '../loop/runLoop.ts';
+import { withCanvasStrategy } from '../supervision/canvasStrategy.ts';
+import { consultLoopBreaker } from '../supervision/loopBreaker.ts';
+import { LoopGuards } from '../supervision/loopGuards.ts';
+import { consultRunBackstopJudge, handleRunBackstop, onLoopExhausted } from '../supervision/runBackstop.ts';
+import { applySupervisorVerdict } from '../supervision/verdictApplication.ts';
+import { ContextSummary } from '../trace/contextSummary.ts';
+import {
+  countUserMessages,
+  patchDanglingToolCalls,
+  stripOldPageSnapshots,
+  stripOldScreenshots,
+  trimDanglingToolCalls,
+} from '../trace/upkeep.ts';
 import { ensureConversationTraceLoaded, persistMessage } from './conversation.ts';
 import { EmailState } from './emailState.ts';
 import { forwardMessage } from './messageForwarding.ts';
-import { llmSourceMeta, pinnedAuxMeter, resolveKeySource, sessionAuxMeter } from './metering.ts';
+import {
+  type LlmSourceMeta,
+  llmSourceMeta,
+  pinnedAuxMeter,
+  resolveKeySource,
+  sessionAuxMeter,
+} from './metering.ts';
 import { quickHash } from './quickHash.ts';
 import { Recording } from './recording.ts';
 import { RunState } from './runState.ts';
@@ -67,16 +93,15 @@ import { TurnFacts } from './turnFacts.ts';
 /**
  * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
  *
- * Only fields that subclasses work with stand here. Collaborators are to own all other state: `runState`,
- * `emailState`, `typedValues`, `screenCheckpoints`, `actionPaths`, `turnFacts`, `recording`, `summaryState`,
- * `loopEvidence` and `loopGuards`. Each sees the runtime through a small interface, so all members are public.
+ * Only fields that subclasses work with stand here; all other state belongs to the collaborators. Each of them sees
+ * the runtime through a small interface, so all members are public.
  */
 export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   extends TypedEmitter<AgentSessionEvents>
   implements RuntimeHooks
 {
-  static readonly EVIDENCE_BUFFER_SIZE = 10;
-  static readonly CLICK_TARGET_BUFFER_SIZE = 12;
+  static readonly EVIDENCE_BUFFER_SIZE = EVIDENCE_BUFFER_SIZE;
+  static readonly CLICK_TARGET_BUFFER_SIZE = CLICK_TARGET_BUFFER_SIZE;
 
   readonly sessionId: string;
   readonly baseDeps: D;
@@ -96,6 +121,12 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   readonly emailState = new EmailState(this);
   readonly turnFacts = new TurnFacts(this);
   readonly recording = new Recording(this);
+  readonly typedValues = new TypedValues();
+  readonly screenCheckpoints = new ScreenCheckpoints(this);
+  readonly actionPaths = new ActionPaths(this);
+  readonly summaryState = new ContextSummary(this);
+  readonly loopEvidence = new LoopEvidence();
+  readonly loopGuards = new LoopGuards();
 
   /** Calls no hook: the fields of a subclass do not exist yet. */
   constructor(sessionId: string, baseDeps: D) {
@@ -103,6 +134,20 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     this.sessionId = sessionId;
     this.baseDeps = baseDeps;
     if (baseDeps.spawnedByCoordinator) this.supervisorEnabled = false;
+    const { computerUseService, mobileMcpService, imageStorageService } = baseDeps;
+    if (computerUseService) {
+      this.browserActionExecutor = new BrowserActionExecutor(computerUseService, this, imageStorageService);
+    }
+    if (computerUseService && mobileMcpService) {
+      const { secretsService, deviceManagementService } = baseDeps;
+      this.mobileActionExecutor = new MobileActionExecutor(
+        this,
+        mobileMcpService,
+        imageStorageService,
+        secretsService,
+        deviceManagementService,
+      );
+    }
     this.on('message:added', event => forwardMessage(baseDeps.sink, event));
   }
 
@@ -164,7 +209,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   }
   async waitForBackgroundWork(): Promise<void> {}
   async onLoopExhausted(session: ChatSession, maxIterations: number): Promise<void> {
-    notBuilt('BaseRuntime.onLoopExhausted');
+    await onLoopExhausted(this, maxIterations);
   }
   async handleRunBackstop(
     decision: RunBackstopTermination,
@@ -173,7 +218,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     taskDescription?: string,
     reason: RunBackstopTerminateReason = 'ceiling_cap',
   ): Promise<boolean> {
-    return notBuilt('BaseRuntime.handleRunBackstop');
+    return handleRunBackstop(this, decision, taskDescription, reason);
   }
   onLoopForceBlock(session: ChatSession, message: string, iteration: number): void {}
   async recordLoopBlockIssue(session: ChatSession, message: string, stepIndex: number): Promise<void> {}
@@ -213,25 +258,25 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
 
   // ---- The loop and its guards ----
   async runLoop(options: RunLoopOptions): Promise<RunLoopResult> {
-    return notBuilt('BaseRuntime.runLoop');
+    return runLoop(this, options);
   }
   get supervisorActionLog(): readonly SupervisorActionEntry[] {
-    return notBuilt('BaseRuntime.supervisorActionLog');
+    return this.loopGuards.progressBus.supervisorActionLog;
   }
   recentActionsSnapshot(): EvidenceAction[] {
-    return notBuilt('BaseRuntime.recentActionsSnapshot');
+    return this.loopEvidence.recentActionsSnapshot();
   }
   recentClickTargetsSnapshot(): ClickRecord[] {
-    return notBuilt('BaseRuntime.recentClickTargetsSnapshot');
+    return this.loopEvidence.recentClickTargetsSnapshot();
   }
   recentLoopDrivenByNonCommittedWrites(): boolean {
-    return notBuilt('BaseRuntime.recentLoopDrivenByNonCommittedWrites');
+    return this.loopEvidence.recentLoopDrivenByNonCommittedWrites();
   }
   currentLoopProgressState(): LoopProgressSnapshot | null {
-    return notBuilt('BaseRuntime.currentLoopProgressState');
+    return this.loopGuards.currentLoopProgressState();
   }
   resetLoopVisionState(): void {
-    notBuilt('BaseRuntime.resetLoopVisionState');
+    this.loopGuards.resetLoopVisionState();
   }
   updateLoopDetector(
     detector: ILoopDetector,
@@ -239,7 +284,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     skipScreenContent: boolean,
     actionName?: string,
   ): void {
-    notBuilt('BaseRuntime.updateLoopDetector');
+    updateLoopDetector(this, detector, result, skipScreenContent, actionName);
   }
   async applySupervisorVerdict(
     verdict: SupervisorVerdict,
@@ -247,64 +292,64 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     iteration: number,
     answers: ToolCallAnswer[],
   ): Promise<{ done: boolean; blockedReason?: string }> {
-    return notBuilt('BaseRuntime.applySupervisorVerdict');
+    return applySupervisorVerdict(this, verdict, iteration, answers);
   }
   async consultLoopBreaker(
     detector: ILoopDetector,
     stop: LoopForceBlock,
     context: JudgeContext,
   ): Promise<{ extend: boolean }> {
-    return notBuilt('BaseRuntime.consultLoopBreaker');
+    return consultLoopBreaker(this, detector, stop, context);
   }
   async consultRunBackstopJudge(
     decision: RunBackstopTermination,
     context: JudgeContext,
   ): Promise<RunBackstopJudgeVerdict> {
-    return notBuilt('BaseRuntime.consultRunBackstopJudge');
+    return consultRunBackstopJudge(this, decision, context);
   }
   withCanvasStrategy(trace: TraceEntry[], canvasDominant: boolean, iteration: number): TraceEntry[] {
-    return notBuilt('BaseRuntime.withCanvasStrategy');
+    return withCanvasStrategy(this, trace, canvasDominant, iteration);
   }
 
   // ---- Actions on the app ----
   async executeAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return notBuilt('BaseRuntime.executeAction');
+    return this.actionPaths.executeAction(call, context);
   }
   async executeBrowserAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return notBuilt('BaseRuntime.executeBrowserAction');
+    return this.actionPaths.executeBrowserAction(call, context);
   }
   async executeMobileAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return notBuilt('BaseRuntime.executeMobileAction');
+    return this.actionPaths.executeMobileAction(call, context);
   }
   captureVerbatimTypedValue(call: ToolCall, response: ToolResponse, config: SessionConfig): void {
-    notBuilt('BaseRuntime.captureVerbatimTypedValue');
+    this.typedValues.captureVerbatimTypedValue(call, response, config);
   }
   getCapturedTypedValues(): string[] {
-    return notBuilt('BaseRuntime.getCapturedTypedValues');
+    return this.typedValues.getCapturedTypedValues();
   }
   getCapturedTypedInputs(): CapturedTypedInput[] {
-    return notBuilt('BaseRuntime.getCapturedTypedInputs');
+    return this.typedValues.getCapturedTypedInputs();
   }
   hasTypedCredentialThisRun(): boolean {
-    return notBuilt('BaseRuntime.hasTypedCredentialThisRun');
+    return this.typedValues.hasTypedCredentialThisRun();
   }
   get lastCanvasDominant(): boolean {
-    return notBuilt('BaseRuntime.lastCanvasDominant');
+    return this.actionPaths.lastCanvasDominant;
   }
   lastNavigationSettled(): boolean | null {
-    return notBuilt('BaseRuntime.lastNavigationSettled');
+    return this.actionPaths.lastNavigationSettled();
   }
   updateObservationScreenState(url?: string, screenContent?: string): void {
-    notBuilt('BaseRuntime.updateObservationScreenState');
+    this.screenCheckpoints.updateObservationScreenState(url, screenContent);
   }
   markObservationCheckpoint(): void {
-    notBuilt('BaseRuntime.markObservationCheckpoint');
+    this.screenCheckpoints.markObservationCheckpoint();
   }
   maybeBlockForObservationCheckpoint(call: ToolCall, context: ToolCallContext): ToolCallResult | null {
-    return notBuilt('BaseRuntime.maybeBlockForObservationCheckpoint');
+    return this.screenCheckpoints.maybeBlockForObservationCheckpoint(call, context);
   }
   isObservationStateChangingAction(call: ToolCall, context: ToolCallContext): boolean {
-    return notBuilt('BaseRuntime.isObservationStateChangingAction');
+    return this.screenCheckpoints.isObservationStateChangingAction(call, context);
   }
   necessityContextText(): string | undefined {
     return this.currentPlanStepText()?.trim() || this._currentTaskDescription?.trim() || undefined;
@@ -321,28 +366,28 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     this.conversationTrace = [];
   }
   trimDanglingToolCalls(trace: TraceEntry[]): void {
-    notBuilt('BaseRuntime.trimDanglingToolCalls');
+    trimDanglingToolCalls(this, trace);
   }
   patchDanglingToolCalls(trace: TraceEntry[]): boolean {
-    return notBuilt('BaseRuntime.patchDanglingToolCalls');
+    return patchDanglingToolCalls(this, trace);
   }
   countUserMessages(trace: TraceEntry[]): number {
-    return notBuilt('BaseRuntime.countUserMessages');
+    return countUserMessages(trace);
   }
   stripOldScreenshots(trace: TraceEntry[]): void {
-    notBuilt('BaseRuntime.stripOldScreenshots');
+    stripOldScreenshots(trace);
   }
   stripOldPageSnapshots(trace: TraceEntry[], snapshotOnly = false): void {
-    notBuilt('BaseRuntime.stripOldPageSnapshots');
+    stripOldPageSnapshots(this, trace, snapshotOnly);
   }
   async maybeSummarizeContext(session: ChatSession, options: ContextSummaryOptions): Promise<boolean> {
-    return notBuilt('BaseRuntime.maybeSummarizeContext');
+    return this.summaryState.maybeSummarizeContext(session, options);
   }
   async summarizeContext(session: ChatSession, messages: ChatMessage[]): Promise<string> {
-    return notBuilt('BaseRuntime.summarizeContext');
+    return this.summaryState.summarizeContext(session, messages);
   }
   async truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void> {
-    notBuilt('BaseRuntime.truncateBeforeResubmit');
+    await this.summaryState.truncateBeforeResubmit(session, messageTimestamp);
   }
   getTokenCount(): number {
     return this.tokenCount;
@@ -391,7 +436,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   resolveKeySource(): KeySource {
     return resolveKeySource(this);
   }
-  llmSourceMeta(): Pick<MeteringContext, 'keySource' | 'llmProvider'> {
+  llmSourceMeta(): LlmSourceMeta {
     return llmSourceMeta(this);
   }
   sessionAuxMeter(): MeteringContext {

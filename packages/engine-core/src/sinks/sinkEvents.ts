@@ -8,7 +8,7 @@ export const CONTEXT_SUMMARIZATION_THRESHOLD = 200_000;
 export const DEFAULT_MAX_ITERATIONS = 300;
 
 /** A key that contains one of these is taken for a secret. The last two are the headers that carry a sign-in. */
-const SENSITIVE_KEYS = [
+export const SENSITIVE_KEYS: readonly string[] = [
   'password',
   'secret',
   'token',

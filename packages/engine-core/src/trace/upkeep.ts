@@ -90,8 +90,10 @@ export function stripOldScreenshots(trace: readonly TraceEntry[]): void {
   for (let index = trace.length - 1; index >= 0; index--) removeOld((trace[index] as TraceEntry).parts);
 }
 
+/** A picture that the user attached is no screenshot; the Explorer puts a hint in its place when it goes. */
 const isScreenshot = (part: TracePart): part is InlineDataPart =>
   isInlineDataPart(part) &&
+  !part._attachment &&
   part.inlineData?.mimeType === 'image/png' &&
   typeof part.inlineData.data === 'string';
 

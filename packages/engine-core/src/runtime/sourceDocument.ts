@@ -1,0 +1,35 @@
+import type { MeteringContext } from '../contracts/metering.ts';
+import type { SourceDocumentLlm } from '../contracts/runtime.ts';
+import { generateText, type LanguageModel } from '../llm/modelClient.ts';
+import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
+
+export interface SourceDocumentHost {
+  readonly model: LanguageModel;
+  readonly isRunning: boolean;
+  readonly runAbortSignal: AbortSignal | undefined;
+  sessionAuxMeter(): MeteringContext;
+}
+
+/** Without a limit, thinking can use up the whole answer. */
+const SHORT_THINKING = { google: { thinkingConfig: { thinkingBudget: 1024 } } };
+
+export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
+  return async (prompt, { data, mediaType }) => {
+    const startedAt = Date.now();
+    const { model } = host;
+    const answer = await generateText({
+      model,
+      prompt: [
+        { type: 'text', text: prompt },
+        { type: 'file', data, mediaType },
+      ],
+      temperature: 0,
+      maxOutputTokens: 8192,
+      maxRetries: host.isRunning ? 3 : 0,
+      abortSignal: host.runAbortSignal,
+      providerOptions: SHORT_THINKING,
+    });
+    emitAuxiliaryLlmUsage(host.sessionAuxMeter(), model, answer, { durationMs: Date.now() - startedAt });
+    return answer.text;
+  };
+}
