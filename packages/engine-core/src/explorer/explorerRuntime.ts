@@ -1,12 +1,37 @@
-import type { AttachmentMeta, ChatSession } from '@zorvanta/shared-types';
-import { notBuilt } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
 import type { ExplorerDeps, ExplorerResult } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
-import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
+import type { StopReason } from '../contracts/runtime.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import { type ClassifiedBrowserError, classifyBrowserError } from '../errors/browserErrors.ts';
 import type { DeviceInitError } from '../errors/deviceErrors.ts';
-import type { ToolSet } from '../llm/modelClient.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { isProviderLocationUnsupportedErrorMessage } from '../errors/modelErrors.ts';
+import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';
+import {
+  AGENT_TOOL_SET,
+  AGENT_TOOL_SET_SNAPSHOT_ONLY,
+  getMobileAgentToolSet,
+} from '../tools/agentToolDefs.ts';
+import { type FinalQuestion, finalizeAskUser } from './askUser.ts';
+import {
+  collectUserProvenanceCorpus,
+  stripOldFileAttachments,
+  type UserProvenanceCorpus,
+} from './attachments.ts';
+import { hydrateProjectCredentialContext } from './credentialRoles.ts';
+import { dispatch, toolChoiceForTurn } from './dispatch.ts';
+import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fileTools.ts';
+import { recordLoopBlockIssue } from './loopBlock.ts';
+import { handleReport } from './report.ts';
+import { getResult } from './result.ts';
+import { redactPII } from './text.ts';
+import { endTurn } from './turnEnd.ts';
+import { settleFailedTurn } from './turnFailure.ts';
+import { mayStartTurn, refuseTurn, runTurn } from './turnStart.ts';
 import { ExplorerTurn } from './types.ts';
+import { classifyCurrentWaitStreak, escalateWaitPause, maybeEscalateWaitStreak } from './waitStreak.ts';
 
 /**
  * The agent that explores one area of the app under test. The class holds what an Explorer remembers; the
@@ -27,17 +52,154 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
   lastProviderRegionUnsupported = false;
   lastDeviceInitError: DeviceInitError | undefined;
 
+  /** The turn that is being admitted. A stop takes it back. */
+  #admission: object | null = null;
+
+  override get runtimeName(): string {
+    return 'ExplorerRuntime';
+  }
+
   /** Explores, reports and settles `getResult`. Throws only when the turn cannot begin. */
-  async sendMessage(session: ChatSession, text: string, attachments?: AttachmentMeta[]): Promise<void> {
-    notBuilt('ExplorerRuntime.sendMessage');
+  async sendMessage(session: ChatSession, text: string, attachments: AttachmentMeta[] = []): Promise<void> {
+    if (this.isRunning || this.#admission) throw refuseTurn(this, 'Session is already running');
+    const admission = {};
+    this.#admission = admission;
+    try {
+      if (!(await mayStartTurn(this)) || this.#admission !== admission) return;
+      this.turn = new ExplorerTurn();
+      this.beginRun();
+    } finally {
+      if (this.#admission === admission) this.#admission = null;
+    }
+    try {
+      await runTurn(this, session, text, attachments);
+    } catch (error) {
+      await settleFailedTurn(this, error);
+    } finally {
+      await endTurn(this);
+    }
   }
+
+  override async stop(reason?: StopReason): Promise<void> {
+    this.#admission = null;
+    await super.stop(reason);
+  }
+
   getResult(): ExplorerResult {
-    return notBuilt('ExplorerRuntime.getResult');
+    return getResult(this);
   }
-  getToolSet(request: ToolSetRequest): ToolSet {
-    return notBuilt('ExplorerRuntime.getToolSet');
+  getLastClassifiedError(): ClassifiedBrowserError | undefined {
+    return this.lastClassifiedError;
   }
-  async handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return notBuilt('ExplorerRuntime.handleToolCall');
+  getLastUnreachableToolError(): ClassifiedBrowserError | undefined {
+    return this.turn.lastUnreachableToolError;
+  }
+  getLastProviderRegionUnsupported(): boolean {
+    return this.lastProviderRegionUnsupported || this.turn.lastToolProviderRegionUnsupported;
+  }
+  getLastDeviceInitError(): DeviceInitError | undefined {
+    return this.lastDeviceInitError;
+  }
+
+  // ---- What the loop asks of an agent
+  override getToolSet({ isMobile, snapshotOnly, devicePlatform = 'android' }: ToolSetRequest): ToolSet {
+    if (isMobile) return getMobileAgentToolSet(devicePlatform);
+    return snapshotOnly ? AGENT_TOOL_SET_SNAPSHOT_ONLY : AGENT_TOOL_SET;
+  }
+  override toolChoiceForTurn(tools: ToolSet): ToolChoice {
+    return toolChoiceForTurn(this, tools);
+  }
+  override async handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return dispatch(this, call, context);
+  }
+  override isExplorationMode(): boolean {
+    return this.baseDeps.isDiscoveryRun === true;
+  }
+  override isObservationCheckpointEnabled(): boolean {
+    return !this.baseDeps.isDiscoveryRun;
+  }
+  override onIterationEnd(trace: TraceEntry[]): void {
+    stripOldFileAttachments(trace);
+  }
+  override async recordLoopBlockIssue(
+    session: ChatSession,
+    message: string,
+    stepIndex: number,
+  ): Promise<void> {
+    await recordLoopBlockIssue(this, session, message, stepIndex);
+  }
+
+  /** Kept even when the turn goes on: the model may end it with a verdict on a site that it never saw. */
+  override onBrowserActionError(_actionName: string, errorMessage: string): void {
+    const error = classifyBrowserError(errorMessage);
+    if (error.errorClass === 'permanent_network') this.turn.lastUnreachableToolError = error;
+    if (isProviderLocationUnsupportedErrorMessage(errorMessage)) {
+      this.turn.lastToolProviderRegionUnsupported = true;
+    }
+  }
+
+  /** A message that cannot be stored is still shown: a full disk must not cost what the agent has found. */
+  override async persistMessage(
+    message: ChatMessage,
+    options?: { screenshotBase64?: string },
+  ): Promise<void> {
+    try {
+      await super.persistMessage(message, options);
+    } catch (error) {
+      const details = { messageId: message.id, error: messageOf(error) };
+      this.log('error', 'ExplorerRuntime', 'A chat message could not be stored', details);
+    }
+  }
+
+  /** Takes the project's secrets back from the browser. */
+  override onEndRun(): void {
+    const sessionId = this.turn._lastSeededSessionId ?? this.sessionId;
+    this.turn._lastSeededSessionId = null;
+    this.baseDeps.computerUseService?.clearCredentials?.(sessionId).catch(error => {
+      this.log('warn', 'ExplorerRuntime', 'clearCredentials failed', { error: messageOf(error) });
+    });
+  }
+
+  // ---- Single tools and helpers, for agents and hosts that use an Explorer without its loop
+  handleReport(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return handleReport(this, call, context);
+  }
+  handleReadFile(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return handleReadFile(this, call, context);
+  }
+  handleViewImage(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return handleViewImage(this, call, context);
+  }
+  handleReadSourceDocument(call: ToolCall): Promise<ToolCallResult> {
+    return handleReadSourceDocument(this, call);
+  }
+  finalizeAskUser(
+    question: string,
+    options: readonly string[] | undefined,
+    session: ChatSession,
+    waitingFor?: string,
+  ): FinalQuestion {
+    return finalizeAskUser(this, question, options, session, waitingFor);
+  }
+  maybeEscalateWaitStreak(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult | null> {
+    return maybeEscalateWaitStreak(this, call, context);
+  }
+  classifyCurrentWaitStreak(elapsedMs: number): ReturnType<typeof classifyCurrentWaitStreak> {
+    return classifyCurrentWaitStreak(this, elapsedMs);
+  }
+  escalateWaitPause(context: ToolCallContext, elapsedMs?: number): Promise<ToolCallResult> {
+    return escalateWaitPause(this, context, elapsedMs);
+  }
+  hydrateProjectCredentialContext(session: ChatSession): Promise<CredentialSummary[]> {
+    return hydrateProjectCredentialContext(this, session);
+  }
+  collectUserProvenanceCorpus(): Promise<UserProvenanceCorpus> {
+    return collectUserProvenanceCorpus(this);
+  }
+  redactPII(text: string | undefined): string {
+    return redactPII(text);
   }
 }
+
+/** The same class under the name that hosts of a single agent use. */
+export { ExplorerRuntime as AgentRuntime };

@@ -1,6 +1,8 @@
 // What an Explorer remembers while it works.
-import type { AttachmentMeta, FileAsset } from '@zorvanta/shared-types';
-import type { ExplorerResult, ReportedIssue } from '../contracts/explorer.ts';
+import type { AttachmentMeta, ChatSession, FileAsset } from '@zorvanta/shared-types';
+import type { SessionNotice } from '../contracts/browserService.ts';
+import type { AgentInteractionBlock, ExplorerResult, ReportedIssue } from '../contracts/explorer.ts';
+import type { ScreencastState } from '../contracts/runtime.ts';
 import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
 
 /**
@@ -8,6 +10,16 @@ import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
  * earlier turn can pass for a result of this one.
  */
 export class ExplorerTurn {
+  /** The session as the turn works with it; none while that is not known. */
+  session: ChatSession | undefined;
+  /** The chat message that asked for the turn. */
+  messageId: string | undefined;
+  screencast: ScreencastState | undefined;
+  /** The agent cannot go on without somebody's help. A question to the user is no block. */
+  endedBlocked = false;
+  /** What the user should know about the browser session, though the test went on. */
+  notices: SessionNotice[] = [];
+
   /** Null until a handler, the end of the loop or a failure has settled how the turn ended. */
   lastResult: ExplorerResult | null = null;
   reportedIssues: ReportedIssue[] = [];
@@ -31,6 +43,32 @@ export class ExplorerTurn {
   /** The site could not be reached, as an action's result said while the turn itself went on. */
   lastUnreachableToolError: ClassifiedBrowserError | undefined;
   lastToolProviderRegionUnsupported = false;
+
+  /** The browser session that holds the project's secrets and has to forget them when the run ends. */
+  _lastSeededSessionId: string | null = null;
+
+  // Calls of wait tools in a row. Tools that only look do not interrupt it; all others begin it anew.
+  /** Milliseconds; null while the agent is not waiting. */
+  _waitStreakStartedAt: number | null = null;
+  /** What the agent last said it was waiting for. */
+  _waitStreakIntent = '';
+  /** The tool whose effect is awaited. */
+  _waitStreakTriggerTool: string | null = null;
+  _waitStreakEscalationCycles = 0;
+  _waitStreakHangIssueFiled = false;
+  /** The loop detector's count of actions without progress, as it must be if nothing happened while waiting. */
+  _waitStreakProgressBaseline: number | undefined;
+
+  /** The step whose block was looked into already; -1 before any. */
+  _loopBlockIssueRecordedStep = -1;
+  /** Set when the agent itself brought a block about, which then says nothing against the page. */
+  _loopBlockInteractionBlock: AgentInteractionBlock | null = null;
+
+  /** Roles that this session cannot sign in as, in the order in which they were first selected. */
+  selectedUnavailableCredentialRoles(): string[] {
+    const selections = [...this._credentialRoleSelections.values()];
+    return selections.filter(({ status }) => status !== 'configured').map(({ role }) => role);
+  }
 }
 
 export interface CredentialRoleSelection {

@@ -1,0 +1,180 @@
+// How an Explorer hands control back before its work is done: with a question, or with the news that it is stuck.
+import type { SessionConfig } from '@zorvanta/shared-types';
+import type { UserPause } from '../contracts/explorer.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import {
+  EMAIL_WAIT_MARKER,
+  EMAIL_WAIT_QUESTION_OPTIONS,
+  formatWaitDuration,
+} from '../emailWaitResumePolicy.ts';
+import { resumeInputAskUserEnabled } from '../featureFlags.ts';
+import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
+import { postModelMessage } from '../supervision/stopMessage.ts';
+import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { textArgument } from './text.ts';
+
+// ---- A question to the user
+
+export async function handleAskUser(
+  runtime: ExplorerRuntime,
+  { args }: ToolCall,
+  { session }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const asked = textArgument(args.question).slice(0, MAX_TEXT_CHARS);
+  if (!asked) return refuse('ask_user needs "question": the one thing that only the user can tell you.');
+  const givenOptions = Array.isArray(args.options) ? args.options : [];
+  const { question, options, waitMarker, userPause } = finalizeAskUser(
+    runtime,
+    asked,
+    givenOptions.map(option => String(option).trim()).filter(option => option !== ''),
+    session,
+    args.waiting_for,
+  );
+  const context = hideInbox(textArgument(args.context).slice(0, MAX_TEXT_CHARS), session.config);
+  await postModelMessage(runtime, {
+    text: question,
+    actionName: 'ask_user',
+    actionArgs: { question, ...(context && { context }), ...(options && { options }) },
+  });
+  runtime.turn.lastResult = {
+    status: 'blocked',
+    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
+    issues: runtime.turn.reportedIssues,
+    ...(userPause && { userPause }),
+  };
+  return { response: { status: 'awaiting_user_reply' }, done: true, isMetaTool: true };
+}
+
+const MAX_TEXT_CHARS = 6000;
+
+const refuse = (problem: string): ToolCallResult => ({
+  response: {
+    status: 'error',
+    error: `Nothing was done: ${problem}`,
+    instruction: 'Call it again with that.',
+  },
+  isMetaTool: true,
+});
+
+export interface FinalQuestion {
+  question: string;
+  options?: string[];
+  /** Opens the result's summary, so that the lead agent knows a wait that it can take up again. */
+  waitMarker?: string;
+  userPause?: UserPause;
+}
+
+/** Makes a question fit for the user, whoever raised it: the agent, its report or a wait without end. */
+export function finalizeAskUser(
+  runtime: ExplorerRuntime,
+  rawQuestion: string,
+  rawOptions: readonly string[] | undefined,
+  { config }: { config: SessionConfig },
+  waitingForRaw: unknown,
+): FinalQuestion {
+  const emailWait = isEmailWait(runtime, config);
+  const waitingFor = textArgument(waitingForRaw);
+  const isWait = emailWait || waitingFor !== '';
+  const masked = hideInbox(rawQuestion, config);
+  const question = emailWait ? withEmailWaitNote(runtime, masked) : masked;
+  const choices = rawOptions?.length ? rawOptions : isWait ? EMAIL_WAIT_QUESTION_OPTIONS : [];
+  const options = choices.length > 0 ? choices.map(option => hideInbox(option, config)) : undefined;
+  const asked = { question, ...(options && { options }) };
+
+  const kind = classifyAskUserPauseKind({ emailWait, hasWaitingFor: isWait });
+  if (kind === 'email_wait') {
+    const userPause: UserPause = { kind, waitingFor: 'the verification email', ...asked };
+    return { ...asked, waitMarker: EMAIL_WAIT_MARKER, userPause };
+  }
+  if (kind === 'generic_wait') {
+    return { ...asked, waitMarker: buildWaitMarker(waitingFor), userPause: { kind, waitingFor, ...asked } };
+  }
+  if (!resumeInputAskUserEnabled()) return asked;
+  const objective = runtime._currentTaskDescription?.trim();
+  const needsSuppliedInput = askForSuppliedInput(question);
+  runtime.log('info', 'ExplorerRuntime', 'ask_user: input_wait pause', {
+    needsSuppliedInput,
+    objectivePresent: Boolean(objective),
+    questionPreview: question.slice(0, 120),
+  });
+  const userPause: UserPause = {
+    kind,
+    waitingFor: 'user-supplied input',
+    needsSuppliedInput,
+    ...asked,
+    ...(objective && { objective }),
+  };
+  return { ...asked, userPause };
+}
+
+/** The testing address is the system's own business: a user who writes to it would confuse the agents. */
+function hideInbox(text: string, { testingEmailPolicy }: SessionConfig): string {
+  const address = testingEmailPolicy?.canonicalEmail;
+  return address ? text.replaceAll(address, 'the testing inbox') : text;
+}
+
+// ---- Waiting for a verification email
+
+function isEmailWait(runtime: ExplorerRuntime, { testingEmailPolicy }: SessionConfig): boolean {
+  return (
+    testingEmailPolicy?.enabled === true &&
+    testingEmailPolicy.canCheckInbox === true &&
+    runtime._emailVerificationExpected &&
+    runtime._lastCheckEmailCount === 0
+  );
+}
+
+const NAMES_DURATION = /\d\s*(?:ms|s\b|sec|min|hour)/i;
+const CLOSING_QUESTION = /what would you like to do\??$/i;
+
+function withEmailWaitNote(runtime: ExplorerRuntime, question: string): string {
+  if (!runtime._firstCheckEmailAt || NAMES_DURATION.test(question)) return question;
+  const note = describeEmailWaitSoFar(runtime);
+  const trimmed = question.trim();
+  return CLOSING_QUESTION.test(trimmed)
+    ? trimmed.replace(CLOSING_QUESTION, () => `${note} What would you like to do?`)
+    : `${trimmed} ${note}`;
+}
+
+export function describeEmailWaitSoFar({
+  _checkEmailCallCount: checks,
+  _firstCheckEmailAt: since,
+}: Pick<ExplorerRuntime, '_checkEmailCallCount' | '_firstCheckEmailAt'>): string {
+  const label = `${checks} inbox check${checks === 1 ? '' : 's'}`;
+  const waited = since ? Date.now() - since : 0;
+  return waited < 1000
+    ? `The verification email has not arrived yet (${label}).`
+    : `The verification email has not arrived after about ${formatWaitDuration(waited)} (${label}).`;
+}
+
+// ---- No way on
+
+export async function handleBlocked(
+  runtime: ExplorerRuntime,
+  { args }: ToolCall,
+  _context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const [attempted = '', obstacle = '', question = ''] = ['attempted', 'obstacle', 'question'].map(name =>
+    textArgument(args[name]).slice(0, MAX_TEXT_CHARS),
+  );
+  if (!obstacle && !question) {
+    return refuse(
+      'exploration_blocked needs "attempted", "obstacle" and "question": what you tried, what prevented it, and what the user should decide.',
+    );
+  }
+  const malfunctions = sanitizeObservedControlMalfunctions(args.observedControlMalfunctions);
+  const evidence = malfunctions.length > 0 ? { observedControlMalfunctions: malfunctions } : {};
+  await postModelMessage(runtime, {
+    text: question || obstacle,
+    actionName: 'exploration_blocked',
+    actionArgs: { attempted, obstacle, question, ...evidence },
+  });
+  runtime.turn.lastResult = {
+    status: 'blocked',
+    summary: `Blocked: ${obstacle}`,
+    issues: runtime.turn.reportedIssues,
+    ...evidence,
+  };
+  return { response: { status: 'awaiting_user_guidance' }, done: true, isMetaTool: true };
+}

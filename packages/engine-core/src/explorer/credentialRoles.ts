@@ -1,0 +1,129 @@
+// The project's test accounts in a turn. People name them by role ("as support"), and no other may take its place.
+import {
+  type ChatSession,
+  CREDENTIAL_POOL_EXHAUSTED_CODE,
+  CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
+  type CredentialRoleCatalog,
+  credentialNameKey,
+  normalizeCredentialRole,
+  resolveCredentialRole,
+} from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import {
+  applyLoginCredentialIdentities,
+  listProjectCredentialsForLoginPolicy,
+  seedSessionCredentials,
+} from '../projectCredentials.ts';
+import type { CredentialTool } from '../prompts/memorySection.ts';
+import { section } from '../prompts/section.ts';
+import { postModelMessage } from '../supervision/stopMessage.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { CredentialRoleSelection } from './types.ts';
+
+/** Empty for a session without roles. */
+export function buildCredentialRolePromptSection(catalog: CredentialRoleCatalog | undefined): string {
+  if (!catalog) return '';
+  const names = catalog.roles.map(role => JSON.stringify(role)).join(', ') || 'none yet';
+  return `\n${section(
+    'ACCOUNT ROLES',
+    `Configured role names: ${names}. These are logical roles only; never type a role label into a login field.`,
+    '- When the user asks to use a role, call select_credential_role before any authenticated action and use the exact canonical role it returns.',
+    '- status=configured: work with the account already seeded and save credentialRole on that authRole "login" step of the draft.',
+    '- status=busy or not_configured: never substitute another role and never claim that authentication succeeded. Keep the requested role as credentialRole in the draft and say that it was not executed.',
+    '- credentialRole is typed plan data: role intent must never live only in prose.',
+  )}`;
+}
+
+// ---- Selecting a role
+
+const CODES: Readonly<Partial<Record<CredentialRoleSelection['status'], string>>> = {
+  busy: CREDENTIAL_POOL_EXHAUSTED_CODE,
+  not_configured: CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
+};
+
+export async function handleSelectCredentialRole(
+  runtime: ExplorerRuntime,
+  { args }: ToolCall,
+  { session, isMobile }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const pending = runtime.turn._pendingCredentialRoleSelections;
+  const requested = normalizeCredentialRole(args.role);
+  if (pending.size > 0 && !(requested && pending.has(credentialNameKey(requested)))) {
+    return answer({
+      status: 'credential_role_selection_required',
+      roles: [...pending],
+      instruction:
+        'Select one of the remaining typed draft roles exactly as listed before reporting the blocked draft again.',
+    });
+  }
+  const catalog = session.config.credentialRoleCatalog;
+  if (!catalog || !requested) return answer(pointToStoredCredentials(requested, isMobile));
+
+  const selection = selectFrom(catalog, requested);
+  const { role, status } = selection;
+  const code = CODES[status];
+  const actionArgs = { role, status, ...(code && { code }) };
+  await postModelMessage(runtime, { text: '', actionName: 'select_credential_role', actionArgs });
+  remember(runtime, selection);
+  if (status === 'configured') return answer({ status, role });
+  return answer({
+    status,
+    role,
+    code,
+    instruction:
+      'Do not attempt authentication or substitute another role. Call assistant_v2_report with status: "blocked" and include a draftTestCase whose login step preserves this role as credentialRole.',
+  });
+}
+
+const answer = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
+
+/** A known role without an account in this session's browser is in use by another run. */
+function selectFrom({ roles, seeded }: CredentialRoleCatalog, requested: string): CredentialRoleSelection {
+  const { canonical } = resolveCredentialRole(requested, roles);
+  if (canonical === null) return { role: requested, status: 'not_configured' };
+  const isSeeded = resolveCredentialRole(canonical, seeded).canonical !== null;
+  return { role: canonical, status: isSeeded ? 'configured' : 'busy' };
+}
+
+function remember({ turn }: ExplorerRuntime, selection: CredentialRoleSelection): void {
+  const key = credentialNameKey(selection.role);
+  turn._credentialRoleSelections.set(key, selection);
+  turn._pendingCredentialRoleSelections.delete(key);
+  turn._lastCredentialRoleSelection = selection;
+}
+
+/** Most projects have no roles but accounts all the same. Nothing is recorded, or the turn would end as blocked. */
+function pointToStoredCredentials(role: string | null, isMobile: boolean): ToolResponse {
+  return {
+    status: 'not_configured',
+    role: role ?? '',
+    instruction: `No role was selected, and nothing is blocked by that. To sign in, use the stored credential of the project that fits the task (refresh_context lists them) with ${credentialToolName(isMobile)}. Never use an account that the task does not mean.`,
+  };
+}
+
+export const credentialToolName = (isMobile: boolean): CredentialTool =>
+  isMobile ? 'mobile_type_credential' : 'type_project_credential_at';
+
+// ---- The stored credentials
+
+/**
+ * Puts the project's secrets where the browser can type them, and answers with what a model may know of them.
+ * Called again when the user has changed them.
+ */
+export async function hydrateProjectCredentialContext(
+  { baseDeps, turn }: ExplorerRuntime,
+  session: ChatSession,
+): Promise<CredentialSummary[]> {
+  const { id, projectId } = session;
+  const { secretsService } = baseDeps;
+  const [credentials = [], withLogins] = await Promise.all([
+    secretsService?.listProjectCredentials?.(projectId),
+    listProjectCredentialsForLoginPolicy(projectId, secretsService),
+  ]);
+  // Noted first: secrets that arrived must be taken back even if the turn breaks off here.
+  turn._lastSeededSessionId = id;
+  await seedSessionCredentials(id, projectId, baseDeps);
+  applyLoginCredentialIdentities(session, withLogins);
+  return credentials;
+}

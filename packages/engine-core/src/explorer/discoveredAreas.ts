@@ -1,0 +1,92 @@
+// The pages an Explorer has seen, for turns that end without its own list of them.
+import type { TraceEntry } from '@zorvanta/shared-types';
+import type { DiscoveredArea } from '../contracts/explorer.ts';
+import { isFunctionResponsePart } from '../trace/parts.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { discoveryAreaKey, pageKey } from './text.ts';
+import type { ObservationCheckpoint } from './types.ts';
+
+const MAX_DESCRIPTION_CHARS = 200;
+
+/** Every page once. What the agent noted about a page says more than its address, so notes come first. */
+export function buildInterruptedDiscoveryAreas(
+  runtime: Pick<ExplorerRuntime, 'turn' | 'conversationTrace'>,
+): DiscoveredArea[] {
+  const noted = runtime.turn.loggedObservationCheckpoints.flatMap(
+    checkpoint => discoveryAreaFromObservationCheckpoint(checkpoint) ?? [],
+  );
+  const areas = new Map<string, DiscoveredArea>();
+  for (const area of [...noted, ...extractDiscoveredAreasFromTrace(runtime)]) {
+    const key = discoveryAreaKey(area.url || area.name);
+    if (key && !areas.has(key)) areas.set(key, area);
+  }
+  return [...areas.values()];
+}
+
+export function discoveryAreaFromObservationCheckpoint({
+  page,
+  url = '',
+  observations,
+}: ObservationCheckpoint): DiscoveredArea | undefined {
+  const facts = observations.map(({ fact }) => fact).filter(fact => fact !== '');
+  if (!page && !url && facts.length === 0) return undefined;
+  const name = page || discoveryAreaNameFromUrl(url) || 'Observed page';
+  const description = facts.slice(0, 2).join(' ') || `Observed ${name} before the run was stopped.`;
+  return newArea(name, url, description);
+}
+
+/** Every page that an action has led to, oldest first. */
+export function extractDiscoveredAreasFromTrace({
+  conversationTrace,
+}: {
+  conversationTrace: readonly TraceEntry[];
+}): DiscoveredArea[] {
+  const areas = new Map<string, DiscoveredArea>();
+  for (const { role, parts } of conversationTrace) {
+    if (role !== 'user') continue;
+    for (const { functionResponse } of parts.filter(isFunctionResponsePart)) {
+      const { url, pageSnapshot } = functionResponse.response ?? {};
+      const key = typeof url === 'string' ? pageKey(url) : undefined;
+      if (key && !areas.has(key)) areas.set(key, areaOfPage(url as string, pageSnapshot));
+    }
+  }
+  return [...areas.values()];
+}
+
+function areaOfPage(url: string, pageSnapshot: unknown): DiscoveredArea {
+  const name = discoveryAreaNameFromUrl(url) ?? 'Home';
+  if (typeof pageSnapshot !== 'string' || !pageSnapshot) {
+    return { ...newArea(name, url, `Page at ${new URL(url).pathname}`), unverified: true };
+  }
+  const lines = pageSnapshot.split('\n').map(line => line.trim());
+  return newArea(
+    name,
+    url,
+    lines
+      .filter(line => line !== '')
+      .slice(0, 2)
+      .join(' '),
+  );
+}
+
+const newArea = (name: string, url: string, description: string): DiscoveredArea => ({
+  name,
+  url,
+  description: description.slice(0, MAX_DESCRIPTION_CHARS),
+  interactive: [],
+  requires_auth: false,
+});
+
+/** "/en/account-settings/" is "Account Settings"; nothing for what is no address. */
+export function discoveryAreaNameFromUrl(rawUrl: string | undefined): string | undefined {
+  const url = URL.parse(rawUrl ?? '');
+  if (!url) return undefined;
+  // Where the page is in the fragment, the path is the same for all of them.
+  const path = /^#!?\//.test(url.hash) ? url.hash.replace(/^#!?/, '') : url.pathname;
+  const isLanguage = /^[a-z]{2}$/;
+  const words = path
+    .split('/')
+    .filter(segment => segment !== '' && !isLanguage.test(segment))
+    .map(segment => segment.replace(/[-_]/g, ' '));
+  return words.join(' ').replace(/(?<!\S)\S/g, first => first.toUpperCase()) || 'Home';
+}

@@ -1,0 +1,109 @@
+import type { SessionConfig } from '@zorvanta/shared-types';
+import { expect, test, vi } from 'vitest';
+import type { IComputerUseService } from '../contracts/browserService.ts';
+import { AGENT_TOOL_SET } from '../tools/agentToolDefs.ts';
+import { newExplorer } from './explorer.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+vi.spyOn(console, 'error').mockImplementation(() => {});
+
+/** An Explorer with a browser that does everything. */
+function newExplorerAtPage(config: Partial<SessionConfig> = {}) {
+  const actions: string[] = [];
+  const computerUseService: IComputerUseService = {
+    async invoke({ action }) {
+      actions.push(action);
+      return { screenshot: '', url: 'https://shop.test/' };
+    },
+    async cleanupSession() {},
+  };
+  return { ...newExplorer({ deps: { computerUseService }, config }), actions };
+}
+
+const credentialRoleCatalog = { roles: ['Admin', 'support'], seeded: ['Admin'], busy: ['support'] };
+
+test('an account is selected before its password is typed', async () => {
+  const { runtime, call, actions } = newExplorerAtPage({ credentialRoleCatalog });
+  const fill = { credentialName: ' admin ', ref: 'e1' };
+  const typed = () => call('type_project_credential_at', fill);
+  runtime.isObservationCheckpointEnabled = () => false;
+  expect((await typed()).response).toMatchObject({
+    status: 'credential_role_selection_required',
+    role: 'Admin',
+  });
+  expect(actions).toEqual([]);
+  await call('select_credential_role', { role: 'ADMIN' });
+  await typed();
+  expect(actions).toEqual(['type_project_credential_at']);
+});
+
+test('once an account cannot be had, all that is left is the report', async () => {
+  const { runtime, call, actions } = newExplorerAtPage({ credentialRoleCatalog });
+  await call('select_credential_role', { role: 'support' });
+  const statusOf = async (name: string) => (await call(name, {})).response;
+  expect(await statusOf('click_at')).toMatchObject({
+    status: 'credential_role_report_required',
+    roles: ['support'],
+  });
+  expect(await statusOf('type_project_credential_at')).toMatchObject({
+    status: 'credential_role_unavailable',
+    code: 'CREDENTIAL_POOL_EXHAUSTED',
+  });
+  expect(actions).toEqual([]);
+  expect(runtime.toolChoiceForTurn(AGENT_TOOL_SET)).toEqual({
+    type: 'tool',
+    toolName: 'assistant_v2_report',
+  });
+  runtime.turn._pendingCredentialRoleSelections.add('admin');
+  expect(runtime.toolChoiceForTurn(AGENT_TOOL_SET)).toMatchObject({ toolName: 'select_credential_role' });
+  expect(runtime.toolChoiceForTurn({})).toBe('auto');
+});
+
+const NONSENSE = [
+  {},
+  Object.fromEntries(
+    ['question', 'obstacle', 'status', 'role', 'title', 'query', 'path', 'observations', 'draftTestCase'].map(
+      (name, index) => [name, [null, 7, ['x'], { steps: 3 }][index % 4]],
+    ),
+  ),
+  {
+    status: 'ok',
+    draftTestCase: { steps: [null, 'x', { text: 4, criteria: 'y' }] },
+    observations: [null, 3],
+  },
+  { title: 'a\u0000b', question: '\u0007', query: '\u0000', summary: 'x'.repeat(1_000_000) },
+];
+
+test.each([...Object.keys(AGENT_TOOL_SET), 'constructor', 'no_such_tool'])(
+  'whatever the model sends to %s, it gets an answer',
+  async name => {
+    for (const args of NONSENSE) {
+      const { call } = newExplorerAtPage();
+      const { response } = await call(name, args);
+      expect(response).toBeTypeOf('object');
+      expect(JSON.stringify(response)).not.toMatch(/is not a function|Cannot read|not iterable/);
+    }
+  },
+);
+
+test('an agent on a phone never opens a browser', async () => {
+  const { answerTo, actions } = newExplorerAtPage({ platform: 'mobile' });
+  expect((await answerTo('click_at', { ref: 'e1' })).error).toContain('mobile_tap');
+  expect(actions).toEqual([]);
+});
+
+test('an upload is remembered with the files that it used', async () => {
+  const { runtime, call } = newExplorer();
+  const answers = [[{ storedPath: 'a' }], undefined, [], [{ storedPath: 'b' }]];
+  runtime.executeAction = async () => ({ response: { status: 'ok', storedAssets: answers.shift() } });
+  for (let upload = 0; upload < 4; upload++) await call('upload_file', { paths: ['x'] });
+  expect(runtime.turn.uploadAssetBatches).toEqual([[{ storedPath: 'a' }], [{ storedPath: 'b' }]]);
+});
+
+test('an unreachable site is remembered though the turn goes on', () => {
+  const { runtime } = newExplorer();
+  runtime.onBrowserActionError('navigate', 'page.goto: net::ERR_NAME_NOT_RESOLVED at https://no.test/');
+  runtime.onBrowserActionError('click_at', 'No such element');
+  expect(runtime.getLastUnreachableToolError()).toMatchObject({ host: 'no.test' });
+});

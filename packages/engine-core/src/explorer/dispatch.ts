@@ -1,0 +1,168 @@
+// Everything that the model calls comes by here: a few gates, then the tool's handler.
+import {
+  CREDENTIAL_POOL_EXHAUSTED_CODE,
+  CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
+  type FileAsset,
+  resolveCredentialRole,
+} from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import { recoverPageGuardError } from '../errors/blockErrors.ts';
+import { messageOf } from '../errors/errorText.ts';
+import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
+import { isMobileAction } from '../tools/mobileTools.ts';
+import { handleAskUser, handleBlocked } from './askUser.ts';
+import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
+import { handleSelectCredentialRole } from './credentialRoles.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fileTools.ts';
+import { maybeRejectBlockedNegativeState } from './issueRejection.ts';
+import { handleReportIssue } from './issues.ts';
+import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
+import { maybeEscalateWaitStreak } from './waitStreak.ts';
+
+type Handler = (
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+) => ToolCallResult | Promise<ToolCallResult>;
+
+/** Every tool that is no action on the app under test. */
+const HANDLERS: ReadonlyMap<string, Handler> = new Map<string, Handler>([
+  ['select_credential_role', handleSelectCredentialRole],
+  [
+    'assistant_v2_report',
+    (runtime, call, context) =>
+      buildMissingEmailVerificationRejection(runtime, call, context) ?? handleReport(runtime, call, context),
+  ],
+  ['report_issue', handleReportIssue],
+  ['read_source_document', (runtime, call) => handleReadSourceDocument(runtime, call)],
+  ['recall_history', handleRecallHistory],
+  ['refresh_context', handleRefreshContext],
+  ['log_observation', handleLogObservation],
+  ['read_file', handleReadFile],
+  ['view_image', handleViewImage],
+  ['check_email', (runtime, call, context) => runtime.handleCheckEmail(call, context)],
+  [
+    'exploration_blocked',
+    async (runtime, call, context) =>
+      (await maybeRejectBlockedNegativeState(runtime, call, context)) ??
+      handleBlocked(runtime, call, context),
+  ],
+  ['ask_user', handleAskUser],
+]);
+
+/** Throws only what must end the turn: a stop, or a page that lets no test in. */
+export async function dispatch(
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  try {
+    return (
+      refuseDriftFromUnavailableRole(runtime, call) ??
+      (await maybeEscalateWaitStreak(runtime, call, context)) ??
+      (await (HANDLERS.get(call.name) ?? act)(runtime, call, context))
+    );
+  } catch (error) {
+    if (!runtime.isRunning || recoverPageGuardError(error)) throw error;
+    const message = messageOf(error);
+    runtime.log('error', 'ExplorerRuntime', 'tool_handler_failed', { toolName: call.name, error: message });
+    return refuse({
+      status: 'error',
+      error: `${call.name} failed: ${message}`,
+      instruction:
+        'The failure is in the test tooling, not in the app under test, so do not report it as an issue. Try the call once more; if it fails again, go on without it.',
+    });
+  }
+}
+
+const refuse = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
+
+// ---- Credential roles
+
+/** The next tool that the model must call, if the roles it selected or drafted leave it no choice. */
+export function toolChoiceForTurn({ turn }: ExplorerRuntime, tools: ToolSet): ToolChoice {
+  if (turn._pendingCredentialRoleSelections.size > 0 && 'select_credential_role' in tools) {
+    return { type: 'tool', toolName: 'select_credential_role' };
+  }
+  if (turn.selectedUnavailableCredentialRoles().length > 0 && 'assistant_v2_report' in tools) {
+    return { type: 'tool', toolName: 'assistant_v2_report' };
+  }
+  return 'auto';
+}
+
+/** Once a role cannot be had, all that is left is to say so: another account would test something else. */
+function refuseDriftFromUnavailableRole(runtime: ExplorerRuntime, { name }: ToolCall): ToolCallResult | null {
+  const { turn } = runtime;
+  const roles = turn.selectedUnavailableCredentialRoles();
+  if (roles.length === 0 || name === 'assistant_v2_report' || name === 'select_credential_role') return null;
+  // That call has a better answer, which names the role it was for.
+  if (name === 'type_project_credential_at' && turn._lastCredentialRoleSelection?.status !== 'configured') {
+    return null;
+  }
+  runtime.log('warn', 'ExplorerRuntime', 'Blocked tool drift after unavailable credential-role selection', {
+    toolName: name,
+    roles,
+  });
+  return refuse({
+    status: 'credential_role_report_required',
+    roles,
+    instruction:
+      'Call assistant_v2_report with status: "blocked" and include a draftTestCase whose login step preserves each role as credentialRole. Do not call another tool or substitute another role.',
+  });
+}
+
+function refuseCredentialFill(
+  { turn }: ExplorerRuntime,
+  { name, args }: ToolCall,
+  { session }: ToolCallContext,
+): ToolCallResult | null {
+  if (name !== 'type_project_credential_at') return null;
+  const last = turn._lastCredentialRoleSelection;
+  if (last && last.status !== 'configured') {
+    return refuse({
+      status: 'credential_role_unavailable',
+      role: last.role,
+      code: last.status === 'busy' ? CREDENTIAL_POOL_EXHAUSTED_CODE : CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
+      instruction:
+        'Do not attempt authentication with another role. Preserve the requested role in the draft plan and report that it was not executed.',
+    });
+  }
+  const { credentialRoleCatalog } = session.config;
+  const role = resolveCredentialRole(args.credentialName, credentialRoleCatalog?.roles ?? []).canonical;
+  if (!role || turn._credentialRoleSelections.has(role.toLowerCase())) return null;
+  return refuse({
+    status: 'credential_role_selection_required',
+    role,
+    instruction:
+      'Call select_credential_role with this exact role before retrying the credential fill. Do not infer role availability from the credential name.',
+  });
+}
+
+// ---- Actions on the app
+
+/** A browser's tool would open a browser beside the phone. What no browser knows either, the browser itself says. */
+function refuseForeignTool(
+  runtime: ExplorerRuntime,
+  { name }: ToolCall,
+  context: ToolCallContext,
+): ToolCallResult | null {
+  if (!context.isMobile || isMobileAction(name)) return null;
+  const tools = Object.keys(runtime.getToolSet(context)).join(', ');
+  return refuse({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
+}
+
+async function act(
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
+  if (refusal) return refusal;
+  const result = await runtime.executeAction(call, context);
+  const { storedAssets } = result.response;
+  if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {
+    runtime.turn.uploadAssetBatches.push(storedAssets as FileAsset[]);
+  }
+  return result;
+}

@@ -1,0 +1,108 @@
+import type { PlanStep, SessionConfig } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import {
+  compactStableFieldFillSteps,
+  sanitizeDraftTestCase,
+  sanitizeExecutableStepText,
+  sanitizeObservedControlMalfunctions,
+} from './draftSanitizing.ts';
+
+test.each([
+  ['Upload /tmp/zorvanta-attachments/1712-offer.pdf (file is selected).', 'Upload offer.pdf'],
+  ['Click Continue (button is enabled), then wait', 'Click Continue, then wait'],
+  ['Open the first request (status: Open)', 'Open the first request'],
+  ['(The total is shown)', '(The total is shown)'],
+  // These say what to do.
+  ['Click Continue (top right)', 'Click Continue (top right)'],
+  ['Enter the amount (value: 500)', 'Enter the amount (value: 500)'],
+  ['Fill the form (department: Sales, amount: 500)', 'Fill the form (department: Sales, amount: 500)'],
+])('%s', (written, saved) => {
+  expect(sanitizeExecutableStepText(written)).toBe(saved);
+});
+
+const config: SessionConfig = {
+  model: 'test:model',
+  screenWidth: 1,
+  screenHeight: 1,
+  testingEmailPolicy: {
+    enabled: true,
+    canonicalEmail: 'qa+k1@inbox.test',
+    inboxEmail: 'qa@inbox.test',
+    canCheckInbox: true,
+    source: 'environment',
+  },
+};
+
+test('a plan keeps nothing that belongs to this run alone', () => {
+  const written = {
+    title: 'Sign-up',
+    steps: [
+      { type: 'action', text: 'Enter qa+k1@inbox.test', fileAssets: [{ storedPath: '/etc/passwd' }] },
+      {
+        type: 'verify',
+        text: 'The account is shown (status is Active)',
+        criteria: [
+          { check: 'It shows qa+k1@inbox.test', strict: true, expectedValue: 'QA+k1@inbox.test' },
+          7,
+        ],
+      },
+    ],
+  };
+  const before = structuredClone(written);
+  expect(sanitizeDraftTestCase(written, config)).toEqual({
+    title: 'Sign-up',
+    steps: [
+      { type: 'action', text: 'Enter {{unique-email}}' },
+      {
+        type: 'verify',
+        text: 'The account is shown (status is Active)',
+        criteria: [{ check: 'It shows {{unique-email}}', strict: true }],
+      },
+    ],
+  });
+  expect(written).toEqual(before);
+});
+
+test('a remark stays when it holds a fact that the agent noted for the plan', () => {
+  const written = { steps: [{ type: 'action', text: 'Click Pay (status is Paid)' }] };
+  expect(sanitizeDraftTestCase(written, config)?.steps[0].text).toBe('Click Pay');
+  const facts = ['The status is "Paid"'];
+  expect(sanitizeDraftTestCase(written, config, facts)?.steps[0].text).toBe('Click Pay (status is Paid)');
+});
+
+test('only fills of plain fields become one step', () => {
+  const fill = (text: string, more: Partial<PlanStep> = {}): PlanStep => ({ type: 'action', text, ...more });
+  const signIn = fill('Enter the user name', { authRole: 'login', credentialRole: 'admin' });
+  const steps = [
+    fill('Enter the first name field.'),
+    fill('Type the comment field'),
+    fill('Fill the username field'),
+    fill('Enter 5 in the quantity field'),
+    fill('Enter the name field'),
+    signIn,
+    signIn,
+    fill('Enter the text', { verbatimInput: 'Hello' }),
+  ];
+  const joined = 'Fill the stable form fields: the first name field; the comment field; the username field.';
+  expect(compactStableFieldFillSteps(steps)).toEqual([fill(joined), ...steps.slice(3)]);
+});
+
+test('broken controls are told shortly, and five of them', () => {
+  const broken = { control: 'Send', expectedOutcome: 'A message is sent', observedOutcome: 'Nothing' };
+  const written = [
+    { ...broken, control: ' [REDACTED] ' },
+    { ...broken, attempts: 2.5 },
+    { ...broken, attempts: 2, control: 'x'.repeat(500) },
+    'Send',
+    ...Array(9).fill(broken),
+  ];
+  const read = sanitizeObservedControlMalfunctions(written);
+  expect(read).toEqual([
+    broken,
+    { ...broken, attempts: 2, control: 'x'.repeat(120) },
+    broken,
+    broken,
+    broken,
+  ]);
+  expect(sanitizeObservedControlMalfunctions('Send')).toEqual([]);
+});

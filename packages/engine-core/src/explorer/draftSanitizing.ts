@@ -1,0 +1,181 @@
+// Makes a plan out of what the agent wrote at the end of its turn: without files and addresses of this one run, and
+// without what it saw on the way.
+import type { PlanStep, SessionConfig, TestPlanV2Criterion } from '@zorvanta/shared-types';
+import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
+import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../testingEmailPolicy.ts';
+import { isPlanObservationCovered } from './observationCoverage.ts';
+import {
+  normalizeObservationCoverageText,
+  redactPII,
+  stableFieldFillFragment,
+  textArgument,
+} from './text.ts';
+
+/**
+ * Nothing for anything but a draft with a list of steps. Every step comes out with a text, if an empty one, so that
+ * all later readers can rely on it. The noted facts keep their place in the plan.
+ */
+export function sanitizeDraftTestCase(
+  written: unknown,
+  config: SessionConfig,
+  notedFacts: readonly string[] = [],
+): DraftTestCase | undefined {
+  if (!isRecord(written) || !Array.isArray(written.steps)) return undefined;
+  const { title, steps } = written;
+  return {
+    ...(typeof title === 'string' && { title }),
+    steps: steps.map(step => sanitizeStep(isRecord(step) ? step : {}, config, notedFacts)),
+  };
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function sanitizeStep(
+  step: Record<string, unknown>,
+  config: SessionConfig,
+  notedFacts: readonly string[],
+): PlanStep {
+  // Files come from the system only: a path that a model made up could name any file of this machine.
+  const { text: writtenText, criteria, fileAssets: _, ...fields } = step;
+  const text = textArgument(writtenText);
+  const isExecutable = step.type === 'setup' || step.type === 'action';
+  const cleaned = isExecutable ? cleanStepText(text, notedFacts) : text;
+  return {
+    ...(fields as Pick<PlanStep, 'type'>),
+    text: tokenizeCanonicalTestingEmail(cleaned, config),
+    ...(Array.isArray(criteria) && {
+      criteria: criteria.filter(isRecord).map(criterion => sanitizeCriterion(criterion, config)),
+    }),
+  };
+}
+
+function sanitizeCriterion(criterion: Record<string, unknown>, config: SessionConfig): TestPlanV2Criterion {
+  const { expectedValue, ...fields } = criterion;
+  const address = getCanonicalTestingEmail(config);
+  // The next run signs up with another address, so this one can never be expected again.
+  const isOfThisRun = address !== null && String(expectedValue).toLowerCase().includes(address);
+  return {
+    ...fields,
+    check: tokenizeCanonicalTestingEmail(textArgument(criterion.check), config),
+    ...(typeof expectedValue === 'string' && !isOfThisRun && { expectedValue }),
+  };
+}
+
+// ---- The text of a step ----
+
+function cleanStepText(text: string, notedFacts: readonly string[]): string {
+  const cleaned = sanitizeExecutableStepText(text);
+  const losesFact = notedFacts.some(
+    fact => isPlanObservationCovered(fact, text) && !isPlanObservationCovered(fact, cleaned),
+  );
+  return losesFact ? withPlainFileNames(text) : cleaned;
+}
+
+export function sanitizeExecutableStepText(text: string): string {
+  const cleaned = withPlainFileNames(text)
+    .replace(/(?<!\s)\s*\(([^()]*)\)\.?/g, (parenthetical, inner: string) =>
+      isObservedStateParenthetical(inner) && !namesValueToEnter(text, inner) ? '' : parenthetical,
+    )
+    .replace(/\s+/g, ' ')
+    .replace(/ (?=[,.;:!?])/g, '')
+    .trim();
+  return cleaned || text.trim();
+}
+
+const withPlainFileNames = (text: string): string =>
+  text.replace(/\/tmp\/zorvanta-attachments\/\d+-([^\s"'`]+)/g, '$1');
+
+const BE = '(?:is|are|was|were)';
+const STATE =
+  '(?:set|shown|displayed|visible|available|entered|selected|marked|priced|saved|created|updated|present|filled|applied|enabled|disabled|checked|unchecked)';
+const THING = '(?:value|number|identifier|id|record|item|entry)';
+const OBSERVED_STATES = [
+  `\\b${BE} ${STATE}\\b`,
+  `\\b(?:filter|field|password|comment|value|status|request|button|message|toast|modal)\\b[^.]*\\b${BE}\\b`,
+  '\\b(?:approval|amount|department|request|status|submitted after) ?: ?[^,)]',
+  `\\b(?:actual )?${THING} used: ?[^,)]`,
+  `\\bused ${THING}: ?[^,)]`,
+].map(state => new RegExp(state));
+
+/** A remark is short. On longer texts the patterns would be slow. */
+const MAX_REMARK_CHARS = 500;
+
+/** Whether the text tells what the agent saw, not what to do. */
+export function isObservedStateParenthetical(inner: string): boolean {
+  const text = normalizeObservationCoverageText(inner);
+  return text.length <= MAX_REMARK_CHARS && OBSERVED_STATES.some(state => state.test(text));
+}
+
+const ENTERS_VALUE = /^(?:add|choose|create|enter|fill|pick|select|set|type)\b/i;
+const BARE_STATE = new RegExp(`\\b${BE} ${STATE}$`);
+
+/** "Enter the amount (value: 500)": without the parenthetical nobody knows what to enter. */
+function namesValueToEnter(stepText: string, inner: string): boolean {
+  return ENTERS_VALUE.test(stepText) && !BARE_STATE.test(normalizeObservationCoverageText(inner));
+}
+
+// ---- Filling in a form ----
+
+/** One step for neighbouring fields of one form: a run then fills them in without looking in between. */
+export function compactStableFieldFillSteps(steps: readonly PlanStep[]): PlanStep[] {
+  const compacted: PlanStep[] = [];
+  let group: PlanStep[] = [];
+  const closeGroup = () => {
+    const fragments = group.map(({ text }) => stableFieldFillFragment(text));
+    if (group.length < 2) compacted.push(...group);
+    else compacted.push({ ...group[0], text: `Fill the stable form fields: ${fragments.join('; ')}.` });
+    group = [];
+  };
+  for (const step of steps) {
+    if (isStableFieldFillStep(step)) {
+      group.push(step);
+    } else {
+      closeGroup();
+      compacted.push(step);
+    }
+  }
+  closeGroup();
+  return compacted;
+}
+
+const FILLS = /\b(?:enter|fill|set|type)\b/;
+const CHANGES_PAGE =
+  /\b(?:navigate|click|submit|save|apply|confirm|upload|wait|verify|select|open|filter|search)\b/;
+/** Such fields are often pickers, or change others. */
+const DELICATE_FIELD =
+  /\b(?:date|time|calendar|picker|amount|price|currency|deposit|total|subtotal|quantity|count)\b/;
+const PLAIN_FIELD = /\b(?:field|comment|name|email|username|identifier|id|number|text)\b|#/;
+
+export function isStableFieldFillStep(step: PlanStep): boolean {
+  const { type, text, ...others } = step;
+  // All but the text is lost when steps become one.
+  const holdsMore = Object.values(others).some(value => value !== undefined && value !== '');
+  if (type !== 'action' || holdsMore) return false;
+  const normalized = normalizeObservationCoverageText(text);
+  return (
+    FILLS.test(normalized) &&
+    !CHANGES_PAGE.test(normalized) &&
+    !DELICATE_FIELD.test(normalized) &&
+    (PLAIN_FIELD.test(normalized) || /\{\{(?:unique|timestamp)\}\}/.test(text))
+  );
+}
+
+// ---- Broken controls ----
+
+const MAX_MALFUNCTIONS = 5;
+
+export function sanitizeObservedControlMalfunctions(written: unknown): ObservedControlMalfunction[] {
+  if (!Array.isArray(written)) return [];
+  return written.filter(isRecord).flatMap(sanitizeMalfunction).slice(0, MAX_MALFUNCTIONS);
+}
+
+function sanitizeMalfunction(written: Record<string, unknown>): ObservedControlMalfunction[] {
+  const control = redactPII(textArgument(written.control)).slice(0, 120);
+  const expectedOutcome = redactPII(textArgument(written.expectedOutcome)).slice(0, 200);
+  const observedOutcome = redactPII(textArgument(written.observedOutcome)).slice(0, 200);
+  if (!control || !expectedOutcome || !observedOutcome) return [];
+  const attempts = Number.isInteger(written.attempts) ? (written.attempts as number) : 0;
+  const isCounted = attempts >= 1 && attempts <= 5;
+  return [{ control, expectedOutcome, observedOutcome, ...(isCounted && { attempts }) }];
+}

@@ -1,0 +1,124 @@
+// An Explorer in the middle of a turn, with stores in memory, for tests of single tools.
+import type {
+  AttachmentMeta,
+  ChatMessage,
+  ChatSession,
+  IssueRecord,
+  SessionConfig,
+} from '@zorvanta/shared-types';
+import type { ExplorerDeps } from '../contracts/explorer.ts';
+import type { ToolCallContext, ToolResponse } from '../contracts/loop.ts';
+import type { SinkEvent } from '../contracts/sink.ts';
+import type { LanguageModel } from '../llm/modelClient.ts';
+import { ExplorerRuntime } from './explorerRuntime.ts';
+
+export function newExplorer({
+  deps,
+  config,
+  sessionId = 'chat:child-1',
+}: {
+  deps?: Partial<ExplorerDeps>;
+  config?: Partial<SessionConfig>;
+  sessionId?: string;
+} = {}) {
+  const messages: ChatMessage[] = [];
+  const issues: IssueRecord[] = [];
+  const sinkEvents: SinkEvent[] = [];
+  const runtime = new ExplorerRuntime(sessionId, {
+    model: {} as LanguageModel,
+    sink: { emit: event => void sinkEvents.push(event), flush: async () => {}, destroy() {} },
+    chatRepo: {
+      getSession: async () => null,
+      upsertSession: async () => {},
+      updateSessionFields: async () => {},
+      addMessage: async message => void messages.push(message),
+      listMessages: async id => messages.filter(message => message.sessionId === id),
+    },
+    authService: { isAuthRequired: () => false, ensureAuthenticated: async () => true },
+    memoryRepo: {
+      list: async () => [],
+      upsert: async () => {},
+      upsertUnique: () => Promise.reject(new Error('Not used here')),
+      delete: async () => {},
+    },
+    issuesRepo: { list: async () => issues, upsert: async issue => void issues.push(issue) },
+    isChildAgent: true,
+    ...deps,
+  });
+  runtime.beginRun();
+
+  const session: ChatSession = {
+    id: sessionId,
+    projectId: 'p1',
+    title: 'Shop',
+    createdAt: 1,
+    updatedAt: 1,
+    isArchived: false,
+    status: 'running',
+    config: { model: 'test:model', screenWidth: 1280, screenHeight: 720, ...config },
+  };
+  const context: ToolCallContext = {
+    isMobile: config?.platform === 'mobile',
+    snapshotOnly: config?.snapshotOnly === true,
+    iteration: 1,
+    sessionId,
+    session,
+    callIndex: 0,
+    totalCalls: 1,
+    skipScreenshotSet: new Set(),
+    stepIndex: 1,
+    turnTimestamp: 1,
+  };
+  const call = (name: string, args: Record<string, unknown> = {}) =>
+    runtime.handleToolCall({ name, args }, context);
+  return {
+    runtime,
+    session,
+    messages,
+    issues,
+    sinkEvents,
+    call,
+    /** What the model reads of the call. */
+    answerTo: async (name: string, args?: Record<string, unknown>): Promise<ToolResponse> =>
+      (await call(name, args)).response,
+  };
+}
+
+/** An attached file with its content, and a storage that holds them. */
+export function newAttachment(
+  originalName: string,
+  content: string,
+  details: Partial<AttachmentMeta> = {},
+): AttachmentMeta & { content: string } {
+  return {
+    id: originalName,
+    sessionId: 'chat',
+    originalName,
+    mimeType: 'text/plain',
+    sizeBytes: content.length,
+    category: 'text',
+    r2Key: `files/${originalName}`,
+    r2Url: '',
+    usedBy: [],
+    ...details,
+    content,
+  };
+}
+
+export function storageOf(
+  ...files: ReturnType<typeof newAttachment>[]
+): NonNullable<ExplorerDeps['attachmentStorageService']> {
+  const contentOf = (path: string) => {
+    const file = files.find(({ localPath, r2Key }) => (localPath || r2Key) === path);
+    if (!file) throw new Error(`No such file: ${path}`);
+    return file.content;
+  };
+  return {
+    read: async path => ({ content: contentOf(path), sizeBytes: contentOf(path).length }),
+    readBinary: async path => ({
+      data: new TextEncoder().encode(contentOf(path)),
+      sizeBytes: contentOf(path).length,
+    }),
+    getAbsolutePath: async path => path,
+  };
+}

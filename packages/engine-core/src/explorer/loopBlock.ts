@@ -1,0 +1,134 @@
+// The loop ended an agent that went in circles. Was it the app's fault? Only then is there an issue to file.
+import type { ChatSession } from '@zorvanta/shared-types';
+import type { ClickTarget } from '../contracts/browserService.ts';
+import { recoverPageGuardError } from '../errors/blockErrors.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { loopBlockAttributionEnabled } from '../featureFlags.ts';
+import { shouldRejectEmptyEvidenceIssueReport } from '../issueEvidenceGate.ts';
+import {
+  classifyLoopBlockTarget,
+  describeClickHandlerEvidence,
+  describeClickTarget,
+} from '../loopBlockAttribution.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { lookAtPage, photographPhone } from './issueCapture.ts';
+import { recordIssue } from './issues.ts';
+
+/** Looks into the first block of a step. No tool call is waiting for it, so a failure to store the issue is only logged. */
+export async function recordLoopBlockIssue(
+  runtime: ExplorerRuntime,
+  session: ChatSession,
+  message: string,
+  stepIndex: number,
+): Promise<void> {
+  const { turn } = runtime;
+  if (stepIndex === turn._loopBlockIssueRecordedStep) return;
+  turn._loopBlockIssueRecordedStep = stepIndex;
+  try {
+    await judgeLoopBlock(runtime, session, { stepIndex, detectorSignal: message });
+  } catch (error) {
+    if (!runtime.isRunning || recoverPageGuardError(error)) throw error;
+    const details = { stepIndex, error: messageOf(error) };
+    runtime.log('error', 'ExplorerRuntime', 'loop_block: issue could not be filed', details);
+  }
+}
+
+interface LoopBlock {
+  stepIndex: number;
+  /** Why the loop was ended, in the detector's words. */
+  detectorSignal: string;
+}
+
+async function judgeLoopBlock(runtime: ExplorerRuntime, session: ChatSession, block: LoopBlock) {
+  const log = (outcome: string, details: object = {}) =>
+    runtime.log('info', 'ExplorerRuntime', `loop_block: ${outcome}`, { ...block, ...details });
+  if (runtime.recentLoopDrivenByNonCommittedWrites()) {
+    return log('suppressed false customer issue — streak driven by non-committed writes');
+  }
+  const evidenceActions = runtime.recentActionsSnapshot();
+  const clickTargets = loopBlockAttributionEnabled() ? runtime.recentClickTargetsSnapshot() : [];
+  const isUnfounded = shouldRejectEmptyEvidenceIssueReport({
+    category: 'logical',
+    reproSteps: [],
+    evidenceActions,
+    clickTargets,
+    // A dead control raises no error. The clicks are the proof, and they count for a claim in such words only.
+    text: NO_VISIBLE_CHANGE,
+  });
+  if (isUnfounded) {
+    const evidenceActionCount = evidenceActions.length;
+    return log('suppressed false customer issue — empty evidence bundle', { evidenceActionCount });
+  }
+
+  const { attribution, target } = classifyLoopBlockTarget(clickTargets);
+  const clickCount = clickTargets.length;
+  if (attribution === 'non-interactive-target' || attribution === 'agent-side-noop-anchor') {
+    const targetLabel = describeClickTarget(target);
+    const reason = attribution === 'agent-side-noop-anchor' ? 'noop-anchor' : 'non-interactive-target';
+    runtime.turn._loopBlockInteractionBlock = { target: targetLabel, reason };
+    const details = { attribution, targetLabel, clickCount };
+    return log('suppressed false customer issue — agent-side interaction, target not actuated', details);
+  }
+
+  const screen = await captureLoopBlockScreenshot(runtime, session);
+  const issue =
+    attribution === 'custom-control-unresponsive'
+      ? unresponsiveControlIssue(target, screen, block)
+      : stuckPageIssue(screen, block);
+  await recordIssue(runtime, { ...issue, reproSteps: [] }, { session, evidenceActions, ...screen });
+  if (attribution === 'custom-control-unresponsive') {
+    const evidence = describeClickHandlerEvidence(target);
+    const details = { targetLabel: describeClickTarget(target), evidence, clickCount };
+    return log('filed custom-control-unresponsive issue', details);
+  }
+  return log('filed possible issue', { url: screen.screenshotUrl || '(unknown)' });
+}
+
+// ---- What the user would see
+
+export interface StuckScreen {
+  /** Missing when no picture could be had. */
+  screenshotBase64?: string;
+  /** Empty on a phone, and when unknown. */
+  screenshotUrl: string;
+}
+
+export async function captureLoopBlockScreenshot(
+  runtime: ExplorerRuntime,
+  session: ChatSession,
+): Promise<StuckScreen> {
+  if (session.config.platform === 'mobile') {
+    return { screenshotBase64: await photographPhone(runtime, session.id), screenshotUrl: '' };
+  }
+  const page = await lookAtPage(runtime, session);
+  return { screenshotBase64: page?.screenshot, screenshotUrl: page?.url ?? '' };
+}
+
+export const atUrl = ({ screenshotUrl }: StuckScreen): string =>
+  screenshotUrl ? ` at ${screenshotUrl}` : '';
+
+// ---- The issues
+
+const NO_VISIBLE_CHANGE = 'was clicked repeatedly but produced no visible change.';
+
+function unresponsiveControlIssue(target: ClickTarget, screen: StuckScreen, { detectorSignal }: LoopBlock) {
+  const handlers = describeClickHandlerEvidence(target);
+  const evidence = handlers && ` It has ${handlers}, so it is meant to be clickable.`;
+  return {
+    title: 'Custom control appears unresponsive',
+    description: `The ${describeClickTarget(target)}${atUrl(screen)} ${NO_VISIBLE_CHANGE}${evidence} A real user would expect this control to do something when clicked; instead it silently does nothing — the click handler appears to be dead. Detector signal: ${detectorSignal}`,
+    severity: 'medium',
+    category: 'ux',
+    confidence: 0.6,
+  } as const;
+}
+
+function stuckPageIssue(screen: StuckScreen, { detectorSignal }: LoopBlock) {
+  return {
+    title: 'Page appears stuck — repeated actions made no progress',
+    description: `The page${atUrl(screen)} kept cycling between the same states without converging, so testing could not proceed past this point. A real user would likely perceive the screen as frozen or unresponsive. Detector signal: ${detectorSignal}`,
+    severity: 'high',
+    category: 'logical',
+    confidence: 0.5,
+  } as const;
+}

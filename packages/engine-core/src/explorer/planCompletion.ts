@@ -1,0 +1,162 @@
+// Gates that refuse no report. They put into its plan what a later run needs and the agent cannot know.
+import { isUploadStep, lintTestPlan, type PlanStep } from '@zorvanta/shared-types';
+import { messageOf } from '../errors/errorText.ts';
+import { factKindTypingPassEnabled, runFactKindTypingPass } from '../factKindTypingPass.ts';
+import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../featureFlags.ts';
+import { backfillUploadStepFileAssets, durableFileAssetsFromAttachments } from '../planFileAssets.ts';
+import { buildCriteriaFactKindGuidance } from '../tools/planStepGuidance.ts';
+import { pinVerbatimInputStepsWithDiagnostics } from '../verbatimInputPin.ts';
+import { runVerifyOracleFidelityGate } from '../verifyOracleFidelity.ts';
+import { collectUserProvenanceCorpus } from './attachments.ts';
+import { compactStableFieldFillSteps } from './draftSanitizing.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { ReportGate } from './reportGates.ts';
+
+// ---- What the user wrote ----
+
+/** A later run types a text of the user's exactly as the user wrote it. */
+export const pinUserTexts: ReportGate = async (runtime, report) => {
+  const { draft, context } = report;
+  if (!draft) return undefined;
+  const { corpus, collectionFailed } = await collectUserProvenanceCorpus(runtime);
+  report.userTexts = corpus;
+  if (!verbatimInputPinEnabled()) return undefined;
+
+  const typedValues = runtime.getCapturedTypedValues();
+  const { steps, strippedPins } = pinVerbatimInputStepsWithDiagnostics({
+    steps: draft.steps,
+    userCorpus: corpus,
+    typedValues,
+    // Phones do not tell which field a text went into.
+    ...(!context.isMobile && { typedInputs: runtime.getCapturedTypedInputs() }),
+    provenanceUncheckable: collectionFailed,
+  });
+  const details = {
+    before: countPins(draft.steps),
+    after: countPins(steps),
+    capturedValues: typedValues.length,
+    strippedPins,
+  };
+  if (collectionFailed) {
+    const reason = 'corpus_collection_failed';
+    const message = 'verbatim_pin: provenance uncheckable, kept pins';
+    runtime.log('warn', 'ExplorerRuntime', message, { ...details, reason });
+  } else if (details.before !== details.after || strippedPins.length > 0) {
+    runtime.log('info', 'ExplorerRuntime', 'Pinned verbatim input payloads', details);
+  }
+  logSources(runtime, steps);
+  report.draft = { ...draft, steps };
+  return undefined;
+};
+
+const countPins = (steps: readonly PlanStep[]): number =>
+  steps.filter(({ verbatimInput }) => typeof verbatimInput === 'string').length;
+
+function logSources(runtime: ExplorerRuntime, steps: readonly PlanStep[]): void {
+  const bindings = steps.flatMap(({ verbatimInputSource }, stepIndex) =>
+    verbatimInputSource ? [{ stepIndex, ...verbatimInputSource }] : [],
+  );
+  if (bindings.length === 0) return;
+  runtime.log('info', 'ExplorerRuntime', 'verbatim_pin: source-bound replay inputs', { bindings });
+}
+
+/** Checks that the user listed and the plan lacks. A child answers for its own part of the request only. */
+export const addUserChecks: ReportGate = (runtime, report) => {
+  const { draft, userTexts } = report;
+  if (!draft) return undefined;
+  const task = runtime._currentTaskDescription ?? '';
+  const steps = runVerifyOracleFidelityGate({
+    steps: draft.steps,
+    userCorpus: runtime.baseDeps.isChildAgent ? [task] : userTexts,
+    apply: verifyOracleFidelityEnabled(),
+    log: (level, message, data) => runtime.log(level, 'ExplorerRuntime', message, data),
+  });
+  report.draft = { ...draft, steps };
+  return undefined;
+};
+
+// ---- Files ----
+
+/** The user's own files serve every upload; otherwise each gets what the agent uploaded there. */
+export const attachFiles: ReportGate = (runtime, report) => {
+  const { draft } = report;
+  if (!draft) return undefined;
+  const { knownAttachments, turn } = runtime;
+  const documents = knownAttachments.filter(({ category }) => category !== 'image');
+  const userFiles = durableFileAssetsFromAttachments(documents.length > 0 ? documents : knownAttachments);
+  const batches = [...turn.uploadAssetBatches];
+  const steps =
+    userFiles.length > 0
+      ? backfillUploadStepFileAssets(draft.steps, userFiles)
+      : draft.steps.map(step => {
+          const fileAssets = isUploadStep(step) ? batches.shift() : undefined;
+          return fileAssets ? { ...step, fileAssets } : step;
+        });
+  const injectedSteps = steps.filter((step, index) => step !== draft.steps[index]).length;
+  if (injectedSteps > 0) {
+    runtime.log('info', 'ExplorerRuntime', 'Injected fileAssets into upload steps', {
+      injectedSteps,
+      durableUserFiles: userFiles.length,
+      recordedBatches: turn.uploadAssetBatches.length,
+    });
+  }
+  report.draft = { ...draft, steps };
+  return undefined;
+};
+
+// ---- Finishing ----
+
+/** Only logged: a plan with such a defect is still worth saving. */
+export const lintPlan: ReportGate = async (runtime, { draft, context }) => {
+  if (!draft?.steps.length) return undefined;
+  const { projectId, config } = context.session;
+  try {
+    const credentials = await runtime.baseDeps.secretsService
+      ?.listProjectCredentials?.(projectId)
+      .catch(() => []);
+    const violations = lintTestPlan(draft, {
+      targetRequiresAuth: Boolean(credentials?.length),
+      projectInitialUrl: config.initialUrl,
+    }).map(({ code, stepIndex }) => ({ code, stepIndex }));
+    if (violations.length > 0) {
+      runtime.log('warn', 'ExplorerRuntime', 'plan_lint_violation', { violations });
+    }
+  } catch (error) {
+    runtime.log('warn', 'ExplorerRuntime', 'plan_lint_failed', { error: messageOf(error) });
+  }
+  return undefined;
+};
+
+export const typeFactKinds: ReportGate = async (runtime, { draft }) => {
+  if (!draft || !factKindTypingPassEnabled()) return undefined;
+  const { called, untyped, typed } = await runFactKindTypingPass({
+    model: runtime.model,
+    steps: draft.steps,
+    guidance: buildCriteriaFactKindGuidance(),
+    meter: runtime.sessionAuxMeter(),
+    abortSignal: runtime.runAbortSignal,
+    log: (level, message, data) => runtime.log(level, 'ExplorerRuntime', message, data),
+  });
+  if (called) runtime.log('info', 'ExplorerRuntime', 'factkind_typing_pass', { untyped, typed });
+  return undefined;
+};
+
+/** After all gates that judge the steps: the agent never wrote what comes out of this one. */
+export const joinFieldFills: ReportGate = (_runtime, report) => {
+  const { draft } = report;
+  if (draft) report.draft = { ...draft, steps: compactStableFieldFillSteps(draft.steps) };
+  return undefined;
+};
+
+const MAX_LOGGED_CHECK_CHARS = 240;
+
+export const logCriteria: ReportGate = (runtime, { draft }) => {
+  const criteria = (draft?.steps ?? [])
+    .flatMap(step => step.criteria ?? [])
+    .map(({ check, factKind }) => ({ check: check.slice(0, MAX_LOGGED_CHECK_CHARS), factKind }));
+  if (criteria.length === 0) return undefined;
+  const typed = criteria.filter(({ factKind }) => factKind !== undefined).length;
+  const details = { total: criteria.length, typed, criteria };
+  runtime.log('info', 'ExplorerRuntime', 'report_authored_criteria', details);
+  return undefined;
+};

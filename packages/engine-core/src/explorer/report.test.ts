@@ -1,0 +1,292 @@
+import type { AttachmentMeta, PlanStep, SessionConfig } from '@zorvanta/shared-types';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { EvidenceAction } from '../contracts/loop.ts';
+import { newAttachment, newExplorer, storageOf } from './explorer.fixture.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const plan: PlanStep[] = [
+  { type: 'setup', text: 'Open the shop' },
+  { type: 'action', text: 'Click Add to cart' },
+  { type: 'verify', text: 'Look at the cart', criteria: [{ check: 'The total is $12.50', strict: true }] },
+];
+const report = (args: object = {}) => ({
+  status: 'ok',
+  summary: 'The cart works.',
+  reflection: 'None.',
+  draftTestCase: { title: 'Cart', steps: plan },
+  ...args,
+});
+const withSteps = (...steps: object[]) => ({ draftTestCase: { title: 'Cart', steps } });
+
+const testingEmailPolicy: SessionConfig['testingEmailPolicy'] = {
+  enabled: true,
+  canonicalEmail: 'qa+k1@inbox.test',
+  inboxEmail: 'qa@inbox.test',
+  canCheckInbox: true,
+  source: 'environment',
+};
+
+test('a good report passes all gates, and its plan comes out ready to run', async () => {
+  const letter = newAttachment('letter.txt', 'Dear shop, please click here and then enter 5.', {
+    r2Url: 'https://files.test/letter',
+  });
+  const { runtime, session, messages, call } = newExplorer({
+    deps: { attachmentStorageService: storageOf(letter) },
+    config: { testingEmailPolicy, initialUrl: 'https://shop.test' },
+  });
+  runtime.knownAttachments = [letter as AttachmentMeta];
+  runtime._currentTaskDescription = 'Test the cart.\n\nAcceptance criteria:\n- The badge says "One item"';
+  const source = {
+    sourceActionId: 'a1',
+    inputRole: 'user_supplied_payload',
+    fieldIdentity: 'Message',
+  } as const;
+  vi.spyOn(runtime, 'getCapturedTypedInputs').mockReturnValue([{ value: letter.content, source }]);
+  const fact = 'The total is "$12.50"';
+  await call('log_observation', {
+    decision: 'capture',
+    page: 'Cart',
+    observations: [{ fact, purpose: 'include_in_plan' }],
+  });
+
+  const steps = [
+    ...plan,
+    { type: 'action', text: 'Enter qa+k1@inbox.test in the email field (field is filled).' },
+    { type: 'action', text: 'Type the name {{unique}}' },
+    { type: 'action', text: 'Enter the letter', verbatimInput: letter.content, verbatimInputSource: source },
+    { type: 'action', text: 'Upload the letter' },
+  ];
+  const coverage = [{ area: 'Cart', tested: ['Adding a lamp'] }];
+  const { response, done } = await call('assistant_v2_report', report({ ...withSteps(...steps), coverage }));
+  expect({ response, done }).toEqual({ response: { status: 'ok' }, done: true });
+
+  const check = 'The badge says "One item"';
+  const fileAssets = [{ storedPath: letter.r2Key, originalName: 'letter.txt', r2Url: letter.r2Url }];
+  const draftTestCase = {
+    title: 'Cart',
+    steps: [
+      ...plan,
+      {
+        type: 'action',
+        text: 'Fill the stable form fields: {{unique-email}} in the email field; the name {{unique}}.',
+      },
+      steps[5],
+      { type: 'action', text: 'Upload the letter', fileAssets },
+      { type: 'verify', text: check, criteria: [{ check, strict: true }] },
+    ],
+  };
+  expect(runtime.getResult()).toEqual({
+    status: 'completed',
+    reportedStatus: 'ok',
+    summary: 'The cart works.',
+    issues: [],
+    coverage,
+    draftTestCase,
+    observationCount: 1,
+  });
+  expect(messages.at(-1)).toMatchObject({
+    sessionId: session.id,
+    text: 'The cart works.',
+    actionName: 'assistant_v2_report',
+    actionArgs: { status: 'ok', draftTestCase },
+  });
+});
+
+test.each([
+  ['a status of its own', { status: 'success' }, 'error'],
+  ['no plan', { draftTestCase: null }, 'missing_test_plan'],
+  ['a plan that is a text', { draftTestCase: 'Click Add' }, 'missing_test_plan'],
+  ['an empty plan', withSteps(), 'invalid_test_plan'],
+  ['a step type of its own', withSteps({ type: 'verify-setup', text: 'Look' }), 'invalid_test_plan'],
+  ['a check of nothing', withSteps({ type: 'verify', text: 'Look' }), 'invalid_test_plan'],
+  ['steps that are none', withSteps([], ['Click Add']), 'invalid_test_plan'],
+  [
+    'two actions in one step',
+    withSteps(...plan, { type: 'action', text: 'Enter 5 and click Save' }),
+    'invalid_test_plan',
+  ],
+  ['a broken plan of blocked work', { status: 'blocked', ...withSteps() }, 'invalid_test_plan'],
+  ['a noted fact left out', withSteps(...plan.slice(0, 2)), 'observation_coverage_missing'],
+])('a report with %s is sent back', async (_fault, args, status) => {
+  const { runtime, messages, call } = newExplorer();
+  const observations = [{ fact: 'The total is "$12.50"', purpose: 'include_in_plan' }];
+  await call('log_observation', { decision: 'capture', observations });
+  const { response, done } = await call('assistant_v2_report', report(args));
+  expect(response).toMatchObject({
+    status,
+    instruction: expect.stringContaining('assistant_v2_report again'),
+  });
+  expect(done).toBeUndefined();
+  expect(runtime.turn.lastResult).toBeNull();
+  expect(messages).toHaveLength(1);
+
+  expect((await call('assistant_v2_report', report())).response).toEqual({ status: 'ok' });
+});
+
+test.each<[string, object, Parameters<typeof newExplorer>[0]]>([
+  ['of blocked work without a plan', { status: 'blocked', draftTestCase: null }, {}],
+  ['of a sign-in', { summary: 'login_ok: signed in as Ann', draftTestCase: null }, {}],
+  ['of a discovery run', withSteps(), { deps: { isDiscoveryRun: true } }],
+  [
+    'with fills that only the system joins',
+    withSteps(
+      { type: 'action', text: 'Set the first name to Anna' },
+      { type: 'action', text: 'Set the last name to Bell' },
+    ),
+    {},
+  ],
+])('a report %s is accepted at once', async (_kind, args, options) => {
+  const { runtime, answerTo } = newExplorer(options);
+  expect(await answerTo('assistant_v2_report', report(args))).toEqual({ status: 'ok' });
+  const { status = 'ok' } = args as { status?: string };
+  expect(runtime.getResult()).toMatchObject({ status: 'completed', reportedStatus: status });
+});
+
+test('a plan that stays bad costs two refusals, and no findings', async () => {
+  const { runtime, answerTo } = newExplorer();
+  const bad = report(withSteps({ type: 'action' }, { type: 'action', text: 'Enter 5 and click Save' }));
+  expect((await answerTo('assistant_v2_report', bad)).status).toBe('invalid_test_plan');
+  const compound = report(withSteps({ type: 'action', text: 'Enter 5 and click Save' }));
+  expect((await answerTo('assistant_v2_report', compound)).status).toBe('invalid_test_plan');
+  expect((await answerTo('assistant_v2_report', bad)).status).toBe('ok');
+  const steps = [{ type: 'action', text: 'Enter 5 and click Save' }];
+  expect(runtime.getResult().draftTestCase).toEqual({ title: 'Cart', steps });
+});
+
+test('a question to the user ends the turn, whatever the plan looks like, and loses nothing', async () => {
+  const { runtime, call } = newExplorer();
+  const coverage = [{ area: 'Cart', tested: ['Adding a lamp'] }];
+  const question = { status: 'needs_user', question: 'Which plan?', options: ['Pro', ' ', 7], coverage };
+  const steps = [{ type: 'action', text: 'Enter 5 and click Save' }];
+  const answer = await call('assistant_v2_report', report({ ...question, ...withSteps(...steps) }));
+  expect(answer).toMatchObject({ response: { status: 'awaiting_user_reply' }, done: true });
+  expect(runtime.getResult()).toMatchObject({
+    status: 'blocked',
+    reportedStatus: 'needs_user',
+    summary: 'ask_user: Which plan?',
+    userPause: { kind: 'input_wait', options: ['Pro'] },
+    coverage,
+    draftTestCase: { steps },
+  });
+});
+
+test('each upload gets the files that the agent used there', async () => {
+  const { runtime, answerTo } = newExplorer();
+  const batches = ['a.pdf', 'b.pdf', 'c.pdf'].map(name => [{ storedPath: name, originalName: name }]);
+  runtime.turn.uploadAssetBatches = batches;
+  const upload = { type: 'action', text: 'Upload the offer' };
+  await answerTo('assistant_v2_report', report(withSteps(upload, ...plan, upload)));
+  const files = runtime.getResult().draftTestCase?.steps.map(({ fileAssets }) => fileAssets);
+  expect(files).toEqual([batches[0], undefined, undefined, undefined, batches[1]]);
+});
+
+test('the report of a phone shows its last screen, if there is one', async () => {
+  const saved: unknown[] = [];
+  const takeScreenshot = vi
+    .fn()
+    .mockResolvedValueOnce({ base64: 'UE5H' })
+    .mockRejectedValue(new Error('No phone'));
+  const { messages, answerTo } = newExplorer({
+    config: { platform: 'mobile' },
+    deps: {
+      mobileMcpService: { takeScreenshot } as never,
+      imageStorageService: { save: async image => void saved.push(image) },
+    },
+  });
+  for (const _ of [1, 2]) expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+  expect(messages.map(({ hasScreenshot }) => hasScreenshot)).toEqual([true, undefined]);
+  expect(saved).toMatchObject([{ type: 'message', messageId: messages[0].id, base64: 'UE5H' }]);
+});
+
+// ---- Claims that the turn itself speaks against
+
+const failedWait: EvidenceAction = {
+  toolName: 'wait_for_element',
+  intent: 'Check that the order is placed',
+  verificationTarget: 'Order placed',
+  error: 'Text "Order placed" not found within 5s.',
+  timestamp: 1,
+};
+
+test('success over a failed check is sent back once and then ends blocked', async () => {
+  const { runtime, messages, call } = newExplorer();
+  const seen = vi.spyOn(runtime, 'recentActionsSnapshot').mockReturnValue([failedWait]);
+  const first = await call('assistant_v2_report', report());
+  expect(first).toMatchObject({
+    response: { status: 'verification_unsatisfied', failedCheck: failedWait.intent },
+  });
+  expect(first.done).toBeUndefined();
+
+  const second = await call('assistant_v2_report', report());
+  expect(second).toMatchObject({ response: { status: 'blocked' }, done: true });
+  const summary = expect.stringMatching(/^Stopping without a completed verdict: .* The cart works\.$/);
+  const verificationConflict = expect.objectContaining({ target: 'Order placed' });
+  expect(runtime.getResult()).toMatchObject({ status: 'blocked', summary, verificationConflict });
+  expect(messages.at(-1)).toMatchObject({ text: summary, actionArgs: { status: 'blocked' } });
+
+  // An agent that made the check good has told the truth.
+  const honest = newExplorer();
+  seen.mockRestore();
+  const { error: _, ...passedWait } = failedWait;
+  vi.spyOn(honest.runtime, 'recentActionsSnapshot').mockReturnValue([failedWait, passedWait]);
+  expect(await honest.answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+});
+
+test('an account is created only when its verification mail was read', async () => {
+  const { runtime, answerTo } = newExplorer({ config: { testingEmailPolicy } });
+  runtime._emailVerificationExpected = true;
+  expect((await answerTo('assistant_v2_report', report())).error).toContain('check_email was never called');
+
+  Object.assign(runtime, {
+    _checkEmailCallCount: 1,
+    _lastCheckEmailCount: 0,
+    _firstCheckEmailAt: Date.now(),
+  });
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'awaiting_user_reply' });
+  expect(runtime.getResult()).toMatchObject({
+    status: 'blocked',
+    summary: expect.stringMatching(/^ask_user: \[email-wait\] .*What would you like to do\?$/),
+    userPause: { kind: 'email_wait' },
+  });
+});
+
+test("the user's own inbox is not the agent's to read", async () => {
+  const userProvidedTestEmail = 'ann@home.test';
+  const { runtime, answerTo } = newExplorer({ config: { testingEmailPolicy, userProvidedTestEmail } });
+  runtime._emailVerificationExpected = true;
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+});
+
+test('a plan signs in as the role that the agent worked as', async () => {
+  const credentialRoleCatalog = { roles: ['Admin', 'Support'], seeded: ['Support'], busy: ['Admin'] };
+  const { runtime, answerTo } = newExplorer({ config: { credentialRoleCatalog } });
+  const as = (credentialRole: string) =>
+    report(withSteps({ type: 'setup', text: 'Sign in', authRole: 'login', credentialRole }, ...plan));
+  expect(await answerTo('assistant_v2_report', as('Admin'))).toMatchObject({
+    status: 'credential_role_selection_required',
+    roles: ['admin'],
+  });
+  await answerTo('select_credential_role', { role: 'admin' });
+  expect(await answerTo('assistant_v2_report', report())).toMatchObject({
+    status: 'credential_role_mismatch',
+    missingRoles: ['Admin'],
+  });
+  expect(await answerTo('assistant_v2_report', as('admin'))).toEqual({ status: 'blocked' });
+  expect(runtime.getResult()).toMatchObject({ status: 'blocked', reportedStatus: 'ok' });
+});
+
+test('a value that no page showed marks the result', async () => {
+  vi.stubEnv('ZORVANTA_COMPLETION_EVIDENCE_FLOOR', '1');
+  const answer = async (value: string) => {
+    const { runtime, session, messages, answerTo } = newExplorer();
+    runtime._currentTaskDescription = 'Find the order number';
+    const a11ySnapshotText = '- heading "Thank you"\n- paragraph: Your order AB-991234 is on its way';
+    messages.push({ id: 'm1', sessionId: session.id, role: 'model', timestamp: 1, a11ySnapshotText });
+    const extractedValues = [{ descriptor: 'order number', value }];
+    expect(await answerTo('assistant_v2_report', report({ extractedValues }))).toEqual({ status: 'ok' });
+    return runtime.getResult().verificationConflict?.source;
+  };
+  expect(await answer('AB-991234')).toBeUndefined();
+  expect(await answer('AB-771234')).toBe('completion_ungrounded');
+});

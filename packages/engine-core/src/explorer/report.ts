@@ -1,0 +1,146 @@
+// The report with which an Explorer ends its turn. It passes one gate after the other; the first that answers decides.
+import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import {
+  addUserChecks,
+  attachFiles,
+  joinFieldFills,
+  lintPlan,
+  logCriteria,
+  pinUserTexts,
+  typeFactKinds,
+} from './planCompletion.ts';
+import { type ExplorerReport, readReport, readStatus } from './reportArguments.ts';
+import {
+  askAboutEmptyInbox,
+  askUser,
+  endTurnWith,
+  findingsOf,
+  type ReportGate,
+  refuse,
+  requireCredentialRoles,
+  requireNotedFacts,
+  requirePassedChecks,
+  requireSoundPlan,
+} from './reportGates.ts';
+import { findUngroundedValue } from './valueEvidence.ts';
+
+export { buildMissingEmailVerificationRejection } from './reportGates.ts';
+
+/**
+ * The order counts. Nothing is asked of a plan before the turn may end at all, the agent's steps are judged as it
+ * wrote them, and only then are they joined.
+ */
+const GATES: readonly ReportGate[] = [
+  askAboutEmptyInbox,
+  requireCredentialRoles,
+  pinUserTexts,
+  askUser,
+  requirePassedChecks,
+  attachFiles,
+  lintPlan,
+  requireSoundPlan,
+  addUserChecks,
+  requireNotedFacts,
+  typeFactKinds,
+  logCriteria,
+  joinFieldFills,
+];
+
+export async function handleReport(
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const status = readStatus(call.args.status);
+  if (!status) {
+    return refuse({
+      status: 'error',
+      error: 'The report was not accepted: "status" must be "ok", "done", "blocked" or "needs_user".',
+      instruction:
+        'Call assistant_v2_report again with "ok" or "done" only if the work was completed, and with "blocked" otherwise.',
+    });
+  }
+  const report = readReport(runtime, call, context, status);
+  for (const gate of GATES) {
+    const answer = await gate(runtime, report);
+    if (answer) return answer;
+  }
+  return accept(runtime, report);
+}
+
+async function accept(runtime: ExplorerRuntime, report: ExplorerReport): Promise<ToolCallResult> {
+  const { turn, baseDeps } = runtime;
+  await postReport(runtime, report);
+  const findings = findingsOf(report);
+  if (baseDeps.isDiscoveryRun && !findings.discoveredAreas) {
+    findings.discoveredAreas = areasOfTrace(runtime);
+  }
+  const verificationConflict = await findUngroundedValue(runtime, report);
+  // A role that could not be had leaves the work undone, whatever else the agent did.
+  const status = turn.selectedUnavailableCredentialRoles().length > 0 ? 'blocked' : 'completed';
+  turn.lastResult = {
+    status,
+    reportedStatus: report.reportedStatus,
+    summary: report.summary,
+    issues: turn.reportedIssues,
+    ...findings,
+    ...(verificationConflict && { verificationConflict }),
+  };
+  return endTurnWith({ status: status === 'blocked' ? 'blocked' : 'ok' });
+}
+
+/** The pages that the agent opened, for a report that names none. */
+function areasOfTrace(runtime: ExplorerRuntime) {
+  const areas = extractDiscoveredAreasFromTrace(runtime);
+  if (areas.length === 0) return undefined;
+  const details = { count: areas.length, urls: areas.map(({ url }) => url) };
+  runtime.log('info', 'ExplorerRuntime', 'Fallback: extracted discoveredAreas from trace', details);
+  return areas;
+}
+
+// ---- The message to the user ----
+
+async function postReport(runtime: ExplorerRuntime, report: ExplorerReport): Promise<void> {
+  const { sessionId } = runtime;
+  const { summary, question, status, draft, reflection } = report;
+  const id = newId('msg');
+  const screenshotBase64 = await saveScreenshot(runtime, report, id);
+  const message: ChatMessage = {
+    id,
+    sessionId,
+    role: 'model',
+    text: [summary, question && `Question: ${question}`].filter(Boolean).join('\n') || 'Done.',
+    timestamp: Date.now(),
+    actionName: 'assistant_v2_report',
+    actionArgs: { status, reflection, ...(draft && { draftTestCase: draft }) },
+    ...(screenshotBase64 && { hasScreenshot: true }),
+  };
+  const screenshot = screenshotBase64 ? { screenshotBase64 } : undefined;
+  await runtime.persistMessage(message, screenshot);
+  runtime.emit('message:added', { sessionId, message, ...screenshot });
+}
+
+/** The phone's last screen. A browser's steps have pictures of their own. */
+async function saveScreenshot(
+  runtime: ExplorerRuntime,
+  { context: { isMobile, session } }: ExplorerReport,
+  messageId: string,
+): Promise<string | undefined> {
+  const { mobileMcpService, imageStorageService } = runtime.baseDeps;
+  const { id: sessionId, projectId } = session;
+  if (!isMobile || !mobileMcpService || !imageStorageService || !projectId) return undefined;
+  try {
+    const { base64 } = await mobileMcpService.takeScreenshot(sessionId);
+    if (!base64) return undefined;
+    await imageStorageService.save({ projectId, sessionId, messageId, type: 'message', base64 });
+    return base64;
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'ExplorerRuntime', 'Failed to capture report screenshot', details);
+    return undefined;
+  }
+}

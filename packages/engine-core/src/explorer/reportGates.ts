@@ -1,0 +1,297 @@
+// The gates that may send a report back or end the turn otherwise than the agent says.
+import { credentialNameKey, typedCredentialRole } from '@zorvanta/shared-types';
+import type { VerificationConflict } from '../contracts/explorer.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import { verifyGatedDoneEnabled } from '../featureFlags.ts';
+import { postModelMessage } from '../supervision/stopMessage.ts';
+import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../testingEmailPolicy.ts';
+import {
+  buildCompoundStepInstruction,
+  buildInvalidDraftPlanInstruction,
+  buildMissingDraftPlanInstruction,
+  type DraftPlanStepIssue,
+  findCompoundStepIssues,
+  validateDraftPlanSteps,
+} from '../tools/planStepValidation.ts';
+import { findUnresolvedVerificationConflict } from '../verificationGate.ts';
+import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
+import { describeEmailWaitSoFar, finalizeAskUser } from './askUser.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { verificationConflictClearedByTransientFeedback } from './issueRejection.ts';
+import { findMissingPlanObservations } from './observationCoverage.ts';
+import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
+
+/** Answers the model, or lets the report pass to the next gate. */
+export type ReportGate = (
+  runtime: ExplorerRuntime,
+  report: ExplorerReport,
+) => ToolCallResult | undefined | Promise<ToolCallResult | undefined>;
+
+/** After so many refusals the report passes: a turn has to end, and its findings count more than its plan. */
+export const MAX_INVALID_DRAFT_PLAN_REJECTIONS = 2;
+export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 2;
+
+/** The turn goes on, and the model can mend its report. */
+export const refuse = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
+export const endTurnWith = (response: ToolResponse): ToolCallResult => ({ ...refuse(response), done: true });
+
+// ---- E-mail
+
+/** An account that still waits for its verification mail is not created. The user's own inbox is the user's to read. */
+export function buildMissingEmailVerificationRejection(
+  runtime: ExplorerRuntime,
+  { args }: ToolCall,
+  { session: { config } }: ToolCallContext,
+): ToolCallResult | undefined {
+  const status = readStatus(args.status);
+  const isUnread =
+    status !== undefined &&
+    claimsCompletion({ status }) &&
+    getTestingEmailPolicy(config)?.canCheckInbox === true &&
+    getUserProvidedTestEmail(config) === null &&
+    runtime._emailVerificationExpected &&
+    runtime._checkEmailCallCount === 0;
+  if (!isUnread) return undefined;
+  return refuse({
+    status: 'error',
+    error:
+      'Account creation appears to require email verification but check_email was never called. Read the inbox via check_email and complete verification (click the verification link or enter the verification code) before reporting complete.',
+  });
+}
+
+/** The mail has not come, so whether to wait for it is the user's decision. */
+export const askAboutEmptyInbox: ReportGate = (runtime, report) => {
+  const { _emailVerificationExpected, _checkEmailCallCount: checkEmailCalls } = runtime;
+  const lastCheckCount = runtime._lastCheckEmailCount;
+  const isWaiting =
+    claimsCompletion(report) &&
+    getTestingEmailPolicy(report.context.session.config)?.canCheckInbox === true &&
+    _emailVerificationExpected &&
+    checkEmailCalls > 0 &&
+    lastCheckCount === 0;
+  if (!isWaiting) return undefined;
+  const message = 'email_verification_gate: premature success → needs_user';
+  runtime.log('warn', 'ExplorerRuntime', message, { checkEmailCalls, lastCheckCount });
+  report.status = 'needs_user';
+  report.question ||= `${describeEmailWaitSoFar(runtime)} What would you like to do?`;
+  return undefined;
+};
+
+// ---- Account roles
+
+/** The roles that the agent worked as and those that its plan signs in as have to be the same. */
+export const requireCredentialRoles: ReportGate = ({ turn, baseDeps }, report) => {
+  const selected = turn._credentialRoleSelections;
+  const authored = new Set(
+    (report.draft?.steps ?? []).flatMap(step => {
+      const role = typedCredentialRole(step);
+      return role === null ? [] : [credentialNameKey(role)];
+    }),
+  );
+  const hasCatalog = report.context.session.config.credentialRoleCatalog !== undefined;
+  const unselected = hasCatalog ? [...authored].filter(role => !selected.has(role)) : [];
+  turn._pendingCredentialRoleSelections = new Set(unselected);
+  if (unselected.length > 0) {
+    return refuse({
+      status: 'credential_role_selection_required',
+      roles: unselected,
+      instruction:
+        'Call select_credential_role once for each typed login role before reporting the draft. Keep unavailable roles typed and do not substitute another account.',
+    });
+  }
+
+  const isUnavailable = turn.selectedUnavailableCredentialRoles().length > 0;
+  const missingRoles = [...selected].filter(([key]) => !authored.has(key)).map(([, { role }]) => role);
+  // Without a plan there is no step to name a role on. But of work that could not begin, the plan is all that remains.
+  const needsRoles = Boolean(report.draft?.steps.length) || (isUnavailable && !mayLackPlan(baseDeps, report));
+  if (missingRoles.length > 0 && needsRoles) {
+    return refuse({
+      status: 'credential_role_mismatch',
+      missingRoles,
+      instruction:
+        'Add each selected role as credentialRole on its authRole: "login" step. Do not encode the role only in step text.',
+    });
+  }
+  if (isUnavailable && claimsCompletion(report)) report.status = 'blocked';
+  return undefined;
+};
+
+// ---- A question to the user
+
+export const askUser: ReportGate = async (runtime, report) => {
+  if (report.status !== 'needs_user') return undefined;
+  const { turn } = runtime;
+  const asked = report.question || report.summary || 'I need your input to continue.';
+  const { session } = report.context;
+  const { question, options, waitMarker, userPause } = finalizeAskUser(
+    runtime,
+    asked,
+    report.options,
+    session,
+    undefined,
+  );
+  const actionArgs = { question, ...(options?.length && { options }) };
+  await postModelMessage(runtime, { text: question, actionName: 'ask_user', actionArgs });
+  turn.lastResult = {
+    status: 'blocked',
+    reportedStatus: report.reportedStatus,
+    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
+    issues: turn.reportedIssues,
+    ...(userPause && { userPause }),
+    ...findingsOf(report),
+  };
+  return endTurnWith({ status: 'awaiting_user_reply' });
+};
+
+/** What the report brings besides its verdict, which no kind of end may lose. */
+export const findingsOf = ({
+  draft,
+  discoveredAreas,
+  coverage,
+  observedControlMalfunctions,
+}: ExplorerReport) => ({
+  ...(discoveredAreas.length > 0 && { discoveredAreas }),
+  ...(coverage.length > 0 && { coverage }),
+  ...(observedControlMalfunctions.length > 0 && { observedControlMalfunctions }),
+  ...(draft && { draftTestCase: draft }),
+});
+
+// ---- Failed checks
+
+/** Work is not done while a check of it has failed. The agent may look again once; then the turn ends blocked. */
+export const requirePassedChecks: ReportGate = async (runtime, report) => {
+  if (!verifyGatedDoneEnabled() || !claimsCompletion(report)) return undefined;
+  const conflict = findUnresolvedVerificationConflict(runtime.recentActionsSnapshot());
+  if (!conflict) return undefined;
+  const { check, target, toolName, error } = conflict;
+  const warn = (message: string) =>
+    runtime.log('warn', 'ExplorerRuntime', message, { check, target, toolName, error });
+  if (verificationConflictClearedByTransientFeedback(runtime, conflict)) {
+    const details = { check, target, toolName };
+    runtime.log('info', 'ExplorerRuntime', 'verify_gated_done: transient feedback cleared', details);
+    return undefined;
+  }
+  if (runtime.turn._verificationConflictRejections > 0) {
+    warn('verify_gated_done: forced blocked');
+    return blockTurn(runtime, report, conflict);
+  }
+  runtime.turn._verificationConflictRejections += 1;
+  warn('verify_gated_done: report bounced');
+  const label = target ? `${check} (waiting for "${target}")` : check;
+  return refuse({
+    status: 'verification_unsatisfied',
+    failedCheck: check,
+    instruction: `Your verification "${label}" did not pass (${error}). Do not mark this complete on an unverified result. Re-verify the actual task outcome with a POSITIVE check — wait for the content that SHOULD be present if the task succeeded — then call assistant_v2_report again if it passes; if it still fails, report the failure honestly.`,
+  });
+};
+
+async function blockTurn(
+  runtime: ExplorerRuntime,
+  report: ExplorerReport,
+  conflict: VerificationConflict,
+): Promise<ToolCallResult> {
+  const { turn } = runtime;
+  const error = stripWaitToolCoaching(conflict.error);
+  const summary =
+    `Stopping without a completed verdict: the verification "${conflict.check}" did not pass (${error}) and was never confirmed. ${report.summary}`.trim();
+  await postModelMessage(runtime, {
+    text: summary,
+    actionName: 'assistant_v2_report',
+    actionArgs: { status: 'blocked', reflection: report.reflection },
+  });
+  turn.lastResult = {
+    status: 'blocked',
+    reportedStatus: report.reportedStatus,
+    summary,
+    issues: turn.reportedIssues,
+    verificationConflict: conflict,
+    ...findingsOf(report),
+  };
+  return endTurnWith({ status: 'blocked' });
+}
+
+// ---- The plan
+
+/** How the reports of agents begin that were sent to do one thing, such as signing in, and not to write a plan. */
+export const STRUCTURED_SUMMARY_MARKER_RE =
+  /^(?:login_ok|login_failed|signup_failed_already_registered|signup_failed_other|ask_user):/;
+
+const mayLackPlan = (
+  { isDiscoveryRun }: Pick<ExplorerRuntime['baseDeps'], 'isDiscoveryRun'>,
+  { summary }: ExplorerReport,
+): boolean => isDiscoveryRun === true || STRUCTURED_SUMMARY_MARKER_RE.test(summary);
+
+export const requireSoundPlan: ReportGate = (runtime, report) => {
+  const { turn, baseDeps } = runtime;
+  if (report.draft?.steps.length === 0 && mayLackPlan(baseDeps, report)) report.draft = undefined;
+  const faults = findPlanFaults(runtime, report);
+  const response = describePlanFaults(faults);
+  if (!response) return undefined;
+  if (turn._invalidDraftPlanRejections < MAX_INVALID_DRAFT_PLAN_REJECTIONS) {
+    turn._invalidDraftPlanRejections += 1;
+    return refuse(response);
+  }
+  runtime.log('warn', 'ExplorerRuntime', 'plan_authoring_fail_open', {
+    rejections: turn._invalidDraftPlanRejections,
+    invalidSteps: faults.invalidSteps.length,
+    missingPlan: faults.missingPlan,
+    compoundSteps: faults.compoundSteps.length,
+  });
+  // A step that says nothing can be neither carried out nor shown.
+  const steps = (report.draft?.steps ?? []).filter(({ text }) => text !== '');
+  report.draft = steps.length > 0 ? { ...report.draft, steps } : undefined;
+  return undefined;
+};
+
+interface PlanFaults {
+  invalidSteps: DraftPlanStepIssue[];
+  missingPlan: boolean;
+  compoundSteps: DraftPlanStepIssue[];
+}
+
+/** Work that was not completed may leave a rough plan or none, but no broken one. */
+function findPlanFaults({ baseDeps }: ExplorerRuntime, report: ExplorerReport): PlanFaults {
+  const steps = report.draft?.steps;
+  const invalidSteps = validateDraftPlanSteps(steps);
+  const isJudgedWhole = invalidSteps.length === 0 && claimsCompletion(report);
+  return {
+    invalidSteps,
+    missingPlan: isJudgedWhole && !steps && !mayLackPlan(baseDeps, report),
+    compoundSteps: isJudgedWhole ? findCompoundStepIssues(steps) : [],
+  };
+}
+
+function describePlanFaults({
+  invalidSteps,
+  missingPlan,
+  compoundSteps,
+}: PlanFaults): ToolResponse | undefined {
+  if (missingPlan) return { status: 'missing_test_plan', instruction: buildMissingDraftPlanInstruction() };
+  if (invalidSteps.length > 0) {
+    const instruction = buildInvalidDraftPlanInstruction(invalidSteps);
+    return { status: 'invalid_test_plan', invalidSteps, instruction };
+  }
+  if (compoundSteps.length > 0) {
+    const instruction = buildCompoundStepInstruction(compoundSteps);
+    return { status: 'invalid_test_plan', invalidSteps: compoundSteps, instruction };
+  }
+  return undefined;
+}
+
+export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
+  const missing = draft?.steps.length ? findMissingPlanObservations(runtime, context, draft) : [];
+  if (missing.length === 0) return undefined;
+  const { turn } = runtime;
+  if (turn._observationCoverageRejections >= MAX_OBSERVATION_COVERAGE_REJECTIONS) {
+    const counts = { rejections: turn._observationCoverageRejections, stillMissing: missing.length };
+    runtime.log('warn', 'ExplorerRuntime', 'observation_coverage_fail_open', counts);
+    return undefined;
+  }
+  turn._observationCoverageRejections += 1;
+  return refuse({
+    status: 'observation_coverage_missing',
+    missing,
+    instruction:
+      'Rewrite draftTestCase so each missing observation is represented by its exact quoted/value literals or full fact text. Do not call log_observation to fix this response unless you observed a new fact; call assistant_v2_report again.',
+  });
+};

@@ -1,0 +1,146 @@
+// What an Explorer hands back, whoever or whatever ended its turn.
+import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
+import type { ExplorerResult } from '../contracts/explorer.ts';
+import type { RunLoopResult } from '../contracts/loop.ts';
+import { extractVisitedUrlsFromTrace } from '../scopeGrounding.ts';
+import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
+import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
+import { textArgument } from './text.ts';
+
+/** The turn's outcome with everything that the runtime knows besides. Never throws. */
+export function getResult(runtime: ExplorerRuntime): ExplorerResult {
+  const { turn, conversationTrace } = runtime;
+  const result = turn.lastResult ?? resultWithoutOutcome(runtime);
+  const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.getRuntimeRevealedFacts());
+  const visitedUrls = result.visitedUrls ?? extractVisitedUrlsFromTrace(conversationTrace);
+  return {
+    ...result,
+    observationCount: turn.loggedObservationCheckpoints.flatMap(({ observations }) => observations).length,
+    ...(revealedFacts.length > 0 && { revealedFacts }),
+    ...(visitedUrls.length > 0 && { visitedUrls }),
+    ...(turn.notices.length > 0 && { notices: turn.notices }),
+  };
+}
+
+/** What the turn has brought so far, which no kind of end may lose. */
+export function partialFindings(
+  runtime: ExplorerRuntime,
+): Pick<ExplorerResult, 'issues' | 'discoveredAreas'> {
+  const issues = runtime.turn.reportedIssues;
+  const discoveredAreas = runtime.baseDeps.isDiscoveryRun ? buildInterruptedDiscoveryAreas(runtime) : [];
+  return { issues, ...(discoveredAreas.length > 0 && { discoveredAreas }) };
+}
+
+function resultWithoutOutcome(runtime: ExplorerRuntime): ExplorerResult {
+  const stopReason = runtime.isRunning ? undefined : runtime.getStopReason();
+  const findings = partialFindings(runtime);
+  if (stopReason === 'user_followup') {
+    return { status: 'interrupted', summary: 'Interrupted by follow-up message', ...findings };
+  }
+  if (stopReason === 'user_stopped')
+    return { status: 'interrupted', summary: 'Stopped by user', ...findings };
+  return { status: 'error', summary: 'No result available — run may have crashed', ...findings };
+}
+
+function mergeFacts(reported: RevealedFact[], observed: RevealedFact[]): RevealedFact[] {
+  const keyOf = ({ kind, provenance, source = '', data = {} }: RevealedFact) =>
+    [kind, provenance, source, JSON.stringify(data)].join('|');
+  const known = new Set(reported.map(keyOf));
+  return [...reported, ...observed.filter(fact => !known.has(keyOf(fact)))];
+}
+
+// ---- The loop ended, and nobody said how
+
+const MAX_SUMMARY_CHARS = 2000;
+
+/** Without a report this is no verdict, and so it carries no `reportedStatus`. */
+export function buildPostLoopFallbackResult(
+  runtime: ExplorerRuntime,
+  { blocked, blockedReason, blockKind }: Pick<RunLoopResult, 'blocked' | 'blockedReason' | 'blockKind'>,
+): ExplorerResult {
+  const trace = entriesOfTurn(runtime.conversationTrace);
+  const lastWords = lastModelText(trace).slice(0, MAX_SUMMARY_CHARS);
+  const findings = partialFindings(runtime);
+  if (!blocked) {
+    return {
+      status: 'completed',
+      summary: lastWords || 'Explorer finished without a formal report.',
+      ...findings,
+    };
+  }
+  const attemptedActions = extractLoopAttemptedActions(trace);
+  const draftTestCase = runtime.baseDeps.isDiscoveryRun ? undefined : buildInterruptedDraftTestCase(runtime);
+  const agentInteractionBlock = runtime.turn._loopBlockInteractionBlock;
+  return {
+    status: 'blocked',
+    summary: blockedReason || lastWords || 'Blocked before producing a formal report.',
+    ...findings,
+    ...(blockKind && { blockKind }),
+    ...(attemptedActions.length > 0 && { attemptedActions }),
+    ...(draftTestCase && { draftTestCase }),
+    ...(agentInteractionBlock && { agentInteractionBlock }),
+  };
+}
+
+/** The conversation since the user's latest request: what was said before it tells nothing about this turn. */
+function entriesOfTurn(trace: readonly TraceEntry[]): readonly TraceEntry[] {
+  const start = trace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined);
+  return trace.slice(Math.max(start, 0));
+}
+
+function lastModelText(trace: readonly TraceEntry[]): string {
+  for (const { role, parts } of trace.toReversed()) {
+    const text = role === 'model' && parts.find(part => isTextPart(part) && part.text.trim() !== '');
+    if (text && isTextPart(text)) return text.text.trim();
+  }
+  return '';
+}
+
+// ---- The last actions, for people to read
+
+const MAX_ATTEMPTED_ACTIONS = 8;
+
+export function extractLoopAttemptedActions(trace: readonly TraceEntry[]): string[] {
+  const attempts: { text: string; isRepeated: boolean }[] = [];
+  for (const { role, parts } of trace) {
+    if (role !== 'model') continue;
+    for (const { functionCall } of parts.filter(isFunctionCallPart)) {
+      const text = formatLoopAttempt(functionCall.name, functionCall.args);
+      const previous = attempts.at(-1);
+      if (previous?.text === text) previous.isRepeated = true;
+      else attempts.push({ text, isRepeated: false });
+    }
+  }
+  return attempts
+    .slice(-MAX_ATTEMPTED_ACTIONS)
+    .map(({ text, isRepeated }) => (isRepeated ? `${text} (repeated)` : text));
+}
+
+export function formatLoopAttempt(toolName: string, input: Record<string, unknown>): string {
+  const [url, label, credentialName, direction] = ['url', 'label', 'credentialName', 'direction'].map(name =>
+    textArgument(input[name]),
+  );
+  switch (toolName) {
+    case 'navigate':
+      return url ? `navigate(${url})` : toolName;
+    case 'click_at':
+    case 'click':
+    case 'double_click_at':
+    case 'right_click_at': {
+      const target = label || textArgument(input.ref) || textArgument(input.elementRef);
+      return `${toolName} ${target || 'on menu/page control'}`;
+    }
+    case 'type_text_at':
+      return label ? `type into ${label}` : toolName;
+    case 'type_project_credential_at':
+      return credentialName ? `enter credential (${credentialName})` : toolName;
+    case 'scroll_document':
+    case 'scroll_to_bottom':
+    case 'scroll_to_top':
+      return `scroll(${direction || toolName})`;
+    default:
+      return toolName;
+  }
+}

@@ -1,0 +1,72 @@
+// Small rules about the texts that an Explorer reads and writes.
+import { transientAnnotationLinesContainPositiveFeedback } from '../trace/transientAnnotations.ts';
+
+/** Takes out the marks that hidden secrets left behind, for texts that people read. */
+export function redactPII(text: string | null | undefined): string {
+  return (text ?? '')
+    .replaceAll('[REDACTED]', '')
+    .replace(/\s{2,}/g, ' ')
+    .trim();
+}
+
+/** Every word of the query that says something occurs in the text, in any letter case. */
+export function fuzzyMatch(query: string, text: string): boolean {
+  const words = query
+    .toLowerCase()
+    .split(/\s+/)
+    .filter(word => word.length > 2);
+  const searched = text.toLowerCase();
+  return words.length > 0 && words.every(word => searched.includes(word));
+}
+
+/** What two addresses of the same page have in common; nothing for a text that is no web address. */
+export function pageKey(address: string): string | undefined {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  // Some applications keep their page in the fragment, and all their pages would pass for one.
+  const route = /^#!?\//.test(url.hash) ? url.hash : '';
+  return url.origin + withoutTrailing('/', url.pathname) + withoutTrailing('/', route);
+}
+
+/** Equal for two names of one area; nothing for an empty one. */
+export function discoveryAreaKey(raw: string): string | undefined {
+  const text = raw.trim();
+  return (pageKey(text) ?? text).toLowerCase() || undefined;
+}
+
+/** What a step fills in, without the verb and the full stop around it. */
+export function stableFieldFillFragment(text: string): string {
+  return withoutTrailing('.!?', text.trim())
+    .replace(/^(?:enter|fill|set|type)\s+/i, '')
+    .trim();
+}
+
+/** The form in which noted facts are looked for in a plan. */
+export function normalizeObservationCoverageText(value: string): string {
+  return value
+    .normalize('NFKC')
+    .replace(/[“”]/g, '"')
+    .replace(/[‘’]/g, "'")
+    .replace(/\s+/g, ' ')
+    .replace(/ ?\/ ?/g, '/')
+    .trim()
+    .toLowerCase();
+}
+
+/** The page showed, if only for a moment, that something had worked. */
+export const pageSnapshotContainsTransientFeedback = (snapshot: string | undefined): boolean =>
+  transientAnnotationLinesContainPositiveFeedback(snapshot, normalizeObservationCoverageText);
+
+export const truncateObservationString = (value: unknown, maxLength: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, maxLength) : '';
+
+/** An argument that the model may have left out, written as something else or filled with control characters. */
+export const textArgument = (value: unknown): string =>
+  typeof value === 'string' ? value.replace(/[^\P{Cc}\s]/gu, '').trim() : '';
+
+// No pattern: one that looks for the end of a text tries every run of these marks on its way there.
+function withoutTrailing(marks: string, text: string): string {
+  let end = text.length;
+  while (end > 0 && marks.includes(text[end - 1]!)) end -= 1;
+  return text.slice(0, end);
+}

@@ -1,0 +1,169 @@
+// What becomes of a turn that an error ended: the user, the lead agent and the diagnostics each learn their part.
+import type { ExplorerBlockKind } from '../contracts/explorer.ts';
+import type { AccessBlockedSinkEvent } from '../contracts/sink.ts';
+import {
+  CaptchaBlockError,
+  CloudflareBlockError,
+  CredentialRejectedError,
+  recoverPageGuardError,
+  recoverSlowSiteError,
+  SlowSiteError,
+  ThirdPartyIdpLoginError,
+} from '../errors/blockErrors.ts';
+import { classifyBrowserError, classifyPreflightReason } from '../errors/browserErrors.ts';
+import { classifyDeviceInitError } from '../errors/deviceErrors.ts';
+import { messageOf } from '../errors/errorText.ts';
+import {
+  contextLimitSummaryMessage,
+  isContextLimitErrorMessage,
+  isProviderLocationUnsupportedErrorMessage,
+} from '../errors/modelErrors.ts';
+import { extractPreflightReason, recoverPreflightError } from '../errors/preflightErrors.ts';
+import { postModelMessage } from '../supervision/stopMessage.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { partialFindings } from './result.ts';
+
+/** Never throws. */
+export async function settleFailedTurn(runtime: ExplorerRuntime, thrown: unknown): Promise<void> {
+  // Whatever fails after a stop fails because of it. Error texts are no sign: pages abort requests all the time.
+  if (runtime.isRunning) await settleFailure(runtime, thrown);
+  await keepConversation(runtime);
+}
+
+/** The next turn goes on from here, and no model takes a conversation with an open call. */
+async function keepConversation(runtime: ExplorerRuntime): Promise<void> {
+  const { conversationTrace, turn } = runtime;
+  // An empty one was never loaded and would overwrite what is stored.
+  if (!turn.session || conversationTrace.length === 0) return;
+  runtime.trimDanglingToolCalls(conversationTrace);
+  try {
+    await runtime.persistConversationTrace(turn.session, conversationTrace);
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'ExplorerRuntime', 'The conversation could not be stored', details);
+  }
+}
+
+async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise<void> {
+  const { turn, sessionId, baseDeps } = runtime;
+  const error =
+    recoverPageGuardError(thrown) ?? recoverPreflightError(thrown) ?? recoverSlowSiteError(thrown) ?? thrown;
+  const message = messageOf(error);
+  runtime.log('error', 'ExplorerRuntime', 'The turn failed', { error: message });
+  if (turn.lastResult) {
+    // The agent had finished, so its report stands.
+    baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
+    return;
+  }
+  runtime.markRunErrored();
+  const preflightReason = extractPreflightReason(error);
+  runtime.lastClassifiedError = preflightReason
+    ? classifyPreflightReason(preflightReason)
+    : classifyBrowserError(message);
+  runtime.lastProviderRegionUnsupported = isProviderLocationUnsupportedErrorMessage(message);
+  runtime.lastDeviceInitError = classifyDeviceInitError(message);
+
+  const block = describeBlock(error);
+  if (block) return settleBlock(runtime, block, message);
+
+  const isContextLimit = isContextLimitErrorMessage(message);
+  const { isChildAgent } = baseDeps;
+  const userMessage = isContextLimit
+    ? contextLimitSummaryMessage({ isChildAgent })
+    : (runtime.lastDeviceInitError?.sanitized ?? message);
+  turn.lastResult = { status: 'error', summary: userMessage, ...partialFindings(runtime) };
+  runtime.emit('session:error', { sessionId, error: userMessage });
+  baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
+  if (preflightReason) logLine(runtime, `[preflight] rejected reason=${preflightReason}`);
+  if (error instanceof SlowSiteError) {
+    const { url, totalTimeoutMs, attemptCount } = error;
+    logLine(runtime, `[slow-site] url=${url} totalTimeoutMs=${totalTimeoutMs} attempts=${attemptCount}`);
+  }
+  // The lead agent tells the user how far its child came.
+  if (isContextLimit && isChildAgent) return;
+  const speaksForItself = isContextLimit || preflightReason || error instanceof SlowSiteError;
+  await postModelMessage(runtime, {
+    text: speaksForItself
+      ? userMessage
+      : `I stopped unexpectedly due to an error: ${userMessage}. You can retry by sending another message.`,
+  });
+}
+
+function logLine({ baseDeps, sessionId }: ExplorerRuntime, message: string): void {
+  baseDeps.sink.emit({ kind: 'log', ts: Date.now(), sessionId, level: 'info', message });
+}
+
+// ---- Pages that let no test in
+
+interface PageBlock {
+  blockKind: ExplorerBlockKind;
+  /** For the user. */
+  attempted: string;
+  obstacle: string;
+  diagnostics: string;
+  details: AccessBlockedSinkEvent['args'];
+}
+
+async function settleBlock(runtime: ExplorerRuntime, block: PageBlock, message: string): Promise<void> {
+  const { turn, sessionId, baseDeps } = runtime;
+  const { blockKind, attempted, obstacle, diagnostics, details } = block;
+  turn.endedBlocked = true;
+  turn.lastResult = { status: 'blocked', blockKind, summary: message, ...partialFindings(runtime) };
+  logLine(runtime, diagnostics);
+  baseDeps.sink.emit({
+    kind: 'tool_call',
+    ts: Date.now(),
+    sessionId,
+    tool: 'exploration_blocked',
+    args: details,
+  });
+  await postModelMessage(runtime, {
+    text: message,
+    actionName: 'exploration_blocked',
+    actionArgs: { attempted, obstacle, question: message },
+  });
+}
+
+function describeBlock(error: unknown): PageBlock | undefined {
+  if (error instanceof CloudflareBlockError) {
+    const { host, signals } = error;
+    return {
+      blockKind: 'cloudflare',
+      attempted: `Load ${host}`,
+      obstacle: 'Cloudflare anti-bot challenge',
+      diagnostics: `[cloudflare-block] host=${host} signals=${signals.join(',')}`,
+      details: { reason: 'cloudflare_challenge', host, signals },
+    };
+  }
+  if (error instanceof CredentialRejectedError) {
+    const { host, evidence } = error;
+    return {
+      blockKind: 'credentials',
+      attempted: `Log in to ${host}`,
+      obstacle: 'Credentials rejected',
+      diagnostics: `[credentials-rejected] host=${host} evidence=${JSON.stringify(evidence)}`,
+      details: { reason: 'credentials_rejected', host, evidence },
+    };
+  }
+  if (error instanceof CaptchaBlockError) {
+    const { host, provider, evidence } = error;
+    return {
+      blockKind: 'captcha',
+      attempted: `Complete the form on ${host}`,
+      obstacle: 'CAPTCHA-gated flow',
+      diagnostics: `[captcha-gated] host=${host} provider=${provider} evidence=${JSON.stringify(evidence)}`,
+      details: { reason: 'captcha_gated', host, provider },
+    };
+  }
+  if (error instanceof ThirdPartyIdpLoginError) {
+    const { idpHost } = error;
+    return {
+      blockKind: 'credentials',
+      attempted: `Sign in through ${idpHost}`,
+      obstacle: 'Outside sign-in without stored credentials',
+      diagnostics: `[external-login] host=${idpHost}`,
+      details: { reason: 'external_login', host: idpHost },
+    };
+  }
+  return undefined;
+}

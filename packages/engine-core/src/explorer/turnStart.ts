@@ -1,0 +1,272 @@
+// A turn from the first check to the loop's end.
+import type {
+  AttachmentMeta,
+  ChatMessage,
+  ChatSession,
+  IssueRecord,
+  ProjectMemoryItem,
+  TracePart,
+} from '@zorvanta/shared-types';
+import { newId } from '@zorvanta/shared-types';
+import { seedSessionAuthProfile } from '../browserProfile.ts';
+import type { ToolSetRequest } from '../contracts/loop.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import { isExperimentEnabled } from '../featureFlags.ts';
+import { buildSessionMeta, DEFAULT_MAX_ITERATIONS } from '../sinks/sinkEvents.ts';
+import { isTextPart } from '../trace/parts.ts';
+import { buildAttachmentParts, stripOldFileAttachments } from './attachments.ts';
+import { hydrateProjectCredentialContext } from './credentialRoles.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { buildPostLoopFallbackResult } from './result.ts';
+import { isIos, readMobileStartState, readWebStartState, type StartState } from './startState.ts';
+import { assembleSystemPrompt } from './systemPrompt.ts';
+
+// ---- Whether a turn may begin
+
+/** False when the user has to sign in first. */
+export async function mayStartTurn(runtime: ExplorerRuntime): Promise<boolean> {
+  const { authService, llmAccessService } = runtime.baseDeps;
+  if (authService.isAuthRequired() && !(await authService.ensureAuthenticated())) {
+    runtime.emit('auth:required', { sessionId: runtime.sessionId, action: 'send_message' });
+    return false;
+  }
+  if (llmAccessService && !(await llmAccessService.hasApiKey())) {
+    throw refuseTurn(runtime, 'Gemini API key not set');
+  }
+  return true;
+}
+
+/** Tells the screens, and gives the caller the error to throw. */
+export function refuseTurn(runtime: ExplorerRuntime, error: string): Error {
+  runtime.emit('session:error', { sessionId: runtime.sessionId, error });
+  return new Error(error);
+}
+
+// ---- The turn
+
+interface TurnMode extends ToolSetRequest {
+  /** Begin with the shortest prompt, or with the shortest account of the page: experiments with the first answer's time. */
+  fastStart: boolean;
+  minimalContext: boolean;
+}
+
+interface ProjectContext {
+  memoryItems: ProjectMemoryItem[];
+  credentials: CredentialSummary[];
+  knownIssues: IssueRecord[];
+}
+
+export async function runTurn(
+  runtime: ExplorerRuntime,
+  given: ChatSession,
+  text: string,
+  attachments: AttachmentMeta[],
+): Promise<void> {
+  const { turn } = runtime;
+  const session = await openSession(runtime, given);
+  turn.session = session;
+  rememberAttachments(runtime, attachments);
+  const mode = readMode(session);
+  const message = await postUserMessage(runtime, text, attachments);
+  const context = await loadProjectContext(runtime, session);
+  announceSession(runtime, session, context);
+
+  const isFirstMessage = await openConversation(runtime, session, mode, context);
+  const start = mode.isMobile
+    ? await readMobileStartState(runtime, session, text, isFirstMessage)
+    : await readWebStartState(runtime, session, text, isFirstMessage, {
+        memoryItems: context.memoryItems,
+        withSnapshot: !mode.minimalContext && !mode.fastStart,
+      });
+  runtime.recordStartupMilestone('initial_state_ready', { platform: mode.isMobile ? 'mobile' : 'web' });
+  turn.screencast = await runtime.setupScreencast(session);
+  await addRequest(runtime, session, mode, start, message);
+
+  const { maxIterationsPerTurn, preserveAllPageSnapshots, extensionPath } = session.config;
+  const outcome = await runtime.runLoop({
+    session,
+    maxIterations: maxIterationsPerTurn ?? DEFAULT_MAX_ITERATIONS,
+    isMobile: mode.isMobile,
+    snapshotOnly: mode.snapshotOnly,
+    devicePlatform: mode.devicePlatform,
+    taskDescription: text,
+    preserveAllPageSnapshots,
+    supervisorHints: extensionPath ? EXTENSION_HINT : undefined,
+    runJsLoopRecoveryPolicy: runtime.baseDeps.isDiscoveryRun ? 'partial_sitemap_salvage' : 'warn_response',
+  });
+  turn.endedBlocked = outcome.blocked;
+  // A stop in the last iteration ends the loop like any other, but the agent has not finished anything.
+  if (turn.lastResult || !runtime.isRunning) return;
+  turn.lastResult = buildPostLoopFallbackResult(runtime, outcome);
+  const { status } = turn.lastResult;
+  runtime.log('warn', 'ExplorerRuntime', 'Post-loop recovery: lastResult was null', {
+    status,
+    blockedReason: outcome.blockedReason,
+  });
+}
+
+const EXTENSION_HINT =
+  'The agent is testing a web app with a browser extension, for example a wallet. When the extension shows an unlock or login screen, the agent should enter the password. Never suggest "Forgot password", "Import wallet" or resetting the wallet: it is already set up and only needs to be unlocked.';
+
+function readMode({ config }: ChatSession): TurnMode {
+  const isMobile = config.platform === 'mobile';
+  const phone = isIos(config.mobileConfig) ? 'ios' : 'android';
+  return {
+    isMobile,
+    devicePlatform: isMobile ? phone : undefined,
+    snapshotOnly: !isMobile && config.snapshotOnly === true,
+    fastStart: isExperimentEnabled('ZORVANTA_EXPERIMENT_FAST_START_PROMPT'),
+    minimalContext: isExperimentEnabled('ZORVANTA_EXPERIMENT_MINIMAL_INITIAL_CONTEXT'),
+  };
+}
+
+// ---- What the turn works with
+
+async function openSession(runtime: ExplorerRuntime, given: ChatSession): Promise<ChatSession> {
+  const { chatRepo, projectsRepo } = runtime.baseDeps;
+  runtime.currentProjectId = given.projectId;
+  runtime.currentSessionKind = given.kind ?? null;
+  const project = await projectsRepo?.get(given.projectId).catch(() => null);
+  runtime.currentProjectName = project?.name ?? null;
+
+  const stored = (await chatRepo.getSession(runtime.sessionId)) ?? given;
+  // The turn writes into its configuration, which may be the caller's own.
+  return { ...stored, config: { ...stored.config }, activeRunId: stored.activeRunId ?? null };
+}
+
+function rememberAttachments(runtime: ExplorerRuntime, attachments: AttachmentMeta[]): void {
+  runtime.turn.currentAttachments = attachments;
+  const known = new Set(runtime.knownAttachments.map(({ id }) => id));
+  runtime.knownAttachments.push(...attachments.filter(({ id }) => !known.has(id)));
+}
+
+async function postUserMessage(
+  runtime: ExplorerRuntime,
+  text: string,
+  attachments: AttachmentMeta[],
+): Promise<ChatMessage> {
+  const { sessionId } = runtime;
+  const message: ChatMessage = { sessionId, id: newId('msg'), role: 'user', text, timestamp: Date.now() };
+  if (attachments.length > 0) {
+    message.attachments = attachments.map(({ id, originalName, mimeType, sizeBytes }) => ({
+      id,
+      originalName,
+      mimeType,
+      sizeBytes,
+    }));
+  }
+  runtime.turn.messageId = message.id;
+  await runtime.persistMessage(message);
+  runtime.emit('message:added', { sessionId, message });
+  return message;
+}
+
+async function loadProjectContext(runtime: ExplorerRuntime, session: ChatSession): Promise<ProjectContext> {
+  const { baseDeps } = runtime;
+  const { projectId } = session;
+  const memoryItems = await baseDeps.memoryRepo.list(projectId);
+  const credentials = await hydrateProjectCredentialContext(runtime, session);
+  const { seeded, cookies, origins } = await seedSessionAuthProfile(session, projectId, baseDeps);
+  if (seeded) runtime.log('info', 'ExplorerRuntime', 'authPrepass:seeded_profile', { cookies, origins });
+  const knownIssues = await baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] });
+
+  const [memory, issues] = [memoryItems.length, knownIssues.length];
+  runtime.log('info', 'ExplorerRuntime', 'Context loaded', {
+    projectId,
+    memory,
+    credentials: credentials.length,
+    issues,
+  });
+  runtime.recordStartupMilestone('context_loaded', {
+    projectId,
+    memoryCount: memory,
+    credentialCount: credentials.length,
+    issueCount: issues,
+  });
+  return { memoryItems, credentials, knownIssues };
+}
+
+function announceSession(
+  runtime: ExplorerRuntime,
+  session: ChatSession,
+  { memoryItems, credentials }: ProjectContext,
+): void {
+  const { sessionId, baseDeps } = runtime;
+  baseDeps.sink.emit({
+    kind: 'session_start',
+    ts: Date.now(),
+    sessionId,
+    sessionMeta: {
+      ...buildSessionMeta(session, baseDeps.sessionMetaExtras),
+      ...runtime.llmSourceMeta(),
+      memoryItems: memoryItems.map(({ text }) => text),
+      credentialNames: credentials.map(({ name }) => name),
+    },
+  });
+}
+
+// ---- The conversation
+
+/** Loads it, or opens a new one with the system prompt. True when it is new. */
+async function openConversation(
+  runtime: ExplorerRuntime,
+  session: ChatSession,
+  mode: TurnMode,
+  context: ProjectContext,
+): Promise<boolean> {
+  const trace = await runtime.ensureConversationTraceLoaded(session);
+  const tokenCount = session.lastTokenCount ?? runtime.tokenCount;
+  await runtime.maybeSummarizeContext(session, { source: 'ExplorerRuntime', iteration: 0, tokenCount });
+  if (trace.length === 0) {
+    runtime.systemPromptText = await assembleSystemPrompt(runtime, {
+      config: session.config,
+      ...mode,
+      ...context,
+    });
+    trace.push({ role: 'user', parts: [{ text: runtime.systemPromptText }] });
+    return true;
+  }
+  const [first] = trace;
+  const opening = first?.role === 'user' ? first.parts[0] : undefined;
+  if (opening && isTextPart(opening)) runtime.systemPromptText ??= opening.text;
+  return trace.length === 1;
+}
+
+/** The user's request, with the app as it looks now. */
+async function addRequest(
+  runtime: ExplorerRuntime,
+  session: ChatSession,
+  mode: TurnMode,
+  { contextText, screenshot }: StartState,
+  { timestamp }: ChatMessage,
+): Promise<void> {
+  const { conversationTrace: trace } = runtime;
+  const parts: TracePart[] = [{ text: contextText }];
+  if (screenshot && !mode.snapshotOnly && !mode.minimalContext && !mode.fastStart) {
+    parts.push({ inlineData: { mimeType: 'image/png', data: screenshot } });
+  }
+  parts.push(...(await attachedParts(runtime)));
+  trace.push({ role: 'user', parts, _userTurnAt: timestamp });
+
+  runtime.stripOldScreenshots(trace);
+  // The newest outlines are stored whole, so they are pruned only afterwards.
+  await runtime.persistConversationTrace(session, trace);
+  if (!session.config.preserveAllPageSnapshots) runtime.stripOldPageSnapshots(trace, mode.snapshotOnly);
+  stripOldFileAttachments(trace);
+}
+
+async function attachedParts(runtime: ExplorerRuntime): Promise<TracePart[]> {
+  const attachments = runtime.turn.currentAttachments;
+  const count = attachments.length;
+  if (count === 0) return [];
+  if (!runtime.baseDeps.attachmentStorageService) {
+    const msg =
+      'Attachments present but attachmentStorageService missing — dropping user file (upload_file will fall back to samples)';
+    runtime.log('warn', 'ExplorerRuntime', msg, { count });
+    return [];
+  }
+  const parts = await buildAttachmentParts(runtime, attachments);
+  const names = attachments.map(({ originalName }) => originalName);
+  runtime.log('info', 'ExplorerRuntime', 'Injected user attachments into initial context', { count, names });
+  return parts;
+}

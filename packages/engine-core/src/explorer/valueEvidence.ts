@@ -1,0 +1,69 @@
+import {
+  type CompletionEvidence,
+  completionEvidenceEntriesFromActions,
+  completionEvidenceFloorEnabled,
+  decideCompletionEvidenceFloor,
+  extractedValuesFromReportArgs,
+  recognizeEvidenceBearingObjective,
+} from '../completionEvidenceFloor.ts';
+import type { VerificationConflict } from '../contracts/explorer.ts';
+import { messageOf } from '../errors/errorText.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
+import { redactPII } from './text.ts';
+
+/** A value that the agent says it read off a page, and that no page showed. Only logged unless switched on. */
+export async function findUngroundedValue(
+  runtime: ExplorerRuntime,
+  report: ExplorerReport,
+): Promise<VerificationConflict | undefined> {
+  const objectiveText = runtime._currentTaskDescription ?? '';
+  if (!claimsCompletion(report) || !recognizeEvidenceBearingObjective(objectiveText)) return undefined;
+  const pages = await readShownPages(runtime);
+  const { decision, reason, targetDescriptor } = decideCompletionEvidenceFloor({
+    objectiveText,
+    reportStatus: 'completed',
+    evidence: [
+      ...completionEvidenceEntriesFromActions(
+        runtime.recentActionsSnapshot(),
+        runtime.getRuntimeRevealedFacts(),
+      ),
+      ...(pages ?? []),
+    ],
+    extractedValues: extractedValuesFromReportArgs(report.extractedValues),
+    evidenceAvailabilityGap: runtime.lastCanvasDominant || pages === undefined,
+  });
+  if (decision !== 'demote' && decision !== 'shadow_only') return undefined;
+  const error = redactPII(reason);
+  runtime.log('warn', 'ExplorerRuntime', 'completion_grounding:would_demote', {
+    decision,
+    objective: objectiveText.slice(0, 200),
+    target: targetDescriptor,
+    reason: error,
+  });
+  if (decision !== 'demote' || !completionEvidenceFloorEnabled()) return undefined;
+  return {
+    check: `grounded evidence for ${targetDescriptor || 'the requested value'}`,
+    toolName: 'assistant_v2_report',
+    error,
+    at: Date.now(),
+    source: 'completion_ungrounded',
+  };
+}
+
+/**
+ * The stored steps keep every page whole; the conversation and the recent actions have lost most of them by now.
+ * Nothing when they cannot be read: then a missing value proves nothing.
+ */
+async function readShownPages(runtime: ExplorerRuntime): Promise<CompletionEvidence[] | undefined> {
+  try {
+    const messages = await runtime.baseDeps.chatRepo.listMessages(runtime.sessionId);
+    return messages.flatMap(({ a11ySnapshotText: text }) =>
+      text ? [{ provenance: 'runtime_observed', text }] : [],
+    );
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'ExplorerRuntime', 'The pages that were shown could not be read', details);
+    return undefined;
+  }
+}

@@ -1,0 +1,230 @@
+// An agent that only waits either found a page that hangs or needs the user's word on whether to wait longer.
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { formatWaitDuration } from '../emailWaitResumePolicy.ts';
+import {
+  classifyWaitStreakKind,
+  deriveWaitingForFromIntent,
+  NAVIGATE_TRIGGER_TOOLS,
+  waitEscalateMs,
+} from '../pausedTaskResumePolicy.ts';
+import { postModelMessage } from '../supervision/stopMessage.ts';
+import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
+import { finalizeAskUser } from './askUser.ts';
+import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { recordIssue } from './issues.ts';
+import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
+import { textArgument } from './text.ts';
+
+/** They only look, so the agent is still waiting. */
+export const PASSIVE_WAIT_TOOLS: ReadonlySet<string> = new Set([
+  'log_observation',
+  'screenshot',
+  'full_page_screenshot',
+  'check_email',
+  'view_image',
+  'read_file',
+  'recall_history',
+  'refresh_context',
+]);
+
+const UNSTATED_WAIT_MS = 15_000;
+
+/** Follows every call. A result takes the place of the call, which is then not carried out. */
+export async function maybeEscalateWaitStreak(
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult | null> {
+  const { turn } = runtime;
+  if (WAIT_TOOLS.has(call.name)) return followWait(runtime, call, context);
+  if (PASSIVE_WAIT_TOOLS.has(call.name)) return null;
+
+  if (call.name === 'ask_user' && turn._waitStreakStartedAt !== null) {
+    // The user cannot answer for a page that hangs.
+    const elapsedMs = Date.now() - turn._waitStreakStartedAt;
+    if (elapsedMs >= waitEscalateMs() && classifyCurrentWaitStreak(runtime, elapsedMs) === 'page_hang') {
+      return escalatePageHangIssue(runtime, context, elapsedMs);
+    }
+  }
+  turn._waitStreakTriggerTool = call.name;
+  endStreak(runtime);
+  turn._waitStreakHangIssueFiled = false;
+  return null;
+}
+
+async function followWait(
+  runtime: ExplorerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult | null> {
+  const { turn } = runtime;
+  turn._waitStreakIntent = textArgument(call.args.intent) || turn._waitStreakIntent;
+  const elapsedMs = elapsedBeforeEscalation(runtime, call);
+  if (elapsedMs !== undefined) return escalateWaitStreak(runtime, context, elapsedMs);
+  // The loop detector counts such a wait as an action, and that alone is no lack of progress.
+  if (VERIFICATION_WAIT_TOOLS.has(call.name) && turn._waitStreakProgressBaseline !== undefined) {
+    turn._waitStreakProgressBaseline += 1;
+  }
+  return null;
+}
+
+/** How long the agent has been waiting, once this call would make it too long. Begins the streak where there is none. */
+function elapsedBeforeEscalation(runtime: ExplorerRuntime, call: ToolCall): number | undefined {
+  const { turn } = runtime;
+  const limitMs = waitEscalateMs();
+  const requestedMs = requestedWaitMs(call);
+  const startedAt = turn._waitStreakStartedAt;
+  if (startedAt !== null && !hasSeenAwaited(runtime, startedAt)) {
+    const elapsedMs = Date.now() - startedAt;
+    return elapsedMs + requestedMs >= limitMs ? elapsedMs : undefined;
+  }
+  turn._waitStreakStartedAt = Date.now();
+  turn._waitStreakProgressBaseline = runtime.currentLoopProgressState()?.actionsSinceProgress;
+  const trigger = turn._waitStreakTriggerTool;
+  const waitsForApp =
+    trigger !== null && !NAVIGATE_TRIGGER_TOOLS.has(trigger) && runtime.lastNavigationSettled() !== false;
+  return waitsForApp && requestedMs >= limitMs ? limitMs : undefined;
+}
+
+/** What an earlier wait looked for has appeared, so the next one is for something else. */
+function hasSeenAwaited(runtime: ExplorerRuntime, since: number): boolean {
+  return runtime
+    .recentActionsSnapshot()
+    .some(
+      ({ toolName, status, error, timestamp }) =>
+        VERIFICATION_WAIT_TOOLS.has(toolName) && timestamp > since && status !== 'error' && !error,
+    );
+}
+
+function requestedWaitMs({ name, args }: ToolCall): number {
+  const seconds = name === 'wait' ? args.seconds : args.timeoutSeconds;
+  return typeof seconds === 'number' && seconds > 0 ? seconds * 1000 : UNSTATED_WAIT_MS;
+}
+
+function endStreak({ turn }: ExplorerRuntime): void {
+  turn._waitStreakStartedAt = null;
+  turn._waitStreakEscalationCycles = 0;
+  turn._waitStreakProgressBaseline = undefined;
+}
+
+// ---- Hanging page or patient agent
+
+/** Judged by what the page did, never by what the agent says it waits for. */
+export function classifyCurrentWaitStreak(runtime: ExplorerRuntime, elapsedMs: number) {
+  const { turn } = runtime;
+  const baseline = turn._waitStreakProgressBaseline;
+  const current = runtime.currentLoopProgressState()?.actionsSinceProgress;
+  // With every progress, the count begins anew.
+  const screenProgressed = baseline !== undefined && current !== undefined && current < baseline;
+  const triggerTool = turn._waitStreakTriggerTool;
+  const pageSettled = runtime.lastNavigationSettled();
+  const escalationCycles = turn._waitStreakEscalationCycles;
+  const kind = classifyWaitStreakKind({ screenProgressed, triggerTool, pageSettled, escalationCycles });
+  runtime.log('info', 'ExplorerRuntime', 'wait_streak_classified', {
+    kind,
+    screenProgressed,
+    triggerTool: triggerTool ?? '(none)',
+    pageSettled,
+    elapsedMs,
+    escalationCycles,
+  });
+  return kind;
+}
+
+export async function escalateWaitStreak(
+  runtime: ExplorerRuntime,
+  context: ToolCallContext,
+  elapsedMs: number,
+): Promise<ToolCallResult> {
+  if (classifyCurrentWaitStreak(runtime, elapsedMs) === 'page_hang') {
+    return escalatePageHangIssue(runtime, context, elapsedMs);
+  }
+  runtime.turn._waitStreakEscalationCycles += 1;
+  return escalateWaitPause(runtime, context, elapsedMs);
+}
+
+// ---- The page hangs
+
+export async function escalatePageHangIssue(
+  runtime: ExplorerRuntime,
+  { session }: ToolCallContext,
+  elapsedMs: number,
+): Promise<ToolCallResult> {
+  const { turn } = runtime;
+  const pageSettled = runtime.lastNavigationSettled();
+  endStreak(runtime);
+
+  const screen = await captureLoopBlockScreenshot(runtime, session);
+  const isAgentsOwnDoing = runtime.recentLoopDrivenByNonCommittedWrites();
+  if (!turn._waitStreakHangIssueFiled && !isAgentsOwnDoing) {
+    const duration = formatWaitDuration(elapsedMs);
+    await recordIssue(
+      runtime,
+      {
+        title: `Page did not finish loading after ~${duration}`,
+        description: `The page${atUrl(screen)} did not finish loading after about ${duration}: ${loadNote(pageSettled)}. Throughout the wait the screen produced no new content, so the page appears stuck rather than performing a legitimate background operation. A real user would likely see a blank or perpetually loading screen here.`,
+        severity: 'high',
+        category: 'logical',
+        confidence: 0.6,
+        reproSteps: [],
+      },
+      { session, evidenceActions: runtime.recentActionsSnapshot(), ...screen },
+    );
+    turn._waitStreakHangIssueFiled = true;
+  }
+  runtime.log('info', 'ExplorerRuntime', 'wait_escalation: filed page-hang issue', {
+    elapsedMs,
+    pageSettled,
+    url: screen.screenshotUrl || '(unknown)',
+    suppressedAsNonCommitWriteLoop: isAgentsOwnDoing,
+  });
+  return {
+    response: {
+      status: 'issue_recorded',
+      instruction:
+        'The current page appears stuck / never finished loading — this has been recorded as an issue. Do NOT keep waiting on it. Move on: navigate to a different page or workflow, or finish the run if there is nothing else to test.',
+    },
+    isMetaTool: true,
+  };
+}
+
+function loadNote(pageSettled: boolean | null): string {
+  if (pageSettled === null) return 'the page produced no new content';
+  return pageSettled
+    ? 'the DOM reported ready but the page produced no new content afterward'
+    : 'the page never reached a ready DOM (domcontentloaded did not settle)';
+}
+
+// ---- The user decides
+
+/** Ends the turn with the question whether to wait longer. */
+export async function escalateWaitPause(
+  runtime: ExplorerRuntime,
+  { session }: ToolCallContext,
+  elapsedMsOverride?: number,
+): Promise<ToolCallResult> {
+  const { turn } = runtime;
+  const startedAt = turn._waitStreakStartedAt ?? Date.now();
+  const elapsedMs = elapsedMsOverride ?? Date.now() - startedAt;
+  const waitingFor = deriveWaitingForFromIntent(turn._waitStreakIntent);
+  turn._waitStreakStartedAt = null;
+
+  const { question, options, waitMarker, userPause } = finalizeAskUser(
+    runtime,
+    `Still waiting for ${waitingFor} after ${formatWaitDuration(elapsedMs)}. What would you like to do?`,
+    undefined,
+    session,
+    waitingFor,
+  );
+  const actionArgs = { question, ...(options?.length && { options }) };
+  await postModelMessage(runtime, { text: question, actionName: 'ask_user', actionArgs });
+  turn.lastResult = {
+    status: 'blocked',
+    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
+    ...(userPause && { userPause }),
+    issues: turn.reportedIssues,
+  };
+  const details = { waitingFor, elapsedMs };
+  runtime.log('info', 'ExplorerRuntime', 'wait_escalation: auto-paused on async wait', details);
+  return { response: { status: 'awaiting_user_reply' }, done: true, isMetaTool: true };
+}

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { type CredentialForLoginPolicy, deriveLoginCredentialIdentities } from './projectCredentials.ts';
+
+test.each<[string, CredentialForLoginPolicy[], string[]]>([
+  [
+    'the login, but no password, even of one named "Account"',
+    [{ name: 'Account', login: ' Ann@Shop.test ', secret: 'correct horse' }],
+    ['ann@shop.test'],
+  ],
+  ['a login that is kept as the secret', [{ name: 'Email', secret: 'ann@shop.test' }], ['ann@shop.test']],
+  ['a name that is the login', [{ name: 'bob', secret: 'x' }, { name: 'BOB' }], ['bob']],
+  ['nothing of a key', [{ name: 'API key', secret: 'sk-live-1' }], []],
+  ['nothing that looks like a secret', [{ name: 'Account', secret: 'q7Rt9Kx2Lm4Zp8Vw1Ns6' }], []],
+])('login identities: %s', (_name, credentials, expected) => {
+  expect(deriveLoginCredentialIdentities(credentials)).toEqual(expected);
+});

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import {
+  handleReadSourceDocumentCall,
+  parseExtractionJson,
+  pickSourceDocument,
+  type ReadSourceDocumentOptions,
+  readSourceDocumentBytes,
+  refsFromTestPlan,
+} from './sourceDocumentReader.ts';
+
+const pdf = (name: string) => ({ name, mimeType: 'application/pdf' });
+const offers = [pdf('Offer A.pdf'), pdf('Offer B.pdf')];
+
+test.each([
+  [undefined, undefined],
+  ['offer', undefined],
+  ['offer b', 'Offer B.pdf'],
+  ['OFFER A.PDF', 'Offer A.pdf'],
+  ['b_offer', undefined],
+])('two offers, asked for %j: %j', (documentName, expected) => {
+  expect(pickSourceDocument(offers, documentName)?.name).toBe(expected);
+});
+
+test('a file that two steps upload is one document', () => {
+  const fileAssets = [{ storedPath: 'a', originalName: 'order.csv' }];
+  const step = { text: 'Upload the order', type: 'action' as const, fileAssets };
+  const expected = { name: 'order.csv', mimeType: 'text/plain', storedPath: 'a' };
+  expect(refsFromTestPlan({ steps: [step, step] })).toEqual([expected]);
+});
+
+const read = (options: Partial<ReadSourceDocumentOptions>) =>
+  handleReadSourceDocumentCall({
+    refs: [pdf('Offer A.pdf')],
+    readBytes: async () => new TextEncoder().encode('1.186,14'),
+    llm: async () => '{"currency":"EUR"}',
+    ...options,
+  });
+const fail = async () => Promise.reject(new Error('gone'));
+
+test.each<[string, Partial<ReadSourceDocumentOptions>, object]>([
+  ['read', {}, { status: 'ok', documentName: 'Offer A.pdf', extracted: { currency: 'EUR' } }],
+  ['answered in prose', { llm: async () => 'Nothing there.' }, { status: 'ok', rawText: 'Nothing there.' }],
+  ['none there', { refs: [] }, { status: 'not_found' }],
+  [
+    'unclear which',
+    { refs: offers, documentName: 'offer' },
+    { status: 'not_found', availableDocuments: ['Offer A.pdf', 'Offer B.pdf'] },
+  ],
+  [
+    'of a type no model reads',
+    { refs: [{ name: 'a.xlsx', mimeType: 'application/octet-stream' }] },
+    { status: 'unsupported' },
+  ],
+  [
+    'too large',
+    { refs: [{ ...pdf('a.pdf'), sizeBytes: 9 * 2 ** 20 }], readBytes: fail },
+    { status: 'too_large' },
+  ],
+  ['lost', { readBytes: fail }, { status: 'error', error: 'Could not load "Offer A.pdf": gone' }],
+  ['refused by the model', { llm: fail }, { status: 'error', error: 'Document extraction failed: gone' }],
+])('a document %s', async (_name, options, expected) => {
+  expect(await read(options)).toMatchObject(expected);
+});
+
+test.each(['```json\n{"title":"Offer"}\n```', 'Here you are: {"title":"Offer"} Anything else?'])(
+  'JSON is found in %j',
+  raw => {
+    expect(parseExtractionJson(raw)).toEqual({ title: 'Offer' });
+  },
+);
+
+test('a file that is not on this machine comes from its remote copy, whose key nobody gets to see', async () => {
+  const attachmentStorageService = { readBinary: fail, getAbsolutePath: fail };
+  const ref = { ...pdf('a.pdf'), storedPath: 'a', r2Url: 'https://files.test/a.pdf?signature=s3cret' };
+  const fetchImpl = vi.fn(async () => new Response('PDF'));
+  const bytes = await readSourceDocumentBytes(ref, { attachmentStorageService, fetchImpl });
+  expect(new TextDecoder().decode(bytes)).toBe('PDF');
+
+  fetchImpl.mockResolvedValue(new Response('', { status: 404 }));
+  const failure = readSourceDocumentBytes(ref, { attachmentStorageService, fetchImpl });
+  await expect(failure).rejects.toThrow(/^download failed \(404\) for https:\/\/files\.test\/a\.pdf$/);
+});

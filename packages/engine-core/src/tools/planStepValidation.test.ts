@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import {
+  buildInvalidDraftPlanInstruction,
+  findCompoundStepIssues,
+  isCompoundInteractionStep,
+  validateDraftPlanSteps,
+} from './planStepValidation.ts';
+
+test.each([
+  "Set Size to 'M' and Color to 'Red'",
+  'Tap Login then enter code',
+  'Navigate to Cart and click Checkout',
+  'Select size M. Click Add to cart.',
+  "Open Anna's profile, click Edit in Bob's row and confirm the dialog",
+])('"%s" is more than one step', text => {
+  expect(isCompoundInteractionStep(text)).toBe(true);
+});
+
+test.each([
+  'Enter email and password, then click Sign in',
+  "Enter '{{unique-email}}' and the password, then click 'Sign in'",
+  'Open the app and go to Settings',
+  'Click the Save and Close button',
+  'Drag the card and drop it on Done',
+  "Click 'Save and continue'",
+  'Click “Accept, then open the shop”',
+  "Click 'Don't save, close'",
+  'Select the red, green and blue tiles',
+  undefined,
+])('"%s" is one step', text => {
+  expect(isCompoundInteractionStep(text)).toBe(false);
+});
+
+test('only actions in words of the agent are judged', () => {
+  const text = 'Type the title and click Save';
+  const steps = [
+    { type: 'verify', text },
+    { type: 'action', text, verbatimInput: 'My title' },
+    { type: 'action', text },
+    null,
+  ];
+  expect(findCompoundStepIssues(steps)).toMatchObject([{ step: 3, type: 'action', text }]);
+});
+
+const criteria = [{ check: 'The total is $5', strict: true }];
+test.each([
+  [{ type: 'Verify', text: 'Look', criteria }, ['type "Verify" is not allowed']],
+  [{ text: 'Look' }, ['type undefined is not allowed']],
+  [null, ['type undefined is not allowed']],
+  [{ type: 'action', text: ' ' }, ['step has no text']],
+  [{ type: 'verify', text: 'Look', criteria: [{ check: '' }] }, ['verify step has no criteria']],
+  [
+    { type: 'verify', text: 'Look', credentialRole: 'admin' },
+    ['verify step has no criteria', 'credentialRole requires authRole "login" on a setup step'],
+  ],
+  [{ type: 'setup', text: 'Sign in', credentialRole: 'admin', authRole: 'login' }, []],
+  [{ type: 'verify', text: 'Look', criteria, credentialRole: ' ' }, []],
+])('the faults of %j', (step, issues) => {
+  const found = validateDraftPlanSteps([{ type: 'setup', text: 'Open the shop' }, step]);
+  expect(found.map(({ issue }) => issue)).toEqual(issues);
+  expect(found.every(issue => issue.step === 2)).toBe(true);
+});
+
+test('a huge value is not sent back to the model', () => {
+  const issues = validateDraftPlanSteps([{ type: 'x'.repeat(1_000_000) }]);
+  expect(buildInvalidDraftPlanInstruction(issues).length).toBeLessThan(2000);
+  expect(isCompoundInteractionStep(`Drag ${'a and (" ='.repeat(100_000)}`)).toBe(false);
+});

@@ -1,0 +1,177 @@
+// Finds the checks that users write into their request, in English or Russian.
+import { normalizeForProvenance } from './verbatimText.ts';
+
+export interface VerificationItem {
+  text: string;
+  /** "lookback": the paragraph above the list warns of what proves nothing. */
+  kind: 'bullet' | 'lookback';
+}
+
+export function extractVerificationItems(userTexts: readonly string[]): VerificationItem[] {
+  const items = new Map<string, VerificationItem>();
+  for (const item of userTexts.flatMap(captureFromUnit)) {
+    const key = normCov(item.text);
+    if (key !== '' && !items.has(key)) items.set(key, item);
+  }
+  return [...items.values()];
+}
+
+export function captureFromUnit(text: string): VerificationItem[] {
+  const lines = splitLines(text);
+  return lines.flatMap((line, index) => {
+    if (!isVerificationHeading(line)) return [];
+    const bullets = bulletsBelow(lines, index);
+    if (bullets.length === 0) return [];
+    const items = bullets
+      .filter(bullet => !isActionBullet(bullet))
+      .map((bullet): VerificationItem => ({ text: bullet, kind: 'bullet' }));
+    const above = precedingParagraph(lines, index);
+    return above && WARNING.test(above) ? [...items, { text: above, kind: 'lookback' }] : items;
+  });
+}
+
+// ---- Lines ----
+
+/** Requests are short. Longer texts are attached data, in which the patterns would be slow. */
+const MAX_LINE_CHARS = 2000;
+
+const splitLines = (text: string): string[] =>
+  text.split(/\r\n|\r|\n/).map(line => line.slice(0, MAX_LINE_CHARS));
+
+/** The text behind the mark of a list; nothing for another line. */
+export function bulletContent(line: string): string | undefined {
+  return /^[\s>]*(?:[-*•·–—]|\d+[.)])\s+(\S.*)$/.exec(line)?.[1]?.trim();
+}
+
+function bulletsBelow(lines: readonly string[], heading: number): string[] {
+  const bullets: string[] = [];
+  let index = heading + 1;
+  while (index < lines.length && lines[index].trim() === '') index += 1;
+  for (; index < lines.length; index++) {
+    const bullet = bulletContent(lines[index]);
+    if (bullet === undefined) break;
+    bullets.push(bullet);
+  }
+  return bullets;
+}
+
+export function precedingParagraph(lines: readonly string[], heading: number): string | undefined {
+  const isProse = (line: string | undefined) => Boolean(line?.trim()) && bulletContent(line!) === undefined;
+  let end = heading;
+  while (end > 0 && lines[end - 1].trim() === '') end -= 1;
+  let start = end;
+  while (start > 0 && isProse(lines[start - 1])) start -= 1;
+  return lines.slice(start, end).join('\n').trim() || undefined;
+}
+
+// ---- Kinds of lines ----
+
+const HEADING = new RegExp(
+  `^(?:${[
+    '(?:please )?perform (?:the )?(?:(?:result|final) ?)?verification',
+    'result verification',
+    'verification(?: steps| checklist)?',
+    '(?:please )?verify (?:that|the following)',
+    'acceptance criteria',
+    'checks? to (?:run|perform|verify)',
+    'выполните? (?:верификацию|проверку)(?: результата)?',
+    'верификаци[яю](?: результата)?',
+    'проверьте?(?: что| следующее)?',
+    'критери[ий] при[её]мки',
+    'проверки',
+  ].join('|')})$`,
+  'i',
+);
+
+export function isVerificationHeading(line: string): boolean {
+  const text = line.replace(/^[\s>]+/, '').trimEnd();
+  if (!text.endsWith(':') || bulletContent(line) !== undefined) return false;
+  return HEADING.test(text.slice(0, -1).trim().replace(/\s+/g, ' '));
+}
+
+const ACTION =
+  /^(?:click|open|navigate|add|go|enter|set|record|upload|share|type|press|scroll|drag|нажми|открой|перейди|добавь|введи|запиши|загрузи|выбери|прокрути)(?!\p{L})/iu;
+const LABEL = /^[^:]{1,50}:\s+/;
+
+/** An instruction among the checks, with or without a label as in "Step 2: Click Pay". */
+export const isActionBullet = (bullet: string): boolean =>
+  ACTION.test(bullet) || ACTION.test(bullet.replace(LABEL, ''));
+
+const WARNING =
+  /before performing verification|(?:do not|don['’]?t) (?:rely|trust)|as evidence|не (?:полага|опира|довер)|перед выполнением проверк|прежде чем/i;
+
+const LOOSE_HEADING =
+  /(?<!\p{L})(?:(?:verification|verify|acceptance|criteria|checks|проверь|проверить|проверяй)(?!\p{L})|верификаци|проверк|критери|валидаци|assert)/iu;
+const LOOSE_CHECK =
+  /(?<!\p{L})(?:verify|ensure|must|contain|exist|должн|соответств|присутств)|^[^:]{1,50}:\s/iu;
+
+/** Lists that look like checks below a heading that is none of the known ones. Only counted, to learn of new ones. */
+export function countLooseBullets(userTexts: readonly string[]): number {
+  return userTexts.reduce((sum, text) => {
+    const lines = splitLines(text);
+    const bullets = lines.flatMap((line, index) =>
+      bulletContent(line) === undefined && LOOSE_HEADING.test(line) ? bulletsBelow(lines, index) : [],
+    );
+    return sum + bullets.filter(bullet => extractAtoms(bullet).length > 0 || LOOSE_CHECK.test(bullet)).length;
+  }, 0);
+}
+
+// ---- Comparing ----
+
+const NUMBER_WORDS: readonly (readonly string[])[] = [
+  ['zero', 'ноль'],
+  ['one', 'один', 'одна', 'одно', 'одного', 'одной', 'одну', 'одним', 'одном', 'одному'],
+  ['two', 'два', 'две', 'двух', 'двум', 'двумя'],
+  ['three', 'три', 'трёх', 'трех', 'трём', 'трем', 'тремя'],
+  ['four', 'четыре', 'четырёх', 'четырех', 'четырём', 'четырем', 'четырьмя'],
+  ['five', 'пять'],
+  ['six', 'шесть'],
+  ['seven', 'семь'],
+  ['eight', 'восемь'],
+  ['nine', 'девять'],
+  ['ten', 'десять'],
+  ['eleven', 'одиннадцать'],
+  ['twelve', 'двенадцать'],
+  ['thirteen', 'тринадцать'],
+  ['fourteen', 'четырнадцать'],
+  ['fifteen', 'пятнадцать'],
+  ['sixteen', 'шестнадцать'],
+  ['seventeen', 'семнадцать'],
+  ['eighteen', 'восемнадцать'],
+  ['nineteen', 'девятнадцать'],
+  ['twenty', 'двадцать'],
+];
+const DIGITS_OF = new Map(
+  NUMBER_WORDS.flatMap((words, number) => words.map(word => [word, String(number)] as const)),
+);
+
+/** Equal for texts that differ in quotes, blanks, letter case or in how they write numbers and ranges. */
+export function normCov(text: string): string {
+  return normalizeForProvenance(text)
+    .toLowerCase()
+    .replace(/\p{L}+/gu, word => DIGITS_OF.get(word) ?? word)
+    .replace(/(?<=\d)(?: (?:to|до) | ?[-–—] ?)(?=\d)/g, '-');
+}
+
+/** Quoted texts and numbers: what a check cannot do without. */
+export function extractAtoms(text: string): string[] {
+  const normalized = normalizeForProvenance(text);
+  const quoted = [...normalized.matchAll(/"([^"]{1,200})"/g)].map(([, inner]) => inner.trim());
+  const numbers = normalized.match(/\d+(?: ?[-–—] ?\d+)?/g) ?? [];
+  const atoms = new Map<string, string>();
+  for (const atom of [...quoted.filter(({ length }) => length > 1), ...numbers]) {
+    if (!atoms.has(normCov(atom))) atoms.set(normCov(atom), atom);
+  }
+  return [...atoms.values()];
+}
+
+const STOP_WORDS: ReadonlySet<string> = new Set(
+  'the and for that with each all not its are was has contains contain must should every него что как для это все каждый каждой соответствует является'.split(
+    ' ',
+  ),
+);
+
+export function contentTokens(text: string): Set<string> {
+  const words = normCov(text).split(/[^\p{L}\p{N}]+/u);
+  return new Set(words.filter(word => word.length > 2 && !STOP_WORDS.has(word)));
+}
