@@ -1,4 +1,6 @@
 // The agent engine as a browser page loads it. What needs Node has entries of its own, such as `browser/`.
+
+export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
 export * from './authStartStateDetector.ts';
 export * from './authStateMutationPolicy.ts';
 export * from './clickEffect.ts';
@@ -38,7 +40,9 @@ export * from './sinks/sinkEvents.ts';
 export * from './testingEmailIntent.ts';
 export * from './testingEmailPolicy.ts';
 export * from './textTokens.ts';
+export { isBrowserAction } from './tools/browserTools.ts';
 export * from './tools/defineTool.ts';
+export { isMobileAction } from './tools/mobileTools.ts';
 export * from './trace/transientAnnotations.ts';
 export * from './verification/captureFidelity.ts';
 export * from './verificationEvidence.ts';

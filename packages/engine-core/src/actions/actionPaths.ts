@@ -175,7 +175,7 @@ export class ActionPaths {
       signInAttempted: this.#hasTriedToSignIn,
     });
     if (wrongStart) host.recordRuntimeRevealedFact(wrongStart);
-    host.updateObservationScreenState(url, screenContent);
+    result.newTexts = host.updateObservationScreenState(url, screenContent);
   }
 
   /** Whoever stops the turn aborts it, so that nobody waits for a page's writes any longer. */

@@ -27,3 +27,31 @@ test('a screen is known by its address and the beginning of its text', () => {
   expect(keyOf('/a', 'one')).not.toBe(keyOf('/b', 'one'));
   expect(keyOf('', ' ')).toBeNull();
 });
+
+test('filling in a form or reloading the page makes no other screen, a new text does', () => {
+  const screens = checkpoints();
+  const isNoted = (url: string, ...lines: string[]) => {
+    const newTexts = screens.updateObservationScreenState(url, lines.join('\n'));
+    const call = { name: 'click_at', args: {} };
+    return [screens.maybeBlockForObservationCheckpoint(call, {} as ToolCallContext) === null, newTexts];
+  };
+  const form = (ref: string) => [
+    `- heading "Sign up" [level=1] [ref=${ref}1]`,
+    `- textbox "Name" [ref=${ref}2]`,
+    `- button "Save" [ref=${ref}3]`,
+  ];
+  expect(isNoted('/form', ...form('e'))).toEqual([false, []]);
+  screens.markObservationCheckpoint();
+  const filled = ['- textbox "Name" [active] [ref=e2]:', '  - /placeholder: Ada', '  - text: Quinn'];
+  expect(isNoted('/form', ...filled)).toEqual([true, []]);
+  expect(isNoted('/form', '- button "Save" [active] [ref=e3]')).toEqual([true, []]);
+  expect(isNoted('/form', '')).toEqual([true, []]);
+  expect(isNoted('/form', '- alert [ref=e4]: Saved')).toEqual([false, ['Saved']]);
+  expect(isNoted('/form', '- text: Saved 3 s ago')).toEqual([false, ['Saved 3 s ago']]);
+  expect(isNoted('/form', '- text: Saved 14 s ago'), 'a clock is no answer').toEqual([false, []]);
+  expect(isNoted('/', '- heading "Home" [ref=f1e1]')).toEqual([false, ['Home']]);
+  expect(isNoted('/form', ...form('f2e')), 'it was noted before').toEqual([
+    true,
+    ['Sign up', 'Name', 'Save'],
+  ]);
+});

@@ -3,6 +3,7 @@ import type { RuntimeHooks } from '../contracts/runtime.ts';
 import { quickHash } from '../runtime/quickHash.ts';
 import { OBSERVATION_STATE_CHANGING_WEB_ACTIONS } from '../tools/browserTools.ts';
 import { isMobileAction, OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS } from '../tools/mobileTools.ts';
+import { readableTexts } from './readableTexts.ts';
 
 const COMPARED_SCREEN_TEXT = 2000;
 
@@ -14,16 +15,31 @@ export class ScreenCheckpoints {
   currentObservationScreenKey: string | null = null;
   readonly checkpointedObservationScreenKeys = new Set<string>();
   readonly #host: ScreenCheckpointsHost;
+  #address = '';
+  /** All that could be read at this address since the agent came there. */
+  #knownTexts = new Set<string>();
 
   constructor(host: ScreenCheckpointsHost) {
     this.#host = host;
   }
 
-  updateObservationScreenState(url?: string, screenContent?: string): void {
+  /** Answers with what could not be read there before. Clocks and counters go on by themselves, so numbers are no news. */
+  updateObservationScreenState(url?: string, screenContent?: string): string[] {
     const address = textOf(url);
-    const screen = textOf(screenContent);
-    if (!address && !screen) return;
-    this.currentObservationScreenKey = `${address}|${quickHash(screen.slice(0, COMPARED_SCREEN_TEXT))}`;
+    const texts = readableTexts(textOf(screenContent));
+    if (!address && texts.length === 0) return [];
+    const isFirst = this.currentObservationScreenKey === null;
+    const isSameAddress = !isFirst && address === this.#address;
+    const newTexts = texts.filter(text => !this.#knownTexts.has(text));
+    const knownForms = new Set([...this.#knownTexts].map(withoutNumbers));
+    this.#address = address;
+    this.#knownTexts = new Set(isSameAddress ? [...this.#knownTexts, ...texts] : texts);
+
+    // Without any new text, it is still the same screen.
+    const key = `${address}|${quickHash(texts.join('\n').slice(0, COMPARED_SCREEN_TEXT))}`;
+    const isKnown = this.checkpointedObservationScreenKeys.has(key);
+    if (!isSameAddress || newTexts.length > 0 || isKnown) this.currentObservationScreenKey = key;
+    return isFirst ? [] : newTexts.filter(text => !knownForms.has(withoutNumbers(text)));
   }
 
   markObservationCheckpoint(): void {
@@ -56,3 +72,5 @@ export class ScreenCheckpoints {
 
 /** Callers pass on what pages and models gave them. */
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+const withoutNumbers = (text: string): string => text.replace(/\d+/g, '0');

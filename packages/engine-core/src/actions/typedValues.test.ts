@@ -17,6 +17,7 @@ test.each<[string, Record<string, unknown>, ToolResponse]>([
   ['of a code that is new every time', { text: '123456', fieldPurpose: 'verification_code' }, {}],
   ['that the page refused', { text: 'mug' }, { valueMismatch: true }],
   ['that failed', { text: 'mug' }, { status: 'ok', error: 'No field' }],
+  ['that found no field', { text: 'mug', label: 'Serch' }, { status: 'ok', note: 'No text field' }],
   ['of nothing', { text: ' ' }, {}],
 ])('a write %s is not kept', (_, args, response) => {
   const { values } = capture(args, response);
@@ -32,7 +33,7 @@ test.each([
     { typedIntoField: ' Full name ' },
     { fieldIdentity: 'Full name' },
   ],
-  [{ text: 'a', label: 'Name', ref: 'e1' }, {}, { fieldIdentity: 'Name' }],
+  [{ text: 'a', label: 'Name', ref: 'e1' }, { inputType: 'text' }, { fieldIdentity: 'Name' }],
   [{ text: 'a', ref: 'e1' }, {}, { fieldIdentity: 'ref:e1' }],
 ])('the write %o with the response %o is named by %o', (args, page, source) => {
   const { response } = capture(args, { ...page });

@@ -63,7 +63,10 @@ function valueToKeep({ name, args }: ToolCall, response: ToolResponse): string |
   if (typeof written !== 'string' || written.trim() === '') return undefined;
   const isSecret = isPasswordField({ inputType: response.inputType }) || looksLikeSecretValue(written);
   const isOfThisRunOnly = args.fieldPurpose === 'verification_code';
-  if (isSecret || isOfThisRunOnly || !hasSucceeded(response) || !verbatimInputPinEnabled()) return undefined;
+  // A name that no field has is no error, only a note; but nothing was written.
+  const foundNoField = trimmed(args.label) !== '' && !response.inputType && !response.typedIntoField;
+  if (isSecret || isOfThisRunOnly || foundNoField || !hasSucceeded(response) || !verbatimInputPinEnabled())
+    return undefined;
   return written.slice(0, LONGEST_VALUE);
 }
 

@@ -20,6 +20,20 @@ export function hasHardFailureEvidence(actions: readonly EvidenceAction[]): bool
   );
 }
 
+const FAILED_REQUEST = [
+  /\b(?:internal )?server error\b/,
+  /\b(?:http|status|error)(?: code| of| with| status){0,2}:? [45]\d\d\b/,
+  /\b[45]\d\d (?:errors?|responses?|status|internal)\b/,
+  /\brequests? (?:fail(?:s|ed)?|is failing|are failing)\b/,
+  /\bfail(?:ed|ing) requests?\b/,
+];
+
+/** Whether the claim is about an answer of the server, which the events of an action tell of. */
+export function describesFailedRequest(text: string): boolean {
+  const normalized = normalizeNegativeStateText(text);
+  return FAILED_REQUEST.some(pattern => pattern.test(normalized));
+}
+
 // ---- Disabled controls ----
 
 const FEEDBACK = 'validation|error|message|feedback|dialog|toast|response|state change|visible change';
@@ -141,3 +155,43 @@ export function hasUnresponsiveControlEvidence(
     )
   );
 }
+
+/**
+ * The click that refutes the claim that a control does nothing: something new could be read afterwards. Any control that
+ * the claim names and that stayed without an answer may be the one that is meant.
+ */
+export function findAnsweredClick(
+  claimText: string,
+  clicks: readonly ClickRecord[],
+): ClickRecord | undefined {
+  if (!describesUnresponsiveControl(claimText)) return undefined;
+  const claim = normalizeNegativeStateText(claimText);
+  const named = clicks.filter(
+    ({ clickTarget }) => !isField(clickTarget) && mentions(claim, nameOf(clickTarget)),
+  );
+  const latest = [...new Map(named.map(click => [nameOf(click.clickTarget), click])).values()];
+  return latest.every(({ newTexts = [] }) => newTexts.length > 0) ? latest.at(-1) : undefined;
+}
+
+export function answeredClickInstruction(click?: ClickRecord): string {
+  const { accessibleName, text } = click?.clickTarget ?? {};
+  const news = (click?.newTexts ?? []).map(text => `"${text.slice(0, 80)}"`).join(', ');
+  return `The click on "${accessibleName || text}" did have an effect. Since then the page shows ${news}. Do not report that nothing happens. If what happened is wrong, call report_issue again and say what the page shows and what it should show. Otherwise go on with the test.`;
+}
+
+/** Then the page itself keeps people away from the control, which is a fault of its own. */
+const SAYS_COVERED =
+  /\b(?:cover(?:s|ed|ing)?|overla(?:ys?|id|ps?|pping)|behind|obscured?|blocks?|blocked)\b/i;
+
+/** The last click, if it never reached a control and so says nothing about the one that is said to be dead. */
+export function findMissedClick(
+  claimText: string,
+  actions: readonly EvidenceAction[],
+): EvidenceAction | undefined {
+  const last = actions.findLast(({ toolName }) => UNRESPONSIVE_CONTROL_CLICK_TOOLS.includes(toolName));
+  const isAbout = describesUnresponsiveControl(claimText) && !SAYS_COVERED.test(claimText);
+  return isAbout && last?.error ? last : undefined;
+}
+
+export const missedClickInstruction = (click?: EvidenceAction): string =>
+  `The last click never reached its control, so it does not show that the control is dead: "${click?.error}" Click it properly first. If the page leaves no way to do so, report that instead.`;

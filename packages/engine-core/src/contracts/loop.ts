@@ -113,6 +113,8 @@ export interface ToolCallResult extends GroundingSideChannel {
   loopDetectorUpdate?: LoopDetectorUpdate;
   /** The click changed nothing that could be observed. */
   noObservedEffect?: boolean;
+  /** What could be read on the screen after the action and not before. */
+  newTexts?: string[];
 }
 
 /** What the Runner's grading reads of a browser action and the model never sees. */
@@ -172,6 +174,8 @@ export interface ClickRecord {
   canvasDominant?: true;
   /** The server accepted a write that the click caused. */
   committedWrite?: true;
+  /** What could be read on the screen since the click and not before: the first texts of it. */
+  newTexts?: string[];
 }
 
 /** A text the agent typed and the page kept; plans can replay it word for word. */

@@ -81,7 +81,7 @@ async function imageParts(storage: IAttachmentStorageService, attachment: Attach
 }
 
 const READING_GUIDANCE = `The document content is attached below. Read it directly when the task involves verifying data against it, and read values faithfully: original language, number formats, units.
-Verification workflow: (1) call read_source_document for the structured field values; (2) call snapshot ONCE: the full-page accessibility tree holds every on-screen field whatever the scroll position; (3) compare field by field, with one report_issue per mismatch that cites the document value against the app value. Do NOT scroll field by field to find values already seen; scroll only when a field is absent from the snapshot.
+Verification workflow: (1) call read_source_document for the structured field values; (2) look at the whole page ONCE, with snapshot or full_page_screenshot, whichever you have: its outline holds every on-screen field whatever the scroll position; (3) compare field by field, with one report_issue per mismatch that cites the document value against the app value. Do NOT scroll field by field to find values already seen; scroll only when a field is absent from the outline.
 `;
 
 async function documentParts(storage: IAttachmentStorageService, attachment: AttachmentMeta) {

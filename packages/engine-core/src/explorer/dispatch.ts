@@ -18,6 +18,7 @@ import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fil
 import { maybeRejectBlockedNegativeState } from './issueRejection.ts';
 import { handleReportIssue } from './issues.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
+import { isDeed } from './untestedPlan.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
 type Handler = (
@@ -160,6 +161,7 @@ async function act(
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.executeAction(call, context);
+  runtime.hasActedOnApp ||= isDeed(call, result);
   const { storedAssets } = result.response;
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {
     runtime.turn.uploadAssetBatches.push(storedAssets as FileAsset[]);

@@ -46,6 +46,7 @@ export function newExplorer({
     ...deps,
   });
   runtime.beginRun();
+  runtime.hasActedOnApp = true;
 
   const session: ChatSession = {
     id: sessionId,

@@ -44,6 +44,8 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
   /** Null when the project has no name to show, and then nobody is notified. */
   currentProjectName: string | null = null;
   currentSessionKind: string | null = null;
+  /** Since this agent exists, it has done something with the app, and not only looked at it. */
+  hasActedOnApp = false;
   /** All files that the user attached since this agent exists. */
   knownAttachments: AttachmentMeta[] = [];
 

@@ -2,10 +2,17 @@
 import type { SessionConfig } from '@zorvanta/shared-types';
 import { rawNegativeStateClaimText, statedFault } from '../claims/claimText.ts';
 import {
+  answeredClickInstruction,
+  findAnsweredClick,
+  findMissedClick,
+  missedClickInstruction,
+} from '../claims/controlClaims.ts';
+import {
   deniesSuccessMessage,
   describesAutomationLimit,
   describesMissingFeedback,
 } from '../claims/feedbackClaims.ts';
+import type { ClickTarget } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type {
   ClickRecord,
@@ -18,6 +25,7 @@ import {
   emptyEvidenceRejectionInstruction,
   shouldRejectEmptyEvidenceIssueReport,
 } from '../issueEvidenceGate.ts';
+import { targetSignature } from '../loopBlockAttribution.ts';
 import {
   type ClaimArgs,
   describesAcceptedInvalidInputDefect,
@@ -51,6 +59,8 @@ export type IssueRejectionReason =
   | 'empty_evidence_bundle'
   | 'automation_only'
   | 'disabled_control_prerequisite'
+  | 'click_missed'
+  | 'control_responded'
   | 'observed_transient_feedback'
   | 'insufficient_evidence'
   | 'negative_state_unconfirmed';
@@ -87,6 +97,8 @@ export function getIssueReportRejectionReason(
   const fault = statedFault(args);
   if (findDisabledControlPrerequisiteAction(actions, fault)) return 'disabled_control_prerequisite';
   if (!isAcceptedInput) {
+    if (findMissedClick(fault, actions)) return 'click_missed';
+    if (findAnsweredClick(fault, clicks)) return 'control_responded';
     if (deniesSuccessMessage(text) && hasObservedTransientFeedbackEvidence(actions)) {
       return 'observed_transient_feedback';
     }
@@ -105,8 +117,13 @@ export function issueRejectionInstruction(
   reason: IssueRejectionReason,
   args: ClaimArgs,
   actions: readonly EvidenceAction[],
+  clicks: readonly ClickRecord[],
 ): string {
   switch (reason) {
+    case 'click_missed':
+      return missedClickInstruction(findMissedClick(statedFault(args), actions));
+    case 'control_responded':
+      return answeredClickInstruction(findAnsweredClick(statedFault(args), clicks));
     case 'fabricated_login_identity':
       return 'This login failure was produced by an identity you supplied yourself — the canonical testing email — not a credential provisioned for this account. That email is only for creating NEW accounts; it is not registered, so "account not found" is expected, not a product bug. Do not report it. Instead call exploration_blocked and state that no login email/username was provided for this account.';
     case 'empty_evidence_bundle':
@@ -154,10 +171,19 @@ export function isPrematureMissingFeedbackReport(
   clicks: readonly ClickRecord[],
 ): boolean {
   if (hasHardFailureEvidence(actions) || hasUnresponsiveControlEvidence(clicks, actions)) return false;
-  const lastInteraction = actions.findLastIndex(({ toolName }) => BROWSER_INTERACTIONS.includes(toolName));
-  if (lastInteraction < 0) return false;
-  return !actions.slice(lastInteraction + 1).some(({ toolName }) => WAITS.includes(toolName));
+  const interactions = actions.filter(({ toolName }) => BROWSER_INTERACTIONS.includes(toolName));
+  const last = interactions.at(-1);
+  if (!last) return false;
+  // Who waits, clicks the same control once more and still sees nothing has waited enough.
+  const others = interactions.findLastIndex(
+    ({ clickTarget }) => !isSameTarget(clickTarget, last.clickTarget),
+  );
+  const first = actions.indexOf(interactions[others + 1] ?? last);
+  return !actions.slice(first + 1).some(({ toolName }) => WAITS.includes(toolName));
 }
+
+const isSameTarget = (one?: ClickTarget, other?: ClickTarget): boolean =>
+  one !== undefined && other !== undefined && targetSignature(one) === targetSignature(other);
 
 // ---- Blocked for want of content
 

@@ -112,6 +112,21 @@ test.each<[string, string, object, World]>([
     { actions: [save] },
   ],
   [
+    'a control that the click never reached',
+    'click_missed',
+    { title: 'Nothing happens on Save' },
+    { actions: [did('click_at', { error: 'button "Save" lies under a dialog' }), waited] },
+  ],
+  [
+    'a control that did respond',
+    'control_responded',
+    { title: 'Nothing happens on Save' },
+    {
+      actions: [save, waited],
+      clicks: [{ toolName: 'click_at', clickTarget: target, newTexts: ['All changes saved'] }],
+    },
+  ],
+  [
     'a disabled button',
     'disabled_control_prerequisite',
     { title: 'Save does nothing', description: 'The button does not respond.' },
@@ -149,7 +164,15 @@ test.each<[string, object, World]>([
       title: '"Save to wishlist" does nothing',
       description: 'No feedback appears and the wishlist is empty.',
     },
-    { actions: [save, waited] },
+    {
+      actions: [save, waited],
+      clicks: [{ toolName: 'click_at', clickTarget: target }],
+    },
+  ],
+  [
+    'a dead button that was clicked once more after a while',
+    { title: 'Nothing happens on Save' },
+    { actions: [save, waited, save] },
   ],
   [
     'a failing request',

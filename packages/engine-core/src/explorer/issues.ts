@@ -19,6 +19,7 @@ import { readToolArgs } from '../tools/readToolArgs.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { lookAtPage, photographPhone } from './issueCapture.ts';
 import { getIssueReportRejectionReason, issueRejectionInstruction } from './issueRejection.ts';
+import { findUnseenClaim } from './unseenClaims.ts';
 
 export type IssueArgs = Pick<
   IssueRecord,
@@ -46,12 +47,17 @@ export async function handleReportIssue(
 
   const evidenceActions = runtime.recentActionsSnapshot();
   const reason = getIssueReportRejectionReason(runtime, args, evidenceActions, session.config);
-  if (reason) return reject(reason, issueRejectionInstruction(reason, args, evidenceActions));
+  if (reason) {
+    const clicks = runtime.recentClickTargetsSnapshot();
+    return reject(reason, issueRejectionInstruction(reason, args, evidenceActions, clicks));
+  }
 
   const checksQuotes = !killSwitchDisabled('ISSUE_QUOTE_GROUNDING');
   const page = isMobile
     ? undefined
     : await lookAtPage(runtime, session, checksQuotes ? { fullSnapshot: true } : {});
+  const unseen = page && (await findUnseenClaim(runtime, args, page, evidenceActions));
+  if (unseen) return reject(unseen.reason, unseen.instruction);
   const refuted =
     page &&
     (rejectRecovered(args, page) ??

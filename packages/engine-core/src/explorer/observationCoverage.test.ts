@@ -4,6 +4,8 @@ import { findMissingPlanObservations, isPlanObservationCovered } from './observa
 
 test.each([
   ['The plan costs "$49 / mo"', 'Check that Pro is offered for $49/mo'],
+  ['Brass reading lamp costs €145.00', 'Check that the lamp is sold for €145.00'],
+  ['The delivery costs 4,90 €', 'Check the delivery of 4,90 €'],
   ['The country filter is set to Germany', 'Select Germany as the country'],
   ['The quantity is 5', 'Set Quantity to 5'],
   ['The size is M', "Select the size 'M'"],

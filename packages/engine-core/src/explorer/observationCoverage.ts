@@ -100,7 +100,8 @@ export function extractSignificantObservationTerms(value: string): string[] {
 
 const LITERALS = [
   /"([^"]+)"|`([^`]+)`|(?<![\p{L}\p{N}])'([^']+(?:'[\p{L}\p{N}][^']*)*)'/gu,
-  /\$\d[\d,]*(?:\.\d+)?(?:\s*\/\s*[a-z]+)?/gi,
+  /\p{Sc} ?\d[\d,]*(?:\.\d+)?(?:\s*\/\s*[a-z]+)?/giu,
+  /(?<![\d.,])\d[\d.,]* ?\p{Sc}/gu,
   /https?:\/\/[^\s"'`<>]*[^\s"'`<>.,;:!?)]/gi,
   /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi,
   /\d[\d,]*(?:\.\d+)?%/g,

@@ -290,3 +290,18 @@ test('a value that no page showed marks the result', async () => {
   expect(await answer('AB-991234')).toBeUndefined();
   expect(await answer('AB-771234')).toBe('completion_ungrounded');
 });
+
+test('a plan that was never carried out does not pass for a test', async () => {
+  const { runtime, answerTo } = newExplorer();
+  runtime.hasActedOnApp = false;
+  const coverage = [{ area: 'Cart', tested: ['The total'] }];
+  expect(await answerTo('assistant_v2_report', report({ coverage }))).toMatchObject({
+    status: 'nothing_tested',
+  });
+  // The user may have asked for no more than a plan.
+  expect(await answerTo('assistant_v2_report', report({ coverage }))).toEqual({ status: 'ok' });
+  expect(runtime.getResult()).toMatchObject({
+    summary: 'This plan was not run: nothing was tested. The cart works.',
+    coverage: [{ area: 'Cart', tested: [], notTested: ['The total'] }],
+  });
+});

@@ -26,6 +26,7 @@ import {
   requirePassedChecks,
   requireSoundPlan,
 } from './reportGates.ts';
+import { requireDeeds } from './untestedPlan.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
 
 export { buildMissingEmailVerificationRejection } from './reportGates.ts';
@@ -40,6 +41,7 @@ const GATES: readonly ReportGate[] = [
   pinUserTexts,
   askUser,
   requirePassedChecks,
+  requireDeeds,
   attachFiles,
   lintPlan,
   requireSoundPlan,

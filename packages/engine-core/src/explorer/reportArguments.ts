@@ -19,14 +19,14 @@ export interface ExplorerReport {
   readonly reportedStatus: ExplorerReportStatus;
   /** What the gates have made of it. */
   status: ExplorerReportStatus;
-  readonly summary: string;
+  summary: string;
   /** For the user; empty when there is none. */
   question: string;
   readonly options: string[];
   readonly reflection: string;
   draft?: DraftTestCase;
   readonly discoveredAreas: DiscoveredArea[];
-  readonly coverage: CoverageEntry[];
+  coverage: CoverageEntry[];
   readonly observedControlMalfunctions: ObservedControlMalfunction[];
   /** The values that the agent was sent to read off the page, unchecked. */
   readonly extractedValues: unknown;

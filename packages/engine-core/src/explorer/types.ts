@@ -33,6 +33,7 @@ export class ExplorerTurn {
   _observationCoverageRejections = 0;
   _invalidDraftPlanRejections = 0;
   _verificationConflictRejections = 0;
+  _untestedPlanRejections = 0;
 
   /** Latest selection of each role, by the role in lower case. */
   _credentialRoleSelections = new Map<string, CredentialRoleSelection>();

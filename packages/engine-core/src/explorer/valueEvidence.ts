@@ -7,9 +7,9 @@ import {
   recognizeEvidenceBearingObjective,
 } from '../completionEvidenceFloor.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
-import { messageOf } from '../errors/errorText.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
+import { readShownPages } from './shownPages.ts';
 import { redactPII } from './text.ts';
 
 /** A value that the agent says it read off a page, and that no page showed. Only logged unless switched on. */
@@ -28,7 +28,7 @@ export async function findUngroundedValue(
         runtime.recentActionsSnapshot(),
         runtime.getRuntimeRevealedFacts(),
       ),
-      ...(pages ?? []),
+      ...(pages ?? []).map((text): CompletionEvidence => ({ provenance: 'runtime_observed', text })),
     ],
     extractedValues: extractedValuesFromReportArgs(report.extractedValues),
     evidenceAvailabilityGap: runtime.lastCanvasDominant || pages === undefined,
@@ -49,21 +49,4 @@ export async function findUngroundedValue(
     at: Date.now(),
     source: 'completion_ungrounded',
   };
-}
-
-/**
- * The stored steps keep every page whole; the conversation and the recent actions have lost most of them by now.
- * Nothing when they cannot be read: then a missing value proves nothing.
- */
-async function readShownPages(runtime: ExplorerRuntime): Promise<CompletionEvidence[] | undefined> {
-  try {
-    const messages = await runtime.baseDeps.chatRepo.listMessages(runtime.sessionId);
-    return messages.flatMap(({ a11ySnapshotText: text }) =>
-      text ? [{ provenance: 'runtime_observed', text }] : [],
-    );
-  } catch (error) {
-    const details = { error: messageOf(error) };
-    runtime.log('warn', 'ExplorerRuntime', 'The pages that were shown could not be read', details);
-    return undefined;
-  }
 }

@@ -46,3 +46,10 @@ test('what is worth citing is kept, the newest of it only, and callers get copie
   );
   expect(evidence.recentClickTargetsSnapshot()).toHaveLength(12);
 });
+
+test('an answer that the agent had to wait for belongs to the click before', () => {
+  const evidence = new LoopEvidence();
+  evidence.record({ name: 'click_at', args: {} }, { response: { clickTarget: target } }, false);
+  evidence.record({ name: 'wait', args: {} }, { response: {}, newTexts: ['Saved'] }, false);
+  expect(evidence.recentClickTargetsSnapshot()).toEqual([expect.objectContaining({ newTexts: ['Saved'] })]);
+});

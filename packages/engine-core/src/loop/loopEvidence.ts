@@ -1,10 +1,11 @@
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
+import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
 import { retainEvidencePageSnapshot } from '../trace/snapshotPruning.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
 
 export const EVIDENCE_BUFFER_SIZE = 10;
 export const CLICK_TARGET_BUFFER_SIZE = 12;
+const MOST_NEW_TEXTS = 5;
 
 /** What the latest actions of a loop showed. Issues cite it, and loop blocks are explained with it. */
 export class LoopEvidence {
@@ -20,9 +21,18 @@ export class LoopEvidence {
   record(call: ToolCall, result: ToolCallResult, canvasDominant: boolean): void {
     const click = clickRecordOf(call, result, canvasDominant);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
+    else if (WAIT_TOOLS.has(call.name)) this.#noteLateTexts(result);
     const action = evidenceOf(call, result);
     if (action) {
       this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
+    }
+  }
+
+  /** An answer that the agent had to wait for is an answer to the click before. */
+  #noteLateTexts({ newTexts = [] }: ToolCallResult): void {
+    const click = this.recentClickTargets.at(-1);
+    if (click && newTexts.length > 0) {
+      click.newTexts = [...(click.newTexts ?? []), ...newTexts].slice(0, MOST_NEW_TEXTS);
     }
   }
 
@@ -47,7 +57,7 @@ export function isDisabledClickTargetResult({ response }: ToolCallResult): boole
 
 function clickRecordOf(
   { name }: ToolCall,
-  { response, noObservedEffect }: ToolCallResult,
+  { response, noObservedEffect, newTexts = [] }: ToolCallResult,
   canvasDominant: boolean,
 ): ClickRecord | undefined {
   const { clickTarget, events, url } = response;
@@ -60,6 +70,7 @@ function clickRecordOf(
     ...(noObservedEffect && { noObservedEffect }),
     ...(canvasDominant && { canvasDominant }),
     ...(committedWrite && { committedWrite }),
+    ...(newTexts.length > 0 && { newTexts: newTexts.slice(0, MOST_NEW_TEXTS) }),
   };
 }
 

@@ -339,8 +339,8 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   lastNavigationSettled(): boolean | null {
     return this.actionPaths.lastNavigationSettled();
   }
-  updateObservationScreenState(url?: string, screenContent?: string): void {
-    this.screenCheckpoints.updateObservationScreenState(url, screenContent);
+  updateObservationScreenState(url?: string, screenContent?: string): string[] {
+    return this.screenCheckpoints.updateObservationScreenState(url, screenContent);
   }
   markObservationCheckpoint(): void {
     this.screenCheckpoints.markObservationCheckpoint();

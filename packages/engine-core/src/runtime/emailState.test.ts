@@ -20,9 +20,11 @@ function sessionWith(config: Partial<SessionConfig>): ChatSession {
 /** An inbox that gives one answer after the other, and stays empty after the last. */
 function newInbox(...answers: (InboxEmail[] | Error)[]) {
   const asked: string[] = [];
-  const stored: ChatSession[] = [];
+  const stored: Partial<ChatSession>[] = [];
   const run = new AbortController();
-  const chatRepo = { upsertSession: async (session: ChatSession) => void stored.push(session) };
+  const chatRepo = {
+    updateSessionFields: async (_id: string, fields: Partial<ChatSession>) => void stored.push(fields),
+  };
   const host = {
     sessionId: 's1',
     runtimeName: 'TestRuntime',
@@ -118,7 +120,7 @@ test('a session gets its policy once, or anew on demand, and only when it could 
     testingEmailPolicy: policy,
     availableCapabilities: { capabilities: ['email_verification'] },
   });
-  expect(stored).toEqual([attached]);
+  expect(stored).toEqual([{ config: attached.config }]);
   expect(await state.ensureTestingEmailPolicyAttached(attached)).toBe(attached);
 
   const fresh = { ...policy, canonicalEmail: 'qa+2@test.dev' };
@@ -127,7 +129,7 @@ test('a session gets its policy once, or anew on demand, and only when it could 
   expect(renewed.config.testingEmailPolicy).toEqual(fresh);
   expect(renewed.config.availableCapabilities).toEqual({ capabilities: ['email_verification'] });
 
-  host.baseDeps.chatRepo.upsertSession = () => Promise.reject(new Error('disk full'));
+  host.baseDeps.chatRepo.updateSessionFields = () => Promise.reject(new Error('disk full'));
   const bare = sessionWith({});
   expect(await state.ensureTestingEmailPolicyAttached(bare)).toBe(bare);
 });

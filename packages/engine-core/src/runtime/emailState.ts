@@ -66,7 +66,8 @@ export class EmailState {
     }
     const attached = { ...session, config: withPolicy(session.config, policy) };
     try {
-      await baseDeps.chatRepo.upsertSession(attached);
+      // Only the configuration: the rest of the record may have changed since this copy was read.
+      await baseDeps.chatRepo.updateSessionFields(sessionId, { config: attached.config });
     } catch (error) {
       warn('failed to persist testing email policy', { error: messageOf(error) });
       return session;

@@ -23,7 +23,8 @@ export const lookingActions: ActionHandlers<LookingAction> = {
 
   async full_page_screenshot(call) {
     noteReader(call);
-    return { picture: await fullPageScreenshot(call.session) };
+    // Agents with pictures have no other way to see the outline of the whole page again.
+    return { picture: await fullPageScreenshot(call.session), fullOutline: true };
   },
 
   async switch_layout({ session, args }) {

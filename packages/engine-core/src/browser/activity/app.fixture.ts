@@ -53,6 +53,8 @@ export async function startTestApp(
   const server = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://app');
     await pause(Number(searchParams.get('ms')));
+    // As servers do with data. The browser then keeps back what the page does not read.
+    if (pathname === '/api') response.setHeader('cache-control', 'no-store');
     if (pathname === '/nothing') response.writeHead(204);
     else if (pathname === '/api') response.writeHead(request.method === 'DELETE' ? 500 : 200);
     else if (pathname.endsWith('.ico')) response.writeHead(404);

@@ -21,6 +21,8 @@ export class InputSigns {
   private readonly unanswered = new Set<object>();
   /** Those of them that somebody waits for. */
   private readonly awaited = new Set<object>();
+  /** Those whose answer has begun. */
+  private readonly arriving = new Set<object>();
   /** When the last answer came that somebody waited for, from the clock of `performance.now`. */
   answeredAt = Number.NEGATIVE_INFINITY;
   private wake: (sign: undefined) => void = () => {};
@@ -65,8 +67,16 @@ export class InputSigns {
     if (!this.hasReacted) this.react();
   }
 
+  /** The browser never tells of the end of an answer that the page does not read, and many read no more than its status. */
+  beginsToAnswer(question: object): void {
+    if (!this.awaited.delete(question)) return;
+    this.arriving.add(question);
+    this.answeredAt = performance.now();
+    if (!this.awaitsAnswer) this.signal();
+  }
+
   answered(question: object): void {
-    const wasAwaited = this.awaited.delete(question);
+    const wasAwaited = this.awaited.delete(question) || this.arriving.delete(question);
     if (wasAwaited) this.answeredAt = performance.now();
     const wasUnanswered = this.unanswered.delete(question);
     if ((wasAwaited && !this.awaitsAnswer) || (wasUnanswered && !this.hasUnanswered)) this.signal();

@@ -95,6 +95,7 @@ export class PageActivity {
   private receive(response: Response): void {
     const sent = this.requests.answer(response.request(), response.status());
     if (sent?.isWrite) this.reportWrite(sent, response.status());
+    this.signs.beginsToAnswer(response.request());
   }
 
   private end(request: Request, error?: string): void {

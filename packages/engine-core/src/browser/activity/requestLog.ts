@@ -15,6 +15,8 @@ export interface SentRequest {
   isAwaited: boolean;
   /** Answer of the server, of which the rest may still be on its way. */
   status?: number;
+  /** When that answer began. */
+  answeredAt?: number;
 }
 
 const WRITES = ['POST', 'PUT', 'PATCH', 'DELETE'];
@@ -72,7 +74,7 @@ export class RequestLog {
 
   answer(request: Request, status: number): SentRequest | undefined {
     const sent = this.open.get(request);
-    if (sent) sent.status = status;
+    if (sent) Object.assign(sent, { status, answeredAt: performance.now() });
     return sent;
   }
 
@@ -81,7 +83,7 @@ export class RequestLog {
     if (!sent) return undefined;
     this.open.delete(request);
     const kind = this.kindOf(sent.method, sent.url);
-    const tookLong = performance.now() - sent.sentAt > ANSWER_LIMIT_MS;
+    const tookLong = (sent.answeredAt ?? performance.now()) - sent.sentAt > ANSWER_LIMIT_MS;
     // A change may be slow only once. A server that waits for news also has some at once, now and then.
     kind.isLasting = tookLong || (kind.isLasting && !sent.isWrite);
     return sent;

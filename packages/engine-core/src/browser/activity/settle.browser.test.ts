@@ -17,7 +17,8 @@ const DELAYING_PAGE = `<!doctype html><nav><button onmouseenter="react(this, () 
 
 /** Reports every click to others, and asks for messages that nobody has written. */
 const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</button>
-  <button onclick="show(); listen(4000)">Reply</button><p id=shown>0</p>
+  <button onclick="show(); listen(4000)">Reply</button>
+  <button onclick="show(); fetch('/api', { method: 'POST' })">Save</button><p id=shown>0</p>
 <script>
   const show = () => { shown.textContent++ };
   const listen = ms => fetch('/messages?ms=' + ms);
@@ -57,10 +58,10 @@ describe('the agent sees the page after its input, and not half-way', () => {
   });
 });
 
-test('nobody waits for what a page reports about its visitors, or for a server that has no news', async () => {
+test('nobody waits for reports about visitors, for a server without news, or for answers that the page does not read', async () => {
   await act('navigate', { url: `${app.url}/listening` });
   await act('wait', { seconds: 3 });
-  for (const label of ['Like', 'Reply']) {
+  for (const label of ['Like', 'Reply', 'Save']) {
     const times: number[] = [];
     for (let attempt = 0; attempt < 3; attempt += 1) {
       const start = performance.now();

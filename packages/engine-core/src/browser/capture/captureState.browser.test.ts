@@ -91,6 +91,15 @@ test('tells that a message has gone which the last picture showed', async () => 
   );
 });
 
+test('does not take a text for gone that the page has drawn anew', async () => {
+  await show('<main></main>');
+  for (const drawing of ['first', 'second']) {
+    await page.evaluate(`document.querySelector('main').innerHTML = '<div>Order sent to <p>Ada</p></div>'`);
+    await page.waitForTimeout(300);
+    expect((await look()).domChanges, drawing).toBeUndefined();
+  }
+});
+
 test('takes neither a menu that closes nor a list that is drawn anew for a message', async () => {
   await show('<div id=menu style="position:fixed"></div><div id=list></div>');
   await page.evaluate(async () => {

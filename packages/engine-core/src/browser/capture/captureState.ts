@@ -30,9 +30,7 @@ export async function captureState(
   if (outline && guards.typedCredentials.size > 0)
     maskTypedSecrets(outline, text => guards.holdsSecret(text));
   if (!outline) {
-    session.note(
-      'The page is busy and gave no outline in time. Look again with "snapshot" before you go on.',
-    );
+    session.note('The page is busy and gave no outline in time. Look at it again before you go on.');
   }
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);

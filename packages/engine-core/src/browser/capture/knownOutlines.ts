@@ -25,6 +25,11 @@ export class KnownOutlines {
     this.isForAgent = false;
   }
 
+  /** The agent goes by something that is not there, so it gets the whole outline next. */
+  startAnew(): void {
+    this.last = [];
+  }
+
   describe(
     outline: OutlineNode[],
     shown: ShownDocument,

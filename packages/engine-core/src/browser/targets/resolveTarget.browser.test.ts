@@ -55,6 +55,18 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'such an element with a found word marked in it',
+    '<ul style="cursor:pointer"><li>Lon<b>don</b></li><li id="x">New <b>Lon</b>don</li></ul>',
+    'New London',
+    'x',
+  ],
+  [
+    'such an element by its name',
+    '<div id="x" style="cursor:pointer" aria-label="Blue mug"><i>Mug</i><i>5 ms</i></div>',
+    'Blue mug',
+    'x',
+  ],
+  [
     'what shows',
     '<button hidden>Go</button><nav style="position:absolute;left:-300px;width:200px"><button>Go</button></nav><button id="x">Go</button>',
     'Go',
@@ -140,8 +152,10 @@ test('what is not there is said clearly', async () => {
   await show('<button>Go</button>');
   const ref = refOf(await act('snapshot'), 'button "Go"');
   await show('<button>Stay</button>');
-  expect(await find({ ref })).toBe(`Ref ${ref} is not on the current page. Call snapshot for fresh refs.`);
-  expect(await find({ ref: 'f7e3' })).toContain('Ref f7e3 is not on the current page');
+  expect(await find({ ref })).toContain(`Ref ${ref} is not on the current page`);
+  await act('screenshot');
+  const { aiSnapshot } = await act('click_at', { ref: 'f7e3' });
+  expect(aiSnapshot, 'all refs of the page').toContain('button "Stay"');
   expect(await find({ label: 'Go', ref })).toBe(
     'No control named "Go" is on the page. Use another name, a ref or coordinates.',
   );

@@ -33,14 +33,14 @@ export async function resolveTarget(
   if (isText(ref)) {
     const element = await findByReference(session.page, ref);
     if (element) return { element };
-    return {
-      unresolved: { error: `Ref ${shorten(ref)} is not on the current page. Call snapshot for fresh refs.` },
-    };
+    session.view.outlines.startAnew();
+    const error = `Ref ${shorten(ref)} is not on the current page. The page snapshot of this result lists all refs that are.`;
+    return { unresolved: { error } };
   }
   const point = await pointAt(session, x, y);
   if (point) return { point };
   throw new Error(
-    `Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000. A ref will do instead.`,
+    `Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000. A label or a ref will do instead.`,
   );
 }
 

@@ -1,6 +1,7 @@
 // Toasts, banners and status messages can come and go between two pictures. This file remembers them.
 import { after, nextFrame, now } from '../changes/time.ts';
 import { onDocumentChange } from '../domObserver.ts';
+import { collapse } from '../elements/names.ts';
 import { isMeantAsMessage, type Message, messagesIn, readMessage } from './messageText.ts';
 
 export interface PassedMessage {
@@ -56,11 +57,31 @@ export function onMessage(listener: () => void): void {
 
 /** The messages that are gone since the last call. Those that show now will be on the next picture. */
 export function takePassedMessages(): PassedMessage[] {
-  const taken = passed.map(plain);
+  const taken = withoutRedrawn(passed).map(plain);
   passed = [];
   lists.clear();
   for (const sight of sights.values()) sight.wasPictured = true;
   return taken;
+}
+
+/** Applications put new elements in the place of old ones that said the same. Such a text has never gone. */
+function withoutRedrawn(messages: Passed[]): Passed[] {
+  const mayStand = ({ isAnnounced, wasPictured }: Passed) => wasPictured && !isAnnounced;
+  if (!messages.some(mayStand)) return messages;
+  // biome-ignore lint/performance/useDomNodeTextContent: a text that is hidden by now has gone
+  const lines = document.body.innerText.split('\n').map(collapse).filter(Boolean);
+  return messages.filter(message => !mayStand(message) || !standsIn(lines, message.text));
+}
+
+/** Whether some lines together say exactly this. */
+function standsIn(lines: string[], text: string): boolean {
+  return lines.some((line, index) => {
+    if (!text.startsWith(line)) return false;
+    let said = line;
+    for (let next = index + 1; said.length < text.length && next < lines.length; next += 1)
+      said += ` ${lines[next]}`;
+    return said === text;
+  });
 }
 
 /** What nobody has seen yet and would be lost if the document ended now. */

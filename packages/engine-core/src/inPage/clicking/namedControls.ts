@@ -102,14 +102,22 @@ function mayShow(element: Element, { squeezed }: Wanted): boolean {
   return holdsMore || squeeze(element.textContent).includes(squeezed);
 }
 
-/** Pages make controls of plain elements, too. Those count by their whole text and the pointing hand. */
+/** Pages make controls of plain elements, too. Those count by their whole text or name, and the pointing hand. */
 function fitOfCaption(element: Element, wanted: Wanted): number | undefined {
+  const caption = [captionIn(element), element.ariaLabel ?? ''].find(
+    text => text && loosen(text) === wanted.loose,
+  );
+  if (caption === undefined || controlAround(element) || !showsHand(element)) return undefined;
+  return collapse(caption) === wanted.text ? FIT.text : FIT.textLoosely;
+}
+
+/** Empty for a mere box. Searches mark what they have found in the middle of a text. */
+function captionIn(element: Element): string {
   let own = '';
   for (let node = element.firstChild; node; node = node.nextSibling)
     if (node instanceof Text) own += node.data;
-  if (own.length < wanted.loose.length || loosen(own) !== wanted.loose) return undefined;
-  if (controlAround(element) || !showsHand(element)) return undefined;
-  return collapse(own) === wanted.text ? FIT.text : FIT.textLoosely;
+  if (own.trim() === '') return '';
+  return element.firstElementChild ? element.textContent : own;
 }
 
 /** They take no keys, but what is written for them can be set. */

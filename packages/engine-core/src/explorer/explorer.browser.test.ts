@@ -1,0 +1,189 @@
+// An Explorer tries out the stand's shop for real: only the model's answers and the inbox are given.
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openAgentBrowser } from '../../../../tests/stand/browserService.ts';
+import {
+  callTool,
+  fetchThroughStand,
+  inOrder,
+  lastToolResult,
+  type Reply,
+  type Scenario,
+  type ScriptedModel,
+  STAND_KEY,
+  say,
+  startScriptedModel,
+  together,
+} from '../../../../tests/stand/model/index.ts';
+import type { StoredImageRef } from '../contracts/services.ts';
+import { createModel } from '../llm/modelFactory.ts';
+import { isFunctionResponsePart } from '../trace/parts.ts';
+import { newScriptedExplorer } from './scriptedExplorer.fixture.ts';
+
+const ADDRESS = 'qa+k1@inbox.test';
+
+const stand = openAgentBrowser();
+let scripted: ScriptedModel;
+beforeAll(async () => {
+  scripted = await startScriptedModel({ scenario: () => say('') });
+});
+afterAll(() => scripted.close());
+beforeEach(() => {
+  stand.site.reset();
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+const act = (name: string, args: object, screen = 'Shop'): Reply =>
+  callTool(name, { intent: 'Try the shop', screen, ...args });
+const click = (label: string): Reply => act('click_at', { label });
+const type = (label: string, text: string, more = {}): Reply => act('type_text_at', { label, text, ...more });
+const nothingToNote = callTool('log_observation', { decision: 'none' });
+const note = (page: string, fact: string, purpose = 'context_only'): Reply =>
+  callTool('log_observation', { decision: 'capture', page, observations: [{ fact, purpose }] });
+const issue = (title: string, description: string, ...reproSteps: string[]): Reply =>
+  callTool('report_issue', {
+    ...{ title, description, reproSteps },
+    ...{ severity: 'high', category: 'logical', confidence: 0.9 },
+  });
+
+const signUp = (): Scenario[] => [
+  () => together(nothingToNote, act('navigate', { url: `${stand.site.url}/sign-up?confirm=email` })),
+  () =>
+    together(
+      note('Sign-up', 'The form asks for "Name", "E-mail" and "Password"'),
+      type('Name', 'Quinn'),
+      type('E-mail', 'quinn@example.com'),
+      type('Password', 'slow-mornings'),
+      click('Keep my orders in this account'),
+      click('Create account'),
+    ),
+  () => callTool('check_email', { email: ADDRESS }),
+  conversation => {
+    const [, code = ''] = /Your code is (\d+)/.exec(JSON.stringify(lastToolResult(conversation))) ?? [];
+    return type('Code', code, { fieldPurpose: 'verification_code', pressEnter: true });
+  },
+];
+
+/** The claims are the same on the broken shop and on the sound one. */
+const claims = (): Scenario[] => [
+  () => together(nothingToNote, type('Search the shop', 'lamp', { pressEnter: true })),
+  () => together(nothingToNote, click('Brass reading lamp')),
+  () =>
+    together(
+      note('Lamp', 'The lamp costs "€145.00"', 'include_in_plan'),
+      click('Save to wishlist'),
+      act('wait', { seconds: 1 }),
+    ),
+  () =>
+    issue(
+      '"Save to wishlist" does nothing',
+      'The "Save to wishlist" button has no effect: neither its text nor the wishlist count changes.',
+      'Open the lamp',
+      'Click "Save to wishlist"',
+    ),
+  () => together(type('Quantity', '3'), nothingToNote, click('Add to cart')),
+  () => together(nothingToNote, click('Cart 3')),
+  () =>
+    issue(
+      'The cart counts a product once, whatever its quantity',
+      'With three lamps in the cart, Total shows €145.00 instead of €435.00.',
+      'Put three lamps into the cart',
+      'Open the cart',
+    ),
+  () =>
+    together(note('Cart', 'Vouchers are redeemed here'), type('Voucher code', 'WELCOME10'), click('Redeem')),
+  () =>
+    issue(
+      'Redeeming a voucher fails',
+      'The request fails with status 500, and no discount is given.',
+      'Open the cart',
+      'Redeem WELCOME10',
+    ),
+];
+
+const report = (): Reply =>
+  callTool('assistant_v2_report', {
+    status: 'done',
+    summary: 'The shop was tested from the sign-up to the cart.',
+    reflection: 'None.',
+    coverage: [{ area: 'Cart', tested: ['Total', 'Voucher'] }],
+    discoveredAreas: [
+      {
+        ...{ name: 'Cart', url: `${stand.site.url}/cart`, description: 'Products, total and voucher' },
+        ...{ interactive: ['Redeem'], requires_auth: false },
+      },
+    ],
+    draftTestCase: {
+      title: 'Lamp in cart',
+      steps: [
+        { type: 'setup', text: `Open ${stand.site.url}/sign-up` },
+        { type: 'action', text: `Enter ${ADDRESS} into the E-mail field` },
+        { type: 'action', text: 'Click "Brass reading lamp"' },
+        {
+          type: 'verify',
+          text: 'The lamp has its price',
+          criteria: [{ check: 'The price reads €145.00', strict: true, expectedValue: '€145.00' }],
+        },
+      ],
+    },
+  });
+
+async function explore(edition: 'a' | 'b') {
+  const pictures: StoredImageRef[] = [];
+  const keys = { google: STAND_KEY };
+  const { explorer, session, stored } = newScriptedExplorer({
+    deps: {
+      model: createModel('google:gemini-3-flash-preview', keys, { fetch: fetchThroughStand(scripted.url) }),
+      computerUseService: stand.service,
+      emailService: {
+        fetchRecentEmails: async address => stand.site.mailTo(address).map(mail => ({ ...mail })),
+      },
+      imageStorageService: { save: async picture => void pictures.push(picture) },
+    },
+  });
+  const [canonicalEmail, inboxEmail] = [ADDRESS, 'qa@inbox.test'];
+  stored.session.config.testingEmailPolicy = {
+    ...{ canonicalEmail, inboxEmail, enabled: true, canCheckInbox: true, source: 'environment' },
+  };
+  scripted.play(inOrder(...signUp(), ...claims(), report));
+  await explorer.sendMessage(session, `Test the shop at ${stand.site.url}/defects/shop/${edition}`);
+  const answers = explorer.conversationTrace.flatMap(({ parts }) =>
+    parts.filter(isFunctionResponsePart).map(({ functionResponse }) => functionResponse),
+  );
+  const answersTo = (tool: string) => answers.filter(({ name }) => name === tool).map(each => each.response);
+  await stand.service.cleanupSession(session.id);
+  return { result: explorer.getResult(), pictures, answersTo };
+}
+
+test('an Explorer signs up, files the three defects of a shop and hands back a plan', async () => {
+  const { result, pictures, answersTo } = await explore('b');
+  expect(answersTo('assistant_v2_report')).toEqual([{ status: 'ok' }]);
+  expect(result).toMatchObject({
+    status: 'completed',
+    reportedStatus: 'done',
+    observationCount: 3,
+    coverage: [{ area: 'Cart' }],
+    discoveredAreas: [{ name: 'Cart' }],
+    draftTestCase: { steps: [{}, { text: 'Enter {{unique-email}} into the E-mail field' }, {}, {}] },
+  });
+  expect(result.visitedUrls).toContain(`${stand.site.url}/account`);
+  expect(result.issues.map(({ title }) => title)).toEqual([
+    '"Save to wishlist" does nothing',
+    'The cart counts a product once, whatever its quantity',
+    'Redeeming a voucher fails',
+  ]);
+  for (const { id, hasScreenshot, evidence } of result.issues) {
+    expect(hasScreenshot).toBe(true);
+    expect(pictures).toContainEqual(expect.objectContaining({ type: 'issue', issueId: id }));
+    expect(evidence?.actions.length).toBeGreaterThan(0);
+  }
+});
+
+test('the same claims about a shop without defects are all refused', async () => {
+  const { result, answersTo } = await explore('a');
+  expect(answersTo('report_issue').map(answer => answer?.reason)).toEqual([
+    'control_responded',
+    'amount_is_right',
+    'failure_unconfirmed',
+  ]);
+  expect(result).toMatchObject({ status: 'completed', issues: [] });
+});
