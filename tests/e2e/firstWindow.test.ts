@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import packageInfo from '../../package.json' with { type: 'json' };
 import { until } from './openedWindow.ts';
 import { startHost } from './runningHost.ts';
 
@@ -9,10 +8,10 @@ const processesWith = (text: string) =>
     .split('\n')
     .filter(line => line.includes(text));
 
-test('the window names the application and its version, and closing it ends the host', async () => {
+test('the window asks for an address to test, and closing it ends the host', async () => {
   const { page, userData, ended } = await startHost();
-  await page.getByText(`Version ${packageInfo.version}`).waitFor();
-  expect(await page.getByRole('heading').innerText()).toBe('Zorvanta');
+  await page.getByRole('heading', { name: 'Enter a URL to start testing.' }).waitFor();
+  expect(await page.title()).toBe('Zorvanta');
 
   await page.close();
   expect(await ended).toBe(0);
@@ -31,5 +30,5 @@ test('a host that is killed hard leaves no Chromium behind', async () => {
 // On a busy machine, Chromium answers late and in another order than on an idle one.
 test('the window opens on a busy machine too', async () => {
   const hosts = await Promise.all(Array.from({ length: 8 }, startHost));
-  for (const { page } of hosts) await page.getByText(`Version ${packageInfo.version}`).waitFor();
+  for (const { page } of hosts) await page.getByRole('heading').waitFor();
 });

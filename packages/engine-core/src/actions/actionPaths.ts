@@ -1,5 +1,6 @@
 import type { RevealedFact } from '@zorvanta/shared-types';
-import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../authStartStateDetector.ts';
+import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
+import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
 import type { BrowserSessionConfig, DrainResult } from '../contracts/browserService.ts';
 import type {
   BrowserActionContext,
@@ -12,7 +13,6 @@ import type {
 import type { RuntimeHooks, StartupPhase } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import type { RunState } from '../runtime/runState.ts';
-import { screenIndicatesVerificationPending } from '../testingEmailIntent.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { browserResult, mobileResult } from './actionResult.ts';
 import { explainNavigation } from './navigationNote.ts';

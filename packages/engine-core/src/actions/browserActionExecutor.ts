@@ -1,5 +1,9 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
-import { AuthStateMutationRefusedError, assessAuthStateMutation } from '../authStateMutationPolicy.ts';
+import {
+  AuthStateMutationRefusedError,
+  assessAuthStateMutation,
+} from '../accounts/authStateMutationPolicy.ts';
+import { normalizeTestingEmailWrite } from '../accounts/testingEmailPolicy.ts';
 import type {
   BrowserActionName,
   BrowserSessionConfig,
@@ -15,7 +19,6 @@ import type { TypedEmitter } from '../emitter.ts';
 import { CredentialRejectedError, recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { sanitizeArgs } from '../sinks/sinkEvents.ts';
-import { normalizeTestingEmailWrite } from '../testingEmailPolicy.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { formatActionName, injectProjectIdIfCredentialAction } from '../tools/browserTools.ts';
 import { describeIntent } from './actionIntent.ts';

@@ -1,4 +1,5 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
+import { isTestEmailMarker, normalizeTestingEmailWrite } from '../accounts/testingEmailPolicy.ts';
 import type {
   ActionExecution,
   IMobileActionExecutor,
@@ -10,7 +11,6 @@ import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts
 import type { IImageStorageService, ISecretsService } from '../contracts/services.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { isTestEmailMarker, normalizeTestingEmailWrite } from '../testingEmailPolicy.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';

@@ -4,7 +4,7 @@ import {
   detectPreviewRequiresAuth,
   formatCrossOriginNavigateNote,
   formatDroppedQueryNavigateNote,
-} from '../navigateNotes.ts';
+} from '../scope/navigateNotes.ts';
 import { hideSecrets } from './writtenSecrets.ts';
 
 interface Logger {

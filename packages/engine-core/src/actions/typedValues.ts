@@ -4,11 +4,15 @@ import {
   VERBATIM_INPUT_ROLES,
   type VerbatimInputSource,
 } from '@zorvanta/shared-types';
+import {
+  isPasswordField,
+  matchesLoginCredentialIdentity,
+  writtenText,
+} from '../accounts/testingEmailPolicy.ts';
 import type { CapturedTypedInput, ToolCall, ToolResponse } from '../contracts/loop.ts';
 import { verbatimInputPinEnabled } from '../featureFlags.ts';
-import { isPasswordField, matchesLoginCredentialIdentity, writtenText } from '../testingEmailPolicy.ts';
+import { looksLikeSecretValue } from '../plans/verbatimText.ts';
 import { isCredentialAction } from '../tools/browserTools.ts';
-import { looksLikeSecretValue } from '../verbatimText.ts';
 
 const MOST_VALUES = 50;
 const LONGEST_VALUE = 4000;

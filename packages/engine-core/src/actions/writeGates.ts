@@ -1,16 +1,19 @@
 // What agents write about e-mail: the testing address into sign-up forms, and codes that arrive by mail.
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
-import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import type { LogLevel } from '../contracts/sink.ts';
-import { evaluateVerificationCodeWrite } from '../emailVerificationGate.ts';
-import { killSwitchDisabled } from '../featureFlags.ts';
-import type { EmailState } from '../runtime/emailState.ts';
-import { indicatesAccountCreationIntent, indicatesEmailVerificationIntent } from '../testingEmailIntent.ts';
+import { evaluateVerificationCodeWrite } from '../accounts/emailVerificationGate.ts';
+import {
+  indicatesAccountCreationIntent,
+  indicatesEmailVerificationIntent,
+} from '../accounts/testingEmailIntent.ts';
 import {
   shouldBlockDiscoveryEmailWrite,
   shouldNormalizeTestingEmailWrite,
   writtenText,
-} from '../testingEmailPolicy.ts';
+} from '../accounts/testingEmailPolicy.ts';
+import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import type { LogLevel } from '../contracts/sink.ts';
+import { killSwitchDisabled } from '../featureFlags.ts';
+import type { EmailState } from '../runtime/emailState.ts';
 
 interface Logger {
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;

@@ -1,9 +1,10 @@
 // Agents write passwords out in their own calls: as typed text, inside a request's body, in an address or a script, and
 // again where they explain the step. The call itself needs them; what is stored, shown or logged of it must not hold them.
+
+import { isEmailLike, isPasswordField, writtenText } from '../accounts/testingEmailPolicy.ts';
 import type { EnvStateMetadata } from '../contracts/browserService.ts';
+import { looksLikeSecretValue } from '../plans/verbatimText.ts';
 import { SENSITIVE_KEYS } from '../sinks/sinkEvents.ts';
-import { isEmailLike, isPasswordField, writtenText } from '../testingEmailPolicy.ts';
-import { looksLikeSecretValue } from '../verbatimText.ts';
 
 const REDACTED = '[REDACTED]';
 

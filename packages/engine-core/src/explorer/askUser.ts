@@ -1,12 +1,12 @@
 // How an Explorer hands control back before its work is done: with a question, or with the news that it is stuck.
 import type { SessionConfig } from '@zorvanta/shared-types';
-import type { UserPause } from '../contracts/explorer.ts';
-import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import {
   EMAIL_WAIT_MARKER,
   EMAIL_WAIT_QUESTION_OPTIONS,
   formatWaitDuration,
-} from '../emailWaitResumePolicy.ts';
+} from '../accounts/emailWaitResumePolicy.ts';
+import type { UserPause } from '../contracts/explorer.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { resumeInputAskUserEnabled } from '../featureFlags.ts';
 import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';

@@ -8,13 +8,13 @@ import {
   normalizeCredentialRole,
   resolveCredentialRole,
 } from '@zorvanta/shared-types';
-import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
-import type { CredentialSummary } from '../contracts/services.ts';
 import {
   applyLoginCredentialIdentities,
   listProjectCredentialsForLoginPolicy,
   seedSessionCredentials,
-} from '../projectCredentials.ts';
+} from '../accounts/projectCredentials.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
 import type { CredentialTool } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';

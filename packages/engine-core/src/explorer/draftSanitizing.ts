@@ -1,8 +1,8 @@
 // Makes a plan out of what the agent wrote at the end of its turn: without files and addresses of this one run, and
 // without what it saw on the way.
 import type { PlanStep, SessionConfig, TestPlanV2Criterion } from '@zorvanta/shared-types';
+import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
-import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../testingEmailPolicy.ts';
 import { isPlanObservationCovered } from './observationCoverage.ts';
 import {
   normalizeObservationCoverageText,

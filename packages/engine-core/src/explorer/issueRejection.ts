@@ -1,17 +1,6 @@
 // Which reports of the agent are no defects of the app, and what it is told to do instead.
 import type { SessionConfig } from '@zorvanta/shared-types';
-import { rawNegativeStateClaimText, statedFault } from '../claims/claimText.ts';
-import {
-  answeredClickInstruction,
-  findAnsweredClick,
-  findMissedClick,
-  missedClickInstruction,
-} from '../claims/controlClaims.ts';
-import {
-  deniesSuccessMessage,
-  describesAutomationLimit,
-  describesMissingFeedback,
-} from '../claims/feedbackClaims.ts';
+import { shouldRejectFabricatedLoginIdentityIssue } from '../accounts/testingEmailPolicy.ts';
 import type { ClickTarget } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type {
@@ -21,11 +10,23 @@ import type {
   ToolCallContext,
   ToolCallResult,
 } from '../contracts/loop.ts';
+import { rawNegativeStateClaimText, statedFault } from '../evidence/claims/claimText.ts';
+import {
+  answeredClickInstruction,
+  findAnsweredClick,
+  findMissedClick,
+  missedClickInstruction,
+} from '../evidence/claims/controlClaims.ts';
+import {
+  deniesSuccessMessage,
+  describesAutomationLimit,
+  describesMissingFeedback,
+} from '../evidence/claims/feedbackClaims.ts';
 import {
   emptyEvidenceRejectionInstruction,
   shouldRejectEmptyEvidenceIssueReport,
-} from '../issueEvidenceGate.ts';
-import { targetSignature } from '../loopBlockAttribution.ts';
+} from '../evidence/issueEvidenceGate.ts';
+import { targetSignature } from '../evidence/loopBlockAttribution.ts';
 import {
   type ClaimArgs,
   describesAcceptedInvalidInputDefect,
@@ -41,14 +42,13 @@ import {
   negativeStateClaimText,
   negativeStateStabilizationInstruction,
   recoveredNegativeStateInstruction,
-} from '../negativeStateEvidence.ts';
-import { shouldRejectFabricatedLoginIdentityIssue } from '../testingEmailPolicy.ts';
+} from '../evidence/negativeStateEvidence.ts';
 import { describesTransientFeedbackVerification } from '../trace/transientAnnotations.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { lookAtPage } from './issueCapture.ts';
 import { pageSnapshotContainsTransientFeedback } from './text.ts';
 
-export { describesMissingFeedback } from '../claims/feedbackClaims.ts';
+export { describesMissingFeedback } from '../evidence/claims/feedbackClaims.ts';
 
 const BROWSER_INTERACTIONS: readonly string[] = ['click_at', 'double_click_at', 'right_click_at'];
 const INTERACTIONS: readonly string[] = [...BROWSER_INTERACTIONS, 'mobile_tap', 'mobile_long_press'];

@@ -1,10 +1,9 @@
 // Files the defects that an agent reports, once they have stood up to what the page shows.
 import { type ChatSession, type IssueRecord, newId } from '@zorvanta/shared-types';
-import { statedFault } from '../claims/claimText.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { killSwitchDisabled, valueGroundingEnforced } from '../featureFlags.ts';
+import { statedFault } from '../evidence/claims/claimText.ts';
 import {
   type ClaimArgs,
   describesDurableNegativeState,
@@ -12,7 +11,8 @@ import {
   recoveredNegativeStateInstruction,
   visibleQuoteGroundingInstruction,
   visibleQuoteMissingFromSnapshot,
-} from '../negativeStateEvidence.ts';
+} from '../evidence/negativeStateEvidence.ts';
+import { killSwitchDisabled, valueGroundingEnforced } from '../featureFlags.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';

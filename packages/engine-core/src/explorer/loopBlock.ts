@@ -3,13 +3,13 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import type { ClickTarget } from '../contracts/browserService.ts';
 import { recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { loopBlockAttributionEnabled } from '../featureFlags.ts';
-import { shouldRejectEmptyEvidenceIssueReport } from '../issueEvidenceGate.ts';
+import { shouldRejectEmptyEvidenceIssueReport } from '../evidence/issueEvidenceGate.ts';
 import {
   classifyLoopBlockTarget,
   describeClickHandlerEvidence,
   describeClickTarget,
-} from '../loopBlockAttribution.ts';
+} from '../evidence/loopBlockAttribution.ts';
+import { loopBlockAttributionEnabled } from '../featureFlags.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { lookAtPage, photographPhone } from './issueCapture.ts';
 import { recordIssue } from './issues.ts';

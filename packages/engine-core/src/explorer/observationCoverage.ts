@@ -1,9 +1,9 @@
 // An agent marks facts that its plan will need, long before it writes the plan. Whatever the plan then leaves out would
 // be lost with the agent, so its report is sent back.
 import type { PlanStep } from '@zorvanta/shared-types';
+import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
-import { tokenizeCanonicalTestingEmail } from '../testingEmailPolicy.ts';
 import { mentions } from '../textMentions.ts';
 import { resolveTokens } from '../textTokens.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';

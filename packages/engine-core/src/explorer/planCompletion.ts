@@ -1,12 +1,12 @@
 // Gates that refuse no report. They put into its plan what a later run needs and the agent cannot know.
 import { isUploadStep, lintTestPlan, type PlanStep } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
-import { factKindTypingPassEnabled, runFactKindTypingPass } from '../factKindTypingPass.ts';
+import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
 import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../featureFlags.ts';
-import { backfillUploadStepFileAssets, durableFileAssetsFromAttachments } from '../planFileAssets.ts';
+import { factKindTypingPassEnabled, runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
+import { backfillUploadStepFileAssets, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
+import { pinVerbatimInputStepsWithDiagnostics } from '../plans/verbatimInputPin.ts';
 import { buildCriteriaFactKindGuidance } from '../tools/planStepGuidance.ts';
-import { pinVerbatimInputStepsWithDiagnostics } from '../verbatimInputPin.ts';
-import { runVerifyOracleFidelityGate } from '../verifyOracleFidelity.ts';
 import { collectUserProvenanceCorpus } from './attachments.ts';
 import { compactStableFieldFillSteps } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';

@@ -1,10 +1,11 @@
 // The gates that may send a report back or end the turn otherwise than the agent says.
 import { credentialNameKey, typedCredentialRole } from '@zorvanta/shared-types';
+import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
 import { verifyGatedDoneEnabled } from '../featureFlags.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../testingEmailPolicy.ts';
 import {
   buildCompoundStepInstruction,
   buildInvalidDraftPlanInstruction,
@@ -13,7 +14,6 @@ import {
   findCompoundStepIssues,
   validateDraftPlanSteps,
 } from '../tools/planStepValidation.ts';
-import { findUnresolvedVerificationConflict } from '../verificationGate.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { describeEmailWaitSoFar, finalizeAskUser } from './askUser.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';

@@ -2,7 +2,7 @@
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../contracts/explorer.ts';
 import type { RunLoopResult } from '../contracts/loop.ts';
-import { extractVisitedUrlsFromTrace } from '../scopeGrounding.ts';
+import { extractVisitedUrlsFromTrace } from '../scope/scopeGrounding.ts';
 import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';

@@ -1,5 +1,6 @@
 // The order of the sections that an Explorer is told its job in. The texts stand in `prompts/`.
 import type { IssueRecord, ProjectMemoryItem, SessionConfig } from '@zorvanta/shared-types';
+import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary, ExtensionManifest, SampleFile } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
@@ -31,7 +32,6 @@ import {
   buildTestingEmailPromptSection,
   buildUserProvidedEmailPromptSection,
 } from '../prompts/testingEmail.ts';
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../testingEmailPolicy.ts';
 import { isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { buildDraftTestPlanPromptSection } from '../tools/planStepGuidance.ts';
 import { buildCredentialRolePromptSection } from './credentialRoles.ts';

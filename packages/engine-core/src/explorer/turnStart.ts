@@ -8,7 +8,7 @@ import type {
   TracePart,
 } from '@zorvanta/shared-types';
 import { newId } from '@zorvanta/shared-types';
-import { seedSessionAuthProfile } from '../browserProfile.ts';
+import { seedSessionAuthProfile } from '../accounts/browserProfile.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { isExperimentEnabled } from '../featureFlags.ts';

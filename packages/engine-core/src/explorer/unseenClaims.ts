@@ -1,11 +1,11 @@
 // Claims about something that the agent must have seen on a page or in its events, and that was not there.
 import { readableTexts } from '../actions/readableTexts.ts';
-import { statedFault } from '../claims/claimText.ts';
-import { describesFailedRequest, hasHardFailureEvidence } from '../claims/controlClaims.ts';
-import { amountsSaidToBeShown, findRightAmount, showsAmount } from '../claims/shownAmounts.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { EvidenceAction } from '../contracts/loop.ts';
-import type { ClaimArgs } from '../negativeStateEvidence.ts';
+import { statedFault } from '../evidence/claims/claimText.ts';
+import { describesFailedRequest, hasHardFailureEvidence } from '../evidence/claims/controlClaims.ts';
+import { amountsSaidToBeShown, findRightAmount, showsAmount } from '../evidence/claims/shownAmounts.ts';
+import type { ClaimArgs } from '../evidence/negativeStateEvidence.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { readShownPages } from './shownPages.ts';
 

@@ -1,3 +1,4 @@
+import type { VerificationConflict } from '../contracts/explorer.ts';
 import {
   type CompletionEvidence,
   completionEvidenceEntriesFromActions,
@@ -5,8 +6,7 @@ import {
   decideCompletionEvidenceFloor,
   extractedValuesFromReportArgs,
   recognizeEvidenceBearingObjective,
-} from '../completionEvidenceFloor.ts';
-import type { VerificationConflict } from '../contracts/explorer.ts';
+} from '../evidence/completionEvidenceFloor.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import { readShownPages } from './shownPages.ts';

@@ -1,6 +1,7 @@
 // An agent that only waits either found a page that hangs or needs the user's word on whether to wait longer.
+
+import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import { formatWaitDuration } from '../emailWaitResumePolicy.ts';
 import {
   classifyWaitStreakKind,
   deriveWaitingForFromIntent,

@@ -2,7 +2,7 @@ import { newId, type ProjectMemoryItem } from '@zorvanta/shared-types';
 import type { ActionExecution, ToolCall } from '../contracts/loop.ts';
 import type { MemoryRepo } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { isDuplicateMemory } from '../memoryDedup.ts';
+import { isDuplicateMemory } from '../memory/memoryDedup.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 
 export interface TapAttempt {

@@ -1,13 +1,13 @@
 import type { ChatSession, SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { pause, unlessAborted } from '../abort.ts';
+import { htmlToComparableText } from '../accounts/emailVerificationGate.ts';
+import { getTestingEmailPolicy } from '../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { IEmailService, InboxEmail } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { htmlToComparableText } from '../emailVerificationGate.ts';
 import { resolvePositiveIntEnv } from '../env.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { getTestingEmailPolicy } from '../testingEmailPolicy.ts';
 
 export const MAX_FETCHED_EMAIL_ENTRIES = 5;
 /** Of one entry, and of all together. */

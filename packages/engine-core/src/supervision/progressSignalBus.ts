@@ -1,6 +1,6 @@
 import type { NavigateMeta } from '../contracts/browserService.ts';
 import type { DrainObservation, LoopCheckResult, SupervisorActionEntry } from '../contracts/guards.ts';
-import { detectPreviewRequiresAuth, type PreviewAuthFinding } from '../navigateNotes.ts';
+import { detectPreviewRequiresAuth, type PreviewAuthFinding } from '../scope/navigateNotes.ts';
 
 /** What one dispatched call told about the agent's progress. */
 export interface ProgressEvent {

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../verificationEvidence.ts';
+import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../evidence/verificationEvidence.ts';
 import { waitCanvasNotVisibleError, waitNotFoundError } from '../../waitToolCoaching.ts';
 import { noteLateDownload } from '../activity/settle.ts';
 import { DOMINANT_SHARE } from '../capture/captureMoment.ts';

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
-import type { PageExtent } from '../../inPage/capture/scrollPanes.ts';
 import {
   capturedFullPageIsDegraded,
   classifyCaptureNeed,
   type PageGeometry,
-} from '../../verification/captureFidelity.ts';
+} from '../../evidence/captureFidelity.ts';
+import type { PageExtent } from '../../inPage/capture/scrollPanes.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { devToolsOf, takePicture } from './picture.ts';

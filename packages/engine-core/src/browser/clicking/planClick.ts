@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { ClickAffordance, ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import { clickAffordanceCaptureEnabled, clickAtInteractiveDescendEnabled } from '../../featureFlags.ts';
-import { isInteractiveClickTarget } from '../../loopBlockAttribution.ts';
 import { aimAt, aimBeside, type PageAim } from '../targets/aimAt.ts';
 import type { ResolvedTarget } from '../targets/resolveTarget.ts';
 import { hasClickListener } from './clickListener.ts';

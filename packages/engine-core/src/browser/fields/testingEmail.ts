@@ -2,7 +2,7 @@ import {
   getActiveTestEmail,
   isThirdPartyAuthOrigin,
   shouldNormalizeTestingEmailWrite,
-} from '../../testingEmailPolicy.ts';
+} from '../../accounts/testingEmailPolicy.ts';
 import type { ActionCall } from '../actions/action.ts';
 import { addressesInside } from '../navigation/boundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';

@@ -7,7 +7,7 @@ import {
   decideBoundaryAction,
   type ExternalLoginNecessity,
   isExternalLoginAddress,
-} from '../../navigationBoundary.ts';
+} from '../../scope/navigationBoundary.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';

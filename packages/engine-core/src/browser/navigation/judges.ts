@@ -1,5 +1,5 @@
 // Questions that the rules leave open. A host that has a language model may answer them.
-import type { BoundaryVerdict, ExternalLoginNecessity } from '../../navigationBoundary.ts';
+import type { BoundaryVerdict, ExternalLoginNecessity } from '../../scope/navigationBoundary.ts';
 
 /** Whether two hosts of one domain are the same application under test. Nothing when the judge could not tell. */
 export type BoundaryJudge = (question: {

@@ -1,6 +1,6 @@
 import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/browserService.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
-import type { BoundaryAssessmentKind, BoundaryDecision } from '../../navigationBoundary.ts';
+import type { BoundaryAssessmentKind, BoundaryDecision } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { acceptArrival, assess, originUnderTest, resolveContainmentAction } from './boundary.ts';
 import { canMovePage } from './lookingActions.ts';

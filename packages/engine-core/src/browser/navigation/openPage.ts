@@ -1,6 +1,6 @@
 import type { Page, Response } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { computeNavigateMeta } from '../../navigateNotes.ts';
+import { computeNavigateMeta } from '../../scope/navigateNotes.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { Arrival } from './arrival.ts';
 import { waitUntilFilled } from './filling.ts';

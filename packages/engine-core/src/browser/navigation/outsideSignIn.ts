@@ -9,7 +9,7 @@ import {
   MAX_INCIDENTAL_EXTERNAL_LOGIN_RECOVERIES,
   recoveryLandedOnExternalLogin,
   returnsToApp,
-} from '../../navigationBoundary.ts';
+} from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { addressesInside, hasAccount, originUnderTest, resolveExternalLoginNecessity } from './boundary.ts';
 import { canMovePage } from './lookingActions.ts';

@@ -1,7 +1,7 @@
 import {
   INCIDENTAL_EXTERNAL_LOGIN_RETURN_NAV_TIMEOUT_MS as RETURN_LIMIT_MS,
   type ReturnRoute,
-} from '../../navigationBoundary.ts';
+} from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { arrive, type Journey } from './arrival.ts';
 import { acceptArrival, assess } from './boundary.ts';

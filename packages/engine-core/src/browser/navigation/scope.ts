@@ -1,6 +1,6 @@
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
-import { decideScopedNavigation } from '../../navigationScope.ts';
+import { decideScopedNavigation } from '../../scope/navigationScope.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 
 /** The answer instead of a navigation that the session's scope does not allow, or nothing. */

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { BrowserSessionConfig, SessionNotice } from '../../contracts/browserService.ts';
-import type { BoundaryVerdict, ExternalLoginNecessity } from '../../navigationBoundary.ts';
+import type { BoundaryVerdict, ExternalLoginNecessity } from '../../scope/navigationBoundary.ts';
 import { readAddress } from './address.ts';
 
 /** Where the session has been, and what it learned about the origins on its way. */

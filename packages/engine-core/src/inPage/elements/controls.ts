@@ -1,5 +1,5 @@
 // Which part of a page a click is for: the button around an icon, the box behind its caption.
-import { isInteractiveClickTarget } from '../../loopBlockAttribution.ts';
+import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import { closest } from './tree.ts';
 
 export const isControl = (element: Element): boolean =>

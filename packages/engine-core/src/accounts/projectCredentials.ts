@@ -1,0 +1,75 @@
+// The project's test accounts on their way into a session. Models see names and logins; secrets go to the browser
+// service alone.
+import type { ChatSession } from '@zorvanta/shared-types';
+import type { BaseDeps } from '../contracts/runtime.ts';
+import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
+import { looksLikeSecretValue } from '../plans/verbatimText.ts';
+import { isEmailLike } from './testingEmailPolicy.ts';
+
+export type CredentialForLoginPolicy = CredentialSummary & { secret?: string };
+
+/** Lets the session's browser type secrets by the name of their credential. */
+export async function seedSessionCredentials(
+  sessionId: string,
+  projectId: string,
+  { secretsService, computerUseService }: Pick<BaseDeps, 'secretsService' | 'computerUseService'>,
+): Promise<void> {
+  if (!secretsService?.getProjectCredentialsWithSecrets || !computerUseService?.seedCredentials) return;
+  try {
+    const credentials = await secretsService.getProjectCredentialsWithSecrets(projectId);
+    if (credentials.length > 0) await computerUseService.seedCredentials(sessionId, credentials);
+  } catch {
+    // A tool that needs a credential will say that there is none; everything else can be tested.
+  }
+}
+
+/** With secrets where they can be had, because a secret may hold an account's login. */
+export async function listProjectCredentialsForLoginPolicy(
+  projectId: string,
+  secretsService: ISecretsService | undefined,
+): Promise<CredentialForLoginPolicy[]> {
+  try {
+    const credentials = await secretsService?.getProjectCredentialsWithSecrets?.(projectId);
+    if (Array.isArray(credentials)) return credentials;
+  } catch {
+    // The names and logins alone still tell most identities.
+  }
+  return (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
+}
+
+// ---- Login identities
+
+const SECRET_NAME =
+  /\b(?:pass(?:word|code|phrase)?|pwd|pin|otp|mfa|2fa|totp|secret|token|key|api[ _-]?key|credentials?)\b/i;
+const LOGIN_IDENTITY_NAME = /\b(?:e-?mail|user ?name|user[ _-]?id|log[ -]?in|identifier|account|handle)\b/i;
+
+/** Tells the accounts' own logins from addresses that an agent made up. */
+export function applyLoginCredentialIdentities(
+  { config }: Pick<ChatSession, 'config'>,
+  credentials: readonly CredentialForLoginPolicy[],
+): void {
+  if (!config) return;
+  const identities = deriveLoginCredentialIdentities(credentials);
+  config.loginCredentialIdentities = identities;
+  config.hasProvisionedLoginIdentity = identities.length > 0;
+}
+
+export function deriveLoginCredentialIdentities(credentials: readonly CredentialForLoginPolicy[]): string[] {
+  const identities = credentials
+    .flatMap(identityCandidates)
+    .filter(value => isEmailLike(value) || !looksLikeSecretValue(value))
+    .map(value => value.trim().toLowerCase());
+  return [...new Set(identities)].filter(Boolean);
+}
+
+/**
+ * An account without a login of its own may be named by it, or keep it in its secret, as one named "Email" does. Next to
+ * a login the secret is a password, and this list is stored with the session.
+ */
+function identityCandidates({ name, login, secret = '' }: CredentialForLoginPolicy): string[] {
+  const secretAddress = isEmailLike(secret) ? [secret] : [];
+  if (login?.trim()) return [login, ...secretAddress];
+  if (isEmailLike(name)) return [name, ...secretAddress];
+  if (SECRET_NAME.test(name)) return secretAddress;
+  return LOGIN_IDENTITY_NAME.test(name) ? [secret] : [name, ...secretAddress];
+}

@@ -1,0 +1,72 @@
+// An agent must not call work done over a check of its own that failed and was never made good.
+import type { VerificationConflict } from '../contracts/explorer.ts';
+import type { EvidenceAction } from '../contracts/loop.ts';
+import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
+import { isVerificationFailureResult, pageSnapshotSatisfiesTarget } from './verificationEvidence.ts';
+
+/** So many of the latest actions are searched for a failed check. */
+export const VERIFICATION_CONFLICT_WINDOW = 5;
+
+/** The newest failed wait for a text that nothing seen since has satisfied. */
+export function findUnresolvedVerificationConflict(
+  actions: readonly EvidenceAction[],
+  window = VERIFICATION_CONFLICT_WINDOW,
+): VerificationConflict | null {
+  const oldest = Math.max(0, actions.length - Math.max(1, window));
+  const conflict = actions.findLast(
+    (action, index) =>
+      index >= oldest &&
+      isFailedWait(action) &&
+      !actions.slice(index + 1).some(later => makesGood(later, action)),
+  );
+  if (!conflict) return null;
+  const { intent, verificationTarget: target, toolName, error, timestamp } = conflict;
+  return {
+    check: intent || target || toolName,
+    ...(target && { target }),
+    toolName,
+    error: error?.trim() || 'the expected content did not appear',
+    at: timestamp,
+  };
+}
+
+function isFailedWait(action: EvidenceAction): boolean {
+  const { toolName, verificationTarget, pageSnapshot } = action;
+  return (
+    VERIFICATION_WAIT_TOOLS.has(toolName) &&
+    isVerificationFailureResult(action) &&
+    // The text came in the very moment in which the wait gave up.
+    !pageSnapshotSatisfiesTarget(verificationTarget, pageSnapshot) &&
+    !wasToBeGone(action)
+  );
+}
+
+function makesGood(later: EvidenceAction, failed: EvidenceAction): boolean {
+  if (isVerificationFailureResult(later)) return false;
+  const isSameCheck =
+    VERIFICATION_WAIT_TOOLS.has(later.toolName) &&
+    verificationTargetKey(later) === verificationTargetKey(failed);
+  return isSameCheck || pageSnapshotSatisfiesTarget(failed.verificationTarget, later.pageSnapshot);
+}
+
+/** Equal for checks of the same thing. */
+export function verificationTargetKey({ verificationTarget, url, toolName }: EvidenceAction): string {
+  const target = normalize(verificationTarget);
+  if (target) return `target:${target}`;
+  const address = (url ?? '').trim().toLowerCase();
+  return address ? `url:${address}` : `tool:${toolName}`;
+}
+
+const GONE =
+  /^.{0,30}\b(?:no longer|gone|disappears?|disappeared|vanish(?:es|ed)?|(?:is|are) not|(?:is|are)n't)\b/;
+
+/** For "Check that the lamp is no longer in the cart" it is right that nobody finds the lamp. */
+function wasToBeGone({ intent, verificationTarget }: EvidenceAction): boolean {
+  const target = normalize(verificationTarget);
+  const purpose = normalize(intent).replaceAll('’', "'");
+  const start = target ? purpose.indexOf(target) : -1;
+  return start >= 0 && GONE.test(purpose.slice(start + target.length));
+}
+
+const normalize = (text: string | undefined): string =>
+  (text ?? '').replace(/\s+/g, ' ').trim().toLowerCase();

@@ -1,0 +1,177 @@
+import { TypedEmitter } from '@zorvanta/engine-core';
+import {
+  type AgentOrchestrator,
+  appStore,
+  type ChatAgent,
+  type ChatAgentEvents,
+  chatRepo,
+  getPlatform,
+  llmAccessAtom,
+  setAgentOrchestrator,
+} from '@zorvanta/platform';
+import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
+import { drawPagePicture } from './pagePicture.ts';
+import { type RecordedEvent, type RecordedTurn, recordedTurnFor } from './recordedTurns.ts';
+
+/** Has the operations and events of a lead agent, and plays recorded turns. */
+export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAgent {
+  readonly #sessionId: string;
+  readonly #stepMs: number;
+  #turn: { stopping: AbortController; ended: Promise<void> } | undefined;
+
+  constructor(sessionId: string, stepMs: number) {
+    super();
+    this.#sessionId = sessionId;
+    this.#stepMs = stepMs;
+  }
+
+  get isRunning(): boolean {
+    return this.#turn !== undefined && !this.#turn.stopping.signal.aborted;
+  }
+
+  async sendMessage(session: ChatSession, text: string, attachments: AttachmentMeta[] = []): Promise<void> {
+    if (this.isRunning) {
+      this.emit('session:interrupt-requested', { sessionId: this.#sessionId, reason: 'user-followup' });
+      await this.stop('user_followup');
+    }
+    await this.#add({ role: 'user', text, ...(attachments.length > 0 && { attachments }) });
+    await this.#play(session, recordedTurnFor(text));
+  }
+
+  async startBootstrap(session: ChatSession): Promise<void> {
+    await this.#add({ role: 'user', text: session.config.initialUrl });
+    await this.#play(session, recordedTurnFor('checkout'));
+  }
+
+  async stop(_reason?: string): Promise<void> {
+    const turn = this.#turn;
+    if (!turn) return;
+    turn.stopping.abort();
+    this.emit('session:stopped', { sessionId: this.#sessionId });
+    await turn.ended;
+  }
+
+  async truncateBeforeResubmit(): Promise<void> {}
+
+  #play(session: ChatSession, { events, endKind = 'completed' }: RecordedTurn): Promise<void> {
+    const sessionId = this.#sessionId;
+    const stopping = new AbortController();
+    const run = async () => {
+      this.emit('session:status-changed', { sessionId, status: 'running' });
+      for (const [place, event] of events.entries()) {
+        if (stopping.signal.aborted) break;
+        await this.#playEvent(session, event, place + 1, stopping.signal);
+      }
+      this.#turn = undefined;
+      const wasStopped = stopping.signal.aborted;
+      this.emit('session:status-changed', {
+        sessionId,
+        status: 'idle',
+        terminationReason: wasStopped ? 'user_stopped' : endKind === 'error' ? 'error' : 'completed',
+        endKind: wasStopped ? 'user_stopped' : endKind,
+      });
+    };
+    const ended = run();
+    this.#turn = { stopping, ended };
+    return ended;
+  }
+
+  async #playEvent(
+    session: ChatSession,
+    event: RecordedEvent,
+    stepIndex: number,
+    stopped: AbortSignal,
+  ): Promise<void> {
+    const sessionId = this.#sessionId;
+    if (event.kind === 'tokens') {
+      this.emit('context:updated', { sessionId, tokenCount: event.count });
+      await chatRepo.updateSessionFields(sessionId, { lastTokenCount: event.count });
+      return;
+    }
+    if (event.kind === 'error') {
+      const { error, recovery } = event;
+      this.emit('session:error', { sessionId, error, recovery });
+      return;
+    }
+    if (event.kind === 'message') {
+      const { kind: _kind, ...message } = event;
+      await pause(this.#stepMs, stopped);
+      if (!stopped.aborted) await this.#add(message);
+      return;
+    }
+    const { actionName, args, page, child } = event;
+    const progress = { actionName, intent: String(args.intent), stepIndex };
+    this.emit('action:progress', {
+      sessionId,
+      action: { ...progress, status: 'started' },
+      childAgent: child,
+    });
+    await pause(this.#stepMs, stopped);
+    if (stopped.aborted) return;
+    const screenshot = await drawPagePicture(page);
+    const step = { role: 'system', actionName, actionArgs: args, stepIndex, childAgent: child } as const;
+    await this.#add(step, { projectId: session.projectId, screenshot });
+    this.emit('action:progress', {
+      sessionId,
+      action: { ...progress, status: 'completed' },
+      childAgent: child,
+    });
+  }
+
+  /** Like an agent, stores a message and its picture before it announces them. */
+  async #add(
+    fields: Pick<ChatMessage, 'role'> & Partial<ChatMessage>,
+    picture?: { projectId: string; screenshot: string },
+  ): Promise<void> {
+    const sessionId = this.#sessionId;
+    const message: ChatMessage = {
+      ...fields,
+      id: newId('msg'),
+      sessionId,
+      timestamp: Date.now(),
+      hasScreenshot: picture !== undefined,
+    };
+    if (picture) {
+      const { projectId, screenshot: base64 } = picture;
+      await getPlatform().imageStorage.save({
+        type: 'message',
+        projectId,
+        sessionId,
+        messageId: message.id,
+        base64,
+      });
+    }
+    await chatRepo.addMessage(message);
+    this.emit('message:added', { sessionId, message, screenshotBase64: picture?.screenshot });
+  }
+}
+
+function pause(ms: number, stopped: AbortSignal): Promise<void> {
+  return new Promise(resolve => {
+    const timer = setTimeout(resolve, ms);
+    stopped.addEventListener('abort', () => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+}
+
+/** Gives every chat of this page an agent that plays recordings, one event each `stepMs`. */
+export function installReplayAgents({ stepMs = 700 } = {}): AgentOrchestrator {
+  const agents = new Map<string, ReplayAgent>();
+  const orchestrator: AgentOrchestrator = {
+    async getOrCreateAgent(sessionId) {
+      const agent = agents.get(sessionId) ?? new ReplayAgent(sessionId, stepMs);
+      agents.set(sessionId, agent);
+      return agent;
+    },
+    getExistingAgent: sessionId => agents.get(sessionId) ?? null,
+    removeAgent(sessionId) {
+      void agents.get(sessionId)?.stop();
+      agents.delete(sessionId);
+    },
+  };
+  setAgentOrchestrator(orchestrator);
+  appStore.set(llmAccessAtom, access => ({ ...access, initialized: true, hasKey: true }));
+  return orchestrator;
+}
