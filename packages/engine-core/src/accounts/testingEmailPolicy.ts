@@ -154,6 +154,12 @@ export function normalizeTestingEmailWrite<Args extends Record<string, unknown>>
   return args;
 }
 
+/** A marker that nothing could replace must not reach the app: its refusal would look like a defect. */
+export function requireTestingEmail(actionName: string, args: Record<string, unknown>): void {
+  if (isTestEmailMarker(writtenText(actionName, args)))
+    throw new Error('This session has no testing e-mail address to type');
+}
+
 /**
  * Whether a discovery run must leave this field alone: it maps sign-up forms and never fills them in. The field
  * alone decides, because discovery agents have no testing address.

@@ -122,6 +122,19 @@ describe('verification codes', () => {
   });
 });
 
+test.each([
+  ['type_text_at', 'ann@home.test', false],
+  ['type_text_at', 'invented@example.com', true],
+  ['type_text_at', 'qa+1@inbox.test', true],
+  ['mobile_type_text', 'invented@example.com', false],
+  ['mobile_type_text', 'qa+1@inbox.test', true],
+])('%s of %s writes the testing address: %s', async (action, text, expected) => {
+  const { act, host } = startAgent({ browser: fakeBrowser().browser, config: TESTING_EMAIL });
+  host.necessityContextText = () => 'Sign up as ann@home.test, or else as qa+1@inbox.test.';
+  await act(action, { text, intent: 'Enter the e-mail to sign up' });
+  expect(host.emailState._canonicalEmailWritten).toBe(expected);
+});
+
 test('a discovery run never fills in a sign-up form', async () => {
   const { browser, requests } = fakeBrowser();
   const { act } = startAgent({ browser, config: { isDiscoveryRun: true } });

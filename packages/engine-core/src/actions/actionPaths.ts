@@ -69,7 +69,7 @@ export class ActionPaths {
   async executeAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
     const host = this.#host;
     const call = withArgs(given);
-    noteTestingEmailWrite(host.emailState, call, context.session.config);
+    noteTestingEmailWrite(host, call, context.session.config);
     const refusal =
       refuseUngroundedCode(host, call) ?? host.maybeBlockForObservationCheckpoint(call, context);
     if (refusal) return refusal;

@@ -43,9 +43,15 @@ test('tokens reach the page and the record, while the call keeps them for the pl
   expect(message?.actionArgs?.text).toBe(requests[0]?.args.text);
   expect(args.text).toBe('Ann{{unique}} {{timestamp}}');
 
-  const config = { userProvidedTestEmail: 'ann@inbox.test' };
-  await execute('set_focused_input_value', { value: '{{unique-email}}' }, { config });
-  expect(requests[1]?.args.value).toBe('ann@inbox.test');
+  // The agent looks for the text that it typed, under the name that it knows.
+  await execute('wait_for_element', { textContent: args.text });
+  expect(requests[1]?.args.textContent).toBe(requests[0]?.args.text);
+
+  const email = { value: '{{unique-email}}' };
+  await execute('set_focused_input_value', email, { config: { userProvidedTestEmail: 'ann@inbox.test' } });
+  expect(requests[2]?.args.value).toBe('ann@inbox.test');
+  expect((await execute('set_focused_input_value', email)).response.error).toContain('no testing e-mail');
+  expect(requests, 'the token itself is never typed').toHaveLength(3);
 });
 
 test.each([

@@ -3,7 +3,7 @@ import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
 } from '../accounts/authStateMutationPolicy.ts';
-import { normalizeTestingEmailWrite } from '../accounts/testingEmailPolicy.ts';
+import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type {
   BrowserActionName,
   BrowserSessionConfig,
@@ -90,6 +90,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
 
     report({ status: 'started' });
     try {
+      requireTestingEmail(actionName, args);
       this.#refuseAuthStateMutation(step, config);
       const drainResult = await this.#drainWrites(sessionId, config, signal);
       if (drainResult && drainResult.waitedMs > SHORTEST_REPORTED_DRAIN_MS) {
@@ -219,6 +220,13 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
   }
 }
 
+/** Where agents write the tokens of values that are new in every run, and look for them again. */
+const ARGUMENT_WITH_TOKENS = new Map([
+  ['type_text_at', 'text'],
+  ['set_focused_input_value', 'value'],
+  ['wait_for_element', 'textContent'],
+]);
+
 /** The call's own arguments stay as they are: a plan made from them must ask for fresh values, too. */
 function resolveArgs(
   actionName: string,
@@ -227,7 +235,7 @@ function resolveArgs(
   { turnTimestamp }: BrowserActionContext,
 ): Args {
   const args = normalizeTestingEmailWrite(actionName, { ...actionArgs }, config);
-  if (actionName === 'type_text_at' && typeof args.text === 'string')
-    args.text = resolveTokens(args.text, turnTimestamp);
-  return args;
+  const argument = ARGUMENT_WITH_TOKENS.get(actionName);
+  const text = argument && args[argument];
+  return typeof text === 'string' ? { ...args, [argument!]: resolveTokens(text, turnTimestamp) } : args;
 }

@@ -1,5 +1,5 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
-import { isTestEmailMarker, normalizeTestingEmailWrite } from '../accounts/testingEmailPolicy.ts';
+import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type {
   ActionExecution,
   IMobileActionExecutor,
@@ -141,7 +141,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const { sessionId, args, config, context } = step;
     normalizeTestingEmailWrite('mobile_type_text', args, config);
     if (typeof args.text !== 'string') throw new Error('text is required');
-    if (isTestEmailMarker(args.text)) throw new Error('This session has no testing e-mail address to type');
+    requireTestingEmail('mobile_type_text', args);
     args.text = resolveTokens(args.text, context.turnTimestamp);
     await this.#mobileMcp.clearFocusedInput(sessionId);
   }

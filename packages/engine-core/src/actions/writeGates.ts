@@ -6,6 +6,9 @@ import {
   indicatesEmailVerificationIntent,
 } from '../accounts/testingEmailIntent.ts';
 import {
+  getActiveTestEmail,
+  isTestEmailMarker,
+  normalizeEmail,
   shouldBlockDiscoveryEmailWrite,
   shouldNormalizeTestingEmailWrite,
   writtenText,
@@ -27,15 +30,16 @@ export type EmailFacts = Pick<
   | '_fetchedEmailTexts'
 >;
 
+interface EmailHost {
+  readonly emailState: EmailFacts;
+  necessityContextText(): string | undefined;
+}
+
 /** Counts before the write is tried, and also when it is refused or fails. */
-export function noteTestingEmailWrite(
-  emailState: EmailFacts,
-  { name, args }: ToolCall,
-  config: SessionConfig,
-): void {
-  const text = writtenText(name, args);
-  const { inputType, label, intent, screen, stepText } = args;
-  if (!shouldNormalizeTestingEmailWrite({ config, text, inputType, label, intent, screen, stepText })) return;
+export function noteTestingEmailWrite(host: EmailHost, call: ToolCall, config: SessionConfig): void {
+  if (!writesTestingEmail(host, call, config)) return;
+  const { emailState } = host;
+  const { intent, screen, stepText } = call.args;
   emailState._canonicalEmailWritten = true;
   if (indicatesEmailVerificationIntent(intent, screen, stepText))
     emailState._emailVerificationExpected = true;
@@ -43,10 +47,20 @@ export function noteTestingEmailWrite(
     emailState._canonicalEmailUsedForSignup = true;
 }
 
-interface CodeGateHost extends Logger {
-  readonly emailState: EmailFacts;
+/** Mail to any other address, such as one that the task names, is not ours to wait for. */
+function writesTestingEmail(host: EmailHost, { name, args }: ToolCall, config: SessionConfig): boolean {
+  const text = writtenText(name, args);
+  const email = getActiveTestEmail(config);
+  if (!email) return false;
+  if (isTestEmailMarker(text) || normalizeEmail(text) === email) return true;
+  // A phone gets what the agent wrote; only the browser puts the testing address in place of an invented one.
+  if (name === 'mobile_type_text') return false;
+  const { inputType, label, intent, screen, stepText = host.necessityContextText() } = args;
+  return shouldNormalizeTestingEmailWrite({ config, text, inputType, label, intent, screen, stepText });
+}
+
+interface CodeGateHost extends Logger, EmailHost {
   readonly _currentTaskDescription: string | undefined;
-  necessityContextText(): string | undefined;
 }
 
 /** A code has to come from a fetched mail or from the user. */

@@ -193,7 +193,11 @@ export interface ClickTarget extends ClickedElement {
   retargeted?: boolean;
   retargetedTo?: ClickedElement & { linkHref?: string };
   /** Why a submit button may do nothing. */
-  form?: { unmetRequiredFields: { label: string; name: string; type: string }[] };
+  form?: {
+    unmetRequiredFields: { label: string; name: string; type: string }[];
+    /** The control sends the form, and the browser refuses to because of these fields. */
+    isHeldBack?: true;
+  };
 }
 
 export interface ClickAffordance {

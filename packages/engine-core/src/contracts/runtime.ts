@@ -195,6 +195,8 @@ export interface ContextSummaryOptions {
   iteration: number;
   /** The session's last count when absent. */
   tokenCount?: number;
+  /** The model has just refused the conversation as too long, whatever the count says. */
+  isRefused?: boolean;
 }
 
 /** The plan step that a model call is counted for; empty outside a plan. */

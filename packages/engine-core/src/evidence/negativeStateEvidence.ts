@@ -60,6 +60,13 @@ const MISSING = [
 const CONTENT =
   /\b(?:documents?|attachments?|rows?|records?|items?|results?|files?|content|table|panel|driver license|passport|form|data|checklist|fields?)\b/;
 
+/** "No file was provided for the upload": the agent has none, and no page will show it. */
+const TESTER_LACKS = followedBy(
+  'no|not|without|missing|lacks?|lacking',
+  40,
+  '(?:passwords?|credentials?|logins?|accounts?|keys?|codes?|files?)\\b[^.]{0,40}?\\b(?:provided|supplied|given|configured|to upload|to (?:log|sign) in)',
+);
+
 const BRIEF = /\b(?:transient|brief|temporary|momentary|short-lived)\b/;
 const CAME_BACK =
   /\b(?:(?:return|reappear|recover)(?:s|ed)?|(?:rehydrate|resolve)[sd]?|after wait(?:ing)?)\b/;
@@ -70,6 +77,7 @@ export function describesDurableNegativeState(text: string): boolean {
   return (
     CONTENT.test(normalized) &&
     MISSING.some(pattern => pattern.test(normalized)) &&
+    !TESTER_LACKS.test(normalized) &&
     !describesAcceptedInvalidInputDefect(text)
   );
 }

@@ -20,6 +20,8 @@ test.each([
   ['Saved', '- status: All changes  SAVED', true],
   ['Total:', '- text: Total 12.00', true],
   ['Saved', '- status: Loading', false],
+  ['Paid', '- cell "Unpaid"', false],
+  ['3 items', '- text: 13 items', false],
   ['', '- status: Saved', false],
   ['Заказ оформлен', '- heading "Заказ оформлен"', true],
   // A label announces an identifier, and only the identifier proves it.
@@ -28,6 +30,8 @@ test.each([
   ['Order number', '- text: "Order no. 10293"', true],
   ['Order number', '- cell "Order number" [ref=e123]', false],
   ['Order number', '- text: Order 100 sheets', false],
+  ['Booking reference', '- term: Booking reference\n  - definition: XK42PQ', true],
+  ['Booking reference', '- term: Booking reference\n  - definition: pending', false],
   ['Confirmation code', '- text: "Confirmation: X7Y2Z9"', true],
   ['Confirmation code', '- text: Confirmation code', false],
   ['Order ORD-20931', '- heading "Order ORD-20932"', false],

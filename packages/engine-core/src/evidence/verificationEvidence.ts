@@ -1,6 +1,8 @@
 // What an agent's check proved: whether it failed, and whether a page outline shows what the check waited for.
 import type { ToolResponse } from '../contracts/loop.ts';
+import { mentions } from '../textMentions.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
+import { flattenAriaSnapshot } from './claims/visibleQuotes.ts';
 
 /** The tools whose failure speaks against a step, and those whose success makes the failure good. */
 export const VERIFICATION_ORACLE_ACTIONS: readonly string[] = ['wait_for_element'];
@@ -61,7 +63,17 @@ export function pageSnapshotSatisfiesTarget(
   const shows = (line: string) =>
     (!isBareLabel && lineContainsTarget(line, awaited)) ||
     (anchors !== null && lineContainsIdentifier(line, anchors));
-  return pageSnapshot.split(/[\r\n]+/).some(line => shows(line) && isEvidence(line, awaited));
+  const lines = pageSnapshot.split(/[\r\n]+/);
+  if (isBareLabel) lines.push(...labelledTexts(pageSnapshot, awaited));
+  return lines.some(line => shows(line) && isEvidence(line, awaited));
+}
+
+/** In lists and tables, the identifier follows in the element after its label. */
+function labelledTexts(pageSnapshot: string, label: string): string[] {
+  const texts = flattenAriaSnapshot(pageSnapshot);
+  return texts.flatMap((text, index) =>
+    normalizeText(text).replace(/:$/, '') === label ? `${label}: ${texts[index + 1] ?? ''}` : [],
+  );
 }
 
 /** The words that tell which identifier an awaited label announces; null when the text is no such label. */
@@ -87,7 +99,7 @@ export function lineContainsTarget(line: string, target: string): boolean {
   const text = normalizeText(line);
   const awaited = normalizeText(target);
   const withoutColon = awaited.replace(/(?<![\s:：])[\s:：]+$/, '');
-  return text.includes(awaited) || (withoutColon.length > 1 && text.includes(withoutColon));
+  return mentions(text, awaited) || (withoutColon.length > 1 && mentions(text, withoutColon));
 }
 
 /** Whether an identifier follows the word: "Order AB-12", "order number is AB12", "Order #1001". */

@@ -75,3 +75,14 @@ test('the user is never bothered with nothing', async () => {
   expect(messages).toEqual([]);
   expect(runtime.turn.lastResult).toBeNull();
 });
+
+test.each<[string, Record<string, unknown>]>([
+  ['ask_user', { question: 'Which account?' }],
+  ['exploration_blocked', { obstacle: 'The login' }],
+  ['assistant_v2_report', { status: 'needs_user', question: 'Which account?' }],
+])('a mapping agent that stops for the user with %s hands back the pages it found', async (tool, args) => {
+  const { runtime, call } = newExplorer({ deps: { isDiscoveryRun: true } });
+  runtime.turn.startPage = { url: 'https://shop.test/prices' };
+  await call(tool, args);
+  expect(runtime.getResult()).toMatchObject({ status: 'blocked', discoveredAreas: [{ name: 'Prices' }] });
+});

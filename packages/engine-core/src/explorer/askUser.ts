@@ -5,14 +5,16 @@ import {
   EMAIL_WAIT_QUESTION_OPTIONS,
   formatWaitDuration,
 } from '../accounts/emailWaitResumePolicy.ts';
-import type { UserPause } from '../contracts/explorer.ts';
+import type { ExplorerResult, UserPause } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { resumeInputAskUserEnabled } from '../featureFlags.ts';
 import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { partialFindings } from './result.ts';
 import { textArgument } from './text.ts';
+import { answer, endTurnWith } from './toolAnswer.ts';
 
 // ---- A question to the user
 
@@ -24,7 +26,7 @@ export async function handleAskUser(
   const asked = textArgument(args.question).slice(0, MAX_TEXT_CHARS);
   if (!asked) return refuse('ask_user needs "question": the one thing that only the user can tell you.');
   const givenOptions = Array.isArray(args.options) ? args.options : [];
-  const { question, options, waitMarker, userPause } = finalizeAskUser(
+  const final = finalizeAskUser(
     runtime,
     asked,
     givenOptions.map(option => String(option).trim()).filter(option => option !== ''),
@@ -32,33 +34,22 @@ export async function handleAskUser(
     args.waiting_for,
   );
   const context = hideInbox(textArgument(args.context).slice(0, MAX_TEXT_CHARS), session.config);
-  await postModelMessage(runtime, {
-    text: question,
-    actionName: 'ask_user',
-    actionArgs: { question, ...(context && { context }), ...(options && { options }) },
-  });
-  runtime.turn.lastResult = {
-    status: 'blocked',
-    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
-    issues: runtime.turn.reportedIssues,
-    ...(userPause && { userPause }),
-  };
-  return { response: { status: 'awaiting_user_reply' }, done: true, isMetaTool: true };
+  return endTurnWithQuestion(runtime, { ...final, ...(context && { context }) });
 }
 
 const MAX_TEXT_CHARS = 6000;
 
-const refuse = (problem: string): ToolCallResult => ({
-  response: {
+const refuse = (problem: string): ToolCallResult =>
+  answer({
     status: 'error',
     error: `Nothing was done: ${problem}`,
     instruction: 'Call it again with that.',
-  },
-  isMetaTool: true,
-});
+  });
 
 export interface FinalQuestion {
   question: string;
+  /** Why the agent asks. */
+  context?: string;
   options?: string[];
   /** Opens the result's summary, so that the lead agent knows a wait that it can take up again. */
   waitMarker?: string;
@@ -106,6 +97,27 @@ export function finalizeAskUser(
     ...(objective && { objective }),
   };
   return { ...asked, userPause };
+}
+
+/** `findings` are what a report brings besides. */
+export async function endTurnWithQuestion(
+  runtime: ExplorerRuntime,
+  { question, context, options, waitMarker, userPause }: FinalQuestion,
+  findings: Partial<ExplorerResult> = {},
+): Promise<ToolCallResult> {
+  await postModelMessage(runtime, {
+    text: question,
+    actionName: 'ask_user',
+    actionArgs: { question, ...(context && { context }), ...(options && { options }) },
+  });
+  runtime.turn.lastResult = {
+    status: 'blocked',
+    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
+    ...partialFindings(runtime),
+    ...(userPause && { userPause }),
+    ...findings,
+  };
+  return endTurnWith({ status: 'awaiting_user_reply' });
 }
 
 /** The testing address is the system's own business: a user who writes to it would confuse the agents. */
@@ -173,8 +185,8 @@ export async function handleBlocked(
   runtime.turn.lastResult = {
     status: 'blocked',
     summary: `Blocked: ${obstacle}`,
-    issues: runtime.turn.reportedIssues,
+    ...partialFindings(runtime),
     ...evidence,
   };
-  return { response: { status: 'awaiting_user_guidance' }, done: true, isMetaTool: true };
+  return endTurnWith({ status: 'awaiting_user_guidance' });
 }

@@ -47,7 +47,8 @@ test('what the model noted is kept in the form that the report reads', async () 
     'Total is 12 €',
   ];
   const answer = await answerTo('log_observation', { page: ' Cart ', url: 5, observations });
-  expect(answer).toEqual({ status: 'logged', decision: 'capture', factCount: 1 });
+  const instruction = expect.stringContaining('4 of the observations were NOT kept');
+  expect(answer).toEqual({ status: 'logged', decision: 'capture', factCount: 1, instruction });
   const noted = {
     page: 'Cart',
     observations: [
@@ -68,6 +69,11 @@ test('the screen may be left once it was looked at, also when there was nothing 
   expect(runtime.maybeBlockForObservationCheckpoint(leave, context)?.response).toMatchObject({
     status: 'observation_required',
   });
+  for (const unreadable of [undefined, 'Total is 12 €', [{ fact: 'Total is 12 €', purpose: 'plan' }]]) {
+    const lost = await answerTo('log_observation', { decision: 'capture', observations: unreadable });
+    expect(lost.error).toContain('Nothing was noted');
+  }
+  expect(runtime.maybeBlockForObservationCheckpoint(leave, context)).not.toBeNull();
   const answer = await answerTo('log_observation', { decision: 'none', observations: [fact] });
   expect(answer).toMatchObject({ decision: 'none', factCount: 0 });
   expect(runtime.maybeBlockForObservationCheckpoint(leave, context)).toBeNull();

@@ -8,9 +8,8 @@ import { type CredentialTool, credentialMemoryLine } from '../prompts/memorySect
 import { credentialToolName, hydrateProjectCredentialContext } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { fuzzyMatch, textArgument, truncateObservationString } from './text.ts';
+import { answer } from './toolAnswer.ts';
 import type { LoggedObservation } from './types.ts';
-
-const answer = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
 
 // ---- Recalling
 
@@ -110,7 +109,10 @@ export async function handleLogObservation(
   const decision = args.decision === 'none' ? 'none' : 'capture';
   const page = truncateObservationString(args.page, MAX_PLACE_LENGTH);
   const url = truncateObservationString(args.url, MAX_PLACE_LENGTH);
-  const observations = decision === 'capture' ? readObservations(args.observations) : [];
+  const written = decision === 'capture' ? asList(args.observations) : [];
+  const observations = written.flatMap(readObservation).slice(0, MAX_OBSERVATIONS);
+  // The agent believes that its facts are safe, and leaves the screen on which they stand.
+  if (decision === 'capture' && observations.length === 0) return answer(NOTHING_READABLE);
   const noted = { ...(page && { page }), ...(url && { url }), observations };
 
   const place = page || url;
@@ -129,11 +131,23 @@ export async function handleLogObservation(
   runtime.emit('message:added', { sessionId: runtime.sessionId, message });
   if (place || observations.length > 0) runtime.turn.loggedObservationCheckpoints.push(noted);
   runtime.markObservationCheckpoint();
-  return answer({ status: 'logged', decision, factCount: observations.length });
+  const lost = written.length - observations.length;
+  return answer({
+    status: 'logged',
+    decision,
+    factCount: observations.length,
+    ...(lost > 0 && {
+      instruction: `${lost} of the observations were NOT kept. ${OBSERVATION_FORM} Log those that you still need again.`,
+    }),
+  });
 }
 
-const readObservations = (written: unknown): LoggedObservation[] =>
-  asList(written).flatMap(readObservation).slice(0, MAX_OBSERVATIONS);
+const OBSERVATION_FORM = `Each needs a "fact" and a "purpose", which is "include_in_plan" or "context_only", and one call takes ${MAX_OBSERVATIONS} of them.`;
+const NOTHING_READABLE: ToolResponse = {
+  status: 'error',
+  error: 'Nothing was noted: "observations" holds no readable one.',
+  instruction: `${OBSERVATION_FORM} Call log_observation again, with decision "none" if this screen holds nothing worth keeping.`,
+};
 
 function readObservation(written: unknown): LoggedObservation[] {
   const { purpose, ...entry } = (written ?? {}) as Record<string, unknown>;

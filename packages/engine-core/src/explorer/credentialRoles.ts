@@ -19,6 +19,7 @@ import type { CredentialTool } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
 import { postModelMessage } from '../supervision/stopMessage.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
+import { answer } from './toolAnswer.ts';
 import type { CredentialRoleSelection } from './types.ts';
 
 /** Empty for a session without roles. */
@@ -75,8 +76,6 @@ export async function handleSelectCredentialRole(
       'Do not attempt authentication or substitute another role. Call assistant_v2_report with status: "blocked" and include a draftTestCase whose login step preserves this role as credentialRole.',
   });
 }
-
-const answer = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
 
 /** A known role without an account in this session's browser is in use by another run. */
 function selectFrom({ roles, seeded }: CredentialRoleCatalog, requested: string): CredentialRoleSelection {

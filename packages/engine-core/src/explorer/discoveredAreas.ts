@@ -1,5 +1,4 @@
 // The pages an Explorer has seen, for turns that end without its own list of them.
-import type { TraceEntry } from '@zorvanta/shared-types';
 import type { DiscoveredArea } from '../contracts/explorer.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
@@ -8,10 +7,10 @@ import type { ObservationCheckpoint } from './types.ts';
 
 const MAX_DESCRIPTION_CHARS = 200;
 
+type ExploredPages = Pick<ExplorerRuntime, 'turn' | 'conversationTrace'>;
+
 /** Every page once. What the agent noted about a page says more than its address, so notes come first. */
-export function buildInterruptedDiscoveryAreas(
-  runtime: Pick<ExplorerRuntime, 'turn' | 'conversationTrace'>,
-): DiscoveredArea[] {
+export function buildInterruptedDiscoveryAreas(runtime: ExploredPages): DiscoveredArea[] {
   const noted = runtime.turn.loggedObservationCheckpoints.flatMap(
     checkpoint => discoveryAreaFromObservationCheckpoint(checkpoint) ?? [],
   );
@@ -35,20 +34,19 @@ export function discoveryAreaFromObservationCheckpoint({
   return newArea(name, url, description);
 }
 
-/** Every page that an action has led to, oldest first. */
+/** Every page that the agent has seen: where its turn began, and where its actions led. */
 export function extractDiscoveredAreasFromTrace({
+  turn,
   conversationTrace,
-}: {
-  conversationTrace: readonly TraceEntry[];
-}): DiscoveredArea[] {
+}: ExploredPages): DiscoveredArea[] {
+  const answers = conversationTrace
+    .filter(({ role }) => role === 'user')
+    .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))
+    .map(({ functionResponse }) => functionResponse.response ?? {});
   const areas = new Map<string, DiscoveredArea>();
-  for (const { role, parts } of conversationTrace) {
-    if (role !== 'user') continue;
-    for (const { functionResponse } of parts.filter(isFunctionResponsePart)) {
-      const { url, pageSnapshot } = functionResponse.response ?? {};
-      const key = typeof url === 'string' ? pageKey(url) : undefined;
-      if (key && !areas.has(key)) areas.set(key, areaOfPage(url as string, pageSnapshot));
-    }
+  for (const { url, pageSnapshot } of [turn.startPage ?? {}, ...answers]) {
+    const key = typeof url === 'string' ? pageKey(url) : undefined;
+    if (key && !areas.has(key)) areas.set(key, areaOfPage(url as string, pageSnapshot));
   }
   return [...areas.values()];
 }

@@ -5,7 +5,7 @@ import {
   type FileAsset,
   resolveCredentialRole,
 } from '@zorvanta/shared-types';
-import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
@@ -18,6 +18,7 @@ import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fil
 import { maybeRejectBlockedNegativeState } from './issueRejection.ts';
 import { handleReportIssue } from './issues.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
+import { answer } from './toolAnswer.ts';
 import { isDeed } from './untestedPlan.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
@@ -68,7 +69,7 @@ export async function dispatch(
     if (!runtime.isRunning || recoverPageGuardError(error)) throw error;
     const message = messageOf(error);
     runtime.log('error', 'ExplorerRuntime', 'tool_handler_failed', { toolName: call.name, error: message });
-    return refuse({
+    return answer({
       status: 'error',
       error: `${call.name} failed: ${message}`,
       instruction:
@@ -76,8 +77,6 @@ export async function dispatch(
     });
   }
 }
-
-const refuse = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
 
 // ---- Credential roles
 
@@ -105,7 +104,7 @@ function refuseDriftFromUnavailableRole(runtime: ExplorerRuntime, { name }: Tool
     toolName: name,
     roles,
   });
-  return refuse({
+  return answer({
     status: 'credential_role_report_required',
     roles,
     instruction:
@@ -121,7 +120,7 @@ function refuseCredentialFill(
   if (name !== 'type_project_credential_at') return null;
   const last = turn._lastCredentialRoleSelection;
   if (last && last.status !== 'configured') {
-    return refuse({
+    return answer({
       status: 'credential_role_unavailable',
       role: last.role,
       code: last.status === 'busy' ? CREDENTIAL_POOL_EXHAUSTED_CODE : CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
@@ -132,7 +131,7 @@ function refuseCredentialFill(
   const { credentialRoleCatalog } = session.config;
   const role = resolveCredentialRole(args.credentialName, credentialRoleCatalog?.roles ?? []).canonical;
   if (!role || turn._credentialRoleSelections.has(role.toLowerCase())) return null;
-  return refuse({
+  return answer({
     status: 'credential_role_selection_required',
     role,
     instruction:
@@ -150,7 +149,7 @@ function refuseForeignTool(
 ): ToolCallResult | null {
   if (!context.isMobile || isMobileAction(name)) return null;
   const tools = Object.keys(runtime.getToolSet(context)).join(', ');
-  return refuse({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
+  return answer({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
 }
 
 async function act(

@@ -49,7 +49,7 @@ test('an Explorer looks, notes what it sees, acts and reports', async () => {
     reportedStatus: 'ok',
     summary: 'The cart works.',
     observationCount: 2,
-    visitedUrls: ['https://shop.test/cart'],
+    visitedUrls: ['https://shop.test/', 'https://shop.test/cart'],
     draftTestCase: { title: 'Open the cart' },
   });
   const opening = JSON.stringify(requests[0]?.prompt);

@@ -68,7 +68,7 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
     this.#admission = admission;
     try {
       if (!(await mayStartTurn(this)) || this.#admission !== admission) return;
-      this.turn = new ExplorerTurn();
+      this.turn = new ExplorerTurn(this.turn);
       this.beginRun();
     } finally {
       if (this.#admission === admission) this.#admission = null;

@@ -1,6 +1,6 @@
 // Files that the model asks for: what the user attached and, where the host allows it, others on the user's machine.
 import type { AttachmentMeta } from '@zorvanta/shared-types';
-import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { IAttachmentStorageService, LineRange, LocalFileReadResult } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import {
@@ -11,11 +11,10 @@ import {
 import { inlineAttachment, MAX_IMAGE_INLINE_BYTES, storedPathOf } from './attachments.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { textArgument } from './text.ts';
+import { answer } from './toolAnswer.ts';
 
 /** As much as the host gives of any other file. */
 const MAX_TEXT_LENGTH = 300 * 1024;
-
-const answer = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
 
 export async function handleReadFile(
   runtime: ExplorerRuntime,

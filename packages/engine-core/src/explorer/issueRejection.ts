@@ -14,9 +14,12 @@ import { rawNegativeStateClaimText, statedFault } from '../evidence/claims/claim
 import {
   answeredClickInstruction,
   findAnsweredClick,
+  findDeniedMessage,
   findMissedClick,
+  findUnsentForm,
   missedClickInstruction,
-} from '../evidence/claims/controlClaims.ts';
+  unsentFormInstruction,
+} from '../evidence/claims/clickAnswers.ts';
 import {
   deniesSuccessMessage,
   describesAutomationLimit,
@@ -59,6 +62,7 @@ export type IssueRejectionReason =
   | 'empty_evidence_bundle'
   | 'automation_only'
   | 'disabled_control_prerequisite'
+  | 'form_not_sent'
   | 'click_missed'
   | 'control_responded'
   | 'observed_transient_feedback'
@@ -96,13 +100,15 @@ export function getIssueReportRejectionReason(
   if (describesAutomationLimit(text)) return 'automation_only';
   const fault = statedFault(args);
   if (findDisabledControlPrerequisiteAction(actions, fault)) return 'disabled_control_prerequisite';
+  if (findUnsentForm(fault, clicks)) return 'form_not_sent';
+  if (findDeniedMessage(fault, clicks)) return 'control_responded';
   if (!isAcceptedInput) {
     if (findMissedClick(fault, actions)) return 'click_missed';
     if (findAnsweredClick(fault, clicks)) return 'control_responded';
-    if (deniesSuccessMessage(text) && hasObservedTransientFeedbackEvidence(actions)) {
+    if (deniesSuccessMessage(fault) && hasObservedTransientFeedbackEvidence(actions)) {
       return 'observed_transient_feedback';
     }
-    if (describesMissingFeedback(text) && isPrematureMissingFeedbackReport(actions, clicks)) {
+    if (describesMissingFeedback(fault) && isPrematureMissingFeedbackReport(actions, clicks)) {
       return 'insufficient_evidence';
     }
   }
@@ -120,10 +126,14 @@ export function issueRejectionInstruction(
   clicks: readonly ClickRecord[],
 ): string {
   switch (reason) {
+    case 'form_not_sent':
+      return unsentFormInstruction(findUnsentForm(statedFault(args), clicks));
     case 'click_missed':
       return missedClickInstruction(findMissedClick(statedFault(args), actions));
     case 'control_responded':
-      return answeredClickInstruction(findAnsweredClick(statedFault(args), clicks));
+      return answeredClickInstruction(
+        findDeniedMessage(statedFault(args), clicks) ?? findAnsweredClick(statedFault(args), clicks),
+      );
     case 'fabricated_login_identity':
       return 'This login failure was produced by an identity you supplied yourself — the canonical testing email — not a credential provisioned for this account. That email is only for creating NEW accounts; it is not registered, so "account not found" is expected, not a product bug. Do not report it. Instead call exploration_blocked and state that no login email/username was provided for this account.';
     case 'empty_evidence_bundle':

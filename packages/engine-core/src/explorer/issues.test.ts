@@ -127,6 +127,37 @@ test.each<[string, string, object, World]>([
     },
   ],
   [
+    'a message that came at once',
+    'control_responded',
+    { title: 'No confirmation after saving' },
+    { clicks: [{ toolName: 'click_at', clickTarget: target, newTexts: ['Profile saved'] }] },
+  ],
+  [
+    'an error message that did come',
+    'control_responded',
+    { title: 'No validation error for an empty e-mail' },
+    { clicks: [{ toolName: 'click_at', clickTarget: target, newTexts: ['Email is required'] }] },
+  ],
+  [
+    'a form that the browser kept back',
+    'form_not_sent',
+    { title: 'Save accepts an empty e-mail' },
+    {
+      clicks: [
+        {
+          toolName: 'click_at',
+          clickTarget: {
+            ...target,
+            form: {
+              unmetRequiredFields: [{ label: 'E-mail', name: 'mail', type: 'email' }],
+              isHeldBack: true,
+            },
+          },
+        },
+      ],
+    },
+  ],
+  [
     'a disabled button',
     'disabled_control_prerequisite',
     { title: 'Save does nothing', description: 'The button does not respond.' },
@@ -150,6 +181,12 @@ test.each<[string, string, object, World]>([
   expect([issues, messages]).toEqual([[], []]);
 });
 
+const disabled = did('click_at', { clickTarget: { ...target, disabled: true } });
+const answered: ClickRecord = {
+  toolName: 'click_at',
+  clickTarget: target,
+  newTexts: ['Cart saved', 'Close'],
+};
 const failing = { recentWrites: [{ method: 'POST', url: '/api/voucher', status: 500, durationMs: 4 }] };
 test.each<[string, object, World]>([
   ['a wrong total', {}, { actions: [save] }],
@@ -197,6 +234,48 @@ test.each<[string, object, World]>([
     { title: 'No error message for a past date' },
     { actions: [save, waited, did('screenshot', { pageSnapshot: TOAST })] },
   ],
+  [
+    'a success message that is not true',
+    { title: 'Name does not change, despite the success message' },
+    { actions: [save, waited, did('screenshot', { pageSnapshot: TOAST })] },
+  ],
+  [
+    'a confirmation by mail that never comes',
+    { title: 'No confirmation e-mail after saving' },
+    { actions: [save, waited], clicks: [answered] },
+  ],
+  [
+    'an answer that is quoted and wrong',
+    {
+      title: 'Save has no effect',
+      description: 'The page says "Cart saved", but it is empty after a reload.',
+    },
+    { actions: [save, waited], clicks: [answered] },
+  ],
+  [
+    'a dead icon that goes by another name than on the page',
+    { title: 'The X button is unresponsive', description: 'The "Save" dialog stays open.' },
+    {
+      actions: [save, waited],
+      clicks: [answered, { toolName: 'click_at', clickTarget: { ...target, accessibleName: 'Close' } }],
+    },
+  ],
+  [
+    'a button that stays disabled for no reason',
+    { title: 'Nothing happens on Save: it stays disabled with all fields filled in' },
+    { actions: [disabled, waited] },
+  ],
+  [
+    'a fault elsewhere after a click on a disabled button',
+    { title: 'Total does not change with the quantity' },
+    { actions: [disabled, did('type_text_at'), waited] },
+  ],
+  [
+    'a page that is not there',
+    { title: 'The link leads to a 404 error' },
+    { page: { aiSnapshot: '- heading "Page not found"' } },
+  ],
+  ['a missing error page', { title: 'Unknown products give an empty page instead of a 404 error' }, {}],
   ['a fault of an app about automation', { title: 'Automation sends no notification' }, {}],
 ])('%s is filed', async (_about, claim, world) => {
   const { report, issues } = newExplorer(world);
@@ -284,7 +363,7 @@ test('nobody stops for content that may still come or is there', async () => {
   expect(await block('The table is empty', {})).toBe('negative_state_recovered');
   expect(await block('The table is empty', { isMobile: true })).toBeUndefined();
   expect(await block('The table is empty', { page: { aiSnapshot: '- table' } })).toBeUndefined();
-  expect(await block('I have no password', {})).toBeUndefined();
+  expect(await block('No file was provided to upload into the table', { actions: [save] })).toBeUndefined();
 });
 
 test('a check for a message is made good by one that came and went', () => {

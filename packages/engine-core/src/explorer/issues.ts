@@ -162,7 +162,7 @@ export async function recordIssue(
   await postModelMessage(runtime, {
     text: '',
     actionName: 'report_issue',
-    actionArgs: { issueId: id, ...shown, evidence, screenshotUrl },
+    actionArgs: { ...shown, issueId: id, evidence, screenshotUrl },
   });
   return issue;
 }

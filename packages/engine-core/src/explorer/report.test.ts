@@ -281,6 +281,7 @@ test('a value that no page showed marks the result', async () => {
   const answer = async (value: string) => {
     const { runtime, session, messages, answerTo } = newExplorer();
     runtime._currentTaskDescription = 'Find the order number';
+    runtime.turn.startPage = { url: 'https://shop.test/', pageSnapshot: '- text: Last order AB-551234' };
     const a11ySnapshotText = '- heading "Thank you"\n- paragraph: Your order AB-991234 is on its way';
     messages.push({ id: 'm1', sessionId: session.id, role: 'model', timestamp: 1, a11ySnapshotText });
     const extractedValues = [{ descriptor: 'order number', value }];
@@ -288,6 +289,7 @@ test('a value that no page showed marks the result', async () => {
     return runtime.getResult().verificationConflict?.source;
   };
   expect(await answer('AB-991234')).toBeUndefined();
+  expect(await answer('AB-551234')).toBeUndefined();
   expect(await answer('AB-771234')).toBe('completion_ungrounded');
 });
 

@@ -17,15 +17,14 @@ import { type ExplorerReport, readReport, readStatus } from './reportArguments.t
 import {
   askAboutEmptyInbox,
   askUser,
-  endTurnWith,
   findingsOf,
   type ReportGate,
-  refuse,
   requireCredentialRoles,
   requireNotedFacts,
   requirePassedChecks,
   requireSoundPlan,
 } from './reportGates.ts';
+import { answer, endTurnWith } from './toolAnswer.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
 
@@ -59,7 +58,7 @@ export async function handleReport(
 ): Promise<ToolCallResult> {
   const status = readStatus(call.args.status);
   if (!status) {
-    return refuse({
+    return answer({
       status: 'error',
       error: 'The report was not accepted: "status" must be "ok", "done", "blocked" or "needs_user".',
       instruction:
@@ -68,8 +67,8 @@ export async function handleReport(
   }
   const report = readReport(runtime, call, context, status);
   for (const gate of GATES) {
-    const answer = await gate(runtime, report);
-    if (answer) return answer;
+    const result = await gate(runtime, report);
+    if (result) return result;
   }
   return accept(runtime, report);
 }

@@ -15,11 +15,13 @@ import {
   validateDraftPlanSteps,
 } from '../tools/planStepValidation.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
-import { describeEmailWaitSoFar, finalizeAskUser } from './askUser.ts';
+import { describeEmailWaitSoFar, endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { verificationConflictClearedByTransientFeedback } from './issueRejection.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
+import { partialFindings } from './result.ts';
+import { answer, endTurnWith } from './toolAnswer.ts';
 
 /** Answers the model, or lets the report pass to the next gate. */
 export type ReportGate = (
@@ -30,10 +32,6 @@ export type ReportGate = (
 /** After so many refusals the report passes: a turn has to end, and its findings count more than its plan. */
 export const MAX_INVALID_DRAFT_PLAN_REJECTIONS = 2;
 export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 2;
-
-/** The turn goes on, and the model can mend its report. */
-export const refuse = (response: ToolResponse): ToolCallResult => ({ response, isMetaTool: true });
-export const endTurnWith = (response: ToolResponse): ToolCallResult => ({ ...refuse(response), done: true });
 
 // ---- E-mail
 
@@ -52,7 +50,7 @@ export function buildMissingEmailVerificationRejection(
     runtime._emailVerificationExpected &&
     runtime._checkEmailCallCount === 0;
   if (!isUnread) return undefined;
-  return refuse({
+  return answer({
     status: 'error',
     error:
       'Account creation appears to require email verification but check_email was never called. Read the inbox via check_email and complete verification (click the verification link or enter the verification code) before reporting complete.',
@@ -92,7 +90,7 @@ export const requireCredentialRoles: ReportGate = ({ turn, baseDeps }, report) =
   const unselected = hasCatalog ? [...authored].filter(role => !selected.has(role)) : [];
   turn._pendingCredentialRoleSelections = new Set(unselected);
   if (unselected.length > 0) {
-    return refuse({
+    return answer({
       status: 'credential_role_selection_required',
       roles: unselected,
       instruction:
@@ -105,7 +103,7 @@ export const requireCredentialRoles: ReportGate = ({ turn, baseDeps }, report) =
   // Without a plan there is no step to name a role on. But of work that could not begin, the plan is all that remains.
   const needsRoles = Boolean(report.draft?.steps.length) || (isUnavailable && !mayLackPlan(baseDeps, report));
   if (missingRoles.length > 0 && needsRoles) {
-    return refuse({
+    return answer({
       status: 'credential_role_mismatch',
       missingRoles,
       instruction:
@@ -118,29 +116,12 @@ export const requireCredentialRoles: ReportGate = ({ turn, baseDeps }, report) =
 
 // ---- A question to the user
 
-export const askUser: ReportGate = async (runtime, report) => {
+export const askUser: ReportGate = (runtime, report) => {
   if (report.status !== 'needs_user') return undefined;
-  const { turn } = runtime;
+  const { reportedStatus, options, context } = report;
   const asked = report.question || report.summary || 'I need your input to continue.';
-  const { session } = report.context;
-  const { question, options, waitMarker, userPause } = finalizeAskUser(
-    runtime,
-    asked,
-    report.options,
-    session,
-    undefined,
-  );
-  const actionArgs = { question, ...(options?.length && { options }) };
-  await postModelMessage(runtime, { text: question, actionName: 'ask_user', actionArgs });
-  turn.lastResult = {
-    status: 'blocked',
-    reportedStatus: report.reportedStatus,
-    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
-    issues: turn.reportedIssues,
-    ...(userPause && { userPause }),
-    ...findingsOf(report),
-  };
-  return endTurnWith({ status: 'awaiting_user_reply' });
+  const question = finalizeAskUser(runtime, asked, options, context.session, undefined);
+  return endTurnWithQuestion(runtime, question, { reportedStatus, ...findingsOf(report) });
 };
 
 /** What the report brings besides its verdict, which no kind of end may lose. */
@@ -178,7 +159,7 @@ export const requirePassedChecks: ReportGate = async (runtime, report) => {
   runtime.turn._verificationConflictRejections += 1;
   warn('verify_gated_done: report bounced');
   const label = target ? `${check} (waiting for "${target}")` : check;
-  return refuse({
+  return answer({
     status: 'verification_unsatisfied',
     failedCheck: check,
     instruction: `Your verification "${label}" did not pass (${error}). Do not mark this complete on an unverified result. Re-verify the actual task outcome with a POSITIVE check — wait for the content that SHOULD be present if the task succeeded — then call assistant_v2_report again if it passes; if it still fails, report the failure honestly.`,
@@ -190,7 +171,6 @@ async function blockTurn(
   report: ExplorerReport,
   conflict: VerificationConflict,
 ): Promise<ToolCallResult> {
-  const { turn } = runtime;
   const error = stripWaitToolCoaching(conflict.error);
   const summary =
     `Stopping without a completed verdict: the verification "${conflict.check}" did not pass (${error}) and was never confirmed. ${report.summary}`.trim();
@@ -199,11 +179,11 @@ async function blockTurn(
     actionName: 'assistant_v2_report',
     actionArgs: { status: 'blocked', reflection: report.reflection },
   });
-  turn.lastResult = {
+  runtime.turn.lastResult = {
     status: 'blocked',
     reportedStatus: report.reportedStatus,
     summary,
-    issues: turn.reportedIssues,
+    ...partialFindings(runtime),
     verificationConflict: conflict,
     ...findingsOf(report),
   };
@@ -229,7 +209,7 @@ export const requireSoundPlan: ReportGate = (runtime, report) => {
   if (!response) return undefined;
   if (turn._invalidDraftPlanRejections < MAX_INVALID_DRAFT_PLAN_REJECTIONS) {
     turn._invalidDraftPlanRejections += 1;
-    return refuse(response);
+    return answer(response);
   }
   runtime.log('warn', 'ExplorerRuntime', 'plan_authoring_fail_open', {
     rejections: turn._invalidDraftPlanRejections,
@@ -288,7 +268,7 @@ export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
     return undefined;
   }
   turn._observationCoverageRejections += 1;
-  return refuse({
+  return answer({
     status: 'observation_coverage_missing',
     missing,
     instruction:

@@ -72,6 +72,7 @@ test('a stopped discovery lists every page once, noted facts first', () => {
     },
     { observations: [] },
   ];
+  turn.startPage = { url: 'https://a.test/', pageSnapshot: '- heading "Welcome"' };
   const conversationTrace = [
     ...page('https://a.test/pricing?plan=pro', '- heading "Pricing"'),
     ...page('https://a.test/en/account-settings/', '\n- heading "Account"\n\n- button "Save"\n- link'),
@@ -82,11 +83,12 @@ test('a stopped discovery lists every page once, noted facts first', () => {
   const areas = buildInterruptedDiscoveryAreas({ turn, conversationTrace });
   expect(areas.map(({ name, description }) => [name, description])).toEqual([
     ['Prices', 'Pro costs $9 Free trial'],
+    ['Home', '- heading "Welcome"'],
     ['Account Settings', '- heading "Account" - button "Save"'],
     ['Orders', 'Page at /app'],
     ['Orders Open Ones', 'Page at /app'],
   ]);
-  expect(areas.map(({ unverified }) => unverified)).toEqual([undefined, undefined, true, true]);
+  expect(areas.map(({ unverified }) => unverified)).toEqual([undefined, undefined, undefined, true, true]);
 });
 
 test('areas get a name from what is known of them', () => {

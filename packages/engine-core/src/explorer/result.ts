@@ -2,7 +2,7 @@
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../contracts/explorer.ts';
 import type { RunLoopResult } from '../contracts/loop.ts';
-import { extractVisitedUrlsFromTrace } from '../scope/scopeGrounding.ts';
+import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
@@ -11,10 +11,10 @@ import { textArgument } from './text.ts';
 
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
 export function getResult(runtime: ExplorerRuntime): ExplorerResult {
-  const { turn, conversationTrace } = runtime;
+  const { turn } = runtime;
   const result = turn.lastResult ?? resultWithoutOutcome(runtime);
   const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.getRuntimeRevealedFacts());
-  const visitedUrls = result.visitedUrls ?? extractVisitedUrlsFromTrace(conversationTrace);
+  const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
   return {
     ...result,
     observationCount: turn.loggedObservationCheckpoints.flatMap(({ observations }) => observations).length,
@@ -42,6 +42,13 @@ function resultWithoutOutcome(runtime: ExplorerRuntime): ExplorerResult {
   if (stopReason === 'user_stopped')
     return { status: 'interrupted', summary: 'Stopped by user', ...findings };
   return { status: 'error', summary: 'No result available — run may have crashed', ...findings };
+}
+
+function listVisitedUrls({ turn, conversationTrace }: ExplorerRuntime): string[] {
+  const start = turn.startPage?.url ?? '';
+  const startPage = normalizeObservedUrl(start);
+  const visited = extractVisitedUrlsFromTrace(conversationTrace);
+  return startPage ? [start, ...visited.filter(url => normalizeObservedUrl(url) !== startPage)] : visited;
 }
 
 function mergeFacts(reported: RevealedFact[], observed: RevealedFact[]): RevealedFact[] {

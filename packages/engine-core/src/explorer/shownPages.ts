@@ -5,8 +5,8 @@ import type { ExplorerRuntime } from './explorerRuntime.ts';
 
 /**
  * All pages that the agent has seen. The stored steps keep them whole; the conversation and the recent actions have lost
- * most of them by now, but only there is the page on which the turn began. Nothing when the steps cannot be read: then a
- * missing text proves nothing.
+ * most of them by now, but only there are the pages on which earlier turns began. Nothing when the steps cannot be read:
+ * then a missing text proves nothing.
  */
 export async function readShownPages(runtime: ExplorerRuntime): Promise<string[] | undefined> {
   try {
@@ -14,7 +14,8 @@ export async function readShownPages(runtime: ExplorerRuntime): Promise<string[]
     const starts = runtime.conversationTrace.flatMap(({ parts }) =>
       parts.filter(isTextPart).flatMap(({ text }) => splitPageSnapshotTextSection(text)?.snapshot ?? []),
     );
-    return [...starts, ...messages.flatMap(({ a11ySnapshotText }) => a11ySnapshotText ?? [])];
+    const startPage = runtime.turn.startPage?.pageSnapshot ?? '';
+    return [startPage, ...starts, ...messages.flatMap(({ a11ySnapshotText }) => a11ySnapshotText ?? [])];
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('warn', 'ExplorerRuntime', 'The pages that were shown could not be read', details);

@@ -2,6 +2,7 @@
 import type { ChatSession, MobileConfig, ProjectMemoryItem } from '@zorvanta/shared-types';
 import { unlessAborted } from '../abort.ts';
 import { resolveInitialBrowserState } from '../actions/initialBrowserState.ts';
+import { hideSecrets } from '../actions/writtenSecrets.ts';
 import type {
   ActiveDevice,
   IMobileMcpService,
@@ -43,6 +44,7 @@ export async function readWebStartState(
     }),
   );
   runtime.updateObservationScreenState(env.url, env.aiSnapshot);
+  runtime.turn.startPage = { url: hideSecrets(env.url, []), pageSnapshot: env.aiSnapshot };
 
   const [facts = ''] = contextText.split(/^Page snapshot:/m, 1);
   const lines = [

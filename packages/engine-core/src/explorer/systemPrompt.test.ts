@@ -69,9 +69,9 @@ const withFiles = {
 };
 
 const START = ['GOAL', 'CORE RULES', 'SECURITY BOUNDARIES'];
-const WEB = ['BROWSER TARGETING POLICY', 'FAILURE HANDLING'];
+const WEB = ['BROWSER TARGETING POLICY', 'ACTION NARRATION', 'FAILURE HANDLING'];
 const PLAN = ['TEST PLAN FORMAT', 'DYNAMIC VALUES', 'SELF-REFLECTION'];
-const PHONE = ['MOBILE INTERACTION', 'SCROLLING', 'FAILURE HANDLING'];
+const PHONE = ['MOBILE INTERACTION', 'SCROLLING', 'ACTION NARRATION', 'FAILURE HANDLING'];
 const END = ['EXPLORATION', ...PLAN, 'QUALITY OBSERVATION'];
 const DISCOVERY = 'DISCOVERY MODE — NO STATE-CHANGING ACTIONS';
 
@@ -96,6 +96,7 @@ const kinds: Kind[] = [
       ...START,
       'USER-PROVIDED REGISTRATION EMAIL',
       'BROWSER TARGETING POLICY',
+      'ACTION NARRATION',
       'SNAPSHOT-ONLY MODE',
       'FAILURE HANDLING',
       'TAB MANAGEMENT',
@@ -144,19 +145,19 @@ const kinds: Kind[] = [
   {
     kind: 'fast start',
     session: { fastStart: true },
-    headings: ['BROWSER TARGETING POLICY'],
+    headings: ['BROWSER TARGETING POLICY', 'ACTION NARRATION'],
     tools: AGENT_TOOL_SET,
   },
   {
     kind: 'fast start of a discovery',
     session: { fastStart: true, snapshotOnly: true, ...discovery },
-    headings: ['BROWSER TARGETING POLICY', DISCOVERY],
+    headings: ['BROWSER TARGETING POLICY', 'ACTION NARRATION', DISCOVERY],
     tools: AGENT_TOOL_SET_SNAPSHOT_ONLY,
   },
   {
     kind: 'fast start on a phone',
     session: { fastStart: true, ...android },
-    headings: [],
+    headings: ['ACTION NARRATION'],
     tools: getMobileAgentToolSet('android'),
   },
 ];
@@ -205,7 +206,7 @@ const BROWSER_RESULT_FIELDS: (
   | keyof EnvStateMetadata
   | keyof ClickTarget
   | keyof PageEvents
-  | 'unmetRequiredFields'
+  | keyof NonNullable<ClickTarget['form']>
 )[] = [
   'accept',
   'availableOptions',
@@ -216,6 +217,7 @@ const BROWSER_RESULT_FIELDS: (
   'elementType',
   'fileCount',
   'inert',
+  'isHeldBack',
   'multiple',
   'pendingRequests',
   'suggestedFiles',

@@ -4,6 +4,7 @@ import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/tes
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary, ExtensionManifest, SampleFile } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { ACTION_NARRATION_PROMPT } from '../prompts/actionNarration.ts';
 import { CLICK_INDICATOR_PROMPT } from '../prompts/browser/clickIndicator.ts';
 import { getExtensionPromptSection, getNoExtensionGuardPrompt } from '../prompts/browser/extension.ts';
 import { getFailureHandlingPrompt } from '../prompts/browser/failureHandling.ts';
@@ -89,7 +90,7 @@ function assembleFastStart(session: ExplorerSession, { config, credentials }: Sy
   return joined(
     `You are Zorvanta QA Agent.\n${currentDate()}\n\n`,
     session.isDiscoveryRun ? 'Act quickly.\n\n' : `Act quickly. Use ${target}.\n\n`,
-    isWeb && getBrowserTargetingPolicyPrompt(session),
+    isWeb ? getBrowserTargetingPolicyPrompt(session) : ACTION_NARRATION_PROMPT,
     buildFastStartRules(session),
     session.isDiscoveryRun && DISCOVERY_MODE_PROMPT,
     compactMemorySection(credentials, credentialToolOf(session)),

@@ -7,7 +7,7 @@ import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
 
 /**
  * State of one turn, under the names that its readers know. Every turn begins with a new one, so nothing of an
- * earlier turn can pass for a result of this one.
+ * earlier turn can pass for a result of this one. Only a wait goes on.
  */
 export class ExplorerTurn {
   /** The session as the turn works with it; none while that is not known. */
@@ -15,6 +15,8 @@ export class ExplorerTurn {
   /** The chat message that asked for the turn. */
   messageId: string | undefined;
   screencast: ScreencastState | undefined;
+  /** The page on which the turn began; no action's answer tells of it. */
+  startPage: ShownPage | undefined;
   /** The agent cannot go on without somebody's help. A question to the user is no block. */
   endedBlocked = false;
   /** What the user should know about the browser session, though the test went on. */
@@ -55,6 +57,9 @@ export class ExplorerTurn {
   _waitStreakIntent = '';
   /** The tool whose effect is awaited. */
   _waitStreakTriggerTool: string | null = null;
+  /** The same of the turns before: when the user lets the agent wait longer, it waits for what began there. */
+  readonly earlierTriggerTool: string | null = null;
+  /** How often the user was asked about this wait. */
   _waitStreakEscalationCycles = 0;
   _waitStreakHangIssueFiled = false;
   /** The loop detector's count of actions without progress, as it must be if nothing happened while waiting. */
@@ -65,11 +70,23 @@ export class ExplorerTurn {
   /** Set when the agent itself brought a block about, which then says nothing against the page. */
   _loopBlockInteractionBlock: AgentInteractionBlock | null = null;
 
+  constructor(previous?: ExplorerTurn) {
+    if (!previous) return;
+    this.earlierTriggerTool = previous._waitStreakTriggerTool ?? previous.earlierTriggerTool;
+    this._waitStreakEscalationCycles = previous._waitStreakEscalationCycles;
+  }
+
   /** Roles that this session cannot sign in as, in the order in which they were first selected. */
   selectedUnavailableCredentialRoles(): string[] {
     const selections = [...this._credentialRoleSelections.values()];
     return selections.filter(({ status }) => status !== 'configured').map(({ role }) => role);
   }
+}
+
+export interface ShownPage {
+  url: string;
+  /** Outline of its content. */
+  pageSnapshot?: string;
 }
 
 export interface CredentialRoleSelection {

@@ -50,7 +50,8 @@ const UNCONFIRMED_FAILURE =
 
 /** They send requests of their own, of which the events do not tell. */
 const OWN_REQUESTS: readonly string[] = ['http_request', 'run_js'];
-const SAYS_FAILURE = /\b(?:errors?|failed|failure|went wrong|unavailable)\b|heading "[^"]*\b[45]\d\d\b/i;
+const SAYS_FAILURE =
+  /\b(?:errors?|failed|failure|went wrong|unavailable|not found|(?:does not|doesn't|no longer) exists?)\b|heading "[^"]*\b[45]\d\d\b/i;
 
 const mayHaveFailed = ({ aiSnapshot }: EnvState, actions: readonly EvidenceAction[]): boolean =>
   hasHardFailureEvidence(actions) ||

@@ -1,7 +1,8 @@
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { DEFAULT_FILLER_ACTIONS } from '../loop/loopDetector.ts';
 import { claimsCompletion } from './reportArguments.ts';
-import { type ReportGate, refuse } from './reportGates.ts';
+import type { ReportGate } from './reportGates.ts';
+import { answer } from './toolAnswer.ts';
 
 /** Whether the agent has done something with the app, and not only looked at it. */
 export const isDeed = ({ name }: ToolCall, { isMetaTool, response }: ToolCallResult): boolean =>
@@ -17,7 +18,7 @@ export const requireDeeds: ReportGate = (runtime, report) => {
   const { turn } = runtime;
   if (turn._untestedPlanRejections === 0) {
     turn._untestedPlanRejections += 1;
-    return refuse({
+    return answer({
       status: 'nothing_tested',
       instruction:
         'The draftTestCase has action steps, but you have carried out no action in this session, so nothing is tested yet. Carry the steps out now, and report what really happened. Only when the user asked for a plan and not for a test, call assistant_v2_report again as it is.',

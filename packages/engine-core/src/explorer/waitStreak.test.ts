@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { EvidenceAction } from '../contracts/loop.ts';
 import { newExplorer } from './explorer.fixture.ts';
+import { ExplorerTurn } from './types.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -43,7 +44,7 @@ test.each<[string, Call[], string | undefined]>([
   ['one long wait for a page', [['navigate'], ['wait', { seconds: 90 }]], undefined],
   [
     'looking in between',
-    [['click_at'], WAIT, ['screenshot'], WAIT, ['check_email'], WAIT],
+    [['click_at'], WAIT, ['screenshot'], WAIT, ['snapshot'], WAIT],
     'awaiting_user_reply',
   ],
   ['acting in between', [['click_at'], WAIT, WAIT, ['report_issue'], WAIT], undefined],
@@ -81,6 +82,12 @@ test('the user is asked whether to wait longer for the app', async () => {
     userPause: { kind: 'generic_wait', waitingFor: 'the report to load' },
   });
   expect(messages).toMatchObject([{ text: question, actionName: 'ask_user' }]);
+  expect(issues).toEqual([]);
+
+  // "Wait another 3 minutes and check again"
+  runtime.turn = new ExplorerTurn(runtime.turn);
+  expect(await follow(['wait', { seconds: 90 }])).toBeUndefined();
+  expect(await follow(WAIT)).toBe('awaiting_user_reply');
   expect(issues).toEqual([]);
 });
 

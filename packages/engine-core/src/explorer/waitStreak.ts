@@ -8,19 +8,20 @@ import {
   NAVIGATE_TRIGGER_TOOLS,
   waitEscalateMs,
 } from '../pausedTaskResumePolicy.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
 import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
-import { finalizeAskUser } from './askUser.ts';
+import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { recordIssue } from './issues.ts';
 import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
 import { textArgument } from './text.ts';
+import { answer } from './toolAnswer.ts';
 
 /** They only look, so the agent is still waiting. */
 export const PASSIVE_WAIT_TOOLS: ReadonlySet<string> = new Set([
   'log_observation',
   'screenshot',
   'full_page_screenshot',
+  'snapshot',
   'check_email',
   'view_image',
   'read_file',
@@ -117,7 +118,7 @@ export function classifyCurrentWaitStreak(runtime: ExplorerRuntime, elapsedMs: n
   const current = runtime.currentLoopProgressState()?.actionsSinceProgress;
   // With every progress, the count begins anew.
   const screenProgressed = baseline !== undefined && current !== undefined && current < baseline;
-  const triggerTool = turn._waitStreakTriggerTool;
+  const triggerTool = turn._waitStreakTriggerTool ?? turn.earlierTriggerTool;
   const pageSettled = runtime.lastNavigationSettled();
   const escalationCycles = turn._waitStreakEscalationCycles;
   const kind = classifyWaitStreakKind({ screenProgressed, triggerTool, pageSettled, escalationCycles });
@@ -179,14 +180,11 @@ export async function escalatePageHangIssue(
     url: screen.screenshotUrl || '(unknown)',
     suppressedAsNonCommitWriteLoop: isAgentsOwnDoing,
   });
-  return {
-    response: {
-      status: 'issue_recorded',
-      instruction:
-        'The current page appears stuck / never finished loading — this has been recorded as an issue. Do NOT keep waiting on it. Move on: navigate to a different page or workflow, or finish the run if there is nothing else to test.',
-    },
-    isMetaTool: true,
-  };
+  return answer({
+    status: 'issue_recorded',
+    instruction:
+      'The current page appears stuck / never finished loading — this has been recorded as an issue. Do NOT keep waiting on it. Move on: navigate to a different page or workflow, or finish the run if there is nothing else to test.',
+  });
 }
 
 function loadNote(pageSettled: boolean | null): string {
@@ -210,22 +208,14 @@ export async function escalateWaitPause(
   const waitingFor = deriveWaitingForFromIntent(turn._waitStreakIntent);
   turn._waitStreakStartedAt = null;
 
-  const { question, options, waitMarker, userPause } = finalizeAskUser(
+  const question = finalizeAskUser(
     runtime,
     `Still waiting for ${waitingFor} after ${formatWaitDuration(elapsedMs)}. What would you like to do?`,
     undefined,
     session,
     waitingFor,
   );
-  const actionArgs = { question, ...(options?.length && { options }) };
-  await postModelMessage(runtime, { text: question, actionName: 'ask_user', actionArgs });
-  turn.lastResult = {
-    status: 'blocked',
-    summary: `ask_user: ${waitMarker ? `${waitMarker} ` : ''}${question}`,
-    ...(userPause && { userPause }),
-    issues: turn.reportedIssues,
-  };
   const details = { waitingFor, elapsedMs };
   runtime.log('info', 'ExplorerRuntime', 'wait_escalation: auto-paused on async wait', details);
-  return { response: { status: 'awaiting_user_reply' }, done: true, isMetaTool: true };
+  return endTurnWithQuestion(runtime, question);
 }

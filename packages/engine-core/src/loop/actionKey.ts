@@ -1,4 +1,5 @@
 // When two calls count as the same action, although a model rarely repeats itself to the letter.
+import { checksum } from '../runtime/quickHash.ts';
 
 /** Revisit views by nature, so coming back to a known view means nothing after them. */
 export const SCROLL_ACTIONS: ReadonlySet<string> = new Set([
@@ -103,9 +104,7 @@ export function selectorTargets(selector: string): string[] {
 /** Length and checksum. */
 export function scriptSignature(code: unknown): string {
   const text = toJsonText(code);
-  let checksum = 0;
-  for (let i = 0; i < text.length; i++) checksum = (Math.imul(checksum, 31) + text.charCodeAt(i)) | 0;
-  return `${text.length}:${checksum}`;
+  return `${text.length}:${checksum(text)}`;
 }
 
 function toJsonText(value: unknown): string {

@@ -86,8 +86,8 @@ function evidenceOf(
   );
   const valueMismatch = response.valueMismatch === true;
   if (!isWait && !events && !pageSnapshot && status !== 'error' && !error && !valueMismatch) return undefined;
-  const intent = message?.actionArgs?.intent;
-  const awaited = args.textContent ?? args.text;
+  // The record holds the text that was really looked for, its tokens filled in.
+  const { intent, textContent: awaited = args.textContent ?? args.text } = message?.actionArgs ?? {};
   return {
     timestamp: Date.now(),
     toolName: name,

@@ -13,6 +13,7 @@ function newClicker(limits: { warnThreshold?: number; forceBlockThreshold?: numb
   let steps = 0;
   const clicker = newLoopAgent(() => ({
     message: { id: `m${++steps}`, sessionId: 's1', role: 'model', timestamp: 1, text: `Click ${steps}` },
+    screenshotBase64: `after click ${steps}`,
   }));
   clicker.session.config.loopDetector = limits;
   return { ...clicker, messages: () => clicker.stored.messages.map(({ text }) => text) };
@@ -39,9 +40,21 @@ test('a loop that is blocked ends with a reason for the user and a result for ev
   });
 });
 
-test('an extension lets the result stand as if nothing had happened', async () => {
+test('a model that sends nothing but broken calls is told so, and stopped at the fifth', async () => {
+  const { agent, run, script, toolResponses } = newLoopAgent();
+  const handleToolCall = vi.spyOn(agent, 'handleToolCall');
+  const broken = click().map(call => ({ ...call, input: '{"ref":' }));
+  script(...Array(6).fill(broken));
+  expect(await run({ maxIterations: 6 })).toMatchObject({ blockKind: 'loop', lastIteration: 5 });
+  expect(handleToolCall).not.toHaveBeenCalled();
+  expect(toolResponses()[3]?.response.error).toContain('not valid JSON');
+});
+
+test('a judge who sees what the action led to can let its result stand', async () => {
   const { agent, run, script, messages } = newClicker({ forceBlockThreshold: 2 });
-  agent.consultLoopBreaker = async () => ({ extend: true });
+  agent.consultLoopBreaker = async (_detector, _stop, { lastScreenshot }) => ({
+    extend: lastScreenshot === 'after click 2',
+  });
   script([...click(), ...click()], say('Done.'));
   expect(await run()).toMatchObject({ blocked: false });
   expect(messages()).toEqual(['Click 1', 'Click 2', 'Done.']);

@@ -4,7 +4,7 @@ import type { ToolCall, ToolCallAnswer, ToolCallResult } from '../contracts/loop
 import { buildLoopBlockBubbleText, MECHANISM_LABEL } from '../supervision/loopBreaker.ts';
 import { postStopMessage } from '../supervision/stopMessage.ts';
 import { isDisabledClickTargetResult } from './loopEvidence.ts';
-import { captureScreen, type LoopRun, pictureParts } from './loopRun.ts';
+import { captureScreen, type LoopRun, pictureParts, type RequestedCall } from './loopRun.ts';
 import { salvageSitemap } from './runJsSalvage.ts';
 
 /** Takes the place of a tool call's own result. */
@@ -17,7 +17,7 @@ export interface LoopIntervention {
 /** Nothing when the agent may go on. */
 export async function interveneInLoop(
   run: LoopRun,
-  call: ToolCall,
+  call: RequestedCall,
   result: ToolCallResult,
 ): Promise<LoopIntervention | undefined> {
   const { host, detector, iteration, options } = run;
@@ -26,8 +26,11 @@ export async function interveneInLoop(
   const status = detector.check(call.name, call.args, iteration, true);
   if (status.action === 'proceed') return undefined;
   if (status.action === 'force_block') {
-    return (await mayGoOn(run, status)) ? undefined : blockLoop(run, call, status);
+    return (await mayGoOn(run, status, result)) ? undefined : blockLoop(run, call, status);
   }
+
+  // The agent is told already that its call was broken, which helps it more than a picture of the app.
+  if (call.malformedInput !== undefined) return undefined;
 
   run.reportLifecycle('loop_warning', status.message);
   host.log('warn', 'BaseRuntime', 'Loop warning', { tool: call.name, iteration, message: status.message });
@@ -36,9 +39,15 @@ export async function interveneInLoop(
     : warnAgent(run, call, status.message);
 }
 
-async function mayGoOn(run: LoopRun, stop: LoopForceBlock): Promise<boolean> {
-  const { host, iteration } = run;
-  const { extend } = await host.consultLoopBreaker(run.detector, stop, run.judgeContext);
+async function mayGoOn(
+  run: LoopRun,
+  stop: LoopForceBlock,
+  { screenshotBase64 }: ToolCallResult,
+): Promise<boolean> {
+  const { host, iteration, judgeContext } = run;
+  // What this very action led to may be the progress that the judge looks for.
+  const lastScreenshot = screenshotBase64 ?? judgeContext.lastScreenshot;
+  const { extend } = await host.consultLoopBreaker(run.detector, stop, { ...judgeContext, lastScreenshot });
   if (!host.isRunning) return true;
   if (extend) {
     host.log('info', 'BaseRuntime', 'loop_vision: proceeding past force-block (extension granted)', {

@@ -32,7 +32,7 @@ import type {
 } from '../contracts/runtime.ts';
 import type { AgentLifecycleEventName, AgentLifecycleSinkEvent, LogLevel } from '../contracts/sink.ts';
 import type { TypedEmitter } from '../emitter.ts';
-import type { ToolSet } from '../llm/modelClient.ts';
+import type { ModelToolCall, ToolSet } from '../llm/modelClient.ts';
 import type { LoopGuards } from '../supervision/loopGuards.ts';
 import type { LoopEvidence } from './loopEvidence.ts';
 
@@ -111,6 +111,9 @@ export interface LoopHost
   planStepAttribution(): PlanStepAttribution;
   quickHash(text: string): string;
 }
+
+/** A call as the model sent it. */
+export type RequestedCall = ToolCall & Pick<ModelToolCall, 'malformedInput'>;
 
 const END_MECHANISMS: Record<LoopBlockKind, EndMechanism> = {
   backstop: 'run_backstop',

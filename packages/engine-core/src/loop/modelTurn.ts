@@ -1,6 +1,7 @@
 // One question to the model within the agent loop, and the account of what it cost.
 import type { TraceEntry } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
+import { isContextLimitErrorMessage } from '../errors/modelErrors.ts';
 import { perActionBilledStepsEnabled } from '../featureFlags.ts';
 import { generate, type ModelAnswer, type ToolSet } from '../llm/modelClient.ts';
 import { billedUnitsPatch, extractCachedInputTokens } from '../llm/usage.ts';
@@ -9,8 +10,21 @@ import type { LoopHost, LoopRun } from './loopRun.ts';
 
 const MAX_RETRIES = 7;
 
-/** Sends the conversation with the tools of this moment, and takes down what the answer cost. */
+/** Some models read less than the length at which a conversation is summarised by itself. */
 export async function askModel(run: LoopRun): Promise<ModelAnswer> {
+  try {
+    return await askOnce(run);
+  } catch (error) {
+    const { host, options, iteration } = run;
+    const isRefused = isContextLimitErrorMessage(messageOf(error));
+    const summary = { source: 'BaseRuntime', iteration, isRefused };
+    if (!isRefused || !(await host.maybeSummarizeContext(options.session, summary))) throw error;
+    return askOnce(run);
+  }
+}
+
+/** Sends the conversation with the tools of this moment, and takes down what the answer cost. */
+async function askOnce(run: LoopRun): Promise<ModelAnswer> {
   const { host, options, iteration } = run;
   const { isMobile, snapshotOnly, devicePlatform } = options;
   const tools = host.getToolSet({ isMobile, snapshotOnly, devicePlatform });
@@ -28,7 +42,7 @@ export async function askModel(run: LoopRun): Promise<ModelAnswer> {
   if (iteration === 1) {
     host.recordStartupMilestone('first_llm_completed', {
       iteration,
-      toolCalls: answer.toolCalls.length,
+      toolCallCount: answer.toolCalls.length,
       textLength: answer.text.length,
     });
   }

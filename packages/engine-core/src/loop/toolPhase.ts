@@ -13,7 +13,7 @@ import { maybeStartSupervisorEvaluation } from '../supervision/periodicSuperviso
 import { buildVetoResponse, steeringVetoEnabled } from '../supervision/steeringVeto.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { interveneInLoop } from './loopIntervention.ts';
-import { addMessage, type LoopRun } from './loopRun.ts';
+import { addMessage, type LoopRun, type RequestedCall } from './loopRun.ts';
 
 /** One answer's tool calls on their way. The results stand at the positions of their calls. */
 interface ToolPhase {
@@ -26,8 +26,6 @@ interface ToolPhase {
   /** The agent's last word, where the loop speaks for it. */
   closingText?: string;
 }
-
-type RequestedCall = ToolCall & Pick<ModelToolCall, 'malformedInput'>;
 
 /** True when the loop is over. */
 export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Promise<boolean> {
@@ -78,14 +76,18 @@ async function dispatchCalls(phase: ToolPhase): Promise<void> {
 async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): Promise<void> {
   const { run, answers } = phase;
   run.stepIndex += 1;
-  const refusal = refusalOf(run, call);
-  if (refusal) {
-    answers.push({ name: call.name, response: refusal });
+  const veto = vetoOf(run, call);
+  if (veto) {
+    answers.push({ name: call.name, response: veto });
     return;
   }
 
   const started = performance.now();
-  const result = await run.host.handleToolCall(call, contextOf(phase, index));
+  // The guards hear of a broken call too: a model that never gets one right must not go on for ever.
+  const result =
+    call.malformedInput === undefined
+      ? await run.host.handleToolCall(call, contextOf(phase, index))
+      : refuseBrokenCall(run, call.name, call.malformedInput);
   const durationMs = Math.round(performance.now() - started);
   // A Coordinator's children work inside such calls.
   if (result.isMetaTool) run.discountWait(durationMs);
@@ -110,18 +112,21 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   }
 }
 
-/** What the model reads when its call must not run. */
-function refusalOf(run: LoopRun, { name, args, malformedInput }: RequestedCall): ToolResponse | undefined {
-  if (malformedInput !== undefined) {
-    run.host.log('warn', 'BaseRuntime', 'Tool call with broken arguments not run', {
-      tool: name,
-      length: malformedInput.length,
-    });
-    return {
+function refuseBrokenCall({ host }: LoopRun, name: string, malformedInput: string): ToolCallResult {
+  host.log('warn', 'BaseRuntime', 'Tool call with broken arguments not run', {
+    tool: name,
+    length: malformedInput.length,
+  });
+  return {
+    response: {
       status: 'error',
       error: `The arguments of this ${name} call were not valid JSON, so it was NOT executed. Send the call again with complete arguments.`,
-    };
-  }
+    },
+  };
+}
+
+/** What the model reads when the supervisor has forbidden its call. */
+function vetoOf(run: LoopRun, { name, args }: ToolCall): ToolResponse | undefined {
   const instruction = steeringVetoEnabled() ? run.host.loopGuards.steeringVeto.maybeVeto(name, args) : null;
   if (instruction === null) return undefined;
   run.reportLifecycle('steering_veto', `${name} refused: ${instruction.slice(0, 160)}`);

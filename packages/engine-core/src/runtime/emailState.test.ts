@@ -30,6 +30,7 @@ function newInbox(...answers: (InboxEmail[] | Error)[]) {
     runtimeName: 'TestRuntime',
     runAbortSignal: run.signal,
     log: () => {},
+    getToolSet: () => ({}),
     baseDeps: {
       chatRepo,
       emailPolicyResolver: async () => policy,

@@ -2,12 +2,13 @@ import type { ChatSession, SessionConfig, TestingEmailPolicy } from '@zorvanta/s
 import { pause, unlessAborted } from '../abort.ts';
 import { htmlToComparableText } from '../accounts/emailVerificationGate.ts';
 import { getTestingEmailPolicy } from '../accounts/testingEmailPolicy.ts';
-import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { IEmailService, InboxEmail } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { resolvePositiveIntEnv } from '../env.ts';
 import { messageOf } from '../errors/errorText.ts';
+import type { ToolSet } from '../llm/modelClient.ts';
 
 export const MAX_FETCHED_EMAIL_ENTRIES = 5;
 /** Of one entry, and of all together. */
@@ -21,6 +22,7 @@ export interface EmailStateHost {
   readonly baseDeps: Pick<BaseDeps, 'chatRepo' | 'emailService' | 'emailPolicyResolver'>;
   readonly runAbortSignal: AbortSignal | undefined;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
+  getToolSet(request: ToolSetRequest): ToolSet;
 }
 
 /** The address that agents sign up with: who may read its inbox, and what was found there. */
@@ -79,14 +81,20 @@ export class EmailState {
   }
 
   /** The model names an address too, but only the session's own is ever read. */
-  async handleCheckEmail(_call: ToolCall, { session }: ToolCallContext): Promise<ToolCallResult> {
+  async handleCheckEmail(_call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
     const { sessionId, baseDeps } = this.#host;
+    const { session } = context;
     const { userProvidedTestEmail, isTestPlanReplay } = session.config;
     if (userProvidedTestEmail) {
       const details = { userProvidedTestEmail, sessionId };
       this.#log('info', 'check_email refused: user-provided identity active', details);
+      const request = `"Please paste the verification link or code that was sent to ${userProvidedTestEmail}"`;
+      const wayOut =
+        'ask_user' in this.#host.getToolSet(context)
+          ? `call ask_user with the question ${request}.`
+          : `call exploration_blocked with obstacle starting ${request}. The Coordinator will surface that to the user via ask_user.`;
       return refusal(
-        `Refused: this run uses a user-provided email identity (${userProvidedTestEmail}). The user owns that inbox — I cannot read it. If the page requires a verification link or code, call exploration_blocked with obstacle starting "Please paste the verification link or code that was sent to ${userProvidedTestEmail}". The Coordinator will surface that to the user via ask_user.`,
+        `Refused: this run uses a user-provided email identity (${userProvidedTestEmail}). The user owns that inbox — I cannot read it. If the page requires a verification link or code, ${wayOut}`,
       );
     }
     const policy = getTestingEmailPolicy(session.config);

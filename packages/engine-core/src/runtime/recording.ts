@@ -57,14 +57,9 @@ export class Recording {
       await this.#stopScreencast(state.actionMarkers);
       this.signalActiveScreencastStopped(turnId);
       const framesReceived = state.frameCounter.count;
-      this.#log(
-        framesReceived > 0 ? 'info' : 'warn',
-        framesReceived > 0 ? 'frames_captured' : 'frames_none',
-        {
-          turnId,
-          framesReceived,
-        },
-      );
+      const details = { turnId, framesReceived };
+      if (framesReceived > 0) this.#log('info', 'frames_captured', details);
+      else this.#log('warn', 'frames_none', details);
     }
     const videoUrl = await this.#finishVideo(state, turnId);
     if (videoUrl) this.#announceStop(state, turnId, videoUrl);
@@ -143,7 +138,8 @@ export class Recording {
 
   #announceStop({ actionMarkers }: ScreencastState, turnId: string, videoUrl?: string): void {
     const { sessionId } = this.#host;
-    const stopped = { sessionId, turnId, actionMarkers };
+    // A copy: an action that was under way when somebody stopped the run may still add to the list.
+    const stopped = { sessionId, turnId, actionMarkers: [...actionMarkers] };
     this.#host.emit('screencast:stopped', videoUrl ? { ...stopped, videoUrl } : stopped);
   }
 

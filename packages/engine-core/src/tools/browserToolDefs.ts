@@ -314,20 +314,14 @@ const snapshot = browserTool(
 
 export const SNAPSHOT_ONLY_EXCLUDED: ReadonlySet<string> = new Set(['screenshot', 'full_page_screenshot']);
 
-export const withBrowserIntent = (tool: DefinedTool): DefinedTool =>
-  withIntentFields(tool, [
-    'Clicking the login button to reach the account page',
-    'Scrolling down to see the rest of the products',
-  ]);
-
 export const browserActionToolsSnapshotOnly: DefinedTool[] = [
   ...browserActionTools.filter(({ name }) => !SNAPSHOT_ONLY_EXCLUDED.has(name)),
   snapshot,
 ];
 
 export const BROWSER_TOOL_SET = toToolSet(browserActionTools);
-export const BROWSER_TOOL_SET_WITH_INTENT = toToolSet(browserActionTools.map(withBrowserIntent));
+export const BROWSER_TOOL_SET_WITH_INTENT = toToolSet(browserActionTools.map(withIntentFields));
 export const BROWSER_TOOL_SET_SNAPSHOT_ONLY = toToolSet(browserActionToolsSnapshotOnly);
 export const BROWSER_TOOL_SET_WITH_INTENT_SNAPSHOT_ONLY = toToolSet(
-  browserActionToolsSnapshotOnly.map(withBrowserIntent),
+  browserActionToolsSnapshotOnly.map(withIntentFields),
 );

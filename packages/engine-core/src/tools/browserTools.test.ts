@@ -72,6 +72,7 @@ test('names tell what an action is, unknown ones included', () => {
 
 test.each([
   ['Look at the shop (see https://shop.test/cart?id=7).', 'https://shop.test/cart?id=7'],
+  ["Open 'https://wiki.test/Mug_(cup)', please", 'https://wiki.test/Mug_(cup)'],
   ['From HTTP://one.test, then https://two.test', 'HTTP://one.test'],
   ['<a href="https://shop.test/a">', 'https://shop.test/a'],
   ['Open shop.test', undefined],

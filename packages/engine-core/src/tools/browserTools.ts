@@ -1,6 +1,6 @@
 // What the engine knows about browser actions by their name alone.
-import { browserActionTools, browserActionToolsSnapshotOnly, withBrowserIntent } from './browserToolDefs.ts';
-import { toDeclarations } from './defineTool.ts';
+import { browserActionTools, browserActionToolsSnapshotOnly } from './browserToolDefs.ts';
+import { toDeclarations, withIntentFields } from './defineTool.ts';
 
 export * from '../prompts/browser/clickIndicator.ts';
 export * from '../prompts/browser/extension.ts';
@@ -9,10 +9,10 @@ export * from '../prompts/browser/tabs.ts';
 export * from '../prompts/browser/targeting.ts';
 
 export const BASE_BROWSER_ACTIONS = toDeclarations(browserActionTools);
-export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withBrowserIntent));
+export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withIntentFields));
 export const BASE_BROWSER_ACTIONS_SNAPSHOT_ONLY = toDeclarations(browserActionToolsSnapshotOnly);
 export const BROWSER_ACTIONS_WITH_INTENT_SNAPSHOT_ONLY = toDeclarations(
-  browserActionToolsSnapshotOnly.map(withBrowserIntent),
+  browserActionToolsSnapshotOnly.map(withIntentFields),
 );
 export {
   BASE_BROWSER_ACTIONS as BROWSER_ACTIONS,
@@ -59,15 +59,19 @@ const labels = new Map(browserActionTools.map(({ name, label }) => [name, label]
 export const formatActionName = (name: string): string => labels.get(name) ?? name.replaceAll('_', ' ');
 
 const WEB_ADDRESS = /https?:\/\/[^\s<>"{}|\\^`[\]]+/i;
-const CLOSING_MARKS = '.,;:!?)';
+/** Of the sentence around an address, or of its mark-up. */
+const CLOSING_MARKS = `.,;:!?)'’”*`;
 
 export function extractFirstUrl(text: string): string | undefined {
   const address = WEB_ADDRESS.exec(text)?.[0];
   if (!address) return undefined;
   let end = address.length;
-  while (CLOSING_MARKS.includes(address[end - 1]!)) end -= 1;
+  while (CLOSING_MARKS.includes(address[end - 1]!) && !closesOwnBracket(address.slice(0, end))) end -= 1;
   return address.slice(0, end);
 }
+
+/** As in https://wiki.test/Mug_(cup) */
+const closesOwnBracket = (address: string): boolean => /\([^()]*\)$/.test(address);
 
 export function extractUrlFromMemory(items: readonly { text: string }[]): string | undefined {
   for (const { text } of items) {

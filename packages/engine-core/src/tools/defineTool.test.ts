@@ -153,7 +153,7 @@ test('the model is offered the whole schema, and its arguments are completed by 
 
 test('narrated actions ask for intent and screen before their own arguments', () => {
   const resize = defineTool('resize', 'Resize', z.object({ width: z.number(), height: z.number() }));
-  const narrated = withIntentFields(resize, ['Shrinking the page', 'Going back to full size']);
+  const narrated = withIntentFields(resize);
   const { parameters } = toDeclaration(narrated);
   expect(parameters.required).toEqual(['intent', 'screen', 'width', 'height']);
   expect(Object.keys(parameters.properties)).toEqual([

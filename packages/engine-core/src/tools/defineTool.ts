@@ -110,38 +110,39 @@ function describeParameters(
   return { type: 'object', properties, required };
 }
 
+/** What agents tell along with every action. The prompt explains it in full, once for all tools. */
+const narrationFields = {
+  intent: z.string().describe('What you are doing and why'),
+  screen: z.string().describe('Name of the current screen'),
+  visible_navigation: z
+    .array(z.object({ label: z.string(), element: z.string() }))
+    .optional()
+    .describe('On the FIRST action of a new screen only'),
+};
+
+export const withIntentFields = (tool: DefinedTool): DefinedTool => ({
+  ...tool,
+  inputSchema: z.object({ ...narrationFields, ...tool.inputSchema.shape }),
+});
+
 /**
- * The same tool with the narration that agents give along with every action: what they do and why, and where.
- * `examples` shows the model two such explanations in the words of its platform.
+ * A schema that checks the same and explains nothing: for a record that a tool holds several times, since models read
+ * each explanation again at every call.
  */
-export function withIntentFields(tool: DefinedTool, examples: [string, string]): DefinedTool {
-  return { ...tool, inputSchema: z.object({ ...intentFields(examples), ...tool.inputSchema.shape }) };
+export function withoutDescriptions<Schema extends z.ZodType>(schema: Schema): Schema {
+  return copyUndescribed(schema) as z.ZodType as Schema;
 }
 
-export function intentFields([first, second]: [string, string]) {
-  return {
-    intent: z
-      .string()
-      .describe(`Brief explanation of what you are doing and why (e.g. "${first}", "${second}")`),
-    screen: z
-      .string()
-      .describe(
-        'Name of the screen you currently see (e.g. "Login Page", "Dashboard", "Settings > Billing"). Use consistent names across actions on the same screen.',
-      ),
-    visible_navigation: z
-      .array(
-        z.object({
-          label: z.string().describe('Text label of the navigation element'),
-          element: z
-            .string()
-            .describe('Element type (e.g. "nav-link", "button", "tab", "menu-item", "sidebar-link")'),
-        }),
-      )
-      .optional()
-      .describe(
-        'On the FIRST action of each new screen, list the main navigation elements visible (links, buttons, tabs that lead to other screens). Omit on subsequent actions on the same screen.',
-      ),
-  };
+function copyUndescribed(schema: z.core.$ZodType): z.core.$ZodType {
+  if (schema instanceof z.ZodObject) {
+    const fields = Object.entries(schema.shape).map(([name, field]) => [name, copyUndescribed(field)]);
+    return schema.clone({ ...schema.def, shape: Object.fromEntries(fields) });
+  }
+  if (schema instanceof z.ZodArray)
+    return schema.clone({ ...schema.def, element: copyUndescribed(schema.element) });
+  if (schema instanceof z.ZodOptional)
+    return schema.clone({ ...schema.def, innerType: copyUndescribed(schema.unwrap()) });
+  return z.core.clone(schema, schema._zod.def);
 }
 
 interface RawSchema {

@@ -145,16 +145,10 @@ export const mobileActionToolsFor = (platform: string): DefinedTool[] =>
 
 // ---- The sets ----
 
-export const withMobileIntent = (tool: DefinedTool): DefinedTool =>
-  withIntentFields(tool, [
-    'Tapping the login button to reach the account',
-    'Swiping down to refresh the feed',
-  ]);
-
 export const MOBILE_TOOL_SET = toToolSet(mobileActionTools);
-export const MOBILE_TOOL_SET_WITH_INTENT = toToolSet(mobileActionTools.map(withMobileIntent));
+export const MOBILE_TOOL_SET_WITH_INTENT = toToolSet(mobileActionTools.map(withIntentFields));
 const IOS_TOOL_SET = toToolSet(iosActionTools);
-const IOS_TOOL_SET_WITH_INTENT = toToolSet(iosActionTools.map(withMobileIntent));
+const IOS_TOOL_SET_WITH_INTENT = toToolSet(iosActionTools.map(withIntentFields));
 
 export const getMobileToolSetForPlatform = (platform: string): Record<string, AiToolDefinition> =>
   platform === 'android' ? MOBILE_TOOL_SET : IOS_TOOL_SET;

@@ -1,20 +1,20 @@
 // What the engine knows about actions on a phone by their name alone.
 import type { MobileConfig } from '@zorvanta/shared-types';
-import { type FunctionDeclaration, toDeclarations } from './defineTool.ts';
-import { mobileActionTools, mobileActionToolsFor, withMobileIntent } from './mobileToolDefs.ts';
+import { type FunctionDeclaration, toDeclarations, withIntentFields } from './defineTool.ts';
+import { mobileActionTools, mobileActionToolsFor } from './mobileToolDefs.ts';
 
 export * from '../prompts/mobile/failureHandling.ts';
 export * from '../prompts/mobile/interaction.ts';
 
 export const BASE_MOBILE_ACTIONS = toDeclarations(mobileActionTools);
 export { BASE_MOBILE_ACTIONS as MOBILE_ACTIONS };
-export const MOBILE_ACTIONS_WITH_INTENT = toDeclarations(mobileActionTools.map(withMobileIntent));
+export const MOBILE_ACTIONS_WITH_INTENT = toDeclarations(mobileActionTools.map(withIntentFields));
 
 export const getMobileActionsForPlatform = (devicePlatform = 'android'): FunctionDeclaration[] =>
   toDeclarations(mobileActionToolsFor(devicePlatform));
 
 export const getMobileToolsForPlatform = (devicePlatform = 'android'): FunctionDeclaration[] =>
-  toDeclarations(mobileActionToolsFor(devicePlatform).map(withMobileIntent));
+  toDeclarations(mobileActionToolsFor(devicePlatform).map(withIntentFields));
 
 export const MOBILE_TOOL_NAMES: ReadonlySet<string> = new Set(mobileActionTools.map(({ name }) => name));
 export const isMobileAction = (name: string): boolean => MOBILE_TOOL_NAMES.has(name);

@@ -21,11 +21,15 @@ test.each(everywhere)('a criterion keeps what earlier runs learned (%s)', varian
   expect(schemas[variant].parse(step)).toEqual(step);
 });
 
-test('a saved plan that is loaded, changed and saved again keeps its criteria whole', () => {
+test('a saved plan that is loaded, changed and saved again keeps its criteria and files', () => {
+  const fileAssets = [{ storedPath: 'files/1', originalName: 'invoice.pdf' }];
   const plan = {
     id: 'plan-1',
     title: 'Cart',
-    steps: [{ text: 'Check', type: 'verify', criteria: [pinned] }],
+    steps: [
+      { text: 'Upload the invoice', type: 'action', fileAssets },
+      { text: 'Check', type: 'verify', criteria: [pinned] },
+    ],
   };
   expect(saveTestPlan.inputSchema.parse(plan)).toEqual(plan);
 });
@@ -78,7 +82,12 @@ test.each([
   ['one step for one', { action: 'update', stepIndex: 1, newSteps: [login] }, true],
   ['two steps for one', { action: 'update', stepIndex: 1, newSteps: [login, login] }, false],
   ['two more steps', { action: 'add', stepIndex: 1, newSteps: [login, login] }, true],
-])('a proposal may hold %s: no approved step gets lost', (_, edit, isValid) => {
+  [
+    'a role without sign-in',
+    { action: 'add', stepIndex: 1, newStep: { ...login, authRole: undefined, credentialRole: 'admin' } },
+    false,
+  ],
+])('a proposal of %s, by itself or among others', (_, edit, isValid) => {
   const { inputSchema } = proposeUpdate;
   expect(inputSchema.safeParse({ reason: 'Changed', ...edit }).success).toBe(isValid);
   expect(inputSchema.safeParse({ reason: 'Changed', updates: [edit] }).success).toBe(isValid);

@@ -1,6 +1,7 @@
 // The steps of a test plan as each agent may write them. All of them end up in one stored `PlanStep`.
 import { FACT_KINDS, type PlanStep, VERBATIM_INPUT_ROLES } from '@zorvanta/shared-types';
 import { z } from 'zod';
+import { withoutDescriptions } from './defineTool.ts';
 import {
   buildCriteriaArrayGuidance,
   buildCriteriaCheckGuidance,
@@ -146,6 +147,8 @@ export const step_with_criteria_schema = z
   })
   .superRefine(checkCredentialRole) satisfies z.ZodType<PlanStep>;
 
+const further_step_schema = withoutDescriptions(step_with_criteria_schema);
+
 /** Where an edit applies and what it does there: one entry of a proposal, or a whole proposal of one edit. */
 export const stepEditFields = {
   stepIndex: z
@@ -156,12 +159,16 @@ export const stepEditFields = {
     .optional()
     .describe('For "update": the updated step. For "add": a single new step.'),
   newSteps: z
-    .array(step_with_criteria_schema)
+    .array(further_step_schema)
     .optional()
-    .describe('For "add": several new steps at once. Preferred for extending test coverage.'),
+    .describe(
+      'For "add": several new steps at once, each written like newStep. Preferred for extending test coverage.',
+    ),
 };
 
-export const step_edit_schema = z.object(stepEditFields).superRefine(checkUpdatedSteps);
+export const step_edit_schema = z
+  .object({ ...stepEditFields, newStep: further_step_schema.optional() })
+  .superRefine(checkUpdatedSteps);
 
 /**
  * An update replaces one step by one. Of two new steps the second would be lost after the user has approved both.
@@ -183,8 +190,9 @@ export function checkUpdatedSteps(
 
 // ---- The Coordinator's saved plan ----
 
+/** Loose as its criteria are: a plan that is loaded, changed and saved keeps the files and sources of its steps. */
 export const saved_step_schema = z
-  .object({
+  .looseObject({
     text: z
       .string()
       .describe(

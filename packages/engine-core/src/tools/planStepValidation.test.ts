@@ -26,6 +26,9 @@ test.each([
   'Click “Accept, then open the shop”',
   "Click 'Don't save, close'",
   'Select the red, green and blue tiles',
+  'Navigate to https://shop.test/search?q=lamp&sort=price',
+  'Set the period from Jan 1, 2025 to Jan 31, 2025',
+  'Wait for the page to load, then click Next',
   undefined,
 ])('"%s" is one step', text => {
   expect(isCompoundInteractionStep(text)).toBe(false);

@@ -66,9 +66,9 @@ export function findCompoundStepIssues(steps: unknown): DraftPlanStepIssue[] {
 export const INTERACTION_VERB_RE =
   /^(?:set|configure|select|choose|pick|click|press|tap|enter|type|fill|toggle|switch|check|uncheck|open|navigate|go|submit|apply|save|confirm|cancel|close|clear|add|remove|delete|upload|attach|drag|drop|expand|collapse|search|sort|scroll|hover|log|sign)\b/i;
 export const NAVIGATION_VERB_RE = /^(?:navigate|open|go|visit|load)\b/i;
-/** A field and its value without a verb, as in "Quantity to 3" or "Size = M". */
+/** A field and its value without a verb, as in "Quantity to 3" or "Size = M", but not "Wait for it to load" or "1 to 3". */
 export const ELLIPTICAL_ASSIGNMENT_RE =
-  /^(?:the\s+)?\S+(?:\s+\S+){0,5}?(?:\s+to\s+|\s*=\s*)(?!(?:the|an?)\b)\S/i;
+  /^(?!wait\b|\d)(?:the\s+)?\S+(?:\s+\S+){0,5}?(?:\s+to\s+|\s*=\s*)(?!(?:the|an?)\b)\S/i;
 
 const AUTH_TERMS =
   'e-?mail|user ?name|password|passcode|credentials?|log[ -]?in|sign[ -]?in|sign[ -]?on|unlock|otp|2fa|authenticator';
@@ -93,6 +93,7 @@ export function isCompoundInteractionStep(text: unknown): boolean {
  */
 export function maskLiterals(text: string): string {
   return text
+    .replace(/\bhttps?:\/\/\S+/gi, 'VAL')
     .replace(/\{\{[^{}]*\}\}/g, token => (token === '{{unique-email}}' ? 'email' : 'VAL'))
     .replace(/["“”«»][^"“”«»]*["“”«»]/g, maskQuoted)
     .replace(/(?<![\p{L}\p{N}])['‘][^'‘’]*(?:['’][\p{L}\p{N}][^'‘’]*)*['’]/gu, maskQuoted);

@@ -117,11 +117,33 @@ test('every piece of work is in the summary or in the conversation, and next to 
 test('after a restart, when nobody knows what belongs together, the summary covers all', async () => {
   const chat = createChat();
   await chat.grow();
-  const restarted = new ContextSummary(chat.host);
+  const restarted = new ContextSummary({ ...chat.host, systemPromptText: null });
   const options = { source: 'ExplorerRuntime', iteration: 0 };
   chat.session.lastTokenCount = 300_000;
   expect(await restarted.maybeSummarizeContext(chat.session, options)).toBe(true);
   expect(chat.prompts[0]).toContain('Did <30>');
+  // The agent is about to learn its prompt from there.
+  expect(textsOf(chat.host.conversationTrace)[0]).toBe('You test.');
+});
+
+test('a conversation that the model refuses gets shorter at once, and the agent keeps its task', async () => {
+  const chat = createChat(1);
+  await chat.grow();
+  const { conversationTrace: trace } = chat.host;
+  const refused = { source: 'BaseRuntime', iteration: 2, isRefused: true };
+  expect(await chat.summary.maybeSummarizeContext(chat.session, refused)).toBe(false);
+
+  const work = Array.from({ length: 40 }, (_, index): TraceEntry => {
+    return { role: 'model', parts: [{ text: `Step ${index}` }] };
+  });
+  trace.push(...work);
+  expect(await chat.summary.maybeSummarizeContext(chat.session, refused)).toBe(true);
+  expect(textsOf(trace).slice(0, 4)).toEqual([
+    'You test.',
+    expect.stringContaining('Summary 1'),
+    'Ask <1>',
+    'Step 16',
+  ]);
 });
 
 test('a summary that fails changes nothing, and is tried again a little later', async () => {

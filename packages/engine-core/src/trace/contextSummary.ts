@@ -55,9 +55,15 @@ export class ContextSummary {
     const { conversationTrace: trace, baseDeps } = host;
     this.#noteArrivals(trace);
     const tokenCount = options.tokenCount ?? session.lastTokenCount ?? host.tokenCount;
-    if (!this.#isDue(tokenCount) || countUserMessages(trace) <= WORKING_MEMORY_USER_MESSAGES) return false;
+    const isLong = this.#isDue(tokenCount) && countUserMessages(trace) > WORKING_MEMORY_USER_MESSAGES;
+    if (!isLong && !options.isRefused) return false;
+    const firstEntry = startsWithSystemPrompt(trace, host.systemPromptText) ? 1 : 0;
+    const firstKept = Math.max(firstEntry, trace.length - WORKING_MEMORY_ENTRIES);
     const messages = await baseDeps.chatRepo.listMessages(session.id);
-    if (messages.length <= WORKING_MEMORY_CHAT_MESSAGES) return false;
+    // What the model has refused must lose something, even when few words were exchanged.
+    if (options.isRefused ? firstKept === firstEntry : messages.length <= WORKING_MEMORY_CHAT_MESSAGES) {
+      return false;
+    }
 
     host.log('info', options.source, 'Token count exceeds threshold', {
       tokenCount,
@@ -72,8 +78,6 @@ export class ContextSummary {
       details: `tokenCount=${tokenCount}`,
     });
 
-    const firstEntry = startsWithSystemPrompt(trace, host.systemPromptText) ? 1 : 0;
-    const firstKept = Math.max(firstEntry, trace.length - WORKING_MEMORY_ENTRIES);
     const covered = this.#messagesUpTo(trace.slice(firstEntry, firstKept).at(-1), messages);
     const summary = await this.summarizeContext(session, covered);
     if (!summary) {
@@ -85,7 +89,8 @@ export class ContextSummary {
     // On the record too: a runtime that stores its whole session would write the old summary back.
     Object.assign(session, fields);
     await baseDeps.chatRepo.updateSessionFields(session.id, fields);
-    trace.splice(firstEntry, firstKept - firstEntry, summaryEntry(summary));
+    const request = requestBefore(trace, firstKept);
+    trace.splice(firstEntry, firstKept - firstEntry, summaryEntry(summary), ...request);
     this.lastContextSummaryTokenCount = tokenCount;
     this.lastContextSummaryMessageId = fields.summarizedUpToMessageId;
     await host.persistConversationTrace(session, trace);
@@ -191,28 +196,34 @@ export class ContextSummary {
   }
 }
 
-const startsWithSystemPrompt = ([first]: TraceEntry[], systemPromptText: string | null): boolean => {
-  const part = first?.parts[0];
-  return (
-    !!systemPromptText &&
-    first?.role === 'user' &&
-    !!part &&
-    isTextPart(part) &&
-    part.text === systemPromptText
-  );
-};
+function startsWithSystemPrompt([first]: TraceEntry[], systemPromptText: string | null): boolean {
+  const part = first?.role === 'user' ? first.parts[0] : undefined;
+  if (!part || !isTextPart(part)) return false;
+  // After a restart, agents learn their prompt from this very entry, once the conversation is summarised.
+  return systemPromptText === null || part.text === systemPromptText;
+}
 
 const summaryEntry = (summary: string): TraceEntry => ({
   role: 'user',
   parts: [{ text: `[CONTEXT SUMMARY from earlier in conversation]\n${summary}\n[END SUMMARY]` }],
 });
 
+/** What the agent is working on stays word for word: a summary may lose what exactly was asked. */
+function requestBefore(trace: TraceEntry[], firstKept: number): TraceEntry[] {
+  const index = trace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined);
+  const request = trace[index];
+  // A copy, since the time at which the original arrived does not tell any more what stands before it.
+  return request && index < firstKept ? [{ ...request }] : [];
+}
+
 /** Chats that go on for weeks outgrow the summary's own request. The last summary knows their beginning. */
 function transcriptFor(session: ChatSession, messages: ChatMessage[]): string {
   const transcript = toTranscript(messages);
-  if (!session.contextSummary || transcript.length <= MAX_TRANSCRIPT_CHARS) return transcript;
-  const lastCovered = messages.findIndex(({ id }) => id === session.summarizedUpToMessageId);
-  return toTranscript(messages.slice(lastCovered + 1));
+  if (transcript.length <= MAX_TRANSCRIPT_CHARS) return transcript;
+  const { contextSummary, summarizedUpToMessageId } = session;
+  const firstNew = contextSummary ? messages.findIndex(({ id }) => id === summarizedUpToMessageId) + 1 : 0;
+  // A request that is still too long would fail every time, and the conversation would never get shorter.
+  return toTranscript(messages.slice(firstNew)).slice(-MAX_TRANSCRIPT_CHARS);
 }
 
 /** The length of the conversation when it does not reach that turn. */

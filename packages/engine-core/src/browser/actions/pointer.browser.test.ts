@@ -313,6 +313,18 @@ const FORM = `<form onsubmit="return false"><label>E-mail * <input type="email" 
   <label><input type="radio" name="size" required> S</label><label><input type="radio" name="size" required> M</label>
   <input type="password" name="secret" required value="hunter2"><fieldset disabled><button id="send">Send</button></fieldset></form>`;
 
+test.each([
+  ['', { isHeldBack: true }],
+  ['novalidate', {}],
+])('a click that sends an unfinished <form %s> tells whether the browser refuses to', async (more, told) => {
+  await show(
+    `<form ${more} onsubmit="return false"><input name="mail" required><button>Send</button></form>`,
+  );
+  const { metadata } = await act('click_at', { label: 'Send' });
+  const unmetRequiredFields = [expect.objectContaining({ name: 'mail' })];
+  expect(metadata?.clickTarget?.form).toEqual({ unmetRequiredFields, ...told });
+});
+
 test('a click on a dead button tells why it is dead', async () => {
   await show(FORM);
   const { metadata } = await act('click_at', { label: 'Send' });

@@ -20,7 +20,7 @@ const MISSING_VALIDATION = [
 ];
 
 const ACCEPTED = 'accept(?:s|ed|ing)?|allow(?:s|ed|ing)?|went through|succeed(?:s|ed)?';
-const INPUT = '(?:submission|form|field|input|value|email|password|credential)s?';
+const INPUT = '(?:submission|form|field|input|value|e-?mail|password|credential)s?';
 const INVALID_INPUT = [
   `(?:empty|blank|invalid|incomplete)(?: [\\w-]+){0,2} ${INPUT}`,
   `${INPUT}(?: (?:is|are|was|were))?(?: left)? (?:empty|blank|invalid)`,

@@ -37,6 +37,18 @@ export function reproStepsOf({ reproSteps }: ClaimArgs): string[] {
   return Array.isArray(reproSteps) ? reproSteps.filter(step => typeof step === 'string') : [];
 }
 
+const QUOTES =
+  /"([^"]{2,80})"|`([^`]{2,80})`|(?<=^|[\s([{:>])'([^']{2,80}(?:'[a-z][^']{0,80})?)'(?=[\s.,;:!?)\]}>]|$)/g;
+
+/** What stands in quotation marks, with the span that the marks take up. */
+export function quotesIn(text: string): { quote: string; start: number; end: number }[] {
+  return [...text.matchAll(QUOTES)].map(({ index: start, ...match }) => ({
+    quote: (match[1] ?? match[2] ?? match[3] ?? '').trim(),
+    start,
+    end: start + match[0].length,
+  }));
+}
+
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 // ---- Clauses ----

@@ -2,7 +2,7 @@
 import type { ClickTarget } from '../../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction } from '../../contracts/loop.ts';
 import { classifyLoopBlockTarget, targetSignature } from '../loopBlockAttribution.ts';
-import { followedBy, normalizeNegativeStateText } from './claimText.ts';
+import { clauseAround, followedBy, normalizeNegativeStateText } from './claimText.ts';
 
 export const UNRESPONSIVE_CONTROL_CLICK_TOOLS: readonly string[] = [
   'click_at',
@@ -21,17 +21,24 @@ export function hasHardFailureEvidence(actions: readonly EvidenceAction[]): bool
 }
 
 const FAILED_REQUEST = [
-  /\b(?:internal )?server error\b/,
-  /\b(?:http|status|error)(?: code| of| with| status){0,2}:? [45]\d\d\b/,
-  /\b[45]\d\d (?:errors?|responses?|status|internal)\b/,
-  /\brequests? (?:fail(?:s|ed)?|is failing|are failing)\b/,
-  /\bfail(?:ed|ing) requests?\b/,
+  /\b(?:internal )?server error\b/g,
+  /\b(?:http|status|error)(?: code| of| with| status){0,2}:? [45]\d\d\b/g,
+  /\b[45]\d\d (?:errors?|responses?|status|internal)\b/g,
+  /\brequests? (?:fail(?:s|ed)?|is failing|are failing)\b/g,
+  /\bfail(?:ed|ing) requests?\b/g,
 ];
+
+/** "An empty page instead of a 404 error": there was none, which is the fault. */
+const SAYS_WANTED = /\b(?:instead of|rather than|should|must|expect\w*|no|not|without)\b/;
 
 /** Whether the claim is about an answer of the server, which the events of an action tell of. */
 export function describesFailedRequest(text: string): boolean {
   const normalized = normalizeNegativeStateText(text);
-  return FAILED_REQUEST.some(pattern => pattern.test(normalized));
+  return FAILED_REQUEST.flatMap(pattern => [...normalized.matchAll(pattern)]).some(({ 0: words, index }) => {
+    const end = index + words.length;
+    const { clause, before } = clauseAround(normalized, index, end);
+    return !SAYS_WANTED.test(before) && !/\b(?:expected|missing)\b/.test(clause);
+  });
 }
 
 // ---- Disabled controls ----
@@ -52,9 +59,14 @@ const EXPECTED_EFFECT_MISSING = [
   ),
 ];
 
+const SAYS_CONTROL =
+  /\b(?:buttons?|controls?|links?|icons?|click\w*|press\w*|submit\w*|unresponsive|nothing happens)\b/;
+/** Then the agent knows, and says that it should be otherwise. */
+const SAYS_DISABLED = /\b(?:disabled|gr[ae]yed[- ]out|inactive|(?:never|not) (?:\w+ )?enabled)\b/;
+
 /**
- * The click on a disabled control that explains why nothing happened. It explains nothing once the same control was
- * clicked while enabled, or when the claim names another control that was.
+ * The click on a disabled control that explains why nothing happened. It explains only what the claim says of this very
+ * control, and nothing once that was clicked while enabled.
  */
 export function findDisabledControlPrerequisiteAction(
   actions: readonly EvidenceAction[],
@@ -62,20 +74,21 @@ export function findDisabledControlPrerequisiteAction(
 ): EvidenceAction | null {
   const claim = normalizeNegativeStateText(claimText);
   if (!EXPECTED_EFFECT_MISSING.some(pattern => pattern.test(claim))) return null;
-  const clicks = actions.filter(({ toolName }) => UNRESPONSIVE_CONTROL_CLICK_TOOLS.includes(toolName));
-  const enabled = clicks.flatMap(({ clickTarget }) =>
-    clickTarget && !clickTarget.disabled ? [clickTarget] : [],
+  const clicks = actions.filter(
+    ({ toolName, clickTarget }) =>
+      UNRESPONSIVE_CONTROL_CLICK_TOOLS.includes(toolName) && clickTarget && !isField(clickTarget),
   );
-  const isAboutEnabled = enabled.some(target => !isField(target) && mentions(claim, nameOf(target)));
-  return (
-    clicks.findLast(({ clickTarget }, index) => {
-      if (!clickTarget?.disabled) return false;
-      const isNamed = nameOf(clickTarget)
-        .split(' ')
-        .some(word => word.length > 2 && mentions(claim, word));
-      return (isNamed || !isAboutEnabled) && !wasEnabledLater(clickTarget, clicks.slice(index + 1));
-    }) ?? null
+  const isAboutEnabled = clicks.some(
+    ({ clickTarget }) => !clickTarget!.disabled && mentionsControl(claim, clickTarget!),
   );
+  const explains = ({ clickTarget }: EvidenceAction, index: number): boolean => {
+    if (!clickTarget?.disabled || wasEnabledLater(clickTarget, clicks.slice(index + 1))) return false;
+    if (SAYS_DISABLED.test(claim) && !clickTarget.form?.unmetRequiredFields.length) return false;
+    if (mentionsControl(claim, clickTarget)) return true;
+    // The control may go by another name in the claim, but then it is the one that was clicked last.
+    return index === clicks.length - 1 && !isAboutEnabled && SAYS_CONTROL.test(claim);
+  };
+  return clicks.findLast(explains) ?? null;
 }
 
 function wasEnabledLater(target: ClickTarget, later: readonly EvidenceAction[]): boolean {
@@ -86,10 +99,13 @@ function wasEnabledLater(target: ClickTarget, later: readonly EvidenceAction[]):
   );
 }
 
-const isField = ({ tag }: ClickTarget): boolean => ['input', 'select', 'textarea'].includes(tag);
-const nameOf = ({ accessibleName, text }: ClickTarget): string => wordsOnly(accessibleName || text || '');
-const mentions = (claim: string, name: string): boolean =>
-  name.length > 1 && ` ${wordsOnly(claim)} `.includes(` ${name} `);
+export const isField = ({ tag }: ClickTarget): boolean => ['input', 'select', 'textarea'].includes(tag);
+export const nameOf = ({ accessibleName, text }: ClickTarget): string =>
+  wordsOnly(accessibleName || text || '');
+export function mentionsControl(claim: string, target: ClickTarget): boolean {
+  const name = nameOf(target);
+  return name.length > 1 && ` ${wordsOnly(claim)} `.includes(` ${name} `);
+}
 const wordsOnly = (text: string): string =>
   text
     .toLowerCase()
@@ -113,6 +129,7 @@ const NOT = "(?:n't|nt| not)";
 const DEAD_CONTROL = [
   /\bunresponsive\b/,
   /\bnothing happen(?:s|ed)?\b/,
+  /\b(?:does|do|did) (?:absolutely )?nothing\b/,
   /\bno[- ]?op\b/,
   new RegExp(`\\bdead (?:${CONTROL})\\b`),
   /\bno (?:visible )?(?:response|reaction|effect|change|feedback)\b/,
@@ -155,43 +172,3 @@ export function hasUnresponsiveControlEvidence(
     )
   );
 }
-
-/**
- * The click that refutes the claim that a control does nothing: something new could be read afterwards. Any control that
- * the claim names and that stayed without an answer may be the one that is meant.
- */
-export function findAnsweredClick(
-  claimText: string,
-  clicks: readonly ClickRecord[],
-): ClickRecord | undefined {
-  if (!describesUnresponsiveControl(claimText)) return undefined;
-  const claim = normalizeNegativeStateText(claimText);
-  const named = clicks.filter(
-    ({ clickTarget }) => !isField(clickTarget) && mentions(claim, nameOf(clickTarget)),
-  );
-  const latest = [...new Map(named.map(click => [nameOf(click.clickTarget), click])).values()];
-  return latest.every(({ newTexts = [] }) => newTexts.length > 0) ? latest.at(-1) : undefined;
-}
-
-export function answeredClickInstruction(click?: ClickRecord): string {
-  const { accessibleName, text } = click?.clickTarget ?? {};
-  const news = (click?.newTexts ?? []).map(text => `"${text.slice(0, 80)}"`).join(', ');
-  return `The click on "${accessibleName || text}" did have an effect. Since then the page shows ${news}. Do not report that nothing happens. If what happened is wrong, call report_issue again and say what the page shows and what it should show. Otherwise go on with the test.`;
-}
-
-/** Then the page itself keeps people away from the control, which is a fault of its own. */
-const SAYS_COVERED =
-  /\b(?:cover(?:s|ed|ing)?|overla(?:ys?|id|ps?|pping)|behind|obscured?|blocks?|blocked)\b/i;
-
-/** The last click, if it never reached a control and so says nothing about the one that is said to be dead. */
-export function findMissedClick(
-  claimText: string,
-  actions: readonly EvidenceAction[],
-): EvidenceAction | undefined {
-  const last = actions.findLast(({ toolName }) => UNRESPONSIVE_CONTROL_CLICK_TOOLS.includes(toolName));
-  const isAbout = describesUnresponsiveControl(claimText) && !SAYS_COVERED.test(claimText);
-  return isAbout && last?.error ? last : undefined;
-}
-
-export const missedClickInstruction = (click?: EvidenceAction): string =>
-  `The last click never reached its control, so it does not show that the control is dead: "${click?.error}" Click it properly first. If the page leaves no way to do so, report that instead.`;

@@ -21,8 +21,22 @@ export function describesMissingFeedback(text: string): boolean {
   return MISSING_FEEDBACK.some(pattern => pattern.test(normalized));
 }
 
-/** A missing error message is not made good by a message of success: that one is then the fault. */
-const SHORT_WAY = '(?:(?!error|warning|validation|invalid|alert).){0,40}?';
+const NO_ERROR_MESSAGE = followedBy(
+  "no|without|missing|lacks?|lacking|(?:not|\\w+n't) (?:show|display|give|produce|trigger|appear)",
+  40,
+  'errors?|warnings?|validation',
+);
+
+/** Whether the page is said to take a wrong entry without a word. */
+export const deniesErrorMessage = (text: string): boolean =>
+  sentencesOf(text).some(sentence => NO_ERROR_MESSAGE.test(normalizeNegativeStateText(sentence)));
+
+/**
+ * A missing error message is not made good by a message of success: that one is then the fault. Nor is anything denied
+ * behind "despite": "The name does not change, despite the success message".
+ */
+const SHORT_WAY =
+  '(?:(?!error|warning|validation|invalid|alert|despite|although|though|in spite|[.!?;]).){0,40}?';
 const NO_SUCCESS_MESSAGE = [
   /\b(?:unresponsive|nothing happens|(?:does not|doesn't|did not|didn't|fails? to) (?:respond|react))\b/,
   new RegExp(
@@ -33,14 +47,24 @@ const NO_SUCCESS_MESSAGE = [
   ),
 ];
 /** "The toast says saved, but nothing happens" */
-const MESSAGE_SEEN = new RegExp(
-  `(?<!\\b(?:no|without|missing|not show|not display)\\b.{0,25})\\b(?:${MESSAGE})\\b(?:(?!\\b(?:not|never|no|fails?)\\b|n't).){0,30}?\\b(?:says?|said|claims?|appears?|appeared|(?:is|was) (?:shown|displayed))\\b`,
-);
+const MESSAGE_SEEN = [
+  new RegExp(
+    `(?<!\\b(?:no|without|missing|not show|not display)\\b.{0,25})\\b(?:${MESSAGE})\\b(?:(?!\\b(?:not|never|no|fails?)\\b|n't).){0,30}?\\b(?:says?|said|claims?|appears?|appeared|(?:is|was) (?:shown|displayed))\\b`,
+  ),
+  followedBy('despite|in spite of|regardless of', 30, MESSAGE),
+];
+
+/** What the page says does not bring a mail. */
+const ABOUT_MAIL =
+  /\b(?:confirmation|notification|message) (?:e-?mail|mail|sms|code|link)\b|\b(?:inbox|mailbox)\b/;
 
 /** Whether the claim is refuted by a message of success that the page did show. */
 export function deniesSuccessMessage(text: string): boolean {
   const normalized = normalizeNegativeStateText(text);
-  return NO_SUCCESS_MESSAGE.some(pattern => pattern.test(normalized)) && !MESSAGE_SEEN.test(normalized);
+  return (
+    NO_SUCCESS_MESSAGE.some(pattern => pattern.test(normalized)) &&
+    ![...MESSAGE_SEEN, ABOUT_MAIL].some(pattern => pattern.test(normalized))
+  );
 }
 
 const DIFFICULTY = "difficult|hard|unable|cannot|can't|failed|attempt";

@@ -23,6 +23,15 @@ test.each([
 });
 
 test.each([
+  'The total shows €145.00 instead of €435.00 for three lamps.',
+  'The total should be €435.00, but it shows €145.00.',
+  'Expected: a total of €435.00. Actual: €145.00.',
+])('the page refutes "%s"', claim => {
+  const page = ['Lamps', '€145.00', 'Total', '€435.00'];
+  expect(findRightAmount(claim, page)).toEqual({ label: 'Total', amount: '€435.00' });
+});
+
+test.each([
   ['€435.00', { label: 'Total', amount: '€435.00' }],
   ['€145.00', undefined],
 ])('a total that is said to be €145 instead of €435, with %s on the page', (total, right) => {

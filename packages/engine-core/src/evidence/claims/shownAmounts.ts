@@ -38,10 +38,16 @@ export function showsAmount(page: string, amount: string): boolean {
   return new RegExp(forms.join('|'), 'm').test(page);
 }
 
-const WRONG_AND_RIGHT = new RegExp(
-  `(${AMOUNT})[^.!?\\n]{0,60}?\\b(?:instead of|rather than|should|expected)\\b[^.!?\\n]{0,40}?(${AMOUNT})`,
-  'gi',
-);
+const CONTRADICTIONS = [
+  new RegExp(
+    `(?<wrong>${AMOUNT})[^.!?\\n]{0,60}?\\b(?:instead of|rather than|should|expected)\\b[^.!?\\n]{0,40}?(?<right>${AMOUNT})`,
+    'gi',
+  ),
+  new RegExp(
+    `\\b(?:should|expected)\\b[^.!?\\n]{0,40}?(?<right>${AMOUNT})[^!?]{0,60}?\\b(?:but|yet|actual(?:ly)?|shows?|remains|stays)\\b[^.!?\\n]{0,40}?(?<wrong>${AMOUNT})`,
+    'gi',
+  ),
+];
 const ONLY_AMOUNT = new RegExp(`^(?:${AMOUNT})$`);
 const LABEL_WITH_AMOUNT = new RegExp(`^(\\D{2,60}?):? ?(${AMOUNT})$`);
 
@@ -52,16 +58,20 @@ export interface LabelledAmount {
 
 /**
  * What the page says where the claim says that it is wrong: "The total is €18 instead of €54", and next to "Total" stands
- * €54. Nothing when the wrong amount stands next to any label that the claim names.
+ * €54. Nothing when the wrong amount stands next to a label that the claim may mean.
  */
 export function findRightAmount(claim: string, pageTexts: readonly string[]): LabelledAmount | undefined {
   const text = normalizeNegativeStateText(claim);
   const named = pageTexts
     .flatMap((line, index) => amountAt(line, pageTexts[index + 1]) ?? [])
     .filter(({ label }) => mentions(text, normalizeNegativeStateText(label)));
-  for (const [, wrong = '', right = ''] of claim.matchAll(WRONG_AND_RIGHT)) {
-    if (named.some(({ amount }) => showsAmount(amount, wrong))) continue;
-    const found = named.find(({ amount }) => showsAmount(amount, right));
+  for (const { 0: words, index, groups } of CONTRADICTIONS.flatMap(each => [...claim.matchAll(each)])) {
+    const { wrong = '', right = '' } = groups!;
+    const before = normalizeNegativeStateText(clauseAround(claim, index, index + words.length).before);
+    const subjects = named.filter(({ label }) => mentions(before, normalizeNegativeStateText(label)));
+    const meant = subjects.length > 0 ? subjects : named;
+    if (meant.some(({ amount }) => showsAmount(amount, wrong))) continue;
+    const found = meant.find(({ amount }) => showsAmount(amount, right));
     if (found) return found;
   }
   return undefined;

@@ -1,11 +1,9 @@
 // Issues quote what the page shows. A quote that is nowhere on the page was made up.
-import { type ClaimArgs, clauseAround, normalizeNegativeStateText, textOf } from './claimText.ts';
+import { type ClaimArgs, clauseAround, normalizeNegativeStateText, quotesIn, textOf } from './claimText.ts';
 
 /** A page with less text is still loading, or is drawn rather than written. */
 export const VISIBLE_QUOTE_MIN_SNAPSHOT_CHARS = 40;
 
-const QUOTES =
-  /"([^"]{2,80})"|`([^`]{2,80})`|(?<=^|[\s([{:>])'([^']{2,80}(?:'[a-z][^']{0,80})?)'(?=[\s.,;:!?)\]}>]|$)/g;
 const FILE_OR_ADDRESS =
   /\/|\.(?:png|jpe?g|gif|webp|svg|pdf|csv|xlsx?|docx?|pptx?|txt|json|xml|html?|zip|mp4|mov|log)\b/i;
 
@@ -53,12 +51,11 @@ export function visibleQuoteMissingFromSnapshot(
 }
 
 function quotesSaidToBeVisible(text: string): string[] {
-  return [...text.matchAll(QUOTES)].flatMap(match => {
-    const quote = (match[1] ?? match[2] ?? match[3] ?? '').trim();
+  return quotesIn(text).flatMap(({ quote, start, end }) => {
     if (quote.length < 2 || FILE_OR_ADDRESS.test(quote)) return [];
-    const { clause, before } = clauseAround(text, match.index, match.index + match[0].length);
+    const { clause, before } = clauseAround(text, start, end);
     // What the quote itself says is no statement about it: 'Page shows "No results"'.
-    const about = clause.replace(match[0], ' ');
+    const about = clause.replace(text.slice(start, end), ' ');
     const isClaim =
       SAYS_VISIBLE.test(about) &&
       !SAYS_GONE.test(about) &&

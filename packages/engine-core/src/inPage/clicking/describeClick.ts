@@ -38,7 +38,9 @@ export function describeTarget(target: Element): ClickTarget {
     (inert && 'inert') ||
     undefined;
   const href = target.localName === 'a' ? linkAround(target) : undefined;
-  const unmetRequiredFields = unmetFieldsAround(target);
+  const form = formAround(target);
+  const unmetRequiredFields = unmetFieldsOf(form);
+  const isHeldBack = form !== null && reason === undefined && asksForValidForm(target, form);
   return {
     ...describeElement(target),
     accessibleName: nameOfTarget(target),
@@ -54,7 +56,9 @@ export function describeTarget(target: Element): ClickTarget {
       directListener: null,
       cursorPointer: showsHand(target),
     },
-    ...(unmetRequiredFields.length > 0 && { form: { unmetRequiredFields } }),
+    ...(unmetRequiredFields.length > 0 && {
+      form: { unmetRequiredFields, ...(isHeldBack && { isHeldBack }) },
+    }),
   };
 }
 
@@ -66,9 +70,18 @@ const nameOfTarget = (target: Element): string =>
 
 type UnmetField = { label: string; name: string; type: string };
 
-function unmetFieldsAround(target: Element): UnmetField[] {
-  const form =
-    closest(target, each => each.localName === 'form') ?? (target as Partial<HTMLButtonElement>).form ?? null;
+const formAround = (target: Element): HTMLFormElement | null =>
+  (closest(target, each => each.localName === 'form') as HTMLFormElement | null) ??
+  (target as Partial<HTMLButtonElement>).form ??
+  null;
+
+/** Whether the browser itself checks the fields before it sends the form for this control. */
+function asksForValidForm(target: Element, form: HTMLFormElement): boolean {
+  const { type, formNoValidate } = target as Partial<HTMLInputElement>;
+  return (type === 'submit' || type === 'image') && !formNoValidate && !form.noValidate;
+}
+
+function unmetFieldsOf(form: HTMLFormElement | null): UnmetField[] {
   const unmet = new Map<string | Element, HTMLInputElement>();
   for (const field of form?.querySelectorAll<HTMLInputElement>(':required:enabled:invalid') ?? []) {
     // One choice among radio buttons is one missing answer.

@@ -55,7 +55,7 @@ const MISSED_CLICKS = `Click/tap failures:
 const UNRESPONSIVE_CONTROLS = `Form submission verification:
 - After clicking Submit, Send or Save, always check that the page state changed: success message, redirect, loading spinner, confirmation dialog, toast or a reset form. The absence of error is NOT proof of success.
 - When this or any other control seems to do nothing:
-  1. Look at \`clickTarget\` in the result. If \`disabled\`, \`nativeDisabled\`, \`ariaDisabled\` or \`inert\` is true, the click was expected to do nothing: satisfy the listed \`unmetRequiredFields\` or other prerequisites, or verify the disabled state. Never report a disabled control as broken.
+  1. Look at \`clickTarget\` in the result. If \`disabled\`, \`nativeDisabled\`, \`ariaDisabled\` or \`inert\` is true, the click was expected to do nothing: satisfy the listed \`unmetRequiredFields\` or other prerequisites. It is broken only if it stays disabled once it has all that it needs. If \`isHeldBack\` is true, the browser did not send the form because of these fields and says so in a bubble that you cannot see: this is correct, too.
   2. Wait 2-3 seconds and observe again. Text listed under "[Between screenshots]" in the page snapshot appeared and vanished in the meantime: it counts as feedback.
   3. Still no change: use the control ONE more time.
   4. Still none: the control is broken. Call \`report_issue\` with category logical and severity high.`;

@@ -1,8 +1,9 @@
+import { ACTION_NARRATION_PROMPT } from '../actionNarration.ts';
 import { section } from '../section.ts';
 
-/** How the agent says which control it means. */
+/** How the agent says which control it means, and what it does there. */
 export function getBrowserTargetingPolicyPrompt({ snapshotOnly }: { snapshotOnly: boolean }): string {
-  return section('BROWSER TARGETING POLICY', snapshotOnly ? BY_OUTLINE : BY_SIGHT);
+  return section('BROWSER TARGETING POLICY', snapshotOnly ? BY_OUTLINE : BY_SIGHT) + ACTION_NARRATION_PROMPT;
 }
 
 const BY_OUTLINE = `You are using a page snapshot/accessibility tree, not visual screenshots.

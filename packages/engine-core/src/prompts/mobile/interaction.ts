@@ -1,3 +1,4 @@
+import { ACTION_NARRATION_PROMPT } from '../actionNarration.ts';
 import { section } from '../section.ts';
 
 /** How to operate a phone. Only "ios" gets the words for an iPhone. */
@@ -34,7 +35,9 @@ export function getMobilePlatformPromptSection(visionOnly: boolean, devicePlatfo
       "- When the on-screen keyboard covers a button, dismiss it with mobile_press_button('ENTER') before the tap.",
       '- Swipe up or down to scroll, left or right for carousels and page navigation.',
       '- To fill several fields of one screen, send all tap and type pairs in one response: tap day, type day, tap month, type month, tap year, type year with `submit` true, which dismisses the keyboard. Only the last action of a batch captures a screenshot, so batch only actions on the same visible screen.',
-    ) + SCROLLING
+    ) +
+    SCROLLING +
+    ACTION_NARRATION_PROMPT
   );
 }
 
