@@ -1,0 +1,99 @@
+import type { DesktopAPI } from '@zorvanta/shared/channels';
+import { afterEach, expect, test, vi } from 'vitest';
+import { postAppCrash, postUserActivity } from './activityReports.ts';
+import { createDesktopVideoDownloads, type VideoSource, withVideoExtension } from './videoDownloads.ts';
+import { compareNewestFirst, createApiClient, setWebClient, toRequestError } from './webClient.ts';
+
+afterEach(() => void vi.restoreAllMocks());
+
+test('requests carry the token of the moment, and none when nobody is signed in', async () => {
+  const sent = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());
+  const tokens = ['t1', null];
+  const client = createApiClient('https://service.test', async () => tokens.shift());
+  const init = { method: 'PUT', headers: { authorization: 'mine', 'X-Kept': 'yes' } };
+  await client.fetch('/api/a', init);
+  await client.fetch('/api/b');
+
+  const [first, second] = sent.mock.calls as [string, { headers: Headers }][];
+  expect(first![0]).toBe('https://service.test/api/a');
+  expect(Object.fromEntries(first![1].headers)).toEqual({
+    authorization: 'Bearer t1',
+    'x-kept': 'yes',
+  });
+  expect([...second![1].headers]).toEqual([]);
+});
+
+test('without an address no request leaves, not even to the page itself', async () => {
+  const sent = vi.spyOn(globalThis, 'fetch');
+  await expect(createApiClient('', async () => 't').fetch('/api/a')).rejects.toThrow('No web service');
+  expect(sent).not.toHaveBeenCalled();
+});
+
+test('a refusal speaks with the words of the web service when it has any', () => {
+  const refusal = toRequestError(403, { error: 'Not yours', code: 'OWNER' }, 'Failed');
+  expect(refusal).toMatchObject({ message: 'Not yours', status: 403, code: 'OWNER' });
+  expect(toRequestError(500, null, 'Failed')).toMatchObject({ message: 'Failed', status: 500 });
+});
+
+test('records come newest first, and in a fixed order when they are equally old', () => {
+  const records = [
+    { id: 'a' },
+    { id: 'b', createdAt: 1 },
+    { id: 'c', createdAt: 1 },
+    { id: 'd', createdAt: 2 },
+  ];
+  expect(records.toSorted(compareNewestFirst).map(({ id }) => id)).toEqual(['d', 'c', 'b', 'a']);
+});
+
+test('reports never trouble their caller', async () => {
+  const send = vi.fn(async () => Promise.reject(new Error('offline')));
+  postUserActivity('project_deleted', 'p1');
+  setWebClient({ fetch: send });
+  postAppCrash('Broken', 'x'.repeat(5000), { platform: 'desktop' });
+  const [path, init] = send.mock.calls[0] as unknown as [string, RequestInit];
+  expect([send.mock.calls.length, path]).toEqual([1, '/api/analytics/activity']);
+  expect(JSON.parse(init.body as string).metadata).toEqual({
+    error: 'Broken',
+    stack: 'x'.repeat(2000),
+    platform: 'desktop',
+  });
+});
+
+const film = new Blob(['film'], { type: 'video/mp4' });
+const bytes = new TextEncoder().encode('film');
+
+test.each<{ source: VideoSource; saved?: object; error?: string }>([
+  {
+    source: { kind: 'blob', blob: film, filename: 'a.webm' },
+    saved: { kind: 'buffer', buffer: bytes, filename: 'a.webm' },
+  },
+  {
+    source: { kind: 'blobUrl', blobUrl: URL.createObjectURL(film), filename: 'a.WebM' },
+    saved: { kind: 'buffer', buffer: bytes, filename: 'a.mp4' },
+  },
+  {
+    source: { kind: 'localPath', localPath: '/v.mp4', filename: 'a' },
+    saved: { kind: 'localPath', localPath: '/v.mp4', filename: 'a' },
+  },
+  { source: { kind: 'url', filename: 'a' }, error: 'url missing for url kind' },
+])('a recording given as $source.kind is saved as $saved.kind', async ({ source, saved, error }) => {
+  const save = vi.fn<DesktopAPI['video']['save']>(async () => ({ ok: true, savedPath: '/chosen' }));
+  const result = await createDesktopVideoDownloads({ save }).download(source);
+  expect(save.mock.calls).toEqual(saved ? [[saved]] : []);
+  expect(result).toEqual(error ? { ok: false, error } : { ok: true, savedPath: '/chosen' });
+});
+
+test('a recording that is gone is not saved as an empty file', async () => {
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(null, { status: 404 }));
+  const save = vi.fn<DesktopAPI['video']['save']>();
+  const source = { kind: 'blobUrl', blobUrl: 'blob:gone', filename: 'a' } as const;
+  expect(await createDesktopVideoDownloads({ save }).download(source)).toEqual({
+    ok: false,
+    error: 'blobUrl fetch failed: 404',
+  });
+  expect(save).not.toHaveBeenCalled();
+});
+
+test('a file of an unknown kind keeps its name', () => {
+  expect(withVideoExtension('a.webm', 'application/octet-stream')).toBe('a.webm');
+});

@@ -1,0 +1,50 @@
+import { type DiagnosticSink, NoOpSink } from '@zorvanta/engine-core';
+
+let sink: DiagnosticSink = new NoOpSink();
+
+/** Where the page and its agents report what they do. Until one is set, reports go nowhere. */
+export function setTelemetrySink(next: DiagnosticSink): void {
+  sink = next;
+}
+
+export function getTelemetrySink(): DiagnosticSink {
+  return sink;
+}
+
+const MAX_LIFECYCLE_ENTRIES = 100;
+
+export interface RunLifecycleEntry {
+  ts: number;
+  source: string;
+  event: string;
+  sessionId?: string;
+  testPlanId?: string;
+  data?: Record<string, unknown>;
+}
+
+declare global {
+  interface Window {
+    /** For the developer console. */
+    __zorvantaRunLifecycle?: RunLifecycleEntry[];
+  }
+}
+
+/** Notes what happened to a run or a session: here for the developer console, and in the telemetry. */
+export function logRunLifecycle(
+  source: string,
+  event: string,
+  details: Pick<RunLifecycleEntry, 'sessionId' | 'testPlanId' | 'data'> = {},
+): void {
+  const entry = { ts: Date.now(), source, event, ...details };
+  const log = [...(window.__zorvantaRunLifecycle ?? []), entry];
+  window.__zorvantaRunLifecycle = log.slice(-MAX_LIFECYCLE_ENTRIES);
+  sink.emit({
+    kind: 'log',
+    ts: entry.ts,
+    sessionId: details.sessionId ?? '',
+    level: 'info',
+    source: `run_lifecycle:${source}`,
+    msg: event,
+    data: { testPlanId: details.testPlanId, ...details.data },
+  });
+}

@@ -1,0 +1,71 @@
+// How chats lie in their stores. The large part of a record lies beside it under a key of its own: lists of chats
+// then load no conversations, the transcript loads no page outlines, and a new title rewrites a few bytes. Records of
+// older versions have everything in one piece and are read as they are.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { requestToPromise } from './database.ts';
+import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
+import { tolerant } from './recordStore.ts';
+
+const traceId = (sessionId: string) => `${sessionId}#trace`;
+const outlinesId = (sessionId: string) => `${sessionId}#outlines`;
+
+export async function readSession(store: IDBObjectStore, id: string): Promise<ChatSession | null> {
+  const [session, trace] = await Promise.all([
+    requestToPromise<ChatSession | undefined>(store.get(id)),
+    tolerant<Pick<ChatSession, 'conversationTrace'> | undefined>(store.get(traceId(id))).catch(
+      tellDamagedTrace,
+    ),
+  ]);
+  if (!session) return null;
+  return trace ? { ...session, conversationTrace: trace.conversationTrace } : session;
+}
+
+function tellDamagedTrace(cause: unknown): undefined {
+  const message =
+    'What the agent remembers of this chat is damaged, so it may ask again. All messages are still there.';
+  reportLocalDataProblem(new LocalDataError('damaged', message, cause));
+}
+
+/** A session without the field `conversationTrace`, as lists give it, leaves the stored conversation alone. */
+export async function writeSession(store: IDBObjectStore, session: ChatSession): Promise<void> {
+  const { conversationTrace, ...rest } = session;
+  await requestToPromise(store.put(rest));
+  if ('conversationTrace' in session) {
+    await requestToPromise(store.put({ id: traceId(session.id), conversationTrace }));
+  }
+}
+
+export async function deleteSession(store: IDBObjectStore, id: string): Promise<void> {
+  await Promise.all([id, traceId(id)].map(key => requestToPromise(store.delete(key))));
+}
+
+/** The keys of a session's messages, in the order of their ids. */
+export function messagesOf(sessionId: string): IDBKeyRange {
+  return IDBKeyRange.bound([sessionId], [sessionId, []]);
+}
+
+/** The keys of their page outlines. */
+export function outlinesOf(sessionId: string): IDBKeyRange {
+  return messagesOf(outlinesId(sessionId));
+}
+
+export async function writeMessage(store: IDBObjectStore, message: ChatMessage): Promise<void> {
+  const { a11ySnapshotText, ...rest } = message;
+  const outline = { sessionId: outlinesId(message.sessionId), id: message.id };
+  await Promise.all([
+    requestToPromise(store.put(rest)),
+    a11ySnapshotText === undefined
+      ? requestToPromise(store.delete([outline.sessionId, outline.id]))
+      : requestToPromise(store.put({ ...outline, a11ySnapshotText })),
+  ]);
+}
+
+export async function deleteMessage(store: IDBObjectStore, sessionId: string, id: string): Promise<void> {
+  const keys = [sessionId, outlinesId(sessionId)].map(session => [session, id]);
+  await Promise.all(keys.map(key => requestToPromise(store.delete(key))));
+}
+
+export async function deleteMessages(store: IDBObjectStore, sessionId: string): Promise<void> {
+  const ranges = [messagesOf(sessionId), outlinesOf(sessionId)];
+  await Promise.all(ranges.map(range => requestToPromise(store.delete(range))));
+}

@@ -1,0 +1,164 @@
+import type { ChatRepo } from '@zorvanta/engine-core';
+import { type ChatMessage, type ChatSession, newId, type SessionConfig } from '@zorvanta/shared-types';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
+import {
+  deleteMessage,
+  deleteMessages,
+  deleteSession,
+  messagesOf,
+  outlinesOf,
+  readSession,
+  writeMessage,
+  writeSession,
+} from './chatRecords.ts';
+import { requestToPromise, runInStores } from './database.ts';
+import { LocalDatabase } from './localDatabase.ts';
+import { RecordStore, readRecords, trimmedId } from './recordStore.ts';
+
+const sessions = new RecordStore<ChatSession>(LocalDatabase, 'chatSessions');
+
+/** Chats and their messages. */
+export const chatRepo = {
+  /**
+   * Oldest first, without their `conversationTrace`: only `getSession` loads what the agent remembers. Storing a
+   * session from this list keeps the conversation as it is.
+   */
+  async listSessions(projectId: string): Promise<ChatSession[]> {
+    const found = await sessions.listBy('projectId', projectId);
+    return found.sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
+  },
+
+  async getSession(id: string): Promise<ChatSession | null> {
+    const key = trimmedId(id);
+    return key ? inStore('chatSessions', 'readonly', store => readSession(store, key)) : null;
+  },
+
+  upsertSession: (session: ChatSession) =>
+    inStore('chatSessions', 'readwrite', store => writeSession(store, session)),
+
+  /** Null when the session is gone. */
+  updateSessionTitle: (id: string, title: string) => changeSession(id, { title }),
+
+  async updateSessionFields(id: string, fields: Partial<ChatSession>): Promise<void> {
+    await changeSession(id, fields);
+  },
+
+  async createSession(projectId: string, config: SessionConfig): Promise<ChatSession> {
+    const now = Date.now();
+    const session: ChatSession = {
+      id: newId('chat'),
+      projectId,
+      title: 'New Chat',
+      createdAt: now,
+      updatedAt: now,
+      isArchived: false,
+      status: 'idle',
+      config,
+      conversationTrace: [],
+      activeRunId: null,
+    };
+    await chatRepo.upsertSession(session);
+    return session;
+  },
+
+  countSessions: (projectId: string) => sessions.countBy('projectId', projectId),
+
+  /**
+   * Oldest first. The page outlines (`a11ySnapshotText`) are most of a long chat and only agents read them: screens
+   * ask for the messages without.
+   */
+  async listMessages(sessionId: string, { withOutlines = true } = {}): Promise<ChatMessage[]> {
+    const read = (key: IDBKeyRange) => readRecords<ChatMessage>(LocalDatabase, 'chatMessages', { key });
+    const [messages, outlines] = await Promise.all([
+      read(messagesOf(sessionId)),
+      withOutlines ? read(outlinesOf(sessionId)) : [],
+    ]);
+    const textById = new Map(outlines.map(({ id, a11ySnapshotText }) => [id, a11ySnapshotText]));
+    return messages
+      .map(message =>
+        textById.has(message.id) ? { ...message, a11ySnapshotText: textById.get(message.id) } : message,
+      )
+      .sort((a, b) => (a.timestamp || 0) - (b.timestamp || 0));
+  },
+
+  addMessage: (message: ChatMessage) =>
+    inStore('chatMessages', 'readwrite', store => writeMessage(store, message)),
+
+  /** For messages that a remote engine sends again: the stored one may have been changed since. */
+  insertMessageIfNew: (message: ChatMessage) =>
+    inStore('chatMessages', 'readwrite', async store => {
+      const stored = await requestToPromise(store.getKey([message.sessionId, message.id]));
+      if (stored === undefined) await writeMessage(store, message);
+    }),
+
+  async countMessages(sessionIds: string[]): Promise<number> {
+    if (sessionIds.length === 0) return 0;
+    return inStore('chatMessages', 'readonly', async store => {
+      const counts = await Promise.all(sessionIds.map(id => requestToPromise(store.count(messagesOf(id)))));
+      return counts.reduce((sum, count) => sum + count, 0);
+    });
+  },
+
+  async clearMessages(sessionId: string): Promise<void> {
+    const id = trimmedId(sessionId);
+    if (id) await inStore('chatMessages', 'readwrite', store => deleteMessages(store, id));
+  },
+
+  /** Deletes what was written at `time` or later and answers the ids, whose screenshots are the caller's to delete. */
+  async deleteMessagesFrom(sessionId: string, time: number): Promise<string[]> {
+    const id = trimmedId(sessionId);
+    if (!id) return [];
+    return inStore('chatMessages', 'readwrite', async store => {
+      const keys = await requestToPromise(store.index('timestamp').getAllKeys(IDBKeyRange.lowerBound(time)));
+      const ids = (keys as [string, string][]).filter(([session]) => session === id).map(key => key[1]);
+      await Promise.all(ids.map(messageId => deleteMessage(store, id, messageId)));
+      return ids.sort();
+    });
+  },
+
+  async deleteSessionsForProject(projectId: string): Promise<void> {
+    const id = trimmedId(projectId);
+    if (!id) return;
+    const stores = ['chatSessions', 'chatMessages'];
+    const deleted = await runInStores(LocalDatabase, stores, 'readwrite', async transaction => {
+      const sessionStore = transaction.objectStore('chatSessions');
+      const messageStore = transaction.objectStore('chatMessages');
+      const ids = (await requestToPromise(sessionStore.index('projectId').getAllKeys(id))) as string[];
+      await Promise.all(
+        ids.flatMap(session => [deleteMessages(messageStore, session), deleteSession(sessionStore, session)]),
+      );
+      return ids;
+    });
+    // Only now: had the deletion failed, the chats would still show their files.
+    for (const session of deleted) releaseAttachments(session);
+  },
+} satisfies ChatRepo & Record<string, unknown>;
+
+/** Fields that others change at the same time are kept. Null when the session is gone. */
+async function changeSession(id: string, fields: Partial<ChatSession>): Promise<ChatSession | null> {
+  const key = trimmedId(id);
+  if (!key) return null;
+  return inStore('chatSessions', 'readwrite', async store => {
+    const stored = await requestToPromise<ChatSession | undefined>(store.get(key));
+    if (!stored) return null;
+    const changed = { ...stored, ...fields, id: stored.id, updatedAt: Date.now() };
+    await writeSession(store, changed);
+    return changed;
+  });
+}
+
+function inStore<T>(
+  name: 'chatSessions' | 'chatMessages',
+  mode: 'readonly' | 'readwrite',
+  work: (store: IDBObjectStore) => Promise<T>,
+): Promise<T> {
+  return runInStores(LocalDatabase, [name], mode, transaction => work(transaction.objectStore(name)));
+}
+
+function releaseAttachments(sessionId: string): void {
+  getDesktopApi()
+    ?.attachments.deleteUnreferenced(sessionId, true)
+    .catch((error: unknown) => {
+      console.warn('[deleteSessionsForProject] Failed to clean up attachments:', error);
+    });
+}

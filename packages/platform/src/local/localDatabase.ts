@@ -1,0 +1,48 @@
+import { type DatabaseShape, deleteDatabase, openDatabase } from './database.ts';
+
+/** The only copy of the user's chats; without a web service, of everything else as well. */
+export const LocalDatabase = {
+  name: 'zorvanta-desktop-tovel',
+  version: 8,
+  stores: {
+    projects: { keyPath: 'id', indexes: ['updatedAt'] },
+    chatSessions: { keyPath: 'id', indexes: ['projectId', 'updatedAt'] },
+    // One message id may exist in two sessions.
+    chatMessages: { keyPath: ['sessionId', 'id'], indexes: ['sessionId', 'timestamp'] },
+    projectMemoryItems: { keyPath: 'id', indexes: ['projectId', 'updatedAt', 'kind'] },
+    chatRuns: { keyPath: 'id', indexes: ['sessionId', 'projectId', 'createdAt', 'updatedAt'] },
+    testPlansV2: { keyPath: 'id', indexes: ['projectId', 'createdAt', 'updatedAt'] },
+    testPlanV2Runs: { keyPath: 'id', indexes: ['testPlanId', 'projectId', 'createdAt'] },
+    issues: { keyPath: 'id', indexes: ['projectId', 'status', 'createdAt'] },
+    labels: { keyPath: 'id', indexes: ['projectId'] },
+  },
+} satisfies DatabaseShape;
+
+/**
+ * What agents learned about a project, when no web service keeps it. A database of its own, so that the one above
+ * keeps the form that every release knows.
+ */
+export const LocalKnowledgeDatabase = {
+  name: 'zorvanta-local-knowledge',
+  version: 1,
+  stores: {
+    credentials: { keyPath: 'id', indexes: ['projectId'] },
+    appMap: { keyPath: 'id', indexes: ['projectId'] },
+    journal: { keyPath: 'id', indexes: ['projectId'] },
+  },
+} satisfies DatabaseShape;
+
+export function openLocalDatabase(): Promise<IDBDatabase> {
+  return openDatabase(LocalDatabase);
+}
+
+export async function deleteLocalDatabase(): Promise<void> {
+  await Promise.all([deleteDatabase(LocalDatabase.name), deleteDatabase(LocalKnowledgeDatabase.name)]);
+}
+
+/** What the screens keep for their next start. */
+export function clearCachedLocalStorage(): void {
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith('zorvanta:') || key.startsWith('cache:')) localStorage.removeItem(key);
+  }
+}

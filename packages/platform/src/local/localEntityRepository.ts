@@ -1,0 +1,106 @@
+import type { ProjectRecord } from '@zorvanta/shared-types';
+import { type DatabaseShape, requestToPromise, runInStores } from './database.ts';
+import {
+  type EntityQuery,
+  type EntityRepositories,
+  type EntityRepository,
+  selectRecords,
+  withoutSecret,
+} from './entityRepositories.ts';
+import { LocalDatabase, LocalKnowledgeDatabase } from './localDatabase.ts';
+import { deleteByIndex, RecordStore } from './recordStore.ts';
+
+/** The user's records where no web service keeps them: this machine has the only copy. */
+export function createLocalEntityRepositories(): EntityRepositories {
+  return {
+    projects: new LocalProjectRepository(LocalDatabase, 'projects'),
+    testPlans: new LocalEntityRepository(LocalDatabase, 'testPlansV2'),
+    testPlanRuns: new LocalEntityRepository(LocalDatabase, 'testPlanV2Runs'),
+    issues: new LocalEntityRepository(LocalDatabase, 'issues'),
+    labels: new LocalEntityRepository(LocalDatabase, 'labels'),
+    memory: new LocalEntityRepository(LocalDatabase, 'projectMemoryItems'),
+    credentials: new LocalEntityRepository(LocalKnowledgeDatabase, 'credentials', withoutSecret),
+    appMap: new LocalEntityRepository(LocalKnowledgeDatabase, 'appMap'),
+    journal: new LocalEntityRepository(LocalKnowledgeDatabase, 'journal'),
+  };
+}
+
+type SortIndices = { sortIndices?: Record<string, number> };
+
+class LocalEntityRepository<T extends { id: string }> implements EntityRepository<T> {
+  readonly #database: DatabaseShape;
+  readonly #storeName: string;
+  readonly #records: RecordStore<T>;
+  readonly #toStored: (record: T) => T;
+
+  constructor(database: DatabaseShape, storeName: string, toStored: (record: T) => T = record => record) {
+    this.#database = database;
+    this.#storeName = storeName;
+    this.#records = new RecordStore(database, storeName);
+    this.#toStored = toStored;
+  }
+
+  async list(query: EntityQuery = {}): Promise<T[]> {
+    const index = this.#database.stores[this.#storeName]!.indexes.find(
+      name => typeof name === 'string' && query[name] !== undefined,
+    ) as string | undefined;
+    const found = index ? await this.#records.listBy(index, query[index]!) : await this.#records.list();
+    return selectRecords(found, query);
+  }
+
+  get(id: string): Promise<T | null> {
+    return this.#records.get(id);
+  }
+
+  upsert(record: T): Promise<void> {
+    return this.#records.upsert(this.#toStored(record));
+  }
+
+  bulkUpsert(records: T[]): Promise<void> {
+    return this.#inStore(async store => {
+      await Promise.all(records.map(record => requestToPromise(store.put(this.#toStored(record)))));
+    });
+  }
+
+  delete(id: string): Promise<void> {
+    return this.#records.delete(id);
+  }
+
+  async patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<void> {
+    await this.#inStore(store => place(store, id, scopeKey, sortIndex));
+  }
+
+  async rebalanceOrder(scopeKey: string, ids: string[]): Promise<void> {
+    await this.#inStore(async store => {
+      await Promise.all(ids.map((id, position) => place(store, id, scopeKey, position + 1)));
+    });
+  }
+
+  #inStore(work: (store: IDBObjectStore) => Promise<void>): Promise<void> {
+    return runInStores(this.#database, [this.#storeName], 'readwrite', transaction =>
+      work(transaction.objectStore(this.#storeName)),
+    );
+  }
+}
+
+async function place(store: IDBObjectStore, id: string, scopeKey: string, sortIndex: number): Promise<void> {
+  const record: SortIndices | undefined = await requestToPromise(store.get(id));
+  if (!record) return;
+  const sortIndices = { ...record.sortIndices, [scopeKey]: sortIndex };
+  await requestToPromise(store.put({ ...record, sortIndices }));
+}
+
+/** Nobody else removes what belongs to a deleted project. Its chats go with `chatRepo`, as their files do. */
+class LocalProjectRepository extends LocalEntityRepository<ProjectRecord> {
+  override async delete(id: string): Promise<void> {
+    const owned = ['testPlansV2', 'testPlanV2Runs', 'issues', 'labels', 'projectMemoryItems'];
+    await runInStores(LocalDatabase, ['projects', ...owned], 'readwrite', async transaction => {
+      await requestToPromise(transaction.objectStore('projects').delete(id));
+      await Promise.all(owned.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
+    });
+    const known = Object.keys(LocalKnowledgeDatabase.stores);
+    await runInStores(LocalKnowledgeDatabase, known, 'readwrite', async transaction => {
+      await Promise.all(known.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
+    });
+  }
+}

@@ -1,0 +1,120 @@
+import { type DatabaseShape, requestToPromise, runInStores } from './database.ts';
+import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
+
+/** One store of records that are found by their `id`. Every answer is a fresh copy. */
+export class RecordStore<T extends { id: string }> {
+  readonly #database: DatabaseShape;
+  readonly #name: string;
+
+  constructor(database: DatabaseShape, name: string) {
+    this.#database = database;
+    this.#name = name;
+  }
+
+  list(): Promise<T[]> {
+    return readRecords<T>(this.#database, this.#name);
+  }
+
+  async listBy(index: string, value: string): Promise<T[]> {
+    const key = trimmedId(value);
+    return key ? readRecords<T>(this.#database, this.#name, { index, key }) : [];
+  }
+
+  async get(id: string): Promise<T | null> {
+    const key = trimmedId(id);
+    if (!key) return null;
+    return (await this.#run('readonly', store => requestToPromise(store.get(key)))) ?? null;
+  }
+
+  async upsert(record: T): Promise<void> {
+    await this.#run('readwrite', store => requestToPromise(store.put(record)));
+  }
+
+  /** Nobody else's write can come between the reading and the writing. Null when there is no such record. */
+  async change(id: string, edit: (stored: T) => T): Promise<T | null> {
+    const key = trimmedId(id);
+    if (!key) return null;
+    return this.#run('readwrite', async store => {
+      const stored: T | undefined = await requestToPromise(store.get(key));
+      if (!stored) return null;
+      const changed = edit(stored);
+      await requestToPromise(store.put(changed));
+      return changed;
+    });
+  }
+
+  async delete(id: string): Promise<void> {
+    const key = trimmedId(id);
+    if (key) await this.#run('readwrite', store => requestToPromise(store.delete(key)));
+  }
+
+  async deleteBy(index: string, value: string): Promise<void> {
+    const key = trimmedId(value);
+    if (key) await this.#run('readwrite', store => deleteByIndex(store, index, key));
+  }
+
+  async countBy(index: string, value: string): Promise<number> {
+    const key = trimmedId(value);
+    return key ? this.#run('readonly', store => requestToPromise(store.index(index).count(key))) : 0;
+  }
+
+  async clear(): Promise<void> {
+    await this.#run('readwrite', store => requestToPromise(store.clear()));
+  }
+
+  #run<R>(mode: 'readonly' | 'readwrite', work: (store: IDBObjectStore) => Promise<R>): Promise<R> {
+    return runInStores(this.#database, [this.#name], mode, transaction =>
+      work(transaction.objectStore(this.#name)),
+    );
+  }
+}
+
+/** Ids also come from addresses and old records, where one may be missing. */
+export function trimmedId(id: unknown): string {
+  return String(id ?? '').trim();
+}
+
+export async function deleteByIndex(store: IDBObjectStore, index: string, key: string): Promise<void> {
+  const keys = await requestToPromise(store.index(index).getAllKeys(key));
+  await Promise.all(keys.map(found => requestToPromise(store.delete(found))));
+}
+
+export interface RecordSelection {
+  /** Absent: by the records' own keys. */
+  index?: string;
+  key?: IDBValidKey | IDBKeyRange;
+}
+
+/** One damaged record must not hide the others, so when they cannot be read at once they are read one by one. */
+export async function readRecords<T>(
+  database: DatabaseShape,
+  storeName: string,
+  { index, key }: RecordSelection = {},
+): Promise<T[]> {
+  return runInStores(database, [storeName], 'readonly', async transaction => {
+    const store = transaction.objectStore(storeName);
+    const source = index ? store.index(index) : store;
+    try {
+      return await tolerant(source.getAll(key));
+    } catch (failure) {
+      const keys = await requestToPromise(source.getAllKeys(key));
+      const results = await Promise.allSettled(keys.map(found => tolerant(store.get(found))));
+      const records = results.flatMap(result => (result.status === 'fulfilled' ? [result.value as T] : []));
+      if (records.length === 0) throw failure;
+      const message =
+        `${keys.length - records.length} of ${keys.length} stored records are damaged and cannot be shown. ` +
+        'The others are complete.';
+      if (!database.isCache) reportLocalDataProblem(new LocalDataError('damaged', message, failure));
+      return records;
+    }
+  });
+}
+
+/** Like `requestToPromise`, but its failure leaves the transaction usable. */
+export function tolerant<T>(request: IDBRequest<T>): Promise<T> {
+  request.addEventListener('error', event => {
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  return requestToPromise(request);
+}

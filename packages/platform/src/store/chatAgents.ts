@@ -1,0 +1,50 @@
+import type { AgentSessionEvents, StopReason, TypedEmitter } from '@zorvanta/engine-core';
+import type { AttachmentMeta, ChatSession } from '@zorvanta/shared-types';
+
+/** How the user can go on after an error. */
+export type ErrorRecovery =
+  { kind: 'engine-disconnected-mid-run'; lastUserPrompt: string | null } | { kind: 'session-idle-expired' };
+
+/** An agent that runs elsewhere can be lost on the way; the others never announce that. */
+export interface ChatAgentEvents extends Omit<AgentSessionEvents, 'session:error'> {
+  'session:error': AgentSessionEvents['session:error'] & { recovery?: ErrorRecovery };
+  'session:idle-expired': { sessionId: string };
+  'session:end-kind': { sessionId: string; endKind: string };
+}
+
+/** The lead agent of one chat, as its screen sees it. What goes wrong arrives as the event "session:error". */
+export interface ChatAgent extends Pick<TypedEmitter<ChatAgentEvents>, 'on' | 'off'> {
+  readonly isRunning: boolean;
+  sendMessage(
+    session: ChatSession,
+    text: string,
+    attachments?: AttachmentMeta[],
+    smartActionEntryId?: string,
+  ): Promise<void>;
+  /** The first look around in a new project. */
+  startBootstrap?(session: ChatSession): Promise<void>;
+  stop(reason?: StopReason): Promise<void>;
+  /** Makes the agent forget what was said from that time on. */
+  truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void>;
+}
+
+/** Keeps one agent for each chat. */
+export interface AgentOrchestrator {
+  getOrCreateAgent(sessionId: string): Promise<ChatAgent>;
+  /** Null when the chat has had no agent since the page was opened. */
+  getExistingAgent(sessionId: string): ChatAgent | null;
+  /** Stops the agent if it is working, and forgets it. */
+  removeAgent(sessionId: string): void;
+}
+
+let orchestrator: AgentOrchestrator | undefined;
+
+/** Called once, before the first chat is shown. */
+export function setAgentOrchestrator(agents: AgentOrchestrator): void {
+  orchestrator = agents;
+}
+
+/** Nothing where no agents can run. */
+export function getAgentOrchestrator(): AgentOrchestrator | undefined {
+  return orchestrator;
+}

@@ -1,0 +1,58 @@
+import { classifyHost } from '@zorvanta/engine-core';
+import { DEFAULT_MODEL, type ProjectRecord, type SessionConfig } from '@zorvanta/shared-types';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { chatRepo } from '../local/index.ts';
+import { appStore } from './appStore.ts';
+import { projectByIdAtom } from './projects.ts';
+
+/** What every new chat starts from. */
+export const DEFAULT_SESSION_CONFIG = {
+  screenWidth: 1440,
+  screenHeight: 900,
+  model: DEFAULT_MODEL,
+  layoutPreset: 'big_laptop',
+  initialUrl: 'about:blank',
+  searchEngineUrl: 'https://duckduckgo.com',
+  highlightMouse: true,
+  headless: true,
+  happyPathOnly: true,
+  maxIterationsPerTurn: 300,
+} as const satisfies SessionConfig;
+
+/** The configuration of the project's main chat, with the project's own target over it. */
+export async function defaultProjectSessionConfig(projectId: string): Promise<SessionConfig> {
+  const [sessions, project] = await Promise.all([chatRepo.listSessions(projectId), findProject(projectId)]);
+  const main = sessions.find(session => session.kind === 'main' && !session.isArchived);
+  const config: SessionConfig = { ...DEFAULT_SESSION_CONFIG, ...main?.config };
+  return {
+    ...config,
+    ...(project?.targetType === 'mobile' &&
+      project.mobileConfig && { platform: 'mobile', mobileConfig: project.mobileConfig }),
+    ...(project?.extensionPath && { extensionPath: project.extensionPath }),
+    initialUrl: initialUrlFor(project?.defaultUrl, config.initialUrl),
+    persistBrowserProfile: project?.persistBrowserProfile ?? true,
+  };
+}
+
+export async function findProject(projectId: string): Promise<ProjectRecord | null> {
+  return appStore.get(projectByIdAtom)(projectId) ?? (await getPlatform().data.projects.get(projectId));
+}
+
+export function initialUrlFor(
+  defaultUrl: string | null | undefined,
+  fallback: string | undefined,
+): string | undefined {
+  return defaultUrl ? ensureUrlProtocol(defaultUrl) : fallback;
+}
+
+/** Addresses as people type them: often in quotes, and without the protocol. */
+export function ensureUrlProtocol(text: string): string {
+  const address = text
+    .trim()
+    .replace(/^["'`“”‘’]+|["'`“”‘’]+$/g, '')
+    .trim();
+  if (!address || address === 'about:blank' || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
+  // Servers on one's own machine and network rarely have a certificate.
+  const host = URL.parse(`http://${address}`)?.hostname;
+  return `${host && classifyHost(host) ? 'http' : 'https'}://${address}`;
+}

@@ -1,0 +1,95 @@
+import type { ProjectRecord } from '@zorvanta/shared-types';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { hasAuthSessionAtom } from './account.ts';
+import { appStore } from './appStore.ts';
+import {
+  deleteProjectAction,
+  loadProjectsAction,
+  projectsAtom,
+  projectsErrorAtom,
+  upsertProjectAction,
+} from './projects.ts';
+import { startPlatform } from './startPlatform.ts';
+import { syncStatusAtom } from './syncStatus.ts';
+import { createTestPlanAction, loadAllTestPlansAction, testPlansAtom } from './testPlans.ts';
+
+// An ordinary browser without a web service: everything has to work on this machine alone.
+const fetched = vi.spyOn(window, 'fetch');
+
+beforeAll(async () => {
+  await startPlatform();
+});
+
+afterEach(async () => {
+  for (const { id } of appStore.get(projectsAtom)) await appStore.set(deleteProjectAction, id);
+  vi.restoreAllMocks();
+});
+
+const project = (id: string, name = id): ProjectRecord => ({
+  id,
+  name,
+  defaultUrl: 'https://shop.test',
+  createdAt: 1,
+  updatedAt: 1,
+});
+
+test('work in a browser stays on this machine and is there after a restart', async () => {
+  await appStore.set(upsertProjectAction, project('p1'));
+  await appStore.set(createTestPlanAction, { projectId: 'p1', title: 'Check out', steps: [] });
+  const picture = { type: 'message', projectId: 'p1', sessionId: 's1', messageId: 'm1' } as const;
+  await getPlatform().imageStorage.save({ ...picture, base64: 'AAAA' });
+
+  // What the screens keep for their next start may be gone; the records themselves are not.
+  appStore.set(projectsAtom, []);
+  appStore.set(testPlansAtom, {});
+  await Promise.all([appStore.set(loadProjectsAction), appStore.set(loadAllTestPlansAction)]);
+
+  expect(appStore.get(projectsAtom)).toEqual([project('p1')]);
+  expect(appStore.get(testPlansAtom).p1).toMatchObject([{ title: 'Check out' }]);
+  expect(await getPlatform().imageStorage.get(picture)).toBe('AAAA');
+  expect(appStore.get(hasAuthSessionAtom)).toBe(true);
+  expect(appStore.get(syncStatusAtom)).toMatchObject({ isOnline: false, pendingCount: 0 });
+  expect(fetched).not.toHaveBeenCalled();
+});
+
+test('a project that cannot be saved leaves the list, and takes no other change with it', async () => {
+  await appStore.set(upsertProjectAction, project('p1', 'old name'));
+  const { projects } = getPlatform().data;
+  vi.spyOn(projects, 'upsert').mockRejectedValueOnce(new Error('no space left'));
+
+  const change = { project: project('p1', 'new name'), awaitCloud: true };
+  const failing = expect(appStore.set(upsertProjectAction, change)).rejects.toThrow('no space left');
+  expect(appStore.get(projectsAtom)).toEqual([project('p1', 'new name')]);
+  await appStore.set(upsertProjectAction, project('p2'));
+
+  await failing;
+  expect(appStore.get(projectsAtom)).toEqual([project('p1', 'old name'), project('p2')]);
+
+  vi.spyOn(projects, 'upsert').mockRejectedValueOnce('?');
+  await appStore.set(upsertProjectAction, project('p3'));
+  expect(appStore.get(projectsAtom)).toHaveLength(2);
+  expect(appStore.get(projectsErrorAtom)).toBe('Failed to save project');
+});
+
+test('a list that was read before a project was saved does not make it vanish', async () => {
+  const saving = appStore.set(upsertProjectAction, project('p1'));
+  vi.spyOn(getPlatform().data.projects, 'list').mockResolvedValueOnce([]);
+  await appStore.set(loadProjectsAction);
+  await saving;
+  expect(appStore.get(projectsAtom)).toEqual([project('p1')]);
+});
+
+test('deleting a project deletes its pictures, and fails aloud when it cannot', async () => {
+  await appStore.set(upsertProjectAction, project('p1'));
+  const picture = { type: 'issue', projectId: 'p1', issueId: 'i1' } as const;
+  await getPlatform().imageStorage.save({ ...picture, base64: 'AAAA' });
+
+  vi.spyOn(getPlatform().data.projects, 'delete').mockRejectedValueOnce(new Error('locked'));
+  await expect(appStore.set(deleteProjectAction, 'p1')).rejects.toThrow('locked');
+  expect(appStore.get(projectsAtom)).toHaveLength(1);
+
+  await appStore.set(deleteProjectAction, 'p1');
+  expect(appStore.get(projectsAtom)).toEqual([]);
+  await vi.waitFor(async () => expect(await getPlatform().imageStorage.get(picture)).toBeNull());
+});

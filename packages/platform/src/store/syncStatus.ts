@@ -1,0 +1,28 @@
+import { atom } from 'jotai';
+
+/** How far the user's changes have come on their way to the web service. */
+export interface SyncStatus {
+  status: 'idle' | 'syncing' | 'error';
+  lastSyncedAt: number | null;
+  lastError: string | null;
+  enabled: boolean;
+  /** Changes that wait or are being sent. */
+  pendingCount: number;
+  failedCount: number;
+  isOnline: boolean;
+}
+
+export const syncStatusAtom = atom<SyncStatus>({
+  status: 'idle',
+  lastSyncedAt: null,
+  lastError: null,
+  enabled: true,
+  pendingCount: 0,
+  failedCount: 0,
+  isOnline: true,
+});
+
+/** All changes that the web service has not taken: waiting, being sent and failed. */
+export const syncOutboxCountAtom = atom(0);
+
+export const onlineAtom = atom(true);

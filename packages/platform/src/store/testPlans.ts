@@ -1,0 +1,212 @@
+import {
+  newId,
+  normalizeAuthSetup,
+  type PlanStep,
+  type SessionConfig,
+  type TestPlanRecord,
+} from '@zorvanta/shared-types';
+import { atom } from 'jotai';
+import { postUserActivity } from '../bridge/activityReports.ts';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { canReadRecordsAtom } from './account.ts';
+import { appStore } from './appStore.ts';
+import { failureText } from './failureText.ts';
+import { persistedAtom } from './persistedAtom.ts';
+import { dropFromProject, type PerProject, putInProject } from './recordLists.ts';
+
+export const testPlansAtom = persistedAtom<PerProject<TestPlanRecord[]>>('cache:testPlans', {});
+/** True only while there is nothing to show yet. */
+export const testPlansLoadingAtom = atom(false);
+export const testPlansErrorAtom = atom<string | null>(null);
+/** Plans whose run is about to start. */
+export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
+
+/** Fails when the plans cannot be read. */
+export const loadProjectTestPlansAction = atom(null, async (get, set, projectId: string) => {
+  if (!projectId) return;
+  if (!get(testPlansAtom)[projectId]?.length) set(testPlansLoadingAtom, true);
+  set(testPlansErrorAtom, null);
+  try {
+    const listed = await getPlatform().data.testPlans.list({ projectId });
+    set(testPlansAtom, lists => ({ ...lists, [projectId]: mergeNewer(listed, lists[projectId]) }));
+  } catch (error) {
+    set(testPlansErrorAtom, failureText(error, 'Failed to load test plans'));
+    throw error;
+  } finally {
+    set(testPlansLoadingAtom, false);
+  }
+});
+
+/** The plans of all projects. Never fails; what went wrong stands in `testPlansErrorAtom`. */
+export const loadAllTestPlansAction = atom(null, async (get, set) => {
+  if (!get(canReadRecordsAtom)) return;
+  if (Object.keys(get(testPlansAtom)).length === 0) set(testPlansLoadingAtom, true);
+  set(testPlansErrorAtom, null);
+  try {
+    const listed = Map.groupBy(await getPlatform().data.testPlans.list(), plan => plan.projectId);
+    set(testPlansAtom, lists => ({
+      ...lists,
+      ...Object.fromEntries(
+        Array.from(listed, ([projectId, plans]) => [projectId, mergeNewer(plans, lists[projectId])]),
+      ),
+    }));
+  } catch (error) {
+    set(testPlansErrorAtom, failureText(error, 'Failed to load test plans'));
+  } finally {
+    set(testPlansLoadingAtom, false);
+  }
+});
+
+/** What was changed here a moment ago may not have reached the list that was read. */
+function mergeNewer(listed: TestPlanRecord[], cached: TestPlanRecord[] = []): TestPlanRecord[] {
+  const cachedById = new Map(cached.map(plan => [plan.id, plan]));
+  const merged = listed.map(plan => {
+    const known = cachedById.get(plan.id);
+    cachedById.delete(plan.id);
+    return known && known.updatedAt > plan.updatedAt ? known : plan;
+  });
+  return [...merged, ...cachedById.values()];
+}
+
+export interface NewTestPlan {
+  projectId: string;
+  title: string;
+  steps: PlanStep[];
+  sourceSessionId?: string;
+  config?: Partial<SessionConfig>;
+  labels?: string[];
+}
+
+/** The new plan comes first in the list, which shows it at once. */
+export const createTestPlanAction = atom(
+  null,
+  async (get, set, { steps, config, labels = [], ...fields }: NewTestPlan): Promise<TestPlanRecord> => {
+    set(testPlansErrorAtom, null);
+    const positions = (get(testPlansAtom)[fields.projectId] ?? []).flatMap(
+      plan => plan.sortIndices?._global ?? [],
+    );
+    // The plan follows its project to another address.
+    const { initialUrl: _, ...planConfig } = config ?? {};
+    const now = Date.now();
+    const plan: TestPlanRecord = {
+      id: newId('tp'),
+      ...fields,
+      ...normalizeAuthSetup(steps),
+      ...(config && { config: planConfig }),
+      labels,
+      sortIndices: { _global: positions.length > 0 ? Math.min(...positions) - 1 : 1 },
+      createdAt: now,
+      updatedAt: now,
+    };
+    set(testPlansAtom, lists => putInProject(lists, plan));
+    try {
+      await getPlatform().data.testPlans.upsert(plan);
+      return plan;
+    } catch (error) {
+      const message = failureText(error, 'Failed to create test plan');
+      set(testPlansErrorAtom, message);
+      set(testPlansAtom, lists => dropFromProject(lists, plan.projectId, plan.id));
+      throw error instanceof Error ? error : new Error(message);
+    }
+  },
+);
+
+/** The list shows the change when it is stored. */
+export const updateTestPlanAction = atom(null, async (_get, set, changed: TestPlanRecord) => {
+  set(testPlansErrorAtom, null);
+  const plan = { ...changed, updatedAt: Date.now() };
+  try {
+    await getPlatform().data.testPlans.upsert(plan);
+  } catch (error) {
+    set(testPlansErrorAtom, failureText(error, 'Failed to update test plan'));
+    throw error;
+  }
+  postUserActivity('test_plan_upserted', plan.projectId, {
+    testPlanId: plan.id,
+    title: plan.title,
+    stepCount: plan.steps.length,
+  });
+  set(testPlansAtom, lists => putInProject(lists, plan));
+});
+
+/** Shows a plan that is stored already. A plan that the list does not have stays out. */
+export const replaceCachedTestPlanAction = atom(null, (get, set, plan: TestPlanRecord) => {
+  if (get(testPlansAtom)[plan.projectId]?.some(({ id }) => id === plan.id)) {
+    set(testPlansAtom, lists => putInProject(lists, plan));
+  }
+});
+
+/** For agents, which save plans by themselves: the list takes the plan in. */
+export function upsertTestPlanInCache(plan: TestPlanRecord): void {
+  if (plan.projectId && plan.id) appStore.set(testPlansAtom, lists => putInProject(lists, plan));
+}
+
+export interface TestPlanMove {
+  projectId: string;
+  id: string;
+  /** The order that changes: of all plans, or of one label's. */
+  scopeKey: string;
+  /** All plans of the list in their new order. */
+  newIds: string[];
+}
+
+/** Puts a plan in its new place at once, and back again when that cannot be stored. */
+export const reorderTestPlanAction = atom(
+  null,
+  async (get, set, { projectId, id, scopeKey, newIds }: TestPlanMove) => {
+    const plans = get(testPlansAtom)[projectId] ?? [];
+    const before = new Map(plans.map(plan => [plan.id, plan.sortIndices?.[scopeKey]]));
+    if (!before.has(id) || !newIds.includes(id)) return;
+    const position = newPosition(newIds, id, before);
+    if (position === 'unchanged') return;
+
+    const { testPlans } = getPlatform().data;
+    const after: Positions =
+      position === 'renumber'
+        ? new Map(newIds.map((each, place) => [each, place + 1]))
+        : new Map([[id, position]]);
+    const show = (positions: Positions) =>
+      set(testPlansAtom, lists => ({
+        ...lists,
+        [projectId]: (lists[projectId] ?? []).map(plan => withPosition(plan, scopeKey, positions)),
+      }));
+    show(after);
+    try {
+      if (position === 'renumber') await testPlans.rebalanceOrder(scopeKey, newIds);
+      else await testPlans.patchOrder(id, scopeKey, position);
+    } catch (error) {
+      show(new Map(Array.from(after.keys(), each => [each, before.get(each)])));
+      throw error;
+    }
+  },
+);
+
+type Positions = ReadonlyMap<string, number | undefined>;
+
+function withPosition(plan: TestPlanRecord, scopeKey: string, positions: Positions): TestPlanRecord {
+  if (!positions.has(plan.id)) return plan;
+  const { [scopeKey]: _, ...others } = plan.sortIndices ?? {};
+  const position = positions.get(plan.id);
+  return { ...plan, sortIndices: position === undefined ? others : { ...others, [scopeKey]: position } };
+}
+
+/** Between its new neighbours, so that one stored number moves the plan. */
+function newPosition(ids: string[], id: string, positions: Positions): number | 'unchanged' | 'renumber' {
+  const place = ids.indexOf(id);
+  const [previousId, nextId] = [ids[place - 1], ids[place + 1]];
+  const own = positions.get(id);
+  const previous = previousId === undefined ? undefined : positions.get(previousId);
+  const next = nextId === undefined ? undefined : positions.get(nextId);
+
+  // Plans without a position follow all others, so a number alone cannot bring this one behind its neighbour.
+  if (previousId !== undefined && previous === undefined) return 'renumber';
+  const staysBetween =
+    own !== undefined &&
+    own > (previous ?? Number.NEGATIVE_INFINITY) &&
+    own < (next ?? Number.POSITIVE_INFINITY);
+  if (staysBetween) return 'unchanged';
+  if (previous === undefined) return next === undefined ? 1 : next - 1;
+  if (next === undefined) return previous + 1;
+  // The numbers between the two are used up.
+  return Math.abs(next - previous) < 1e-9 ? 'renumber' : (previous + next) / 2;
+}
