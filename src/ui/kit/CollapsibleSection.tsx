@@ -1,0 +1,52 @@
+import { Plus } from 'lucide-react';
+import { type ReactNode, useId, useState } from 'react';
+import styles from './CollapsibleSection.module.css';
+import { classNames } from './classNames.ts';
+import { Panel } from './Panel.tsx';
+
+export interface CollapsibleSectionProps {
+  label: string;
+  children: ReactNode;
+  collapsible?: boolean;
+  defaultExpanded?: boolean;
+  /** Shown beside the label while the section is collapsed. */
+  itemCount?: number;
+}
+
+export function CollapsibleSection({
+  label,
+  children,
+  collapsible = false,
+  defaultExpanded = true,
+  itemCount = 0,
+}: CollapsibleSectionProps) {
+  const [expanded, setExpanded] = useState(defaultExpanded);
+  const contentId = useId();
+
+  if (!collapsible) {
+    return (
+      <Panel>
+        <h2 className={classNames(styles.heading, styles.aboveContent)}>{label}</h2>
+        {children}
+      </Panel>
+    );
+  }
+  return (
+    <Panel>
+      <h2 className={classNames(styles.heading, expanded && styles.aboveContent)}>
+        <button
+          type="button"
+          className={styles.toggle}
+          aria-expanded={expanded}
+          aria-controls={expanded ? contentId : undefined}
+          onClick={() => setExpanded(!expanded)}
+        >
+          {label}
+          {!expanded && itemCount > 0 && <span className={styles.count}>{itemCount}</span>}
+          <Plus size={16} className={styles.sign} />
+        </button>
+      </h2>
+      {expanded && <div id={contentId}>{children}</div>}
+    </Panel>
+  );
+}

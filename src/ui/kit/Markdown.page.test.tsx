@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Markdown } from './Markdown.tsx';
+
+const HOSTILE = `
+<img src="https://evil.example/a.png"> <iframe src="https://evil.example"></iframe>
+
+![diagram](https://evil.example/b.png?secret=1) [run](javascript:alert(1)) [here](/projects) [mail](mailto:a@b.example)
+
+[^1]
+
+[^1]: A note with ![c](https://evil.example/c.png)
+`;
+
+test('nothing in a text loads, runs or leads anywhere by itself', async () => {
+  const { container } = await render(<Markdown text={HOSTILE} onOpenLink={() => {}} />);
+  expect(container.querySelectorAll('img, iframe, script, [src], [href], [role=link]')).toHaveLength(0);
+  await expect.element(page.getByText('diagram run here mail')).toBeVisible();
+});
+
+test('web addresses open through the caller, by mouse and by keyboard', async () => {
+  const onOpenLink = vi.fn();
+  await render(<Markdown text="See [the cart](https://shop.example/cart)." onOpenLink={onOpenLink} />);
+  await page.getByRole('link', { name: 'the cart' }).click();
+  await userEvent.keyboard('{Enter}');
+  expect(onOpenLink.mock.calls).toEqual([['https://shop.example/cart'], ['https://shop.example/cart']]);
+});
+
+test('a text made to freeze the window shows as it is', async () => {
+  const text = `${'*'.repeat(20_000)}a${'*'.repeat(20_000)}`;
+  const { container } = await render(<Markdown text={text} />);
+  expect(container.textContent).toBe(text);
+});
