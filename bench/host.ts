@@ -35,7 +35,7 @@ async function measureStart(report: Report): Promise<void> {
       ours,
       process.execPath,
       [projectFile('scripts/run.mjs'), 'start'],
-      'Version',
+      'Enter a URL',
     );
     const chromium = await timeStart(bare, findChromium() as string, bareWindow(bare), 'bare');
     if (run === 0) continue;

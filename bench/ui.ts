@@ -1,4 +1,4 @@
-// How heavy the application's page is, and how soon it shows something.
+// How heavy the application's page is, how soon it shows something, and what a long chat costs.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -7,6 +7,7 @@ import { chromium } from 'playwright-core';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { findPageFile } from '../src/shell/pages.ts';
 import { median, type Report } from './figure.ts';
+import { measureTranscript } from './transcript.ts';
 
 const PAGE = fileURLToPath(new URL('../dist/ui', import.meta.url));
 const ORIGIN = 'https://page.test';
@@ -26,6 +27,7 @@ export async function measure(report: Report): Promise<void> {
   const empty = await firstPaint('<!doctype html><p>An empty page');
   const ours = await firstPaint();
   report({ name: 'first paint', value: ours, unit: 'ms', against: empty, ratio: ours / empty });
+  await measureTranscript(report);
 }
 
 /** Time from the navigation to the first thing drawn, of the built page or of the one given. */

@@ -1,0 +1,96 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { ChatInput, type ChatInputProps } from './ChatInput.tsx';
+
+const FILES = [
+  { id: 'pf_1', name: 'Login.csv' },
+  { id: 'pf_2', name: 'catalog.json' },
+  { id: 'pf_3', name: 'invoice.pdf' },
+];
+
+function Owner(props: Omit<ChatInputProps, 'onChange'>) {
+  const [text, setText] = useState(props.value);
+  return <ChatInput {...props} value={text} onChange={setText} />;
+}
+
+async function show(props: Partial<ChatInputProps> = {}) {
+  const onSubmit = vi.fn();
+  const onStop = vi.fn(async () => {});
+  const page = await render(<Owner value="" onSubmit={onSubmit} onStop={onStop} {...props} />);
+  return { page, onSubmit, onStop, box: page.getByRole('textbox') };
+}
+
+test('Enter sends, Shift+Enter begins a line, and blanks are nothing to send', async () => {
+  const { box, onSubmit } = await show();
+  await userEvent.type(box, ' {Enter}');
+  expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.type(box, 'one{Shift>}{Enter}{/Shift}two{Enter}');
+  expect(onSubmit).toHaveBeenCalledOnce();
+  await expect.element(box).toHaveValue(' one\ntwo');
+});
+
+test('a file is named by the keyboard alone, and Enter then does not send', async () => {
+  const { page, box, onSubmit } = await show({ projectFiles: FILES, value: 'Upload ' });
+  await userEvent.type(box, '{{{{log');
+  await expect.element(page.getByRole('option')).toHaveLength(2);
+  await userEvent.keyboard('{ArrowDown}{Enter} now');
+  await expect.element(box).toHaveValue('Upload {{catalog.json}} now');
+  await expect.element(page.getByTitle('Project file catalog.json')).toBeVisible();
+  expect(onSubmit).not.toHaveBeenCalled();
+});
+
+test('while the agent works, Stop only stops and Send only sends', async () => {
+  const { page, onSubmit, onStop } = await show({ isStreaming: true, value: 'half a thought' });
+  await userEvent.click(page.getByRole('button', { name: 'Stop' }));
+  expect([onStop.mock.calls.length, onSubmit.mock.calls.length]).toEqual([1, 0]);
+  await userEvent.click(page.getByRole('button', { name: 'Send' }));
+  expect([onStop.mock.calls.length, onSubmit.mock.calls.length]).toEqual([1, 1]);
+});
+
+function carrying(file: File): DataTransfer {
+  const transfer = new DataTransfer();
+  transfer.items.add(file);
+  return transfer;
+}
+
+test.each([
+  {
+    way: 'pasted',
+    attach: (box: Element, file: File) =>
+      box.dispatchEvent(new ClipboardEvent('paste', { clipboardData: carrying(file), bubbles: true })),
+  },
+  {
+    way: 'dropped beside the message box',
+    attach: (_box: Element, file: File) =>
+      document.body.dispatchEvent(
+        new DragEvent('drop', { dataTransfer: carrying(file), bubbles: true, cancelable: true }),
+      ),
+  },
+  {
+    way: 'chosen',
+    attach: (box: Element, file: File) => {
+      const input = box.parentElement!.querySelector<HTMLInputElement>('input[type=file]')!;
+      input.files = carrying(file).files;
+      input.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+  },
+])('a file that is $way goes with the message, which waits for it', async ({ attach }) => {
+  let finish = () => {};
+  const onAttachFiles = vi.fn(
+    () =>
+      new Promise<void>(resolve => {
+        finish = resolve;
+      }),
+  );
+  const { page, box, onSubmit } = await show({ onAttachFiles, value: 'See the picture' });
+  attach(box.element(), new File(['x'], 'screen.png'));
+  await expect.element(page.getByText('screen.png', { exact: true })).toBeVisible();
+  expect(onAttachFiles).toHaveBeenCalledWith([expect.objectContaining({ name: 'screen.png' })]);
+
+  await userEvent.type(box, '{Enter}');
+  expect(onSubmit).not.toHaveBeenCalled();
+  finish();
+  await expect.element(page.getByRole('button', { name: 'Send' })).toBeEnabled();
+});

@@ -1,0 +1,213 @@
+import type { ErrorRecovery } from '@zorvanta/platform';
+import type { AttachmentMeta } from '@zorvanta/shared-types';
+import { ArrowUp, Paperclip, Square } from 'lucide-react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { IconButton } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { AttachmentChips } from './AttachmentChips.tsx';
+import styles from './ChatInput.module.css';
+import { ComposerError } from './ComposerError.tsx';
+import { type ContextUsage, ContextUsageRing } from './ContextUsageRing.tsx';
+import { FileTaggedText } from './FileTagChip.tsx';
+import type { TaggableFile } from './fileTags.ts';
+import { useFileDrop } from './useFileDrop.ts';
+import { useFileTagTextarea } from './useFileTagTextarea.tsx';
+
+export interface ChatInputProps {
+  value: string;
+  onChange: (text: string) => void;
+  /** Only called when there is something to send. */
+  onSubmit: () => void;
+  /** Stops the agent; resolves when it has stopped. */
+  onStop: () => Promise<void>;
+  placeholder?: string;
+  /** The agent is working. */
+  isStreaming?: boolean;
+  /** Why nothing can be sent here yet. It stands in the empty text area; writing stays possible. */
+  blockedReason?: string;
+  /** What the user can do about it, in the send button's place. */
+  blockedAction?: ReactNode;
+  errorMessage?: string | null;
+  errorRecovery?: ErrorRecovery | null;
+  onErrorRecover?: () => void;
+  contextUsage?: ContextUsage;
+  autoFocus?: boolean;
+  attachments?: readonly AttachmentMeta[];
+  onRemoveAttachment?: (id: string) => void;
+  /** Without it files cannot be attached. Resolves when they are, or when the user knows what went wrong. */
+  onAttachFiles?: (files: File[]) => Promise<void>;
+  projectFiles?: readonly TaggableFile[];
+}
+
+/** Where the user writes to the agent. The caller owns text and attachments. */
+export function ChatInput({
+  value,
+  onChange,
+  onSubmit,
+  onStop,
+  placeholder = 'Type your message…',
+  isStreaming = false,
+  blockedReason,
+  blockedAction,
+  errorMessage,
+  errorRecovery,
+  onErrorRecover,
+  contextUsage,
+  autoFocus = true,
+  attachments = [],
+  onRemoveAttachment = () => {},
+  onAttachFiles,
+  projectFiles,
+}: ChatInputProps) {
+  const textAreaRef = useRef<HTMLTextAreaElement>(null);
+  const fileInputRef = useRef<HTMLInputElement>(null);
+  const [pendingNames, setPendingNames] = useState<string[]>([]);
+  const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
+  const isBlocked = blockedReason !== undefined;
+  const canAttach = onAttachFiles !== undefined && !isBlocked;
+  // A message must not leave without the files that were meant to go with it.
+  const canSend = !isBlocked && value.trim() !== '' && pendingNames.length === 0;
+
+  useLayoutEffect(() => {
+    const textArea = textAreaRef.current;
+    if (!autoFocus || !textArea) return;
+    textArea.focus();
+    textArea.setSelectionRange(textArea.value.length, textArea.value.length);
+  }, [autoFocus]);
+
+  const attach = async (files: File[]) => {
+    const names = files.map(file => file.name);
+    setPendingNames(pending => [...pending, ...names]);
+    try {
+      await onAttachFiles?.(files);
+    } finally {
+      setPendingNames(pending => pending.filter(name => !names.includes(name)));
+    }
+  };
+  const isDropTarget = useFileDrop(attach, canAttach);
+
+  const handlePaste = (event: ClipboardEvent) => {
+    const { types } = event.clipboardData;
+    const files = [...event.clipboardData.files];
+    // Office programs add a picture of it to every piece of text they copy.
+    const isText = types.includes('text/plain') && types.includes('text/html');
+    if (!canAttach || files.length === 0 || isText) return;
+    event.preventDefault();
+    void attach(files);
+  };
+
+  const submit = () => {
+    if (!canSend) return;
+    fileTags.close();
+    onSubmit();
+    textAreaRef.current?.focus();
+  };
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (fileTags.handleKeyDown(event)) return;
+    // While a word is being composed, Enter only accepts it.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    submit();
+  };
+
+  return (
+    <div className={styles.composer}>
+      {errorMessage && (
+        <ComposerError message={errorMessage} recovery={errorRecovery} onRecover={onErrorRecover} />
+      )}
+      <div className={classNames(styles.box, isDropTarget && styles.dropTarget)}>
+        <AttachmentChips
+          attachments={attachments}
+          pendingNames={pendingNames}
+          onRemove={onRemoveAttachment}
+        />
+        <FileTaggedText text={value} files={projectFiles} />
+        <textarea
+          ref={textAreaRef}
+          className={styles.text}
+          rows={1}
+          aria-label="Message"
+          {...fileTags.aria}
+          placeholder={blockedReason ?? placeholder}
+          value={value}
+          onChange={fileTags.handleChange}
+          onKeyDown={handleKeyDown}
+          onPaste={handlePaste}
+          onBlur={fileTags.close}
+        />
+        {fileTags.menu}
+        <div className={styles.controls}>
+          {canAttach && (
+            <>
+              <input
+                ref={fileInputRef}
+                type="file"
+                multiple
+                hidden
+                onChange={({ target }) => {
+                  void attach([...(target.files ?? [])]);
+                  // Or else the same file could not be chosen again.
+                  target.value = '';
+                }}
+              />
+              <IconButton label="Attach files" onClick={() => fileInputRef.current?.click()}>
+                <Paperclip size={18} />
+              </IconButton>
+            </>
+          )}
+          <span className={styles.space} />
+          {contextUsage && contextUsage.used > 0 && <ContextUsageRing {...contextUsage} />}
+          {isStreaming && <StopButton onStop={onStop} />}
+          {blockedAction}
+          {/* It keeps its place: the second half of a double click must not hit the stop button. */}
+          {!isBlocked && (
+            <IconButton
+              label="Send"
+              variant="primary"
+              className={styles.round}
+              disabled={!canSend}
+              onClick={submit}
+            >
+              <ArrowUp size={18} />
+            </IconButton>
+          )}
+        </div>
+        {isDropTarget && <div className={styles.dropHint}>Drop files to attach</div>}
+      </div>
+    </div>
+  );
+}
+
+/** Stops and never sends, whatever stands in the text area. It goes away when the agent has stopped. */
+function StopButton({ onStop }: Pick<ChatInputProps, 'onStop'>) {
+  const [isStopping, setIsStopping] = useState(false);
+  const stop = async () => {
+    setIsStopping(true);
+    try {
+      await onStop();
+    } finally {
+      // Still here when the agent goes on working: then the user can try again.
+      setIsStopping(false);
+    }
+  };
+  return (
+    <IconButton
+      label={isStopping ? 'Stopping…' : 'Stop'}
+      variant="default"
+      className={styles.round}
+      disabled={isStopping}
+      onClick={stop}
+    >
+      {isStopping ? <Spinner size={14} /> : <Square size={14} fill="currentColor" />}
+    </IconButton>
+  );
+}

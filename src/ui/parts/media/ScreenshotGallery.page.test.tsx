@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../../kit/base.css';
+import { enlargedWidth } from './enlargedWidth.ts';
+import { glowOpacityAt } from './glowingBorder.ts';
+import { ScreenshotGallery } from './ScreenshotGallery.tsx';
+
+const shots = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ actionName: 'click_at', intent: `Shot ${index + 1}` }));
+const gallery = (count: number, initialIndex = 0) => (
+  <ScreenshotGallery screenshots={shots(count)} initialIndex={initialIndex} onClose={() => {}} />
+);
+
+test('what arrives while someone looks is announced on the way to it', async () => {
+  const screen = await render(gallery(2));
+  await screen.rerender(gallery(3));
+  const next = page.getByRole('button', { name: /^Next/ });
+  await expect.element(next).toHaveTextContent('Next+2');
+  await next.click();
+  await next.click();
+  await expect.element(next).toHaveTextContent('Next');
+  await expect.element(page.getByText('3 / 3')).toBeVisible();
+  await screen.rerender(gallery(1));
+  await expect.element(page.getByRole('heading')).toHaveTextContent('Shot 1');
+  await expect.element(next).not.toBeInTheDocument();
+});
+
+test('going past the last one makes the border glow and fade', async () => {
+  await render(gallery(2, 1));
+  await page.getByRole('button', { name: /^Next/ }).click();
+  await expect.poll(() => glowingPixels()).toBeGreaterThan(1000);
+  await expect.poll(() => glowingPixels(), { timeout: 8000 }).toBe(0);
+});
+
+/** Counted in the frame in which they are drawn, because the canvas keeps nothing. */
+function glowingPixels(): Promise<number> {
+  return new Promise(resolve =>
+    requestAnimationFrame(() => {
+      const canvas = document.querySelector('canvas');
+      if (!canvas?.width) return resolve(0);
+      const copy = new OffscreenCanvas(canvas.width, canvas.height);
+      const pen = copy.getContext('2d') as OffscreenCanvasRenderingContext2D;
+      pen.drawImage(canvas, 0, 0);
+      const { data } = pen.getImageData(0, 0, copy.width, copy.height);
+      resolve(data.filter((value, index) => index % 4 === 3 && value > 20).length);
+    }),
+  );
+}
+
+test.each([
+  [0.15, 0.5],
+  [1.7, 1],
+  [2.2, 0.5],
+  [2.6, undefined],
+])('after %f seconds the glow is at %s', (seconds, opacity) => {
+  if (opacity === undefined) expect(glowOpacityAt(seconds)).toBeUndefined();
+  else expect(glowOpacityAt(seconds)).toBeCloseTo(opacity);
+});
+
+test.each([
+  { is: 'a phone grows twice', image: [300, 600], window: [1440, 1500], width: 600 },
+  { is: 'a phone grows to the height of the window', image: [400, 800], window: [1440, 1144], width: 449.8 },
+  { is: 'a phone that fills the window stays', image: [400, 800], window: [1440, 900], width: undefined },
+  { is: 'a desktop stays', image: [500, 400], window: [1440, 900], width: undefined },
+])('the picture of $is', ({ image, window, width }) => {
+  const grown = enlargedWidth(
+    { naturalWidth: image[0], naturalHeight: image[1] },
+    { innerWidth: window[0], innerHeight: window[1] },
+  );
+  if (width === undefined) expect(grown).toBeUndefined();
+  else expect(grown).toBeCloseTo(width, 0);
+});

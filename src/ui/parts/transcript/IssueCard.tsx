@@ -1,0 +1,97 @@
+import type { IssueEvidence } from '@zorvanta/shared-types';
+import { CircleCheck, Image, TriangleAlert, Undo2 } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Panel } from '../../kit/Panel.tsx';
+import { ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
+import styles from './IssueCard.module.css';
+import { summarizeEvidence } from './issueEvidence.ts';
+
+type IssueHandler = (messageId: string, issueId: string) => void;
+
+export interface IssueCardProps {
+  title: string;
+  description: string;
+  severity: string;
+  /** 0 to 1. */
+  confidence: number;
+  issueId: string;
+  messageId: string;
+  isConfirmed: boolean;
+  isDismissed: boolean;
+  /** Address of the image. */
+  screenshot?: string;
+  evidence?: IssueEvidence;
+  onConfirm: IssueHandler;
+  onDismiss: IssueHandler;
+  onUndoConfirm: IssueHandler;
+  onUndoDismiss: IssueHandler;
+}
+
+/** One issue that an agent reported, for the user to judge. */
+export function IssueCard(props: IssueCardProps) {
+  const { title, messageId, issueId, isConfirmed, isDismissed } = props;
+  if (!isConfirmed && !isDismissed) return <PendingIssue {...props} />;
+
+  const undo = isConfirmed ? props.onUndoConfirm : props.onUndoDismiss;
+  return (
+    <Panel variant={isConfirmed ? 'success' : 'default'} className={styles.judged}>
+      {isConfirmed ? (
+        <CircleCheck size={16} className={styles.confirmed} role="img" aria-label="Confirmed" />
+      ) : (
+        <TriangleAlert size={16} className={styles.dismissed} role="img" aria-label="Dismissed" />
+      )}
+      <span className={styles.judgedTitle}>{isConfirmed ? title : <s>{title}</s>}</span>
+      <Button size="sm" variant="ghost" icon={<Undo2 size={14} />} onClick={() => undo(messageId, issueId)}>
+        Undo
+      </Button>
+    </Panel>
+  );
+}
+
+function PendingIssue(props: IssueCardProps) {
+  const { title, severity, messageId, issueId, screenshot } = props;
+  const [isImageOpen, setIsImageOpen] = useState(false);
+  const evidence = summarizeEvidence(props.evidence);
+  return (
+    <Panel variant="warning" className={styles.card}>
+      <div className={styles.caption}>
+        <TriangleAlert size={16} />
+        Potential Issue Detected
+      </div>
+      <h3 className={styles.title}>{title}</h3>
+      {props.description && <p className={styles.description}>{props.description}</p>}
+      <div className={styles.facts}>
+        <span>
+          Severity: <span className={styles.severity}>{severity}</span>
+        </span>
+        <span>Confidence: {Math.round(props.confidence * 100)}%</span>
+        {evidence && (
+          <span title="Raw evidence captured by the runtime. Full details in the issue page.">
+            Evidence: {evidence}
+          </span>
+        )}
+      </div>
+      <div className={styles.buttons}>
+        {screenshot && (
+          <Button size="sm" icon={<Image size={14} />} onClick={() => setIsImageOpen(true)}>
+            Image
+          </Button>
+        )}
+        <Button size="sm" className={styles.dismiss} onClick={() => props.onDismiss(messageId, issueId)}>
+          Dismiss
+        </Button>
+        <Button size="sm" variant="primary" onClick={() => props.onConfirm(messageId, issueId)}>
+          Confirm
+        </Button>
+      </div>
+      {isImageOpen && (
+        <ScreenshotGallery
+          screenshots={[{ objectUrl: screenshot, actionName: 'issue_screenshot' }]}
+          title={title}
+          onClose={() => setIsImageOpen(false)}
+        />
+      )}
+    </Panel>
+  );
+}

@@ -1,0 +1,53 @@
+import { NoOpSink } from '@zorvanta/engine-core';
+import { setTelemetrySink, setWebClient } from '@zorvanta/platform';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { MessageFeedback } from './MessageFeedback.tsx';
+
+const fetch = vi.fn(async (_path: string, _init?: RequestInit) => new Response());
+const emit = vi.fn();
+
+beforeEach(() => {
+  localStorage.clear();
+  setWebClient({ fetch });
+  setTelemetrySink(Object.assign(new NoOpSink(), { emit }));
+});
+afterEach(() => setWebClient(undefined));
+
+test('a rating is sent once and remembered, even when the service does not answer', async () => {
+  fetch.mockRejectedValueOnce(new Error('offline'));
+  const row = <MessageFeedback messageId="m1" sessionId="s1" />;
+  const first = await render(row);
+  await page.getByRole('button', { name: 'Positive' }).click();
+  await userEvent.keyboard('{Escape}');
+  await expect
+    .element(page.getByRole('button', { name: 'Positive' }))
+    .toHaveAttribute('aria-pressed', 'false');
+
+  await page.getByRole('button', { name: 'Negative' }).click();
+  await page.getByRole('textbox', { name: 'Feedback details' }).fill('  too slow ');
+  await page.getByRole('button', { name: 'Submit' }).click();
+  await expect.element(page.getByRole('img', { name: 'Feedback submitted' })).toBeVisible();
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(JSON.parse(fetch.mock.calls[0][1]?.body as string)).toEqual({
+    messageId: 'm1',
+    sessionId: 's1',
+    rating: 'negative',
+    freeText: 'too slow',
+  });
+  expect(emit.mock.calls.map(([event]) => event.action)).toEqual(['feedback_shown', 'feedback_submitted']);
+
+  await first.unmount();
+  const second = await render(row);
+  await expect.element(page.getByRole('img', { name: 'Feedback submitted' })).toBeVisible();
+  await second.rerender(<MessageFeedback messageId="m2" sessionId="s1" />);
+  await expect.element(page.getByRole('button', { name: 'Positive' })).toBeVisible();
+});
+
+test('in local-only use no rating is asked for, since nobody would get it', async () => {
+  setWebClient(undefined);
+  const { container } = await render(<MessageFeedback messageId="m1" sessionId="s1" />);
+  expect(container.textContent).toBe('');
+  expect(container.childElementCount).toBe(0);
+});

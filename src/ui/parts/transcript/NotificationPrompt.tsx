@@ -1,0 +1,43 @@
+import { Bell } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Panel } from '../../kit/Panel.tsx';
+import styles from './NotificationPrompt.module.css';
+
+export interface NotificationPromptProps {
+  notifications: {
+    requestPermission: () => Promise<string>;
+    setPreferences: (preferences: { enabled: boolean }) => void;
+    markPromptShown: () => void;
+  };
+  onClose: () => void;
+}
+
+export function NotificationPrompt({ notifications, onClose }: NotificationPromptProps) {
+  const [isAsking, setIsAsking] = useState(false);
+  const close = () => {
+    notifications.markPromptShown();
+    onClose();
+  };
+  const enable = async () => {
+    setIsAsking(true);
+    try {
+      const answer = await notifications.requestPermission();
+      if (answer === 'granted') notifications.setPreferences({ enabled: true });
+    } finally {
+      close();
+    }
+  };
+  return (
+    <Panel className={styles.prompt}>
+      <Bell size={16} />
+      <span className={styles.question}>Notify when tasks complete?</span>
+      <Button size="sm" variant="ghost" disabled={isAsking} onClick={close}>
+        Not now
+      </Button>
+      <Button size="sm" variant="primary" disabled={isAsking} onClick={enable}>
+        {isAsking ? 'Enabling...' : 'Yes'}
+      </Button>
+    </Panel>
+  );
+}

@@ -1,0 +1,41 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Panel } from '../../kit/Panel.tsx';
+import styles from './OwnMachineFallbackPanel.module.css';
+
+const COPIED_MS = 2000;
+
+export interface OwnMachineFallbackPanelProps {
+  offer: { reasonHumanReadable: string; cliCommand: string };
+}
+
+/** The same test from the user's own machine, which reaches what the managed engine cannot. */
+export function OwnMachineFallbackPanel({ offer }: OwnMachineFallbackPanelProps) {
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  const copy = () =>
+    navigator.clipboard.writeText(offer.cliCommand).then(
+      () => setIsCopied(true),
+      // The command stands there to be marked by hand.
+      () => {},
+    );
+  return (
+    <Panel className={styles.panel}>
+      <h3 className={styles.title}>Next step: run this test from your own machine</h3>
+      <p>{offer.reasonHumanReadable}</p>
+      <pre className={styles.command}>{offer.cliCommand}</pre>
+      <p className={styles.note}>
+        This runs the same test from your own network, which can reach hosts the managed engine cannot.
+      </p>
+      <Button variant="primary" icon={isCopied ? <Check size={16} /> : <Copy size={16} />} onClick={copy}>
+        {isCopied ? 'Copied' : 'Copy command'}
+      </Button>
+    </Panel>
+  );
+}

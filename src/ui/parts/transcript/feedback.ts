@@ -1,0 +1,57 @@
+import { getTelemetrySink, getWebClient } from '@zorvanta/platform';
+
+const RATINGS = ['positive', 'negative', 'neutral'] as const;
+export type FeedbackRating = (typeof RATINGS)[number];
+
+export interface FeedbackSubmission {
+  messageId: string;
+  sessionId: string;
+  rating: FeedbackRating;
+  freeText: string | null;
+}
+
+/** What this machine remembers of a rating: not the words. */
+export interface StoredFeedback {
+  rating: FeedbackRating;
+  hasFreeText: boolean;
+  submittedAt: number;
+}
+
+/** Without a web service a rating would reach nobody, so none is asked for. */
+export const canRate = (): boolean => getWebClient() !== undefined;
+
+export function trackFeedback(action: string, sessionId: string, metadata: Record<string, unknown>): void {
+  getTelemetrySink().emit({ kind: 'user_action', ts: Date.now(), sessionId, action, metadata });
+}
+
+export async function postFeedback(submission: FeedbackSubmission): Promise<{ ok: boolean }> {
+  try {
+    const response = await getWebClient()?.fetch('/api/feedback', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      credentials: 'include',
+      body: JSON.stringify(submission),
+    });
+    return { ok: response?.ok ?? false };
+  } catch {
+    return { ok: false };
+  }
+}
+
+const feedbackStorageKey = (sessionId: string, messageId: string) => `feedback:${sessionId}:${messageId}`;
+
+export function loadStoredFeedback(sessionId: string, messageId: string): StoredFeedback | undefined {
+  try {
+    const stored = JSON.parse(localStorage.getItem(feedbackStorageKey(sessionId, messageId)) ?? 'null');
+    return RATINGS.includes(stored?.rating) ? stored : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A full local storage costs the memory of a rating, nothing else. */
+export function storeFeedback(sessionId: string, messageId: string, record: StoredFeedback): void {
+  try {
+    localStorage.setItem(feedbackStorageKey(sessionId, messageId), JSON.stringify(record));
+  } catch {}
+}

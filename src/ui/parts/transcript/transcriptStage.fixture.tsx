@@ -1,0 +1,102 @@
+// A page with nothing but a transcript, for measurements and screenshots.
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import '../../kit/base.css';
+import { ChatTranscript, type ChatTranscriptProps, type GalleryRequest } from './ChatTranscript.tsx';
+import { discoveryChat, longChat, sampleChat } from './recordedChat.fixture.ts';
+import { TranscriptGallery } from './TranscriptGallery.tsx';
+
+type StageProps = Partial<ChatTranscriptProps> &
+  Pick<ChatTranscriptProps, 'allMessages' | 'displayMessages'> & { openGroups?: string[] };
+
+/** Does what a chat page does: remembers what is open and loads screenshots on demand. */
+export function TranscriptStage({ openGroups = [], ...props }: StageProps) {
+  const [expandedActionGroups, setGroups] = useState<ReadonlySet<string>>(new Set(openGroups));
+  const [expandedUserMessages, setUserMessages] = useState<ReadonlySet<string>>(new Set());
+  const [messageScreenshots, setScreenshots] = useState<Record<string, string>>({});
+  const [gallery, setGallery] = useState<GalleryRequest>();
+  const load = async (steps: ChatMessage[]) => {
+    const urls = await Promise.all(steps.map(async step => [step.id, await drawScreenshot(step)]));
+    setScreenshots(known => ({ ...Object.fromEntries(urls), ...known }));
+  };
+  const shared = { allMessages: props.allMessages, messageScreenshots, onScreenshotsNeeded: load };
+  return (
+    <>
+      <ChatTranscript
+        {...props}
+        {...shared}
+        expandedActionGroups={expandedActionGroups}
+        onToggleActionGroup={key => setGroups(keys => toggled(keys, key))}
+        expandedUserMessages={expandedUserMessages}
+        onToggleUserMessage={id => setUserMessages(ids => toggled(ids, id))}
+        onScreenshotClick={setGallery}
+      />
+      {gallery && <TranscriptGallery {...shared} request={gallery} onClose={() => setGallery(undefined)} />}
+    </>
+  );
+}
+
+function toggled(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
+  return keys.has(key) ? new Set([...keys].filter(other => other !== key)) : new Set([...keys, key]);
+}
+
+async function drawScreenshot({ id, actionArgs }: ChatMessage): Promise<string> {
+  const canvas = new OffscreenCanvas(640, 400);
+  const pen = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  pen.scale(0.5, 0.5);
+  pen.fillStyle = `hsl(${(Number(id.slice(1)) * 47) % 360} 40% 88%)`;
+  pen.fillRect(0, 0, 1280, 800);
+  pen.fillStyle = 'white';
+  for (let row = 0; row < 4; row++) pen.fillRect(80, 200 + row * 140, 1120, 110);
+  pen.fillStyle = 'black';
+  pen.font = '48px sans-serif';
+  pen.fillText(String(actionArgs?.intent), 80, 120);
+  return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/jpeg' }));
+}
+
+export class Stage {
+  #root: Root | undefined;
+  #chat = longChat(0);
+
+  /** Shows a chat at once, as if it were opened. */
+  openLongChat(turnCount: number): void {
+    this.#chat = longChat(turnCount);
+    this.close();
+    this.#show({});
+  }
+
+  openSampleChat(props: Partial<StageProps>, chat: 'sample' | 'discovery' = 'sample'): void {
+    this.#chat = chat === 'sample' ? sampleChat() : discoveryChat();
+    this.close();
+    this.#show(props);
+  }
+
+  addAnswer(): void {
+    this.#chat.answer('One more thing: the footer has a dead link.');
+    this.#show({});
+  }
+
+  close(): void {
+    this.#root?.unmount();
+    this.#root = createRoot(document.getElementById('root') as HTMLElement);
+  }
+
+  #show(props: Partial<StageProps>): void {
+    const { messages, displayMessages } = this.#chat;
+    flushSync(() =>
+      this.#root?.render(
+        <TranscriptStage allMessages={[...messages]} displayMessages={displayMessages} {...props} />,
+      ),
+    );
+  }
+}
+
+declare global {
+  interface Window {
+    transcriptStage: Stage;
+  }
+}
+
+window.transcriptStage = new Stage();

@@ -1,0 +1,40 @@
+import type { IssueEvidence } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { actionLabel } from './actionLabel.ts';
+import { summarizeEvidence } from './issueEvidence.ts';
+import { isBlankModelText, spaceNumberedItems } from './messageText.ts';
+
+test.each([
+  ['type_text_at', { text: 'x'.repeat(40) }, `Type '${'x'.repeat(40)}'`],
+  ['type_text_at', { text: 'x'.repeat(45) }, `Type '${'x'.repeat(37)}...'`],
+  ['navigate', { url: 'https://shop.test/a/b?c=1' }, 'Navigate to /a/b'],
+  ['navigate', { url: '/login' }, 'Navigate to /login'],
+  ['wait', { seconds: 0 }, 'Wait'],
+  ['wait_for_element', undefined, 'wait for element'],
+  ['constructor', {}, 'constructor'],
+])('%s with %o reads "%s"', (name, args, label) => {
+  expect(actionLabel(name, args)).toBe(label);
+});
+
+test('a list written in one line becomes a list', () => {
+  expect(spaceNumberedItems('Steps: 1. Open\n2. Click, in 3.5 seconds')).toBe(
+    'Steps:\n\n1. Open\n\n2. Click, in 3.5 seconds',
+  );
+});
+
+test('control tokens alone are no text', () => {
+  expect([undefined, ' <CTRL46> ', 'a <ctrl46>'].map(isBlankModelText)).toEqual([true, true, false]);
+});
+
+test('evidence counts what went wrong and nothing else', () => {
+  const write = (status: number) => ({ method: 'POST', url: '/', status, durationMs: 1 });
+  const evidence = {
+    actions: [
+      { events: { recentWrites: [write(500), write(204)], consoleErrors: [{ text: 'a' }] } },
+      { events: { recentWrites: [write(404)], pageErrors: [{}, {}, {}] } },
+      {},
+    ],
+  } as unknown as IssueEvidence;
+  expect(summarizeEvidence(evidence)).toBe('2× HTTP 500, 404 · 1 console error · 3 page errors');
+  expect(summarizeEvidence(undefined)).toBe('');
+});
