@@ -22,6 +22,8 @@ export default defineConfig({
       {
         // Components, and whatever else needs to run in a real page.
         plugins: [react()],
+        // All packages are found at the start: one that turns up in the middle would reload the page under its test.
+        optimizeDeps: { entries: ['src/ui/index.html', `${FOLDERS}/**/*.page.test.{ts,tsx}`] },
         test: {
           name: 'page',
           include: [`${FOLDERS}/**/*.page.test.{ts,tsx}`],

@@ -48,13 +48,7 @@ test('an address becomes a project with its chat, by keyboard alone, and is ther
   await keyboard.type('Buy a lamp');
   await keyboard.press('Control+Enter');
 
-  await first.page
-    .getByRole('button', { name: 'Explore example' })
-    .waitFor({ timeout: 15000 })
-    .catch(async e => {
-      await first.page.screenshot({ path: '/tmp/shellbuild/fail.png' });
-      throw e;
-    });
+  await first.page.getByRole('button', { name: 'Explore example' }).waitFor();
   await first.page.getByText('Buy a lamp').waitFor();
   expect(await accessibilityFaults(first.page)).toEqual([]);
   await first.page.close();

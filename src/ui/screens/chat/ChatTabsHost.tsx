@@ -1,0 +1,130 @@
+import {
+  activateChatTabAction,
+  appStore,
+  chatTabsOfProjectAtom,
+  closeChatTabAction,
+  MAX_OPEN_CHATS,
+  newChatTabAction,
+  showToast,
+  useIsNarrowScreen,
+} from '@zorvanta/platform';
+import { useAtomValue, useStore } from 'jotai';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
+import { EmptyState } from '../../kit/EmptyState.tsx';
+import styles from './ChatTabsHost.module.css';
+import { type ChatShortcut, chatShortcutOf, neighbourTab } from './chatShortcuts.ts';
+import { beginChatWith, openProjectChats } from './openProjectChats.ts';
+import { ProjectAssistantV2 } from './ProjectAssistantV2.tsx';
+
+const IS_MAC = navigator.platform.includes('Mac');
+
+export interface ChatTabsHostProps {
+  projectId: string;
+  /** What the start page was told to test. */
+  initialMessage?: string;
+}
+
+/** A project's open chats, one of them on the screen. The tabs themselves are in the sidebar. */
+export function ChatTabsHost({ projectId, initialMessage }: ChatTabsHostProps) {
+  const isReady = useOpenedChats(projectId, initialMessage);
+  const { activeSessionId } = useAtomValue(chatTabsOfProjectAtom)(projectId);
+  useChatShortcuts(projectId);
+  if (!projectId) return <EmptyState title="Missing project id." />;
+  if (!isReady) return null;
+  if (!activeSessionId) return <NoChat projectId={projectId} />;
+  return <ProjectAssistantV2 key={activeSessionId} projectId={projectId} sessionId={activeSessionId} />;
+}
+
+/** False until the chats are there and the first message, if any, is on its way. */
+function useOpenedChats(projectId: string, initialMessage: string | undefined): boolean {
+  const [isReady, setIsReady] = useState(false);
+  const navigate = useNavigate();
+  const isOpening = useRef(false);
+
+  const open = useEffectEvent(async () => {
+    if (isOpening.current || !projectId) return;
+    isOpening.current = true;
+    try {
+      await openProjectChats(projectId);
+      if (initialMessage) {
+        await beginChatWith(projectId, initialMessage);
+        // The browser keeps this state over a reload, and would begin the chat again.
+        await navigate('.', { replace: true, state: null });
+      }
+    } catch (error) {
+      console.error('[ChatTabsHost] The chats could not be opened:', error);
+    }
+    setIsReady(true);
+  });
+  useEffect(() => void open(), []);
+  return isReady;
+}
+
+function openNewChat(projectId: string): void {
+  appStore.set(newChatTabAction, projectId).then(
+    session => {
+      if (session) return;
+      showToast(appStore, `Maximum ${MAX_OPEN_CHATS} chats open. Close one to start another.`);
+    },
+    (error: unknown) => {
+      console.error('[ChatTabsHost] No new chat:', error);
+      showToast(appStore, 'The new chat could not be created.', { kind: 'error' });
+    },
+  );
+}
+
+function useChatShortcuts(projectId: string): void {
+  const store = useStore();
+  useEffect(() => {
+    const act = (shortcut: ChatShortcut) => {
+      const { openSessionIds, activeSessionId } = store.get(chatTabsOfProjectAtom)(projectId);
+      if (shortcut === 'new') return openNewChat(projectId);
+      if (shortcut === 'close') {
+        if (activeSessionId) store.set(closeChatTabAction, { projectId, sessionId: activeSessionId });
+        return;
+      }
+      const sessionId = neighbourTab(openSessionIds, activeSessionId, shortcut === 'next' ? 1 : -1);
+      if (sessionId) store.set(activateChatTabAction, { projectId, sessionId });
+    };
+    const handleKey = (event: KeyboardEvent) => {
+      const shortcut = chatShortcutOf(event, IS_MAC);
+      if (!shortcut) return;
+      event.preventDefault();
+      if (!event.repeat) act(shortcut);
+    };
+    window.addEventListener('keydown', handleKey);
+    return () => window.removeEventListener('keydown', handleKey);
+  }, [projectId, store]);
+}
+
+function NoChat({ projectId }: { projectId: string }) {
+  const isNarrow = useIsNarrowScreen();
+  const modifier = IS_MAC ? 'Cmd' : 'Ctrl';
+  const help = [
+    [`${modifier}+T`, 'New chat'],
+    [`${modifier}+W`, 'Close chat'],
+    [`${IS_MAC ? 'Cmd+Option' : 'Ctrl+Alt'}+Left/Right`, 'Switch chats'],
+  ];
+  return (
+    <div className={styles.none}>
+      <EmptyState
+        title="No chat open. Start a new chat from the sidebar."
+        action={<Button onClick={() => openNewChat(projectId)}>New chat</Button>}
+      />
+      {!isNarrow && (
+        <dl className={styles.keys}>
+          {help.map(([keys, meaning]) => (
+            <div key={keys}>
+              <dt>
+                <kbd>{keys}</kbd>
+              </dt>
+              <dd>{meaning}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </div>
+  );
+}

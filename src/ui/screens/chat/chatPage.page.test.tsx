@@ -1,0 +1,142 @@
+import {
+  activateChatTabAction,
+  appStore,
+  chatDraftOfSessionAtom,
+  chatRepo,
+  chatTabsAtom,
+  chatTabsOfProjectAtom,
+  type PlatformContextValue,
+  PlatformProvider,
+  startPlatform,
+  upsertProjectAction,
+} from '@zorvanta/platform';
+import axe from 'axe-core';
+import { Provider as StoreProvider } from 'jotai';
+import { StrictMode } from 'react';
+import { createMemoryRouter, RouterProvider, useLocation } from 'react-router';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
+import '../../kit/base.css';
+import { ChatTabsHost } from './ChatTabsHost.tsx';
+
+let platform: PlatformContextValue;
+let projectId: string;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  installReplayAgents({ stepMs: 30 });
+});
+
+beforeEach(async () => {
+  projectId = `p_${crypto.randomUUID()}`;
+  appStore.set(chatTabsAtom, {});
+  const now = Date.now();
+  await appStore.set(upsertProjectAction, {
+    id: projectId,
+    name: 'Shop',
+    defaultUrl: 'https://shop.test',
+    createdAt: now,
+    updatedAt: now,
+  });
+});
+
+function Route() {
+  return <ChatTabsHost projectId={projectId} initialMessage={useLocation().state?.initialMessage} />;
+}
+
+async function open(state?: { initialMessage: string }) {
+  const entry = { pathname: '/chat', state };
+  const router = createMemoryRouter([{ path: '/chat', element: <Route /> }], { initialEntries: [entry] });
+  const page = await render(
+    <StrictMode>
+      <StoreProvider store={appStore}>
+        <PlatformProvider {...platform}>
+          <div style={{ height: '100vh' }}>
+            <RouterProvider router={router} />
+          </div>
+        </PlatformProvider>
+      </StoreProvider>
+    </StrictMode>,
+  );
+  return { page, router, box: page.getByRole('textbox', { name: 'Message' }) };
+}
+
+const openChats = () => appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds;
+
+async function storedUserTexts(): Promise<(string | undefined)[]> {
+  const messages = await Promise.all(openChats().map(id => chatRepo.listMessages(id)));
+  return messages.flat().flatMap(message => (message.role === 'user' ? [message.text] : []));
+}
+
+test('the start page’s message is sent once, in the first chat, and not again when the page is opened anew', async () => {
+  const { page, router } = await open({ initialMessage: 'Look at the search' });
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  expect(router.state.location.state).toBeNull();
+
+  await userEvent.keyboard('{Control>}t{/Control}');
+  await expect.element(page.getByText('What are we testing ?')).toBeVisible();
+  await page.unmount();
+  await open();
+  expect(await storedUserTexts()).toEqual(['Look at the search']);
+  expect(openChats()).toHaveLength(2);
+});
+
+test('a double click sends one message, which names the chat', async () => {
+  const { page, box } = await open();
+  await userEvent.fill(box, 'search for green tea and for black tea');
+  await userEvent.dblClick(page.getByRole('button', { name: 'Send' }));
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  expect(await storedUserTexts()).toEqual(['search for green tea and for black tea']);
+  const session = await chatRepo.getSession(openChats()[0]!);
+  expect(session?.title).toBe('Search for green tea and for');
+});
+
+test('stopping ends the turn and leaves what stands in the message box', async () => {
+  const { page, box } = await open();
+  await userEvent.fill(box, 'checkout');
+  await userEvent.keyboard('{Enter}');
+  await userEvent.fill(box, 'next thought');
+  await userEvent.click(page.getByRole('button', { name: 'Stop' }));
+  await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
+  await expect.element(box).toHaveValue('next thought');
+  expect(await storedUserTexts()).toEqual(['checkout']);
+});
+
+test('each chat keeps its own draft', async () => {
+  const { box } = await open();
+  await userEvent.fill(box, 'first');
+  const [first] = openChats();
+  await expect.poll(() => appStore.get(chatDraftOfSessionAtom)(first!).text).toBe('first');
+  // A chat with a draft in it is still the unused one, so another has to be made by hand.
+  const other = await chatRepo.createSession(projectId, (await chatRepo.getSession(first!))!.config);
+  appStore.set(chatTabsAtom, {
+    [projectId]: { openSessionIds: [first!, other.id], activeSessionId: other.id, draftSessionIds: [] },
+  });
+  await expect.element(box).toHaveValue('');
+  appStore.set(activateChatTabAction, { projectId, sessionId: first! });
+  await expect.element(box).toHaveValue('first');
+});
+
+test('a changed message takes the place of everything after it', async () => {
+  const { page } = await open({ initialMessage: 'Look at the search' });
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Edit message' }));
+  await userEvent.fill(page.getByRole('textbox').first(), 'Test the checkout');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('heading', { name: 'Checkout' })).toBeVisible();
+  expect(await storedUserTexts()).toEqual(['Test the checkout']);
+  await expect.element(page.getByText('The search works.')).not.toBeInTheDocument();
+});
+
+test('a turn that was cut off can be run again, and nothing on the page is out of reach', async () => {
+  const { page } = await open({ initialMessage: 'The connection gets lost' });
+  const runAgain = page.getByRole('button', { name: 'Run again' });
+  await expect.element(runAgain).toBeVisible();
+  const { violations } = await axe.run(page.container);
+  expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
+  await userEvent.click(runAgain);
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  await expect.element(runAgain).not.toBeInTheDocument();
+});

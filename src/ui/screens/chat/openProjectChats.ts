@@ -1,0 +1,31 @@
+import {
+  addOutgoingMessage,
+  appStore,
+  changeChatDraftAction,
+  chatRepo,
+  chatTabsOfProjectAtom,
+  newChatTabAction,
+  openChatTabAction,
+  reconcileChatTabsAction,
+  withReturnedMessage,
+} from '@zorvanta/platform';
+
+/** Restores the project's tabs and makes sure that one chat is open. */
+export async function openProjectChats(projectId: string): Promise<void> {
+  await appStore.set(reconcileChatTabsAction, projectId);
+  if (appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds.length > 0) return;
+  const sessions = await chatRepo.listSessions(projectId);
+  const chat = sessions.find(session => session.kind === 'assistant_v2' && !session.isArchived);
+  if (chat) appStore.set(openChatTabAction, { projectId, sessionId: chat.id });
+  else await appStore.set(newChatTabAction, projectId);
+}
+
+/** Sends a new chat's first message. In a chat that is in use it waits in the message box for the user's decision. */
+export async function beginChatWith(projectId: string, text: string): Promise<void> {
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  if (!sessionId) return;
+  const message = { text, attachments: [] };
+  if ((await chatRepo.countMessages([sessionId])) === 0) addOutgoingMessage(sessionId, message);
+  else
+    appStore.set(changeChatDraftAction, { sessionId, change: draft => withReturnedMessage(draft, message) });
+}

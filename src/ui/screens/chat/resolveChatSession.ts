@@ -1,0 +1,47 @@
+import { chatRepo, defaultProjectSessionConfig, findProject, initialUrlFor } from '@zorvanta/platform';
+import type { ChatSession, ProjectRecord, SessionConfig } from '@zorvanta/shared-types';
+
+/** The chat that was asked for, else the project's oldest one, else a new one; ready to test the project's target. */
+export async function resolveChatSession(projectId: string, sessionId?: string): Promise<ChatSession> {
+  const [project, base, requested] = await Promise.all([
+    findProject(projectId),
+    defaultProjectSessionConfig(projectId),
+    sessionId ? chatRepo.getSession(sessionId) : null,
+  ]);
+  const session =
+    requested ?? (await oldestChat(projectId)) ?? (await chatRepo.createSession(projectId, base));
+
+  const changes: Partial<ChatSession> = {};
+  if (!session.kind) changes.kind = 'assistant_v2';
+  const config = syncSessionConfig(session.config, base, project);
+  if (JSON.stringify(config) !== JSON.stringify(session.config)) changes.config = config;
+  if (Object.keys(changes).length === 0) return session;
+  // These fields alone: an agent may be writing the others.
+  await chatRepo.updateSessionFields(session.id, changes);
+  return { ...session, ...changes };
+}
+
+async function oldestChat(projectId: string): Promise<ChatSession | undefined> {
+  const sessions = await chatRepo.listSessions(projectId);
+  return sessions.find(session => session.kind === 'assistant_v2' && !session.isArchived);
+}
+
+/** Every chat of a project tests the same target in the same window, whatever it was created with. */
+export function syncSessionConfig(
+  config: SessionConfig,
+  base: SessionConfig,
+  project: Pick<ProjectRecord, 'defaultUrl' | 'targetType' | 'mobileConfig'> | null,
+): SessionConfig {
+  const { platform: _platform, mobileConfig: _mobileConfig, ...others } = config;
+  return {
+    ...others,
+    screenWidth: base.screenWidth,
+    screenHeight: base.screenHeight,
+    layoutPreset: base.layoutPreset,
+    highlightMouse: true,
+    parallelChildren: true,
+    maxIterationsPerTurn: base.maxIterationsPerTurn,
+    initialUrl: initialUrlFor(project?.defaultUrl, config.initialUrl),
+    ...(project?.targetType === 'mobile' && { platform: 'mobile', mobileConfig: project.mobileConfig }),
+  };
+}

@@ -1,0 +1,34 @@
+import { projectsByRecencyAtom } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { Plus } from 'lucide-react';
+import { useNavigate } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
+import { PageColumn } from '../../kit/PageColumn.tsx';
+import { FIXED_ROUTES } from '../../routePaths.ts';
+import { ProjectCard } from './ProjectCard.tsx';
+import styles from './ProjectList.module.css';
+
+export function ProjectList() {
+  const projects = useAtomValue(projectsByRecencyAtom);
+  const navigate = useNavigate();
+  return (
+    <PageColumn className={styles.page}>
+      <header className={styles.header}>
+        <h1 className={styles.heading}>All Projects</h1>
+        <Button
+          variant="primary"
+          icon={<Plus size={16} />}
+          data-testid="new-project-btn"
+          onClick={() => navigate(FIXED_ROUTES.NEW_PROJECT)}
+        >
+          New project
+        </Button>
+      </header>
+      <ul className={styles.list} data-testid="projects-grid">
+        {projects.map(project => (
+          <ProjectCard key={project.id} project={project} />
+        ))}
+      </ul>
+    </PageColumn>
+  );
+}

@@ -1,0 +1,130 @@
+import { getDesktopApi } from '@zorvanta/platform';
+import { type FormEvent, lazy, type ReactNode, Suspense, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
+import { Input } from '../../kit/Input.tsx';
+import { routePaths } from '../../routePaths.ts';
+import { createStartProject, type StartMode } from './createStartProject.ts';
+import { StartIntentStep } from './StartIntentStep.tsx';
+import styles from './StartPage.module.css';
+import { START_PAGE_TEXTS } from './startPageTexts.ts';
+import { parseTargetUrl } from './targetUrl.ts';
+
+const LocalUrlDialog = lazy(() =>
+  import('./LocalUrlDialog.tsx').then(module => ({ default: module.LocalUrlDialog })),
+);
+
+interface WelcomeFormProps {
+  onCreatingChange?: (isCreating: boolean) => void;
+  /** Stands below the address. */
+  children?: ReactNode;
+}
+
+/** Asks for an address and for the way to start, and makes a project of them. */
+export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
+  const navigate = useNavigate();
+  const [typed, setTyped] = useState('');
+  const [target, setTarget] = useState<string>();
+  const [isCreating, setCreating] = useState(false);
+  const [failure, setFailure] = useState<string>();
+
+  const changeCreating = (next: boolean) => {
+    setCreating(next);
+    onCreatingChange?.(next);
+  };
+
+  const start = async (mode: StartMode, initialMessage?: string) => {
+    if (!target || isCreating) return;
+    setFailure(undefined);
+    changeCreating(true);
+    try {
+      const project = await createStartProject(target, mode);
+      await navigate(routePaths.projectAssistant(project.id), {
+        state: initialMessage ? { initialMessage } : undefined,
+      });
+    } catch (error) {
+      console.error('[StartPage] Failed to create the project:', error);
+      setFailure(error instanceof Error ? error.message : String(error));
+      changeCreating(false);
+    }
+  };
+
+  return (
+    <div className={styles.centre}>
+      {target ? (
+        <StartIntentStep
+          domain={URL.parse(target)?.host || target}
+          isCreating={isCreating}
+          failure={failure}
+          onStart={start}
+          onBack={() => {
+            setTarget(undefined);
+            setFailure(undefined);
+          }}
+        />
+      ) : (
+        <>
+          <UrlStep typed={typed} onType={setTyped} onAccept={setTarget} />
+          {children}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface UrlStepProps {
+  typed: string;
+  onType: (text: string) => void;
+  onAccept: (url: string) => void;
+}
+
+function UrlStep({ typed, onType, onAccept }: UrlStepProps) {
+  const [refusal, setRefusal] = useState<string>();
+  const [isOutOfReach, setOutOfReach] = useState(false);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const result = parseTargetUrl(typed);
+    if ('refusal' in result) setRefusal(result.refusal);
+    else if (result.kind === 'localOrPrivate' && !getDesktopApi()) setOutOfReach(true);
+    else onAccept(result.url);
+  };
+
+  return (
+    <form onSubmit={submit} noValidate className={styles.step}>
+      <h1 id="url-prompt" className={styles.heading}>
+        {START_PAGE_TEXTS.urlPrompt}
+      </h1>
+      <div className={styles.urlRow}>
+        <Input
+          autoFocus
+          aria-labelledby="url-prompt"
+          aria-describedby={refusal && 'url-refusal'}
+          inputMode="url"
+          autoComplete="url"
+          autoCapitalize="none"
+          spellCheck={false}
+          placeholder="https://example.com"
+          className={styles.url}
+          value={typed}
+          error={refusal !== undefined}
+          onChange={event => {
+            onType(event.target.value);
+            setRefusal(undefined);
+          }}
+        />
+        <Button type="submit" variant="primary" size="lg" data-testid="start-testing-btn">
+          Continue
+        </Button>
+        <p id="url-refusal" role="alert" className={styles.refusal}>
+          {refusal}
+        </p>
+      </div>
+      {isOutOfReach && (
+        <Suspense>
+          <LocalUrlDialog address={typed.trim()} onClose={() => setOutOfReach(false)} />
+        </Suspense>
+      )}
+    </form>
+  );
+}

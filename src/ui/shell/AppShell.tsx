@@ -1,0 +1,126 @@
+import {
+  authDisabledAtom,
+  isProjectSharedWithUser,
+  projectByIdAtom,
+  projectsLoadedAtom,
+  sidebarVisibleAtom,
+  useIsNarrowScreen,
+} from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { Folder } from 'lucide-react';
+import { lazy, Suspense } from 'react';
+import { Link, Outlet, useLocation } from 'react-router';
+import { EmptyState } from '../kit/EmptyState.tsx';
+import { FIXED_ROUTES, projectIdOfPath } from '../routePaths.ts';
+import styles from './AppShell.module.css';
+import { CornerLogo } from './CornerLogo.tsx';
+import { MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
+import { type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
+import { TitleBar } from './TitleBar.tsx';
+import { ToastRegion } from './ToastRegion.tsx';
+
+// The start page has none of these, and should not wait for them.
+const Sidebar = lazy(() => import('./Sidebar.tsx').then(module => ({ default: module.Sidebar })));
+const ChatControls = lazy(() =>
+  import('./ChatControls.tsx').then(module => ({ default: module.ChatControls })),
+);
+const ShaderBackground = lazy(async () => {
+  // Without a graphics card its first picture holds up the whole page, so whatever the user came for goes first.
+  await new Promise(resolve => setTimeout(() => requestIdleCallback(resolve), 500));
+  return { default: (await import('../kit/ShaderBackground.tsx')).ShaderBackground };
+});
+
+/** The frame around every page. */
+export function AppShell() {
+  const { pathname } = useLocation();
+  const projectId = projectIdOfPath(pathname);
+  const { mode, isForeignProject, isMissing } = useProjectAccess(projectId, pathname);
+  const isNarrow = useIsNarrowScreen();
+
+  return (
+    <div className={styles.window}>
+      <header>
+        <TitleBar hasSidebar={projectId !== null && !isMissing} />
+        {isNarrow && <NarrowTopBar projectId={isMissing || isForeignProject ? null : projectId} />}
+        {!isNarrow && !projectId && <CornerLogo />}
+      </header>
+      {!isNarrow && !projectId && (
+        <Suspense>
+          <div className={styles.backdrop}>
+            <ShaderBackground />
+          </div>
+        </Suspense>
+      )}
+      <div className={styles.columns}>
+        {!isNarrow && projectId && !isMissing && mode !== 'hidden' && (
+          <Suspense fallback={<div className={styles.sidebarPlace} />}>
+            <Sidebar projectId={projectId} mode={mode} />
+          </Suspense>
+        )}
+        <main className={styles.main}>{isMissing ? <MissingProject /> : <Outlet />}</main>
+      </div>
+      {isNarrow && isForeignProject && !isMissing && <SharedProjectNav />}
+      <ToastRegion />
+    </div>
+  );
+}
+
+interface ProjectAccess {
+  mode: ProjectAccessMode;
+  isForeignProject: boolean;
+  /** The address names a project that is nowhere. */
+  isMissing: boolean;
+}
+
+function useProjectAccess(projectId: string | null, pathname: string): ProjectAccess {
+  const project = useAtomValue(projectByIdAtom)(projectId ?? '');
+  const projectsLoaded = useAtomValue(projectsLoadedAtom);
+  const hasNoWebService = useAtomValue(authDisabledAtom);
+  const isShared = isProjectSharedWithUser(project);
+  const { mode, isForeignProject } = resolveProjectAccessMode({
+    projectId,
+    isGlobalSettingsPage: pathname === FIXED_ROUTES.SETTINGS,
+    sidebarVisible: useAtomValue(sidebarVisibleAtom),
+    authGate: 'allow',
+    ownsActiveProject: project !== null && !isShared,
+    projectsLoaded,
+    orgSharedActiveProject: isShared && project?.sharedVia === 'org',
+  });
+  // Elsewhere an unknown project may be a teammate's; where all data lie on this machine, it was deleted.
+  return { mode, isForeignProject, isMissing: hasNoWebService && isForeignProject && !project };
+}
+
+function MissingProject() {
+  return (
+    <EmptyState
+      icon={<Folder size={28} />}
+      title="This project does not exist"
+      action={<Link to={FIXED_ROUTES.HOME}>All projects</Link>}
+    >
+      It may have been deleted.
+    </EmptyState>
+  );
+}
+
+/** Offers what the sidebar has in a wide window. */
+function NarrowTopBar({ projectId }: { projectId: string | null }) {
+  const { pathname } = useLocation();
+  return (
+    <MobileTopBar showBack={isSubPage(pathname)}>
+      {projectId && (
+        <Suspense>
+          <ChatControls projectId={projectId} />
+        </Suspense>
+      )}
+      {pathname !== FIXED_ROUTES.HOME && (
+        <Link to={FIXED_ROUTES.HOME} title="All projects" className={styles.iconLink}>
+          <Folder size={18} />
+        </Link>
+      )}
+    </MobileTopBar>
+  );
+}
+
+function isSubPage(pathname: string): boolean {
+  return /\/(?:test-plans-v2|issues)\/./.test(pathname) || pathname.includes('/global-settings');
+}

@@ -1,0 +1,163 @@
+import {
+  appStore,
+  archiveChatSessionAction,
+  chatRepo,
+  chatTabsOfProjectAtom,
+  MAX_OPEN_CHATS,
+  openChatTabAction,
+  setChatTitleOverrideAction,
+  showToast,
+} from '@zorvanta/platform';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { Pencil, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { IconButton } from '../kit/Button.tsx';
+import { Input } from '../kit/Input.tsx';
+import styles from './ChatHistory.module.css';
+import { groupChatsByAge } from './chatAges.ts';
+
+interface ChatHistoryProps {
+  projectId: string;
+  onClose: () => void;
+}
+
+export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
+  const [sessions, setSessions] = useStoredChats(projectId);
+  const [search, setSearch] = useState('');
+  const openChat = useSetAtom(openChatTabAction);
+  const archive = useSetAtom(archiveChatSessionAction);
+  const setShownTitle = useSetAtom(setChatTitleOverrideAction);
+  const { openSessionIds } = useAtomValue(chatTabsOfProjectAtom)(projectId);
+
+  const wanted = search.trim().toLowerCase();
+  const found = sessions?.filter(session => !wanted || session.title.toLowerCase().includes(wanted)) ?? [];
+
+  const open = (sessionId: string) => {
+    if (openChat({ projectId, sessionId })) onClose();
+    else showToast(appStore, `Maximum ${MAX_OPEN_CHATS} chats open. Close one to open another.`);
+  };
+  const rename = async (sessionId: string, title: string) => {
+    const renamed = await chatRepo.updateSessionTitle(sessionId, title);
+    if (!renamed) return;
+    setShownTitle({ sessionId, title });
+    setSessions(all => all?.map(session => (session.id === sessionId ? renamed : session)));
+  };
+  const remove = async (sessionId: string) => {
+    await archive({ projectId, sessionId });
+    setSessions(all => all?.filter(session => session.id !== sessionId));
+  };
+
+  return (
+    <div className={styles.history}>
+      <Input
+        type="search"
+        aria-label="Search chats"
+        placeholder="Search..."
+        value={search}
+        onChange={event => setSearch(event.target.value)}
+      />
+      {sessions && found.length === 0 && (
+        <p className={styles.empty}>{wanted ? 'No matching chats' : 'No chat history yet'}</p>
+      )}
+      {groupChatsByAge(found).map(group => (
+        <section key={group.label} aria-label={group.label}>
+          <div aria-hidden className={styles.age}>
+            {group.label}
+          </div>
+          <ul className={styles.chats}>
+            {group.sessions.map(session => (
+              <ChatEntry
+                key={session.id}
+                title={session.title || 'New Chat'}
+                isOpen={openSessionIds.includes(session.id)}
+                onOpen={() => open(session.id)}
+                onRename={title => rename(session.id, title)}
+                onDelete={() => remove(session.id)}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </div>
+  );
+}
+
+function useStoredChats(projectId: string) {
+  const [sessions, setSessions] = useState<ChatSession[]>();
+  useEffect(() => {
+    chatRepo.listSessions(projectId).then(
+      all =>
+        setSessions(
+          all
+            .filter(session => session.kind === 'assistant_v2' && !session.isArchived)
+            .sort((a, b) => b.updatedAt - a.updatedAt),
+        ),
+      error => console.error('[ChatHistory] Failed to list chats:', error),
+    );
+  }, [projectId]);
+  return [sessions, setSessions] as const;
+}
+
+interface ChatEntryProps {
+  title: string;
+  isOpen: boolean;
+  onOpen: () => void;
+  onRename: (title: string) => void;
+  onDelete: () => void;
+}
+
+function ChatEntry({ title, isOpen, onOpen, onRename, onDelete }: ChatEntryProps) {
+  const [isRenaming, setRenaming] = useState(false);
+  if (isRenaming) {
+    const finish = (next: string) => {
+      setRenaming(false);
+      if (next.trim() && next.trim() !== title) onRename(next.trim());
+    };
+    return (
+      <li>
+        <TitleField title={title} onFinish={finish} onCancel={() => setRenaming(false)} />
+      </li>
+    );
+  }
+  return (
+    <li className={styles.chat}>
+      <button type="button" className={styles.title} title={title} onClick={onOpen}>
+        <span>{title}</span>
+        {isOpen && <span className={styles.badge}>Open</span>}
+      </button>
+      <IconButton label="Rename" size="sm" className={styles.action} onClick={() => setRenaming(true)}>
+        <Pencil size={14} />
+      </IconButton>
+      <IconButton label="Delete" size="sm" className={styles.action} onClick={onDelete}>
+        <Trash2 size={14} />
+      </IconButton>
+    </li>
+  );
+}
+
+interface TitleFieldProps {
+  title: string;
+  onFinish: (title: string) => void;
+  onCancel: () => void;
+}
+
+function TitleField({ title, onFinish, onCancel }: TitleFieldProps) {
+  return (
+    <Input
+      autoFocus
+      aria-label="Title"
+      defaultValue={title}
+      onFocus={event => event.target.select()}
+      onBlur={event => onFinish(event.target.value)}
+      onKeyDown={event => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Enter') event.currentTarget.blur();
+        if (event.key !== 'Escape') return;
+        // The popover would close as well.
+        event.stopPropagation();
+        onCancel();
+      }}
+    />
+  );
+}

@@ -1,0 +1,53 @@
+import { getTelemetrySink, postAppCrash } from '@zorvanta/platform';
+import { CircleAlert } from 'lucide-react';
+import { useEffect } from 'react';
+import { isRouteErrorResponse, useRouteError } from 'react-router';
+import { Button } from '../kit/Button.tsx';
+import { Logo } from '../kit/Logo.tsx';
+import styles from './RouteErrorScreen.module.css';
+
+/** Takes the place of the whole window when a page fails while it is shown. */
+export function RouteErrorScreen() {
+  const error = useRouteError();
+  useEffect(() => {
+    const stack = error instanceof Error ? error.stack : undefined;
+    const message = routeErrorMessage(error);
+    postAppCrash(message, stack, { source: 'route_error_boundary' });
+    getTelemetrySink().emit({
+      kind: 'log',
+      ts: Date.now(),
+      sessionId: 'renderer',
+      level: 'error',
+      source: 'route_error_boundary',
+      msg: message,
+      data: { stack },
+    });
+  }, [error]);
+  return <ErrorScreen onReload={() => location.reload()} />;
+}
+
+export function routeErrorMessage(error: unknown): string {
+  if (isRouteErrorResponse(error)) return error.statusText || `Error ${error.status}`;
+  if (error instanceof Error) return error.message;
+  return typeof error === 'string' ? error : 'An unexpected error occurred';
+}
+
+export function ErrorScreen({ onReload }: { onReload: () => void }) {
+  return (
+    <main className={styles.screen}>
+      <Logo />
+      <span className={styles.sign}>
+        <CircleAlert size={28} />
+      </span>
+      <h1 className={styles.heading}>Something went wrong</h1>
+      <p className={styles.words}>
+        The application encountered an unexpected error.
+        <br />
+        Please reload to continue.
+      </p>
+      <Button variant="primary" onClick={onReload}>
+        Reload App
+      </Button>
+    </main>
+  );
+}

@@ -1,0 +1,74 @@
+import { projectByIdAtom } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { Building2, Folder } from 'lucide-react';
+import { Link, useNavigate } from 'react-router';
+import { Logo } from '../kit/Logo.tsx';
+import { FIXED_ROUTES } from '../routePaths.ts';
+import type { ProjectAccessMode } from './projectAccess.ts';
+import styles from './Sidebar.module.css';
+import { SidebarChatsSection } from './SidebarChatsSection.tsx';
+import { useNewChat } from './useNewChat.ts';
+
+export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectAccessMode }) {
+  return (
+    <aside className={styles.sidebar} aria-label="Project">
+      <SidebarLogo projectId={projectId} isShared={mode === 'shared'} />
+      {mode === 'shared' ? (
+        <SharedProjectCard />
+      ) : (
+        <>
+          <ProjectCard projectId={projectId} />
+          <SidebarChatsSection projectId={projectId} />
+        </>
+      )}
+      <Link to={FIXED_ROUTES.HOME} className={styles.link} data-testid="sidebar-all-projects">
+        <Folder size={16} />
+        All projects
+      </Link>
+    </aside>
+  );
+}
+
+function SidebarLogo({ projectId, isShared }: { projectId: string; isShared: boolean }) {
+  const navigate = useNavigate();
+  const { newChat } = useNewChat(projectId);
+  return (
+    <button
+      type="button"
+      className={styles.logo}
+      title={isShared ? 'All projects' : 'New chat'}
+      data-testid="sidebar-logo"
+      onClick={isShared ? () => navigate(FIXED_ROUTES.HOME) : newChat}
+    >
+      <Logo variant="simple" style={{ height: 16 }} />
+    </button>
+  );
+}
+
+function ProjectCard({ projectId }: { projectId: string }) {
+  const project = useAtomValue(projectByIdAtom)(projectId);
+  return (
+    <div className={styles.project}>
+      <div className={styles.projectName} title={project?.name}>
+        {project?.name ?? 'Project'}
+      </div>
+      {project?.defaultUrl && (
+        <div className={styles.projectUrl} title={project.defaultUrl}>
+          {project.defaultUrl}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function SharedProjectCard() {
+  return (
+    <div className={styles.project} data-testid="sidebar-shared-project">
+      <div className={styles.shared}>
+        <Building2 size={16} />
+        Shared with you
+      </div>
+      <p className={styles.sharedWords}>This run belongs to a teammate’s project.</p>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import {
+  activateChatTabAction,
+  chatTabsOfProjectAtom,
+  closeChatTabAction,
+  openNonDraftSessionIds,
+} from '@zorvanta/platform';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { X } from 'lucide-react';
+import { useLocation, useNavigate } from 'react-router';
+import { routePaths } from '../routePaths.ts';
+import { ChatControls } from './ChatControls.tsx';
+import styles from './Sidebar.module.css';
+import { useChatTitles } from './useChatTitles.ts';
+
+export function SidebarChatsSection({ projectId }: { projectId: string }) {
+  const { openSessionIds, draftSessionIds } = useAtomValue(chatTabsOfProjectAtom)(projectId);
+  const recent = openNonDraftSessionIds(openSessionIds, draftSessionIds);
+  const titleOf = useChatTitles(projectId);
+  return (
+    <section className={styles.section} aria-labelledby="sidebar-chats">
+      <div className={styles.sectionHead}>
+        <h2 id="sidebar-chats" className={styles.heading}>
+          Chats
+        </h2>
+        <ChatControls projectId={projectId} />
+      </div>
+      {recent.length > 0 && (
+        <ul className={styles.chats} aria-label="Recent">
+          {recent.map(sessionId => (
+            <ChatItem
+              key={sessionId}
+              projectId={projectId}
+              sessionId={sessionId}
+              title={titleOf(sessionId)}
+            />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+interface ChatItemProps {
+  projectId: string;
+  sessionId: string;
+  title: string;
+}
+
+function ChatItem({ projectId, sessionId, title }: ChatItemProps) {
+  const navigate = useNavigate();
+  const activate = useSetAtom(activateChatTabAction);
+  const close = useSetAtom(closeChatTabAction);
+  const chatPage = routePaths.projectAssistant(projectId);
+  const isOnChatPage = useLocation().pathname === chatPage;
+  const isActive = useAtomValue(chatTabsOfProjectAtom)(projectId).activeSessionId === sessionId;
+
+  return (
+    <li className={styles.chat}>
+      <button
+        type="button"
+        className={styles.chatTitle}
+        title={title}
+        aria-current={isOnChatPage && isActive ? 'page' : undefined}
+        data-testid="sidebar-chat-item"
+        onClick={() => {
+          activate({ projectId, sessionId });
+          if (!isOnChatPage) navigate(chatPage);
+        }}
+      >
+        {title}
+      </button>
+      {/* The keyboard has a key of its own for this, and would otherwise stop twice at every chat. */}
+      <button
+        type="button"
+        tabIndex={-1}
+        title="Close chat"
+        className={styles.close}
+        onClick={() => close({ projectId, sessionId })}
+      >
+        <X size={14} />
+      </button>
+    </li>
+  );
+}

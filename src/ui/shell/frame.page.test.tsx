@@ -1,0 +1,105 @@
+import {
+  appStore,
+  chatRepo,
+  loadProjectsAction,
+  PlatformProvider,
+  projectsAtom,
+  startPlatform,
+} from '@zorvanta/platform';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter, type RouteObject } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../kit/base.css';
+import { AppRoutes } from '../routes.tsx';
+import { RouteErrorScreen } from './RouteErrorScreen.tsx';
+
+const platform = await startPlatform();
+
+async function open(path: string, routes: RouteObject[] = AppRoutes) {
+  await render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...platform}>
+        <RouterProvider router={createMemoryRouter(routes, { initialEntries: [path] })} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+}
+
+beforeEach(async () => {
+  await page.viewport(1200, 800);
+  for (const project of await platform.service.data.projects.list()) {
+    await platform.service.data.projects.delete(project.id);
+  }
+  appStore.set(projectsAtom, []);
+  await appStore.set(loadProjectsAction);
+});
+afterEach(() => vi.restoreAllMocks());
+
+test('a project that cannot be created says why, leaves nothing behind and can be tried again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(chatRepo, 'createSession').mockRejectedValueOnce(new Error('There is no storage space left'));
+  await open('/');
+  await userEvent.type(page.getByRole('textbox'), 'example.com{Enter}');
+  await page.getByText('Auto-discover').click();
+  await expect
+    .element(page.getByRole('alert').getByText('There is no storage space left', { exact: false }))
+    .toBeVisible();
+  expect(await platform.service.data.projects.list()).toEqual([]);
+
+  await page.getByText('Auto-discover').click();
+  await expect.element(page.getByText('Explore example')).toBeVisible();
+  const [project] = await platform.service.data.projects.list();
+  expect(project).toMatchObject({ name: 'example', defaultUrl: 'https://example.com' });
+  const chats = await chatRepo.listSessions(project!.id);
+  expect(chats.map(chat => [chat.title, chat.kind, chat.config.initialUrl])).toEqual([
+    ['Explore example', 'assistant_v2', 'https://example.com'],
+    ['Main', 'main', 'https://example.com'],
+  ]);
+});
+
+test('the address of a deleted project makes no chat in nowhere', async () => {
+  const createSession = vi.spyOn(chatRepo, 'createSession');
+  await open('/projects/proj_gone');
+  await expect.element(page.getByText('This project does not exist')).toBeVisible();
+  expect(createSession).not.toHaveBeenCalled();
+});
+
+test('a browser without the desktop application refuses a local address with the reason', async () => {
+  await open('/');
+  await userEvent.type(page.getByRole('textbox'), 'localhost:3000{Enter}');
+  await expect
+    .element(page.getByRole('dialog').getByText('can’t reach localhost:3000', { exact: false }))
+    .toBeVisible();
+});
+
+test('deleting a project asks first', async () => {
+  const time = Date.now();
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: time, updatedAt: time };
+  await platform.service.data.projects.upsert(project);
+  await appStore.set(loadProjectsAction);
+  await open('/');
+  const remove = page.getByRole('button', { name: 'Delete shop' });
+  await remove.click();
+  await expect.element(page.getByText('Delete "shop"? This cannot be undone.')).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(await platform.service.data.projects.list()).toHaveLength(1);
+
+  await remove.click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect.element(page.getByText('Enter a URL to start testing.')).toBeVisible();
+  expect(await platform.service.data.projects.list()).toEqual([]);
+});
+
+function Failing(): never {
+  throw new Error('broken');
+}
+
+test('a page that fails while it is shown is replaced by the way out', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await open('/', [{ path: '/', element: <Failing />, errorElement: <RouteErrorScreen /> }]);
+  await expect.element(page.getByRole('button', { name: 'Reload App' })).toBeVisible();
+});

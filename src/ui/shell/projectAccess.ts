@@ -1,0 +1,33 @@
+export interface ProjectAccessInputs {
+  /** The project of the page, if it has one. */
+  projectId: string | null;
+  isGlobalSettingsPage: boolean;
+  sidebarVisible: boolean;
+  authGate: 'allow' | 'checking' | 'login';
+  ownsActiveProject: boolean;
+  /** Before that, a project that is not in the list counts as the user's own. */
+  projectsLoaded: boolean;
+  orgSharedActiveProject: boolean;
+}
+
+/**
+ * How much of a project the sidebar offers. "shared-editable": a project of the user's organisation, whose plans the
+ * user may run and edit. "shared": a project that the user only looks at.
+ */
+export type ProjectAccessMode = 'full' | 'shared-editable' | 'shared' | 'hidden';
+
+export function resolveProjectAccessMode(inputs: ProjectAccessInputs) {
+  const inProject = inputs.projectId !== null && !inputs.isGlobalSettingsPage;
+  const isOrgShared = inProject && inputs.orgSharedActiveProject;
+  const isForeignProject = inProject && (isOrgShared || (!inputs.ownsActiveProject && inputs.projectsLoaded));
+  const showSidebar =
+    (inputs.projectId !== null || inputs.isGlobalSettingsPage) &&
+    inputs.sidebarVisible &&
+    inputs.authGate === 'allow';
+
+  let mode: ProjectAccessMode = 'full';
+  if (!showSidebar) mode = 'hidden';
+  else if (isOrgShared) mode = 'shared-editable';
+  else if (isForeignProject) mode = 'shared';
+  return { isForeignProject, showSidebar, mode, isSharedEditable: mode === 'shared-editable' };
+}
