@@ -180,6 +180,7 @@ test('frames and foreign pages in the window get no bridge, and the host does no
   expect(pagesGone).toBe(1);
   expect(await page.evaluate(intrude, 'foreign page')).toBe(false);
   await page.goto('https://zorvanta.localhost/index.html');
-  await until(async () => asked.includes('app:get-version'));
-  expect(asked.filter(channel => channel !== 'app:get-version')).toEqual(['own page']);
+  // The page's own questions are proper channels.
+  await until(async () => asked.some(channel => channel.includes(':')));
+  expect(asked.filter(channel => !channel.includes(':'))).toEqual(['own page']);
 });

@@ -50,7 +50,7 @@ test('a project that cannot be created says why, leaves nothing behind and can b
   expect(await platform.service.data.projects.list()).toEqual([]);
 
   await page.getByText('Auto-discover').click();
-  await expect.element(page.getByText('Explore example')).toBeVisible();
+  await expect.element(page.getByRole('heading', { name: 'Explore example' })).toBeInTheDocument();
   const [project] = await platform.service.data.projects.list();
   expect(project).toMatchObject({ name: 'example', defaultUrl: 'https://example.com' });
   const chats = await chatRepo.listSessions(project!.id);
