@@ -7,6 +7,7 @@
 export * from './agents/chatAttachments.ts';
 export * from './agents/chatDrafts.ts';
 export * from './agents/outgoingMessages.ts';
+export * from './agents/turnsUnderWay.ts';
 export * from './bridge/activityReports.ts';
 export * from './bridge/desktopApi.ts';
 export * from './bridge/desktopServices.ts';
@@ -23,6 +24,7 @@ export * from './store/chatAgents.ts';
 export * from './store/chatSessionConfig.ts';
 export * from './store/chatSessions.ts';
 export * from './store/chatTabs.ts';
+export * from './store/deleteProject.ts';
 export * from './store/labels.ts';
 export * from './store/layout.ts';
 export * from './store/models.ts';

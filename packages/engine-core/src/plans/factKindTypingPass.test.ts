@@ -1,33 +1,13 @@
 import { expect, test } from 'vitest';
-import type { LanguageModel, ModelCallOptions } from '../llm/modelClient.ts';
+import { modelThatAnswers } from '../llm/scriptedAnswer.fixture.ts';
 import { runFactKindTypingPass } from './factKindTypingPass.ts';
 
 /** Answers every request with these types. */
-function modelThatAnswers(types: unknown) {
-  const requests: ModelCallOptions[] = [];
-  const model: LanguageModel = {
-    specificationVersion: 'v3',
-    provider: 'google',
-    modelId: 'scripted',
-    supportedUrls: {},
-    async doGenerate(request) {
-      requests.push(request);
-      if (types instanceof Error) throw types;
-      const toolName = request.tools?.[0]?.name ?? '';
-      return {
-        content: [{ type: 'tool-call', toolCallId: '1', toolName, input: JSON.stringify({ types }) }],
-        finishReason: { unified: 'tool-calls', raw: 'tool-calls' },
-        usage: {
-          inputTokens: { total: 9, noCache: 9, cacheRead: 0, cacheWrite: 0 },
-          outputTokens: { total: 3, text: 3, reasoning: 0 },
-        },
-        warnings: [],
-      };
-    },
-    doStream: () => Promise.reject(new Error('No streams here')),
-  };
-  return { model, requests };
-}
+const modelThatTypes = (types: unknown) =>
+  modelThatAnswers(() => {
+    if (types instanceof Error) throw types;
+    return { types };
+  });
 
 const plan = () => [
   { type: 'action', text: 'Add a lamp' },
@@ -47,7 +27,7 @@ const kindsOf = (steps: ReturnType<typeof plan>) => steps[1].criteria?.map(({ fa
 
 test('one call fills in the kinds that are missing or wrong', async () => {
   const steps = plan();
-  const { model, requests } = modelThatAnswers([
+  const { model, requests } = modelThatTypes([
     { index: 0, factKind: 'count' },
     { index: 0, factKind: 'value' },
     { index: 1, factKind: 'vanished' },
@@ -70,7 +50,7 @@ test('one call fills in the kinds that are missing or wrong', async () => {
 
 test('a model that fails leaves the plan as it is', async () => {
   const steps = plan();
-  const { model } = modelThatAnswers(new Error('overloaded'));
+  const { model } = modelThatTypes(new Error('overloaded'));
   const logged: unknown[] = [];
   const log = (...entry: unknown[]) => void logged.push(entry);
   const result = await runFactKindTypingPass({ model, steps, guidance: '', log });

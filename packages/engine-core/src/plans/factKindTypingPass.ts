@@ -6,8 +6,8 @@ import type { MeteringContext } from '../contracts/metering.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { killSwitchEnabled } from '../featureFlags.ts';
-import { generate, type LanguageModel } from '../llm/modelClient.ts';
-import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
+import { askForAnswer, escapeMarkup } from '../llm/askForAnswer.ts';
+import type { LanguageModel } from '../llm/modelClient.ts';
 
 export const factKindTypingPassEnabled = (): boolean =>
   killSwitchEnabled('GROUNDED_STATE_FACTKIND_TYPING_PASS');
@@ -20,7 +20,6 @@ const MAX_TEXT_CHARS = 400;
 export const TYPING_SCHEMA = z.object({
   types: z.array(z.object({ index: z.number().int(), factKind: z.enum(AUTHORABLE_FACT_KINDS) })),
 });
-const ANSWER_TOOL = 'return_types';
 
 export interface FactKindTypingArgs {
   model: LanguageModel;
@@ -58,22 +57,16 @@ async function askForTypes(
   { model, guidance, meter, abortSignal }: FactKindTypingArgs,
   criteria: readonly UntypedCriterion[],
 ): Promise<unknown> {
-  const timeout = AbortSignal.timeout(FACTKIND_TYPING_TIMEOUT_MS);
-  const startedAt = Date.now();
-  const answer = await generate({
+  const answer = await askForAnswer({
     model,
-    messages: [{ role: 'user', content: buildFactKindTypingPrompt(criteria, guidance) }],
-    tools: { [ANSWER_TOOL]: { description: 'Return the fact-kinds', inputSchema: TYPING_SCHEMA } },
-    toolChoice: { type: 'tool', toolName: ANSWER_TOOL },
-    temperature: 0,
+    prompt: buildFactKindTypingPrompt(criteria, guidance),
+    schema: TYPING_SCHEMA,
     maxOutputTokens: Math.min(2048, 128 + 48 * criteria.length),
-    maxRetries: 0,
-    abortSignal: abortSignal ? AbortSignal.any([timeout, abortSignal]) : timeout,
-    // Thinking would use up the whole allowance and leave no answer.
-    providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
+    timeoutMs: FACTKIND_TYPING_TIMEOUT_MS,
+    abortSignal,
+    meter,
   });
-  emitAuxiliaryLlmUsage(meter, model, answer, { durationMs: Date.now() - startedAt });
-  return answer.toolCalls[0]?.input.types;
+  return answer?.types;
 }
 
 // ---- What is asked ----
@@ -129,9 +122,6 @@ ${blocks.join('\n')}
 
 Return a "types" array with ONE object per criterion: its 0-based "index" and its "factKind", exactly one of the six kinds. Include an entry for EVERY index from 0 to ${criteria.length - 1}.`;
 }
-
-/** Keeps a text from closing its own tag and passing for a part of the request. */
-const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
 
 // ---- What comes back ----
 

@@ -1,6 +1,6 @@
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
-import { persistedAtom } from '../store/persistedAtom.ts';
+import { durableRecordsAtom } from '../store/durableRecords.ts';
 
 /** What the user has written in a chat and not sent. */
 export interface ChatDraft {
@@ -11,10 +11,7 @@ export interface ChatDraft {
 export const EMPTY_DRAFT: ChatDraft = { text: '', attachments: [] };
 
 /** By session. Stored with every change, because a reload or a crash must not take what was written. */
-const chatDraftsAtom = persistedAtom<Readonly<Record<string, ChatDraft | undefined>>>(
-  'zorvanta:chatDrafts',
-  {},
-);
+const chatDraftsAtom = durableRecordsAtom<ChatDraft>('chatDrafts');
 
 /** A function: the draft of a session. */
 export const chatDraftOfSessionAtom = atom(get => {

@@ -6,8 +6,9 @@ import { chatRepo } from '../local/index.ts';
 import { llmAccessAtom } from '../store/account.ts';
 import { appStore } from '../store/appStore.ts';
 import { getAgentOrchestrator } from '../store/chatAgents.ts';
-import { persistedAtom } from '../store/persistedAtom.ts';
-import { type ChatDraft, changeChatDraftAction, withReturnedMessage } from './chatDrafts.ts';
+import { durableRecordsAtom } from '../store/durableRecords.ts';
+import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
+import { duringTurn, forgetTurn } from './turnsUnderWay.ts';
 
 export interface OutgoingMessage extends ChatDraft {
   id: string;
@@ -16,12 +17,14 @@ export interface OutgoingMessage extends ChatDraft {
   timestamp: number;
 }
 
-/** Stored until the agent has taken them, because the page may be reloaded at any moment. Oldest first. */
-const outgoingMessagesAtom = persistedAtom<readonly OutgoingMessage[]>('zorvanta:outgoingMessages', []);
+/** By id. Stored until the agent has taken them, because the page may go away at any moment. */
+const outgoingMessagesAtom = durableRecordsAtom<OutgoingMessage>('outgoingMessages');
 
-/** A function: the messages of a session that its agent has not taken yet. */
+/** A function: the messages of a session that its agent has not taken yet, oldest first. */
 export const outgoingOfSessionAtom = atom(get => {
-  const messages = get(outgoingMessagesAtom);
+  const messages = Object.values(get(outgoingMessagesAtom))
+    .filter(message => message !== undefined)
+    .sort((a, b) => a.timestamp - b.timestamp);
   return (sessionId: string) => messages.filter(message => message.sessionId === sessionId);
 });
 
@@ -31,7 +34,7 @@ const RESEND_LIMIT_MS = 10 * 60_000;
 /** Notes a message down for sending. From now on it cannot be lost. */
 export function addOutgoingMessage(sessionId: string, { text, attachments }: ChatDraft): OutgoingMessage {
   const message = { id: newId('msg'), sessionId, text, attachments, timestamp: Date.now() };
-  appStore.set(outgoingMessagesAtom, messages => [...messages, message]);
+  appStore.set(outgoingMessagesAtom, messages => ({ ...messages, [message.id]: message }));
   return message;
 }
 
@@ -46,7 +49,7 @@ export async function resumeOutgoingMessages(session: ChatSession): Promise<void
   await Promise.all(
     messages.map(message =>
       whileAlone(message, async () => {
-        const stored = await chatRepo.listMessages(session.id);
+        const stored = await chatRepo.listMessages(session.id, { withOutlines: false });
         if (stored.some(copy => isStoredCopy(message, copy))) return drop(message);
         if (Date.now() - message.timestamp > RESEND_LIMIT_MS) return returnToDraft(message);
         await handOver(session, message);
@@ -59,6 +62,15 @@ export async function resumeOutgoingMessages(session: ChatSession): Promise<void
 export function recallOutgoingMessages(sessionId: string): void {
   const messages = appStore.get(outgoingOfSessionAtom)(sessionId);
   for (const message of messages) if (!givenToAgent.has(message.id)) returnToDraft(message);
+}
+
+/** For deleted chats: what was written there may hold a password, and the user can no longer reach it. */
+export function forgetUnsentMessages(sessionIds: readonly string[]): void {
+  for (const sessionId of sessionIds) {
+    appStore.get(outgoingOfSessionAtom)(sessionId).forEach(drop);
+    appStore.set(changeChatDraftAction, { sessionId, change: () => EMPTY_DRAFT });
+    forgetTurn(sessionId);
+  }
 }
 
 const givenToAgent = new Set<string>();
@@ -82,7 +94,9 @@ async function handOver(session: ChatSession, message: OutgoingMessage): Promise
       claimedCopies.add(event.message);
       drop(message);
     });
-    await agent.sendMessage(session, message.text, message.attachments).finally(stopWatching);
+    await duringTurn(session.id, message.attachments, () =>
+      agent.sendMessage(session, message.text, message.attachments).finally(stopWatching),
+    );
   } catch (error) {
     console.error('[chat] The message did not reach the agent:', error);
   } finally {
@@ -118,11 +132,11 @@ function isStoredCopy(message: OutgoingMessage, candidate: ChatMessage): boolean
 }
 
 function isOutgoing({ id }: OutgoingMessage): boolean {
-  return appStore.get(outgoingMessagesAtom).some(message => message.id === id);
+  return id in appStore.get(outgoingMessagesAtom);
 }
 
 function drop({ id }: OutgoingMessage): void {
-  appStore.set(outgoingMessagesAtom, messages => messages.filter(message => message.id !== id));
+  appStore.set(outgoingMessagesAtom, ({ [id]: _dropped, ...others }) => others);
 }
 
 function returnToDraft(message: OutgoingMessage): void {

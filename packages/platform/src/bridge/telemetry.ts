@@ -1,4 +1,5 @@
 import { type DiagnosticSink, NoOpSink } from '@zorvanta/engine-core';
+import { timedId } from '../timedId.ts';
 
 let sink: DiagnosticSink = new NoOpSink();
 
@@ -10,6 +11,9 @@ export function setTelemetrySink(next: DiagnosticSink): void {
 export function getTelemetrySink(): DiagnosticSink {
   return sink;
 }
+
+/** For events and the screenshots that go with them; the prefix tells which. */
+export const newAnalyticsId = (prefix: string): string => timedId(prefix, 7);
 
 const MAX_LIFECYCLE_ENTRIES = 100;
 

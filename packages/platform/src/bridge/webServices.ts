@@ -1,5 +1,5 @@
 import type { StoredImageRef } from '@zorvanta/engine-core';
-import type { DatabaseShape } from '../local/database.ts';
+import type { DatabaseShape } from '../local/connection.ts';
 import type { EntityRepositories } from '../local/index.ts';
 import { RecordStore } from '../local/recordStore.ts';
 import type { AppService, ImageStorage, PlatformCapabilities, PlatformServices } from './platformServices.ts';

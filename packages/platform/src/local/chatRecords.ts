@@ -2,7 +2,7 @@
 // then load no conversations, the transcript loads no page outlines, and a new title rewrites a few bytes. Records of
 // older versions have everything in one piece and are read as they are.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { requestToPromise } from './database.ts';
+import { requestToPromise } from './connection.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
 import { tolerant } from './recordStore.ts';
 

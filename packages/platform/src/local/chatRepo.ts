@@ -11,7 +11,8 @@ import {
   writeMessage,
   writeSession,
 } from './chatRecords.ts';
-import { requestToPromise, runInStores } from './database.ts';
+import { requestToPromise } from './connection.ts';
+import { runInStores } from './database.ts';
 import { LocalDatabase } from './localDatabase.ts';
 import { RecordStore, readRecords, trimmedId } from './recordStore.ts';
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chatRepo } from './chatRepo.ts';
-import { requestToPromise, runInStores } from './database.ts';
+import { requestToPromise } from './connection.ts';
+import { runInStores } from './database.ts';
 import { deleteLocalDatabase, LocalDatabase, openLocalDatabase } from './localDatabase.ts';
 import { type LocalDataError, onLocalDataProblem } from './localDataError.ts';
 import { labelLocalRepo, projectsLocalRepo } from './localRepos.ts';

@@ -1,20 +1,6 @@
+import { type DatabaseShape, ended, openConnection } from './connection.ts';
 import { inWords, LocalDataError, reportLocalDataProblem } from './localDataError.ts';
-
-export interface StoreShape {
-  keyPath: string | string[];
-  /** Each index is named after its field, or has the fields of a compound key listed. */
-  indexes: readonly (string | { name: string; keyPath: string[] })[];
-}
-
-export interface DatabaseShape {
-  name: string;
-  version: number;
-  stores: Readonly<Record<string, StoreShape>>;
-  /** Everything in it can be fetched again, so the user need not hear of its failures. */
-  isCache?: boolean;
-}
-
-const BLOCKED_PATIENCE_MS = 10_000;
+import { copyBack, deleteCopy, noteWrites, repeatInCopy } from './safetyCopy.ts';
 
 /**
  * Runs `work` in one transaction: all of its changes are kept or none, whatever happens in between. The connection
@@ -33,7 +19,9 @@ export async function runInStores<T>(
       const transaction = database.transaction(storeNames, mode, { durability: 'strict' });
       // A damaged record ends its transaction as aborted even when all others were read.
       if (mode === 'readonly') return await work(transaction);
+      const writes = shape.isCache ? [] : noteWrites(transaction);
       const [result] = await Promise.all([abortOnFailure(transaction, work), ended(transaction)]);
+      await repeatInCopy(shape, writes);
       return result;
     } finally {
       database.close();
@@ -61,78 +49,42 @@ async function abortOnFailure<T>(
   }
 }
 
-function ended(transaction: IDBTransaction): Promise<void> {
-  return new Promise((resolve, reject) => {
-    transaction.oncomplete = () => resolve();
-    transaction.onabort = () =>
-      reject(transaction.error ?? new DOMException('The transaction was aborted', 'AbortError'));
-  });
-}
-
-export function requestToPromise<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
-}
+const restorations = new Map<string, Promise<void>>();
 
 export async function openDatabase(shape: DatabaseShape): Promise<IDBDatabase> {
-  try {
-    return await connect(shape, shape.version);
-  } catch (error) {
-    // A newer release was here. Releases only ever add to the database, so this one can go on using it.
-    if (error instanceof DOMException && error.name === 'VersionError') return connect(shape);
-    throw error;
-  }
-}
-
-function connect(shape: DatabaseShape, version?: number): Promise<IDBDatabase> {
-  return new Promise((resolve, reject) => {
-    const request = indexedDB.open(shape.name, version);
-    let patience: ReturnType<typeof setTimeout> | undefined;
-    let gaveUp = false;
-    request.onblocked = () => {
-      patience = setTimeout(() => {
-        gaveUp = true;
-        const message = 'Another window still uses your data in an older form. Close it, then try again.';
-        reject(new LocalDataError('blocked', message));
-      }, BLOCKED_PATIENCE_MS);
-    };
-    request.onupgradeneeded = event => {
-      console.info('[db] Upgrading from version', event.oldVersion, 'to', shape.version);
-      addMissingStores(shape, request.transaction!);
-    };
-    request.onerror = () => {
-      clearTimeout(patience);
-      reject(request.error);
-    };
-    request.onsuccess = () => {
-      clearTimeout(patience);
-      const database = request.result;
-      database.onversionchange = () => database.close();
-      if (gaveUp) database.close();
-      else resolve(database);
-    };
+  const database = await openConnection(shape, {
+    onUpgrade({ oldVersion, dataLoss }: IDBVersionChangeEvent & { dataLoss?: 'none' | 'total' }) {
+      console.info('[db] Upgrading from version', oldVersion, 'to', shape.version);
+      // Either there was none before, or Chromium has deleted it. It says the latter of one database, and deletes all.
+      if (oldVersion === 0 && !shape.isCache) {
+        restorations.set(shape.name, restore(shape, dataLoss === 'total'));
+      }
+    },
   });
+  await restorations.get(shape.name);
+  return database;
 }
 
-/** Works for every older version, because it only adds what is not there. */
-function addMissingStores(shape: DatabaseShape, upgrade: IDBTransaction): void {
-  for (const [name, { keyPath, indexes }] of Object.entries(shape.stores)) {
-    const store = upgrade.db.objectStoreNames.contains(name)
-      ? upgrade.objectStore(name)
-      : upgrade.db.createObjectStore(name, { keyPath });
-    for (const index of indexes) {
-      const { name: indexName, keyPath: fields } =
-        typeof index === 'string' ? { name: index, keyPath: index } : index;
-      if (!store.indexNames.contains(indexName)) store.createIndex(indexName, fields);
-    }
+async function restore(shape: DatabaseShape, wasDamaged: boolean): Promise<void> {
+  const restored = await copyBack(shape).catch((error: unknown) => {
+    console.error('[db] The copy could not be read:', error);
+    return undefined;
+  });
+  if (restored) {
+    const message =
+      'The files that held your work on this machine were damaged. Your work has been restored from a copy; only the very last changes may be missing.';
+    reportLocalDataProblem(new LocalDataError('restored', message));
+  } else if (wasDamaged && restored === undefined) {
+    const message =
+      'The files that held your work on this machine were damaged, and the browser has deleted them. What you do from now on is saved again.';
+    reportLocalDataProblem(new LocalDataError('lost', message));
   }
 }
 
 /** Done as soon as the deletion is certain; it may have to wait for open connections to close. */
-export function deleteDatabase(name: string, logPrefix = '[db]'): Promise<void> {
-  return new Promise((resolve, reject) => {
+export async function deleteDatabase(name: string, logPrefix = '[db]'): Promise<void> {
+  await deleteCopy(name);
+  await new Promise<void>((resolve, reject) => {
     const request = indexedDB.deleteDatabase(name);
     request.onsuccess = () => resolve();
     request.onerror = () => reject(request.error);

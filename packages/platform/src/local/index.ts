@@ -7,6 +7,7 @@
 // - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache`, `clearSyncEntries`
 //   and `deleteSyncQueueDatabase`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
+// - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
 // - Rules of stored records: `fileTags.ts`, `testPlanOrder.ts`, `shownTexts.ts`.
 export * from './chatRepo.ts';
 export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';

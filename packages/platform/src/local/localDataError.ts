@@ -1,5 +1,8 @@
-/** `full`: no space left. `blocked`: another window holds the data. `damaged`: something stored cannot be read. */
-export type LocalDataProblem = 'full' | 'blocked' | 'damaged' | 'failed';
+/**
+ * `full`: no space left. `blocked`: another window holds the data. `damaged`: something stored cannot be read.
+ * `restored`: everything was damaged and has come back from its copy. `lost`: it has not.
+ */
+export type LocalDataProblem = 'full' | 'blocked' | 'damaged' | 'restored' | 'lost' | 'failed';
 
 /** Its message is written for the user and says what became of the data. */
 export class LocalDataError extends Error {

@@ -1,4 +1,5 @@
-import { type DatabaseShape, deleteDatabase, openDatabase } from './database.ts';
+import type { DatabaseShape } from './connection.ts';
+import { deleteDatabase, openDatabase } from './database.ts';
 
 /** The only copy of the user's chats; without a web service, of everything else as well. */
 export const LocalDatabase = {
@@ -32,12 +33,20 @@ export const LocalKnowledgeDatabase = {
   },
 } satisfies DatabaseShape;
 
+/** What the user has begun and not finished: drafts, and messages on their way to an agent. */
+export const UnfinishedDatabase = {
+  name: 'zorvanta-unfinished',
+  version: 1,
+  stores: { records: { keyPath: ['kind', 'id'], indexes: [] } },
+} satisfies DatabaseShape;
+
 export function openLocalDatabase(): Promise<IDBDatabase> {
   return openDatabase(LocalDatabase);
 }
 
 export async function deleteLocalDatabase(): Promise<void> {
-  await Promise.all([deleteDatabase(LocalDatabase.name), deleteDatabase(LocalKnowledgeDatabase.name)]);
+  const databases = [LocalDatabase, LocalKnowledgeDatabase, UnfinishedDatabase];
+  await Promise.all(databases.map(({ name }) => deleteDatabase(name)));
 }
 
 /** What the screens keep for their next start. */

@@ -1,5 +1,6 @@
 import type { ProjectRecord } from '@zorvanta/shared-types';
-import { type DatabaseShape, requestToPromise, runInStores } from './database.ts';
+import { type DatabaseShape, requestToPromise } from './connection.ts';
+import { runInStores } from './database.ts';
 import {
   type EntityQuery,
   type EntityRepositories,

@@ -10,7 +10,8 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import { requestToPromise, runInStores } from './database.ts';
+import { requestToPromise } from './connection.ts';
+import { runInStores } from './database.ts';
 import { LocalDatabase } from './localDatabase.ts';
 import { RecordStore } from './recordStore.ts';
 

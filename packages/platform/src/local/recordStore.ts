@@ -1,4 +1,5 @@
-import { type DatabaseShape, requestToPromise, runInStores } from './database.ts';
+import { type DatabaseShape, requestToPromise } from './connection.ts';
+import { runInStores } from './database.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
 
 /** One store of records that are found by their `id`. Every answer is a fresh copy. */

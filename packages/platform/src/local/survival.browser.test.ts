@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,10 +6,10 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findChromium } from '../../../../src/shell/findChromium.mjs';
-import type { chatRepo } from './chatRepo.ts';
+import type * as platformPackage from '../index.ts';
 
-/** `local` is the bundle of `chatRepo.ts` in the page. */
-type InPage = typeof globalThis & { local: { chatRepo: typeof chatRepo } };
+/** `platform` is the bundle of the whole package in the page. */
+type InPage = typeof globalThis & { platform: typeof platformPackage };
 
 const profile = mkdtempSync(join(tmpdir(), 'zorvanta-survival-'));
 let script = '';
@@ -19,8 +19,9 @@ beforeAll(async () => {
   const results = await build({
     configFile: false,
     root: fileURLToPath(new URL('.', import.meta.url)),
-    logLevel: 'warn',
-    build: { write: false, lib: { entry: 'chatRepo.ts', formats: ['iife'], name: 'local' } },
+    define: { 'process.env.NODE_ENV': '"production"' },
+    logLevel: 'error',
+    build: { write: false, lib: { entry: '../index.ts', formats: ['iife'], name: 'platform' } },
   });
   script = ([results].flat() as { output: { code: string }[] }[])[0]!.output[0]!.code;
 });
@@ -50,7 +51,9 @@ async function killBrowser(): Promise<void> {
 test('what was stored survives a killed browser and the loss of one file', async () => {
   const first = await openWindow();
   await first.evaluate(async () => {
-    const { chatRepo } = (globalThis as InPage).local;
+    const { appStore, changeChatDraftAction, chatRepo } = (globalThis as InPage).platform;
+    const draft = { text: 'written, not sent', attachments: [] };
+    appStore.set(changeChatDraftAction, { sessionId: 'chat_1', change: () => draft });
     const config = { model: '', screenWidth: 1, screenHeight: 1 };
     // Larger than what the database keeps inside its own files.
     const text = Array.from({ length: 10_000 }, () => Math.random()).join(' ');
@@ -69,11 +72,15 @@ test('what was stored survives a killed browser and the loss of one file', async
   await killBrowser();
 
   const second = await openWindow();
-  const counts = await second.evaluate(() => {
-    const { chatRepo } = (globalThis as InPage).local;
-    return Promise.all(['chat_1', 'chat_2'].map(id => chatRepo.countMessages([id])));
+  const survivors = await second.evaluate(async () => {
+    const { appStore, chatDraftOfSessionAtom, chatRepo, startPlatform } = (globalThis as InPage).platform;
+    await startPlatform();
+    return {
+      counts: await Promise.all(['chat_1', 'chat_2'].map(id => chatRepo.countMessages([id]))),
+      draft: appStore.get(chatDraftOfSessionAtom)('chat_1').text,
+    };
   });
-  expect(counts).toEqual([11, 10]);
+  expect(survivors).toEqual({ counts: [11, 10], draft: 'written, not sent' });
   await context.close();
 
   const files = readdirSync(profile, { recursive: true, encoding: 'utf8' });
@@ -83,7 +90,7 @@ test('what was stored survives a killed browser and the loss of one file', async
 
   const third = await openWindow();
   const found = await third.evaluate(async () => {
-    const { chatRepo } = (globalThis as InPage).local;
+    const { chatRepo } = (globalThis as InPage).platform;
     const sessions = await Promise.all(['chat_1', 'chat_2'].map(id => chatRepo.getSession(id)));
     return {
       conversations: sessions.map(session => [session?.id, session?.conversationTrace?.length]),
@@ -96,5 +103,35 @@ test('what was stored survives a killed browser and the loss of one file', async
       ['chat_2', 1],
     ],
     messages: Array(10).fill('stored'),
+  });
+});
+
+test.each([
+  {
+    damaged: 'the files',
+    folder: 'IndexedDB',
+    messages: Array(10).fill('stored'),
+    told: 'restored from a copy',
+  },
+  { damaged: 'the copy as well', folder: '', messages: [], told: 'the browser has deleted them' },
+])('when the browser deletes $damaged, the user learns what became of their work', async expected => {
+  await context.close();
+  const files = readdirSync(join(profile, 'Default'), { recursive: true, encoding: 'utf8' });
+  for (const file of files.filter(name => name.startsWith(expected.folder))) {
+    if (/indexeddb\.leveldb.CURRENT$/.test(file)) writeFileSync(join(profile, 'Default', file), 'damaged');
+  }
+
+  const page = await openWindow();
+  const found = await page.evaluate(async () => {
+    const { appStore, chatRepo, startPlatform, toastsAtom } = (globalThis as InPage).platform;
+    await startPlatform();
+    return {
+      messages: (await chatRepo.listMessages('chat_2')).map(({ text }) => text),
+      told: appStore.get(toastsAtom).map(({ message }) => message),
+    };
+  });
+  expect(found).toEqual({
+    messages: expected.messages,
+    told: [expect.stringContaining(expected.told)],
   });
 });

@@ -1,6 +1,6 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { changeChatDraftAction } from '../agents/chatDrafts.ts';
+import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../agents/chatDrafts.ts';
 import { chatRepo } from '../local/index.ts';
 import { appStore } from './appStore.ts';
 import { type AgentOrchestrator, setAgentOrchestrator } from './chatAgents.ts';
@@ -110,8 +110,11 @@ test('a closed chat stays in the history when somebody wrote in it', async () =>
   expect((await chatRepo.getSession(drafted))?.isArchived).toBe(false);
 
   show([used], used);
+  const draft = { text: 'my password is tea', attachments: [] };
+  appStore.set(changeChatDraftAction, { sessionId: used, change: () => draft });
   await appStore.set(archiveChatSessionAction, { projectId, sessionId: used });
   expect((await chatRepo.getSession(used))?.isArchived).toBe(true);
+  expect(appStore.get(chatDraftOfSessionAtom)(used)).toBe(EMPTY_DRAFT);
   expect(tabs()?.openSessionIds).toEqual([]);
 });
 

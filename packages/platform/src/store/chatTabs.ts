@@ -1,6 +1,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { chatDraftOfSessionAtom, EMPTY_DRAFT } from '../agents/chatDrafts.ts';
+import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { chatRepo } from '../local/index.ts';
@@ -32,8 +33,13 @@ export const chatTabsAtom = persistedAtom<PerProject<ChatTabsState>>('cache:chat
 /** A function: the tabs of a project. */
 export const chatTabsOfProjectAtom = atom(get => {
   const tabs = get(chatTabsAtom);
-  return (projectId: string): ChatTabsState => tabs[projectId] ?? NO_TABS;
+  return (projectId: string): ChatTabsState => tabsIn(tabs, projectId);
 });
+
+/** What another version has stored may lack a field. */
+function tabsIn(all: PerProject<ChatTabsState>, projectId: string): ChatTabsState {
+  return { ...NO_TABS, ...all[projectId] };
+}
 
 /** A function: whether a project has as many chats open as it may have. */
 export const chatLimitReachedAtom = atom(get => {
@@ -58,7 +64,7 @@ interface TabsChange {
 /** Every change starts from the tabs as they are now, because others may have changed during a wait. */
 const changeTabsAction = atom(null, (_get, set, { projectId, change }: TabsChange) => {
   set(chatTabsAtom, all => {
-    const tabs = all[projectId] ?? NO_TABS;
+    const tabs = tabsIn(all, projectId);
     const changed = change(tabs);
     return changed === tabs ? all : { ...all, [projectId]: changed };
   });
@@ -201,10 +207,11 @@ function withoutTab(tabs: ChatTabsState, sessionId: string): ChatTabsState {
   };
 }
 
-/** Takes a chat out of the history, with the files that nothing else uses. */
+/** Takes a chat out of the history, with the files that nothing else uses and what was never sent. */
 export const archiveChatSessionAction = atom(null, async (get, set, tab: ChatTabRef) => {
   const { projectId, sessionId } = tab;
   await chatRepo.updateSessionFields(sessionId, { isArchived: true });
+  forgetUnsentMessages([sessionId]);
   getDesktopApi()
     ?.attachments.deleteUnreferenced(sessionId, true)
     .catch((error: unknown) => {

@@ -33,7 +33,7 @@ test('a full storage takes nothing from the screen, and the user is told once', 
   expect(JSON.parse(localStorage.getItem('tabs')!)).toHaveLength(2);
 });
 
-test.each(['{"half', 'null', '{"a":1}', '"text"'])('a damaged value (%s) starts afresh', stored => {
+test.each(['{"half', 'null', '{"a":1}', '"text"', '[null]'])('a damaged value (%s) starts afresh', stored => {
   localStorage.setItem('damaged', stored);
   expect(appStore.get(persistedAtom<string[]>('damaged', []))).toEqual([]);
 });

@@ -49,7 +49,8 @@ function parse<Value>(key: string, text: string | null, initial: Value): Value {
 /** An older version or a half-written value must not bring down every screen that reads it. */
 function hasShapeOf(initial: unknown, value: unknown): boolean {
   if (initial === null) return true;
-  return value !== null && typeof value === typeof initial && Array.isArray(value) === Array.isArray(initial);
+  if (Array.isArray(initial)) return Array.isArray(value) && !value.includes(null);
+  return value !== null && typeof value === typeof initial && !Array.isArray(value);
 }
 
 let refused = false;

@@ -3,13 +3,8 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { hasAuthSessionAtom } from './account.ts';
 import { appStore } from './appStore.ts';
-import {
-  deleteProjectAction,
-  loadProjectsAction,
-  projectsAtom,
-  projectsErrorAtom,
-  upsertProjectAction,
-} from './projects.ts';
+import { deleteProjectAction, finishProjectDeletions } from './deleteProject.ts';
+import { loadProjectsAction, projectsAtom, projectsErrorAtom, upsertProjectAction } from './projects.ts';
 import { startPlatform } from './startPlatform.ts';
 import { syncStatusAtom } from './syncStatus.ts';
 import { createTestPlanAction, loadAllTestPlansAction, testPlansAtom } from './testPlans.ts';
@@ -78,6 +73,43 @@ test('a list that was read before a project was saved does not make it vanish', 
   await appStore.set(loadProjectsAction);
   await saving;
   expect(appStore.get(projectsAtom)).toEqual([project('p1')]);
+});
+
+test('a project that was deleted elsewhere leaves the list, one that was saved meanwhile stays', async () => {
+  await appStore.set(upsertProjectAction, project('p1'));
+  await getPlatform().data.projects.delete('p1');
+  const { promise: listed, resolve: answer } = Promise.withResolvers<ProjectRecord[]>();
+  vi.spyOn(getPlatform().data.projects, 'list').mockReturnValueOnce(listed);
+  const loading = appStore.set(loadProjectsAction);
+  await appStore.set(upsertProjectAction, project('p2'));
+  answer([]);
+  await loading;
+  expect(appStore.get(projectsAtom)).toEqual([project('p2')]);
+});
+
+test('a deleted project leaves neither passwords nor a sign-in on the host, however often that fails', async () => {
+  const accounts = ['ADMIN', 'BUYER'].map(name => ({ name, createdAt: 1, updatedAt: 1 }));
+  const clearProjectProfile = vi.fn(async () => {}).mockRejectedValueOnce(new Error('busy'));
+  const deleteProjectCredential = vi.fn(async () => {});
+  vi.stubGlobal('desktopAPI', {
+    computerUse: { clearProjectProfile },
+    secrets: { listProjectCredentials: async () => accounts, deleteProjectCredential },
+  });
+  await appStore.set(deleteProjectAction, 'p1');
+  await vi.waitFor(() => expect(deleteProjectCredential).toHaveBeenCalledTimes(2));
+  expect(deleteProjectCredential.mock.calls).toEqual([
+    ['p1', 'ADMIN'],
+    ['p1', 'BUYER'],
+  ]);
+
+  finishProjectDeletions();
+  await vi.waitFor(() => expect(clearProjectProfile.mock.calls).toEqual([['p1'], ['p1']]));
+  await vi.waitFor(() => {
+    clearProjectProfile.mockClear();
+    finishProjectDeletions();
+    expect(clearProjectProfile).not.toHaveBeenCalled();
+  });
+  vi.unstubAllGlobals();
 });
 
 test('deleting a project deletes its pictures, and fails aloud when it cannot', async () => {

@@ -16,6 +16,8 @@ import {
 } from '../local/index.ts';
 import { authConfigAtom, authReadyAtom, authStateAtom } from './account.ts';
 import { appStore } from './appStore.ts';
+import { finishProjectDeletions } from './deleteProject.ts';
+import { loadDurableRecords } from './durableRecords.ts';
 import { loadProjectsAction } from './projects.ts';
 import { onlineAtom, syncOutboxCountAtom, syncStatusAtom } from './syncStatus.ts';
 import { loadAllTestPlansAction } from './testPlans.ts';
@@ -27,10 +29,11 @@ export async function startPlatform(): Promise<PlatformContextValue> {
     showToast(appStore, message, { id: `local-data-${problem}`, kind: 'error', durationMs: 0 });
   });
 
-  const config = await readAuthConfig();
+  const [config] = await Promise.all([readAuthConfig(), loadDurableRecords()]);
   appStore.set(authConfigAtom, config);
   const platform = createPlatform(config.webApiUrl ? openWebService(config.webApiUrl) : openLocalData());
   setPlatform(platform.service);
+  finishProjectDeletions();
   await readSignIn(config);
   return platform;
 }

@@ -9,6 +9,7 @@ import {
   loadProjectTestPlansAction,
   reorderTestPlanAction,
   testPlansAtom,
+  upsertTestPlanInCache,
 } from './testPlans.ts';
 
 const projectId = 'p1';
@@ -117,11 +118,16 @@ test('a new plan comes first, and goes again when it cannot be stored', async ()
   expect(appStore.get(testPlansAtom)[projectId]).toHaveLength(2);
 });
 
-test('a list that was read too early does not undo a change', async () => {
-  appStore.set(testPlansAtom, { [projectId]: [plan('a', { title: 'newer', updatedAt: 2 }), plan('b')] });
+test('a list that was read too early does not undo a change, and a plan deleted elsewhere leaves it', async () => {
+  appStore.set(testPlansAtom, {
+    [projectId]: [plan('a', { title: 'newer', updatedAt: 2 }), plan('deleted')],
+  });
   await getPlatform().data.testPlans.upsert(plan('a', { title: 'older' }));
-  await appStore.set(loadProjectTestPlansAction, projectId);
-  expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).toEqual(['newer', 'b']);
+  const loading = appStore.set(loadProjectTestPlansAction, projectId);
+  // An agent has stored one while the list was on its way.
+  upsertTestPlanInCache(plan('new'));
+  await loading;
+  expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).toEqual(['newer', 'new']);
 });
 
 test('a search or several labels show a mixture that cannot be sorted by hand', async () => {

@@ -12,7 +12,13 @@ import { canReadRecordsAtom } from './account.ts';
 import { appStore } from './appStore.ts';
 import { failureText } from './failureText.ts';
 import { persistedAtom } from './persistedAtom.ts';
-import { dropFromProject, type PerProject, putInProject } from './recordLists.ts';
+import {
+  dropFromProject,
+  mergeListed,
+  type PerProject,
+  putInProject,
+  whileBeingSaved,
+} from './recordLists.ts';
 
 export const testPlansAtom = persistedAtom<PerProject<TestPlanRecord[]>>('cache:testPlans', {});
 /** True only while there is nothing to show yet. */
@@ -24,11 +30,12 @@ export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(new Set<string>
 /** Fails when the plans cannot be read. */
 export const loadProjectTestPlansAction = atom(null, async (get, set, projectId: string) => {
   if (!projectId) return;
-  if (!get(testPlansAtom)[projectId]?.length) set(testPlansLoadingAtom, true);
+  const before = get(testPlansAtom)[projectId];
+  if (!before?.length) set(testPlansLoadingAtom, true);
   set(testPlansErrorAtom, null);
   try {
     const listed = await getPlatform().data.testPlans.list({ projectId });
-    set(testPlansAtom, lists => ({ ...lists, [projectId]: mergeNewer(listed, lists[projectId]) }));
+    set(testPlansAtom, lists => ({ ...lists, [projectId]: mergePlans(listed, before, lists[projectId]) }));
   } catch (error) {
     set(testPlansErrorAtom, failureText(error, 'Failed to load test plans'));
     throw error;
@@ -40,14 +47,18 @@ export const loadProjectTestPlansAction = atom(null, async (get, set, projectId:
 /** The plans of all projects. Never fails; what went wrong stands in `testPlansErrorAtom`. */
 export const loadAllTestPlansAction = atom(null, async (get, set) => {
   if (!get(canReadRecordsAtom)) return;
-  if (Object.keys(get(testPlansAtom)).length === 0) set(testPlansLoadingAtom, true);
+  const before = get(testPlansAtom);
+  if (Object.keys(before).length === 0) set(testPlansLoadingAtom, true);
   set(testPlansErrorAtom, null);
   try {
     const listed = Map.groupBy(await getPlatform().data.testPlans.list(), plan => plan.projectId);
     set(testPlansAtom, lists => ({
       ...lists,
       ...Object.fromEntries(
-        Array.from(listed, ([projectId, plans]) => [projectId, mergeNewer(plans, lists[projectId])]),
+        Array.from(listed, ([projectId, plans]) => [
+          projectId,
+          mergePlans(plans, before[projectId], lists[projectId]),
+        ]),
       ),
     }));
   } catch (error) {
@@ -57,15 +68,18 @@ export const loadAllTestPlansAction = atom(null, async (get, set) => {
   }
 });
 
-/** What was changed here a moment ago may not have reached the list that was read. */
-function mergeNewer(listed: TestPlanRecord[], cached: TestPlanRecord[] = []): TestPlanRecord[] {
-  const cachedById = new Map(cached.map(plan => [plan.id, plan]));
-  const merged = listed.map(plan => {
-    const known = cachedById.get(plan.id);
-    cachedById.delete(plan.id);
+function mergePlans(
+  listed: TestPlanRecord[],
+  before: TestPlanRecord[] = [],
+  now: TestPlanRecord[] = [],
+): TestPlanRecord[] {
+  const shown = new Map(now.map(plan => [plan.id, plan]));
+  // A change of this machine may take a while to reach the lists of the web service.
+  const newest = listed.map(plan => {
+    const known = shown.get(plan.id);
     return known && known.updatedAt > plan.updatedAt ? known : plan;
   });
-  return [...merged, ...cachedById.values()];
+  return mergeListed(newest, before, now);
 }
 
 export interface NewTestPlan {
@@ -100,7 +114,7 @@ export const createTestPlanAction = atom(
     };
     set(testPlansAtom, lists => putInProject(lists, plan));
     try {
-      await getPlatform().data.testPlans.upsert(plan);
+      await whileBeingSaved(plan, getPlatform().data.testPlans.upsert(plan));
       return plan;
     } catch (error) {
       const message = failureText(error, 'Failed to create test plan');

@@ -1,4 +1,5 @@
 import { atom, type createStore } from 'jotai';
+import { timedId } from '../timedId.ts';
 
 export type ToastKind = 'info' | 'success' | 'error';
 
@@ -17,7 +18,7 @@ export const toastsAtom = atom<Toast[]>([]);
 export function showToast(
   store: ReturnType<typeof createStore>,
   message: string,
-  { id = newToastId(), kind = 'info', durationMs = 8000 }: Partial<Omit<Toast, 'message'>> = {},
+  { id = timedId('toast', 6), kind = 'info', durationMs = 8000 }: Partial<Omit<Toast, 'message'>> = {},
 ): string {
   store.set(toastsAtom, toasts =>
     toasts.some(toast => toast.id === id) ? toasts : [...toasts, { id, message, kind, durationMs }],
@@ -28,8 +29,3 @@ export function showToast(
 export const dismissToastAction = atom(null, (_get, set, id: string) => {
   set(toastsAtom, toasts => toasts.filter(toast => toast.id !== id));
 });
-
-function newToastId(): string {
-  const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
-  return `toast_${Date.now()}_${random}`;
-}

@@ -1,10 +1,5 @@
-import {
-  type DatabaseShape,
-  deleteDatabase,
-  openDatabase,
-  requestToPromise,
-  runInStores,
-} from '../database.ts';
+import { type DatabaseShape, requestToPromise } from '../connection.ts';
+import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
 
 const store = { keyPath: 'id', indexes: [] };
 

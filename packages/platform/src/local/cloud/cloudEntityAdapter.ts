@@ -33,9 +33,10 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
       this.#noticeExpiredSignIn(response);
       if (response.status === 401 || response.status === 403) return this.cacheReadAll(query);
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      // Not JSON is a failure too: an empty list would make the user's records vanish from the screen.
       const body: { items?: unknown } | null = await response.json();
-      const items = Array.isArray(body?.items) ? (body.items as T[]) : [];
+      // An empty list in its place would make the user's records vanish from the screen.
+      if (!Array.isArray(body?.items)) throw new Error('The answer holds no list');
+      const items = body.items as T[];
       console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${items.length} items from API`);
       this.cacheWriteAll(items).catch(() => {});
       return items;

@@ -83,6 +83,7 @@ test('who waits for the cloud learns of a refusal, and nothing is stored', async
 test.each([
   ['no network', outOfReach],
   ['a page instead of data', () => new Response('<html>')],
+  ['an answer without a list', () => json({})],
   ['a server error', () => json({}, 500)],
   ['an expired sign-in', () => json({}, 401)],
 ])('%s leaves the records on the screen', async (_, answer) => {

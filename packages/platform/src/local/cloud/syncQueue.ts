@@ -1,11 +1,6 @@
 import { newId } from '@zorvanta/shared-types';
-import {
-  type DatabaseShape,
-  deleteDatabase,
-  openDatabase,
-  requestToPromise,
-  runInStores,
-} from '../database.ts';
+import { type DatabaseShape, requestToPromise } from '../connection.ts';
+import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
 
 /** A change that the web service has not taken yet. */
