@@ -44,8 +44,20 @@ export async function buildPageIfChanged(): Promise<void> {
   if (lastBuild() > changed) return;
   // What is saved during the build belongs to the next one.
   const started = Date.now();
-  await buildPage();
+  await forUsers(buildPage);
   writeFileSync(stamp, String(started));
+}
+
+/** Tests set another environment, in which the page would get the slow development version of React, and keep it. */
+export async function forUsers(build: () => Promise<void>): Promise<void> {
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = 'production';
+  try {
+    await build();
+  } finally {
+    if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = NODE_ENV;
+  }
 }
 
 async function buildPage(): Promise<void> {

@@ -16,6 +16,7 @@ const builtFile = (name: string) => fileURLToPath(new URL(`../../dist/${name}`, 
 export async function createWindow(
   shell: Shell,
   userData: string,
+  page = builtFile('ui'),
 ): Promise<{ window: ShellWindow; services: HostServices }> {
   let window: ShellWindow | undefined;
   const services = createHostServices({
@@ -43,7 +44,7 @@ export async function createWindow(
     },
   });
   window = await shell.openWindow({
-    page: builtFile('ui'),
+    page,
     earlyScript: await readFile(builtFile('preload.js'), 'utf8'),
     answer: createDispatcher(createHandlers(services)),
     openOutside: url => {

@@ -101,8 +101,6 @@ async function openWindow(
     transport.open(`{ const hostPlatform = ${JSON.stringify(process.platform)};\n${options.earlyScript}\n}`),
     servePages(page, { folder, topFrame, openOutside }),
     openDialogs(browser, page, headless),
-    // The page's storage can hold the only copy of the user's work; without this, Chromium may clear it.
-    browser.send('Browser.grantPermissions', { origin: PAGE_ORIGIN, permissions: ['durableStorage'] }),
   ]);
   await load(target);
   return new ChromiumWindow(browser, target, transport);

@@ -2,12 +2,16 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { PAGE_ORIGIN } from '@zorvanta/shared/settings';
 
 interface Preferences {
   autofill?: object;
   download?: object;
   download_bubble?: object;
+  profile?: { content_settings?: { exceptions?: Record<string, Record<string, object>> } };
 }
+
+const ALLOWED = 1;
 
 /** To be called before Chromium starts: it reads its settings once, and writes them whenever one changes. */
 export function prepareProfile(profile: string): void {
@@ -24,10 +28,31 @@ export function prepareProfile(profile: string): void {
     download: { ...current.download, prompt_for_download: true },
     // A browser's list of downloads would cover a corner of the application.
     download_bubble: { ...current.download_bubble, partial_view_enabled: false },
+    profile: withLastingStorage(current.profile),
   };
   if (isDeepStrictEqual(current, wanted)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(file, JSON.stringify(wanted), { mode: 0o600 });
+}
+
+/**
+ * The page's storage can hold the only copy of the user's work; without this, Chromium may clear it when the disk
+ * is nearly full. What the debugging protocol grants does not reach the part that decides about it.
+ */
+function withLastingStorage(profile: Preferences['profile']): Preferences['profile'] {
+  const settings = profile?.content_settings;
+  const durable = settings?.exceptions?.durable_storage;
+  const site = `${PAGE_ORIGIN}:443,*`;
+  return {
+    ...profile,
+    content_settings: {
+      ...settings,
+      exceptions: {
+        ...settings?.exceptions,
+        durable_storage: { ...durable, [site]: { ...durable?.[site], setting: ALLOWED } },
+      },
+    },
+  };
 }
 
 /** Without a sound file Chromium begins anew, and so does this. */

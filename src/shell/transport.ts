@@ -75,6 +75,9 @@ export class Transport {
     await Promise.all([
       mkdir(folder, { recursive: true, mode: 0o700 }),
       this.#page.send('Runtime.enable'),
+      // Else Chromium notes for every error that is created where it came from, and parses whole scripts anew for it.
+      // Nobody reads that here.
+      this.#page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }).catch(() => {}),
       this.#page.send('Runtime.addBinding', { name: TO_HOST }),
       this.#page.send('Page.addScriptToEvaluateOnNewDocument', { source: earlyScript }),
     ]);

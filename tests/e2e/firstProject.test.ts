@@ -1,23 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { createRequire } from 'node:module';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { accessibilityFaults } from './accessibilityFaults.ts';
 import { connect, pageOf, portFileOf, removeUserData, temporaryUserData } from './openedWindow.ts';
 import { launchHost } from './runningHost.ts';
-
-const axeScript = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-
-async function accessibilityFaults(page: Page): Promise<string[]> {
-  // As an expression of the debugger: the page's own rules refuse foreign scripts.
-  await page.evaluate(axeScript);
-  return page.evaluate(async () => {
-    const { violations } = await Reflect.get(window, 'axe').run();
-    return violations.map(
-      (fault: { id: string; nodes: { html: string }[] }) => `${fault.id}: ${fault.nodes[0]?.html}`,
-    );
-  });
-}
 
 async function openApplication(userData: string) {
   // A start before this one has left its port here.

@@ -12,6 +12,8 @@ test('the window asks for an address to test, and closing it ends the host', asy
   const { page, userData, ended } = await startHost();
   await page.getByRole('heading', { name: 'Enter a URL to start testing.' }).waitFor();
   expect(await page.title()).toBe('Zorvanta');
+  // The user's work is not to be cleared when the disk fills up.
+  expect(await page.evaluate(() => navigator.storage.persisted())).toBe(true);
 
   await page.close();
   expect(await ended).toBe(0);

@@ -39,7 +39,10 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
   }
 
   async startBootstrap(session: ChatSession): Promise<void> {
-    await this.#add({ role: 'user', text: session.config.initialUrl });
+    const known = await chatRepo.listMessages(this.#sessionId, { withOutlines: false });
+    if (!known.some(({ role }) => role === 'user')) {
+      await this.#add({ role: 'user', text: session.config.initialUrl });
+    }
     await this.#play(session, recordedTurnFor('checkout'));
   }
 

@@ -5,6 +5,7 @@ import {
   type ClipboardEvent,
   type KeyboardEvent,
   type ReactNode,
+  type RefObject,
   useLayoutEffect,
   useRef,
   useState,
@@ -39,6 +40,8 @@ export interface ChatInputProps {
   errorRecovery?: ErrorRecovery | null;
   onErrorRecover?: () => void;
   contextUsage?: ContextUsage;
+  /** For callers that put the focus into the text area. */
+  textAreaRef?: RefObject<HTMLTextAreaElement | null>;
   autoFocus?: boolean;
   attachments?: readonly AttachmentMeta[];
   onRemoveAttachment?: (id: string) => void;
@@ -61,13 +64,15 @@ export function ChatInput({
   errorRecovery,
   onErrorRecover,
   contextUsage,
+  textAreaRef: callersRef,
   autoFocus = true,
   attachments = [],
   onRemoveAttachment = () => {},
   onAttachFiles,
   projectFiles,
 }: ChatInputProps) {
-  const textAreaRef = useRef<HTMLTextAreaElement>(null);
+  const ownRef = useRef<HTMLTextAreaElement>(null);
+  const textAreaRef = callersRef ?? ownRef;
   const fileInputRef = useRef<HTMLInputElement>(null);
   const [pendingNames, setPendingNames] = useState<string[]>([]);
   const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
@@ -81,7 +86,7 @@ export function ChatInput({
     if (!autoFocus || !textArea) return;
     textArea.focus();
     textArea.setSelectionRange(textArea.value.length, textArea.value.length);
-  }, [autoFocus]);
+  }, [autoFocus, textAreaRef]);
 
   const attach = async (files: File[]) => {
     const names = files.map(file => file.name);

@@ -27,9 +27,20 @@ test('what arrives while someone looks is announced on the way to it', async () 
 });
 
 test('going past the last one makes the border glow and fade', async () => {
-  await render(gallery(2, 1));
+  const small = Object.assign(document.createElement('canvas'), { width: 100, height: 50 }).toDataURL();
+  const [first, last] = shots(2);
+  await render(
+    <ScreenshotGallery
+      screenshots={[{ ...first, objectUrl: small }, last]}
+      initialIndex={1}
+      onClose={() => {}}
+    />,
+  );
   await page.getByRole('button', { name: /^Next/ }).click();
   await expect.poll(() => glowingPixels()).toBeGreaterThan(1000);
+  const viewer = page.getByRole('dialog').element() as HTMLElement;
+  const room = document.querySelector('canvas')!.clientHeight - viewer.offsetHeight;
+  expect(room).toBe(120); // the last picture was higher
   await expect.poll(() => glowingPixels(), { timeout: 8000 }).toBe(0);
 });
 

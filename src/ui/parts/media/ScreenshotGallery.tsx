@@ -5,17 +5,17 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { useBriefly } from '../../kit/useBriefly.ts';
 import { enlargedWidth } from './enlargedWidth.ts';
 import { GlowingBorderCanvas } from './GlowingBorderCanvas.tsx';
 import { copyImage, openImageInTab } from './imageActions.ts';
 import styles from './ScreenshotGallery.module.css';
 
 const GLOW_MS = 2600;
-const COPIED_MS = 2000;
 
 export interface GalleryScreenshot {
-  /** Absent while the picture loads. */
-  objectUrl?: string;
+  /** Absent while the picture loads, null when there is none any more. */
+  objectUrl?: string | null;
   actionName: string;
   intent?: string;
   stepText?: string;
@@ -38,7 +38,8 @@ export function ScreenshotGallery(props: ScreenshotGalleryProps) {
   const [wanted, setWanted] = useState(initialIndex);
   const index = Math.min(wanted, count - 1);
   const arrivals = useArrivals(count, index);
-  const [isGlowing, setIsGlowing] = useTimedFlag(GLOW_MS);
+  const [isGlowing, setIsGlowing] = useBriefly<true>(GLOW_MS);
+  const around = useRef<HTMLDivElement>(null);
   const viewer = useRef<HTMLDivElement>(null);
   const screenshot = screenshots[index];
 
@@ -49,7 +50,7 @@ export function ScreenshotGallery(props: ScreenshotGalleryProps) {
   if (!screenshot) return null;
 
   const goNext = () => {
-    if (index === count - 1) setIsGlowing();
+    if (index === count - 1) setIsGlowing(true);
     setWanted((index + 1) % count);
   };
   const goBack = () => setWanted((index - 1 + count) % count);
@@ -61,11 +62,16 @@ export function ScreenshotGallery(props: ScreenshotGalleryProps) {
     else goBack();
   };
 
+  const close = (_open: boolean, { reason, event }: Dialog.Root.ChangeEventDetails) => {
+    // A toast lies outside as well, and dismissing it must not close both.
+    if (reason !== 'outside-press' || event.target === around.current) onClose();
+  };
+
   return (
-    <Dialog.Root open onOpenChange={open => !open && onClose()}>
+    <Dialog.Root open onOpenChange={close}>
       <Dialog.Portal>
         <Dialog.Backdrop className={styles.backdrop} />
-        <Dialog.Viewport className={styles.around}>
+        <Dialog.Viewport ref={around} className={styles.around}>
           <Dialog.Popup ref={viewer} className={styles.viewer} onKeyDown={onKeyDown}>
             <header className={styles.header}>
               <Dialog.Title className={styles.title}>{title ?? titleOf(screenshot)}</Dialog.Title>
@@ -128,23 +134,16 @@ function useArrivals(count: number, index: number): number {
   return hasGrown ? count - 1 - index : 0;
 }
 
-/** True for a while after each call. */
-function useTimedFlag(duration: number): [boolean, () => void] {
-  const [isSet, setIsSet] = useState(false);
-  useEffect(() => {
-    if (!isSet) return;
-    const timer = setTimeout(() => setIsSet(false), duration);
-    return () => clearTimeout(timer);
-  }, [isSet, duration]);
-  return [isSet, () => setIsSet(true)];
-}
-
-function Picture({ url, alt }: { url?: string; alt: string }) {
+function Picture({ url, alt }: { url?: string | null; alt: string }) {
   const [width, setWidth] = useState<number>();
   if (!url) {
     return (
       <div className={styles.loading}>
-        <Spinner size={24} label="Loading the screenshot" />
+        {url === null ? (
+          'This screenshot is no longer stored.'
+        ) : (
+          <Spinner size={24} label="Loading the screenshot" />
+        )}
       </div>
     );
   }
@@ -159,20 +158,23 @@ function Picture({ url, alt }: { url?: string; alt: string }) {
   );
 }
 
+/** Follows the viewer's size, which changes when the next picture has loaded. */
 function ViewerGlow({ viewer }: { viewer: HTMLElement | null }) {
-  if (!viewer) return null;
-  return <GlowingBorderCanvas width={viewer.offsetWidth} height={viewer.offsetHeight} visible />;
+  const [size, setSize] = useState<{ width: number; height: number }>();
+  useEffect(() => {
+    if (!viewer) return;
+    const observer = new ResizeObserver(() =>
+      setSize({ width: viewer.offsetWidth, height: viewer.offsetHeight }),
+    );
+    observer.observe(viewer);
+    return () => observer.disconnect();
+  }, [viewer]);
+  return size && <GlowingBorderCanvas {...size} visible />;
 }
 
 function ImageButtons({ url }: { url: string }) {
   const isNarrow = useIsNarrowScreen();
-  const [outcome, setOutcome] = useState<'Copied!' | 'Error'>();
-  useEffect(() => {
-    if (!outcome) return;
-    const timer = setTimeout(() => setOutcome(undefined), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [outcome]);
-
+  const [outcome, setOutcome] = useBriefly<'Copied!' | 'Error'>();
   const copy = () =>
     copyImage(url).then(
       () => setOutcome('Copied!'),

@@ -21,7 +21,7 @@ export function ActionRow({ action, message, onScreenshotClick }: ActionRowProps
   const isRunning = action.status !== 'completed' && action.status !== 'error';
   const content = (
     <>
-      <span className={styles.text}>
+      <span className={styles.text} title={action.error}>
         {action.planStepIndex !== undefined && (
           <span className={styles.step}>{stepLabel(action.planStepIndex - planStepNumberOffset)} </span>
         )}

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatTranscriptProps } from './ChatTranscript.tsx';
 import { type ChatRecorder, discoveryChat, longChat, sampleChat } from './recordedChat.fixture.ts';
+import { TranscriptGallery } from './TranscriptGallery.tsx';
 import { TranscriptStage } from './transcriptStage.fixture.tsx';
 
 const stage = (chat: ChatRecorder, props: Partial<ChatTranscriptProps> & { openGroups?: string[] } = {}) => (
@@ -93,6 +94,7 @@ test('a message is edited and sent again by keyboard', async () => {
   await expect.element(page.getByRole('button', { name: 'Resubmit' })).toBeDisabled();
   await userEvent.keyboard('{Escape}');
   await expect.element(editor).not.toBeInTheDocument();
+  await expect.element(edit).toHaveFocus();
   expect(onResubmit).toHaveBeenCalledOnce();
 });
 
@@ -125,22 +127,50 @@ test('screenshots load when they are looked at, and open where they were clicked
   await expect.element(gallery).not.toBeInTheDocument();
 });
 
-test('while the agent works, its current action stands out until its record arrives', async () => {
+test('a screenshot that was deleted is not awaited for ever', async () => {
+  const { messages } = sampleChat();
+  const request = { userTimestamp: 0, initialIndex: 0 };
+  await render(
+    <TranscriptGallery
+      allMessages={messages}
+      request={request}
+      onScreenshotsNeeded={async () => {}}
+      onClose={() => {}}
+    />,
+  );
+  await expect.element(page.getByText('This screenshot is no longer stored.')).toBeVisible();
+});
+
+const liveAction = {
+  actionName: 'click_at',
+  intent: 'Open the history',
+  status: 'started',
+  stepIndex: 8,
+} as const;
+
+test.each(['end', 'record'])('an action shows once while it runs, when its %s comes first', async first => {
   const chat = sampleChat();
-  const liveAction = {
-    actionName: 'click_at',
-    intent: 'Open the history',
-    status: 'started',
-    stepIndex: 8,
-  } as const;
   const screen = await render(stage(chat, { isBusy: true, liveAction }));
-  await expect.element(page.getByText('Open the history')).toBeVisible();
+  const rows = page.getByRole('listitem').filter({ hasText: 'Open the history' });
+  await expect.poll(() => rows.elements().length).toBe(1);
+  if (first === 'record') chat.step('click_at', 'Open the history');
+  await screen.rerender(stage(chat, { isBusy: true, liveAction: first === 'record' ? liveAction : null }));
+  await expect.poll(() => rows.elements().length).toBe(1);
+  if (first === 'end') chat.step('click_at', 'Open the history');
   await screen.rerender(stage(chat, { isBusy: true }));
-  await expect.element(page.getByText('Open the history')).toBeVisible();
-  chat.step('click_at', 'Open the history');
-  await screen.rerender(stage(chat, { isBusy: true }));
-  await expect.poll(() => page.getByText('Open the history').elements().length).toBe(1);
+  await expect.poll(() => rows.elements().length).toBe(1);
   await expect.element(page.getByRole('status', { name: 'Running' })).not.toBeInTheDocument();
+});
+
+test('an action that failed says so until the agent goes on', async () => {
+  const chat = sampleChat();
+  const failed = { ...liveAction, status: 'error', error: 'The page is gone.' } as const;
+  const screen = await render(stage(chat, { isBusy: true, liveAction }));
+  await screen.rerender(stage(chat, { isBusy: true, liveAction: failed }));
+  await expect.element(page.getByText('Open the history (The page is gone.)')).toBeVisible();
+  chat.answer('I try another way.');
+  await screen.rerender(stage(chat, { isBusy: true, liveAction: failed }));
+  await expect.element(page.getByText('Open the history')).not.toBeInTheDocument();
 });
 
 test.each([1440, 390])('everything suits screen readers and fits into %i pixels', async width => {

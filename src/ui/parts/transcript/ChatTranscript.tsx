@@ -42,8 +42,8 @@ export interface ChatTranscriptProps extends Partial<ContextInputs> {
   isBrowserInstalling?: boolean;
   /** Message id to the address of its loaded screenshot. */
   messageScreenshots?: ScreenshotsContextValue['urls'];
-  /** Called with the steps whose screenshots are missing where the user looks. */
-  onScreenshotsNeeded?: (steps: ChatMessage[]) => void;
+  /** Called with the steps whose screenshots are missing where the user looks. Ends when all that exist are loaded. */
+  onScreenshotsNeeded?: (steps: ChatMessage[]) => Promise<void>;
   onScreenshotClick?: (request: GalleryRequest) => void;
   /** Shown while there are no messages. */
   emptyState?: ReactNode;
@@ -114,6 +114,7 @@ function Conversation(props: ChatTranscriptProps) {
                     aria-setsize={turns.length}
                     className={styles.turn}
                   >
+                    <h2 className="visually-hidden">Turn {turn.index + 1}</h2>
                     <ChatTurnView
                       turn={turn}
                       isLastTurn={isLastTurn}

@@ -99,20 +99,26 @@ export const ChatTurnView = memo(function ChatTurnView(given: ChatTurnViewProps)
   );
 });
 
-/** An action ends a moment before its record arrives. Its row stays for that moment, or the page would twitch. */
+/**
+ * An action ends a moment before or after its record arrives. It shows until then, or the page would twitch. One that
+ * failed may never be recorded, and shows until the agent goes on.
+ */
 function useUntilRecorded(
   action: LiveAction | undefined,
   segments: readonly TranscriptSegment[],
   isBusy: boolean,
 ): LiveAction | undefined {
-  const recorded = segments.reduce(
-    (sum, segment) => sum + (segment.type === 'actions' ? segment.actions.length : 0),
-    0,
-  );
+  const recorded = segments.reduce((sum, segment) => sum + recordsOfLead(segment), 0);
   const latest = useRef<{ action: LiveAction; recorded: number }>(undefined);
-  if (action) latest.current = { action, recorded };
-  else if (!isBusy) latest.current = undefined;
-  return latest.current?.recorded === recorded ? latest.current.action : action;
+  if (action && action !== latest.current?.action) latest.current = { action, recorded };
+  if (!isBusy) latest.current = undefined;
+  return latest.current?.recorded === recorded ? latest.current.action : undefined;
+}
+
+/** How many steps and answers of the lead agent itself. */
+function recordsOfLead(segment: TranscriptSegment): number {
+  if (segment.type === 'response') return segment.message.role === 'model' ? 1 : 0;
+  return segment.childId === undefined ? segment.actions.length : 0;
 }
 
 function blockNode(

@@ -30,8 +30,14 @@ export interface IssueCardProps {
 
 /** One issue that an agent reported, for the user to judge. */
 export function IssueCard(props: IssueCardProps) {
-  const { title, messageId, issueId, isConfirmed, isDismissed } = props;
-  if (!isConfirmed && !isDismissed) return <PendingIssue {...props} />;
+  const { title, isConfirmed, isDismissed } = props;
+  // The button that judges goes away with its click, so the one that takes it back gets the focus, and vice versa.
+  const [isInUse, setIsInUse] = useState(false);
+  const judge = (handler: IssueHandler) => () => {
+    setIsInUse(true);
+    handler(props.messageId, props.issueId);
+  };
+  if (!isConfirmed && !isDismissed) return <PendingIssue {...props} isInUse={isInUse} judge={judge} />;
 
   const undo = isConfirmed ? props.onUndoConfirm : props.onUndoDismiss;
   return (
@@ -42,15 +48,20 @@ export function IssueCard(props: IssueCardProps) {
         <TriangleAlert size={16} className={styles.dismissed} role="img" aria-label="Dismissed" />
       )}
       <span className={styles.judgedTitle}>{isConfirmed ? title : <s>{title}</s>}</span>
-      <Button size="sm" variant="ghost" icon={<Undo2 size={14} />} onClick={() => undo(messageId, issueId)}>
+      <Button size="sm" variant="ghost" icon={<Undo2 size={14} />} autoFocus={isInUse} onClick={judge(undo)}>
         Undo
       </Button>
     </Panel>
   );
 }
 
-function PendingIssue(props: IssueCardProps) {
-  const { title, severity, messageId, issueId, screenshot } = props;
+interface PendingIssueProps extends IssueCardProps {
+  isInUse: boolean;
+  judge: (handler: IssueHandler) => () => void;
+}
+
+function PendingIssue(props: PendingIssueProps) {
+  const { title, severity, screenshot, judge } = props;
   const [isImageOpen, setIsImageOpen] = useState(false);
   const evidence = summarizeEvidence(props.evidence);
   return (
@@ -78,10 +89,10 @@ function PendingIssue(props: IssueCardProps) {
             Image
           </Button>
         )}
-        <Button size="sm" className={styles.dismiss} onClick={() => props.onDismiss(messageId, issueId)}>
+        <Button size="sm" className={styles.dismiss} onClick={judge(props.onDismiss)}>
           Dismiss
         </Button>
-        <Button size="sm" variant="primary" onClick={() => props.onConfirm(messageId, issueId)}>
+        <Button size="sm" variant="primary" autoFocus={props.isInUse} onClick={judge(props.onConfirm)}>
           Confirm
         </Button>
       </div>

@@ -43,9 +43,10 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
     onEnd();
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    // An input method uses both keys for the word that it is at.
+    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') onEnd();
-    // An input method uses Enter to accept a word.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     submit();
   };

@@ -32,12 +32,14 @@ export function NotificationPrompt({ notifications, onClose }: NotificationPromp
     <Panel className={styles.prompt}>
       <Bell size={16} />
       <span className={styles.question}>Notify when tasks complete?</span>
-      <Button size="sm" variant="ghost" disabled={isAsking} onClick={close}>
-        Not now
-      </Button>
-      <Button size="sm" variant="primary" disabled={isAsking} onClick={enable}>
-        {isAsking ? 'Enabling...' : 'Yes'}
-      </Button>
+      <div className={styles.buttons}>
+        <Button size="sm" variant="ghost" disabled={isAsking} onClick={close}>
+          Not now
+        </Button>
+        <Button size="sm" variant="primary" disabled={isAsking} onClick={enable}>
+          {isAsking ? 'Enabling...' : 'Yes'}
+        </Button>
+      </div>
     </Panel>
   );
 }

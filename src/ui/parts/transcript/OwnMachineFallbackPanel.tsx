@@ -1,10 +1,8 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Panel } from '../../kit/Panel.tsx';
+import { useBriefly } from '../../kit/useBriefly.ts';
 import styles from './OwnMachineFallbackPanel.module.css';
-
-const COPIED_MS = 2000;
 
 export interface OwnMachineFallbackPanelProps {
   offer: { reasonHumanReadable: string; cliCommand: string };
@@ -12,13 +10,7 @@ export interface OwnMachineFallbackPanelProps {
 
 /** The same test from the user's own machine, which reaches what the managed engine cannot. */
 export function OwnMachineFallbackPanel({ offer }: OwnMachineFallbackPanelProps) {
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-
+  const [isCopied, setIsCopied] = useBriefly<true>();
   const copy = () =>
     navigator.clipboard.writeText(offer.cliCommand).then(
       () => setIsCopied(true),
@@ -33,7 +25,12 @@ export function OwnMachineFallbackPanel({ offer }: OwnMachineFallbackPanelProps)
       <p className={styles.note}>
         This runs the same test from your own network, which can reach hosts the managed engine cannot.
       </p>
-      <Button variant="primary" icon={isCopied ? <Check size={16} /> : <Copy size={16} />} onClick={copy}>
+      <Button
+        variant="primary"
+        icon={isCopied ? <Check size={16} /> : <Copy size={16} />}
+        className={styles.copy}
+        onClick={copy}
+      >
         {isCopied ? 'Copied' : 'Copy command'}
       </Button>
     </Panel>

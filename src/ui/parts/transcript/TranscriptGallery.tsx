@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
+import { useState } from 'react';
 import { type GalleryScreenshot, ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
 import type { ChatTranscriptProps, GalleryRequest } from './ChatTranscript.tsx';
 import { galleryMessages } from './transcriptTurns.ts';
@@ -15,11 +16,18 @@ export interface TranscriptGalleryProps extends FromTranscript {
 export function TranscriptGallery(props: TranscriptGalleryProps) {
   const { request, messageScreenshots = {}, onScreenshotsNeeded } = props;
   const steps = galleryMessages(props.allMessages, request);
+  const [soughtIds, setSoughtIds] = useState<ReadonlySet<string>>(new Set());
+  const load = async (around: ChatMessage[]) => {
+    await onScreenshotsNeeded?.(around);
+    setSoughtIds(ids => new Set([...ids, ...around.map(({ id }) => id)]));
+  };
   return (
     <ScreenshotGallery
-      screenshots={steps.map(step => toGalleryScreenshot(step, messageScreenshots[step.id]))}
+      screenshots={steps.map(step =>
+        toGalleryScreenshot(step, messageScreenshots[step.id] ?? (soughtIds.has(step.id) ? null : undefined)),
+      )}
       initialIndex={request.initialIndex}
-      onShow={index => onScreenshotsNeeded?.(steps.slice(Math.max(0, index - 1), index + 2))}
+      onShow={index => void load(steps.slice(Math.max(0, index - 1), index + 2))}
       onClose={props.onClose}
     />
   );
@@ -27,7 +35,7 @@ export function TranscriptGallery(props: TranscriptGalleryProps) {
 
 function toGalleryScreenshot(
   { actionName = '', actionArgs = {} }: ChatMessage,
-  objectUrl?: string,
+  objectUrl: string | null | undefined,
 ): GalleryScreenshot {
   if (actionName === 'assistant_v2_report') {
     return { objectUrl, actionName: 'final_state', intent: 'Final state' };

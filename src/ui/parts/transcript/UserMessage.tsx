@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { File, Pencil } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { CollapsibleUserMessage } from './CollapsibleUserMessage.tsx';
@@ -19,9 +19,18 @@ export interface UserMessageProps {
 export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessageProps) {
   const transcript = useTranscript();
   const bubble = useRef<HTMLDivElement>(null);
+  const editButton = useRef<HTMLButtonElement>(null);
   // The editor must not make the bubble jump to another width.
   const [width, setWidth] = useState<number>();
   const { id, text = '', attachments = [] } = message;
+
+  // The keyboard goes on where it was before the editor took its place.
+  useEffect(() => {
+    if (!isEditing) return;
+    return () => {
+      if (document.activeElement === document.body) editButton.current?.focus();
+    };
+  }, [isEditing]);
 
   const edit = () => {
     setWidth(bubble.current?.offsetWidth);
@@ -36,7 +45,7 @@ export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessa
     <div className={styles.message}>
       <div className={styles.line}>
         {onEdit && !isEditing && (
-          <IconButton label="Edit message" size="sm" className={styles.edit} onClick={edit}>
+          <IconButton ref={editButton} label="Edit message" size="sm" className={styles.edit} onClick={edit}>
             <Pencil size={14} />
           </IconButton>
         )}

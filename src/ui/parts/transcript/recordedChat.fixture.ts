@@ -54,6 +54,8 @@ export const child = (number: number, label: string): ChildInfo => ({
 
 const CHECKOUT_ANSWER = `The checkout works from the cart to the confirmation, with **one defect** that costs orders.
 
+## Steps
+
 | Step | Result |
 | --- | --- |
 | Add to cart | passed |

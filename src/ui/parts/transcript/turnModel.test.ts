@@ -33,6 +33,16 @@ test('steps of one agent form a group that folds when the agent has spoken', () 
   expect(linesOf(chat)).toEqual(['folded: a, b', 'said: half way', 'open: c']);
 });
 
+test('a step whose picture shows a failure has not been completed', () => {
+  const chat = new ChatRecorder();
+  chat.user('Go');
+  const actionArgs = { intent: 'Buy', status: 'error', error: 'A banner covers the button.' };
+  chat.add({ role: 'system', actionName: 'click_at', hasScreenshot: true, actionArgs });
+  expect(turnsOf(chat)[0].segments).toMatchObject([
+    { actions: [{ intent: 'Buy', status: 'error', error: 'A banner covers the button.' }] },
+  ]);
+});
+
 test('a turn owns what came after its message, in the order of time', () => {
   const chat = new ChatRecorder();
   chat.step('navigate', 'before all');

@@ -119,7 +119,9 @@ function toPastAction({ actionName, actionArgs = {} }: ActionStep, stepIndex: nu
   const action: LiveAction = {
     actionName,
     intent: appendWaitDurationToIntent(intent || stepText || actionName, actionName, actionArgs),
-    status: 'completed',
+    // A click that hits nothing leaves a picture, too.
+    status: actionArgs.status === 'error' ? 'error' : 'completed',
+    error: textOf(actionArgs.error),
     stepIndex,
   };
   if (typeof actionArgs.planStepIndex === 'number') {

@@ -25,7 +25,8 @@ interface Range {
 export type WindowItem = { turn: TranscriptTurn } | { key: string; height: number };
 
 /**
- * Draws only the turns near the view. Each needs its key and index as `data-key` and `data-turn`. The browser keeps what is read in its place when heights turn out different.
+ * Draws only the turns near the view. Each needs its key and index as `data-key` and `data-turn`. The browser keeps
+ * what is read in its place when heights turn out different.
  */
 export function useTurnWindow(
   turns: readonly TranscriptTurn[],

@@ -16,10 +16,15 @@ test.each([
   expect(actionLabel(name, args)).toBe(label);
 });
 
-test('a list written in one line becomes a list', () => {
-  expect(spaceNumberedItems('Steps: 1. Open\n2. Click, in 3.5 seconds')).toBe(
-    'Steps:\n\n1. Open\n\n2. Click, in 3.5 seconds',
-  );
+test.each([
+  ['Steps: 1. Open 2. Click\n3. Wait 3.5 s', 'Steps:\n\n1. Open\n\n2. Click\n3. Wait 3.5 s'],
+  ['**Steps:** 1. Open', '**Steps:**\n\n1. Open'],
+  ['The total is 59. That is right.'],
+  ['### 1. Checkout'],
+  ['| 1. Open | passed |'],
+  ['- Cart\n  1. Open\n  2. Empty it\n- 1. Close'],
+])('a list written in one line becomes a list, and nothing else does: %j', (text, shown = text) => {
+  expect(spaceNumberedItems(text)).toBe(shown);
 });
 
 test('control tokens alone are no text', () => {

@@ -8,10 +8,11 @@ import {
   storeChatAttachments,
 } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
+import { useRef } from 'react';
+import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
-import { ComposerError } from '../../parts/composer/ComposerError.tsx';
-import { endKindLabel } from '../../parts/composer/endKinds.ts';
+import { CUT_OFF, endKindLabel } from '../../parts/composer/endKinds.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
 
@@ -31,6 +32,12 @@ export function ChatComposer({ controller, state, isBusy }: ChatComposerProps) {
   const changeDraft = useSetAtom(changeChatDraftAction);
   const endReason = !isBusy && !error && endKindLabel(endKind);
   const hasAgent = getAgentOrchestrator() !== undefined;
+  const messageBox = useRef<HTMLTextAreaElement>(null);
+  const runAgain = () => {
+    void controller.runAgain();
+    // The button goes away, and the keyboard would begin at the top of the window.
+    messageBox.current?.focus();
+  };
 
   const attachFiles = async (files: File[]) => {
     const { attachments, failedNames } = await storeChatAttachments(sessionId, files);
@@ -43,10 +50,23 @@ export function ChatComposer({ controller, state, isBusy }: ChatComposerProps) {
     }
   };
 
-  if (!session) return error && <ComposerError message={error} />;
+  if (!session) return null;
   return (
     <>
-      {endReason && <Notice tone="warning">{endReason}</Notice>}
+      {endReason && (
+        <Notice
+          tone="warning"
+          actions={
+            endKind === CUT_OFF && (
+              <Button size="sm" onClick={runAgain}>
+                Run again
+              </Button>
+            )
+          }
+        >
+          {endReason}
+        </Notice>
+      )}
       {!hasAgent && (
         <Notice title="Nobody answers here yet">
           The agent that tests your application comes with a later version of Zorvanta. Your project is saved,
@@ -63,7 +83,8 @@ export function ChatComposer({ controller, state, isBusy }: ChatComposerProps) {
         isStreaming={isBusy}
         errorMessage={error}
         errorRecovery={errorRecovery}
-        onErrorRecover={() => void controller.runAgain()}
+        onErrorRecover={runAgain}
+        textAreaRef={messageBox}
         contextUsage={{ used: tokenCount, total: CONTEXT_SIZE }}
         attachments={draft.attachments}
         onRemoveAttachment={id =>

@@ -9,7 +9,9 @@ import {
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { EmptyState } from '../../kit/EmptyState.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import { ChatTranscript, type GalleryRequest } from '../../parts/transcript/ChatTranscript.tsx';
 import { TranscriptGallery } from '../../parts/transcript/TranscriptGallery.tsx';
@@ -29,7 +31,9 @@ export interface ProjectAssistantV2Props {
 /** One chat with the lead agent. Another chat is another instance. */
 export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2Props) {
   const [controller] = useState(() => new AssistantSessionController(projectId, sessionId));
-  useEffect(() => controller.open(), [controller]);
+  const [attempt, setAttempt] = useState(1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the chat anew.
+  useEffect(() => controller.open(), [controller, attempt]);
   const state = useAtomValue(controller.stateAtom);
   const { messages, isSending } = useMessagesUnderWay(state.session?.id ?? sessionId, state.messages);
   const displayMessages = useMemo(() => messages.filter(isDisplayed), [messages]);
@@ -40,7 +44,7 @@ export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2P
   const messageScreenshots = useAtomValue(messageScreenshotUrlsAtom);
   const loadScreenshots = useSetAtom(loadMessageScreenshotsAction);
   const loadStepScreenshots = useCallback(
-    (steps: ChatMessage[]) => void loadScreenshots({ messages: steps, projectId }),
+    (steps: ChatMessage[]) => loadScreenshots({ messages: steps, projectId }),
     [loadScreenshots, projectId],
   );
   const [actionGroups, toggleActionGroup] = useToggledKeys();
@@ -50,7 +54,15 @@ export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2P
   useMoveToPlace(composer, isEmpty);
 
   // A welcome that gives way to a long chat in the next moment would only flicker.
-  if (!state.messagesLoaded && !state.error) return null;
+  if (state.loading === 'under way') return null;
+  if (state.loading === 'failed') {
+    return (
+      <EmptyState
+        title="This chat could not be loaded"
+        action={<Button onClick={() => setAttempt(attempt + 1)}>Try again</Button>}
+      />
+    );
+  }
   return (
     <div className={classNames(styles.page, isEmpty && styles.empty)}>
       <h1 className="visually-hidden">{state.session?.title ?? 'Chat'}</h1>

@@ -9,7 +9,9 @@ import {
   chatRepo,
   chatSessionCacheAtom,
   clearDraftFlagAction,
+  cutOffTurn,
   deliverMessage,
+  duringTurn,
   EMPTY_DRAFT,
   getAgentOrchestrator,
   llmAccessAtom,
@@ -23,6 +25,7 @@ import {
 } from '@zorvanta/platform';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { CUT_OFF } from '../../parts/composer/endKinds.ts';
 import {
   type AgentNews,
   type AssistantSessionAction,
@@ -30,7 +33,7 @@ import {
   FOLDED_EVENTS,
   initialSessionState,
 } from './assistantSessionState.ts';
-import { orphanedChildCompletions } from './chatMessages.ts';
+import { isDisplayed, orphanedChildCompletions } from './chatMessages.ts';
 import { quickChatTitle } from './chatTitle.ts';
 import { deleteMessagesFrom } from './deleteMessagesFrom.ts';
 import { resolveChatSession } from './resolveChatSession.ts';
@@ -72,9 +75,10 @@ export class AssistantSessionController {
     const closing = new AbortController();
     this.#closed = closing.signal;
     this.#agent = undefined;
+    this.#dispatch({ type: 'loading-started' });
     this.#load(closing.signal).catch(error => {
-      if (!closing.signal.aborted)
-        this.#fail('This chat could not be loaded. Open it again to retry.', error);
+      console.error('[chat] Loading failed:', error);
+      if (!closing.signal.aborted) this.#dispatch({ type: 'loading-failed' });
     });
     return () => closing.abort();
   }
@@ -84,16 +88,21 @@ export class AssistantSessionController {
     if (closed.aborted) return;
     this.#setSession(session);
     // Both at once: what the agent adds while the stored messages are being read is merged with them.
-    const [agent, messages] = await Promise.all([
+    const [agent, messages, cutOff] = await Promise.all([
       this.#followAgent(session, closed),
       loadMessages(session.id),
+      cutOffTurn(session.id),
     ]);
     if (closed.aborted) return;
     this.#dispatch({ type: 'messages-loaded', messages });
 
     if (!agent) return recallOutgoingMessages(session.id);
+    if (cutOff) {
+      this.#handle({ type: 'session:end-kind', event: { sessionId: session.id, endKind: CUT_OFF } });
+    }
     await modelKey(closed);
-    if (!closed.aborted) await this.#startWaitingWork(session, agent);
+    if (closed.aborted) return;
+    await this.#startWaitingWork(session, agent).catch(error => this.#takeBack(session, error));
   }
 
   async #followAgent(session: ChatSession, closed: AbortSignal): Promise<ChatAgent | undefined> {
@@ -142,13 +151,18 @@ export class AssistantSessionController {
       if (first) await this.#nameChat(session, first.text);
       return resumeOutgoingMessages(session);
     }
+    await this.#lookAround(session, agent);
+  }
 
-    const routingContext = { ...session.routingContext, bootstrapStartedAt: Date.now() };
-    const started = { ...session, routingContext };
-    this.#setSession(started);
+  async #lookAround(session: ChatSession, agent: ChatAgent): Promise<void> {
     const log = (error: unknown) => console.error('[chat] The first look around:', error);
-    await chatRepo.updateSessionFields(session.id, { routingContext }).catch(log);
-    await agent.startBootstrap?.(started).catch(log);
+    await duringTurn(session.id, [], async () => {
+      const routingContext = { ...session.routingContext, bootstrapStartedAt: Date.now() };
+      const started = { ...session, routingContext };
+      this.#setSession(started);
+      await chatRepo.updateSessionFields(session.id, { routingContext }).catch(log);
+      await agent.startBootstrap?.(started).catch(log);
+    });
   }
 
   #setSession(session: ChatSession): void {
@@ -173,7 +187,7 @@ export class AssistantSessionController {
   /** `prepare` runs when the message can no longer be lost, and before the agent gets it. */
   async #send(session: ChatSession, draft: ChatDraft, prepare?: () => Promise<void>): Promise<void> {
     this.#isStopWanted = false;
-    this.#dispatch({ type: 'error-cleared' });
+    this.#dispatch({ type: 'end-forgotten' });
     this.#latency.begin(session.id, draft.text);
     const message = addOutgoingMessage(session.id, draft);
     try {
@@ -181,9 +195,13 @@ export class AssistantSessionController {
       if (!this.#agent) await this.#followAgent(session, this.#closed);
       await deliverMessage(this.#state.session ?? session, message);
     } catch (error) {
-      recallOutgoingMessages(session.id);
-      this.#fail('Your message was not sent. It is back in the message box.', error);
+      this.#takeBack(session, error);
     }
+  }
+
+  #takeBack(session: ChatSession, error: unknown): void {
+    recallOutgoingMessages(session.id);
+    this.#fail('Your message was not sent. It is back in the message box.', error);
   }
 
   /** Before the agent starts, because it stores the session's record as it finds it. */
@@ -220,18 +238,29 @@ export class AssistantSessionController {
     });
   }
 
-  /** Sends the message again whose turn was cut off. */
+  /** Begins the turn anew that was cut off. */
   async runAgain(): Promise<void> {
-    const { session, errorRecovery } = this.#state;
-    if (!session || errorRecovery?.kind !== 'engine-disconnected-mid-run' || !errorRecovery.lastUserPrompt)
-      return;
-    await this.#send(session, { text: errorRecovery.lastUserPrompt, attachments: [] });
+    const { session, errorRecovery, endKind, messages } = this.#state;
+    if (!session) return;
+    if (errorRecovery?.kind === 'engine-disconnected-mid-run' && errorRecovery.lastUserPrompt) {
+      return this.#send(session, { text: errorRecovery.lastUserPrompt, attachments: [] });
+    }
+    if (endKind !== CUT_OFF) return;
+    this.#dispatch({ type: 'end-forgotten' });
+    const requests = messages.filter(message => message.role === 'user' && isDisplayed(message));
+    // The first look around is no answer to a message: the agent writes the address into the chat by itself.
+    const wasFirstLook =
+      session.routingContext?.bootstrapSource === 'welcome_url_form' && requests.length < 2;
+    if (wasFirstLook && this.#agent) return this.#lookAround(session, this.#agent);
+    const { attachments = [] } = (await cutOffTurn(session.id)) ?? {};
+    const text = requests.at(-1)?.text;
+    if (text) await this.#send(session, { text, attachments });
   }
 }
 
 /** With the reports that child agents of an earlier run can no longer write themselves. */
 async function loadMessages(sessionId: string): Promise<ChatMessage[]> {
-  const stored = await chatRepo.listMessages(sessionId);
+  const stored = await chatRepo.listMessages(sessionId, { withOutlines: false });
   if (getAgentOrchestrator()?.getExistingAgent(sessionId)?.isRunning) return stored;
   const completions = orphanedChildCompletions(stored);
   await Promise.all(completions.map(chatRepo.addMessage));

@@ -9,7 +9,7 @@ export interface AssistantSessionState {
   session: ChatSession | null;
   /** Sorted. */
   messages: ChatMessage[];
-  messagesLoaded: boolean;
+  loading: 'under way' | 'done' | 'failed';
   isRunning: boolean;
   error: string | null;
   errorRecovery: ErrorRecovery | null;
@@ -26,7 +26,7 @@ export function initialSessionState(session: ChatSession | null = null): Assista
   return {
     session,
     messages: [],
-    messagesLoaded: false,
+    loading: 'under way',
     isRunning: false,
     error: null,
     errorRecovery: null,
@@ -54,12 +54,14 @@ export type AgentNews = {
 export type AssistantSessionAction =
   | AgentNews
   | { type: 'session-set'; session: ChatSession }
+  | { type: 'loading-started' | 'loading-failed' }
   | { type: 'messages-loaded'; messages: ChatMessage[] }
   | { type: 'agent-attached'; isRunning: boolean }
   /** Everything from that time on is gone. */
   | { type: 'truncated'; timestamp: number }
   | { type: 'failed'; error: string }
-  | { type: 'error-cleared' };
+  /** How the last turn ended no longer matters: the user goes on. */
+  | { type: 'end-forgotten' };
 
 export function assistantSessionReducer(
   state: AssistantSessionState,
@@ -72,12 +74,16 @@ export function assistantSessionReducer(
         session: action.session,
         tokenCount: state.tokenCount || (action.session.lastTokenCount ?? 0),
       };
+    case 'loading-started':
+      return { ...state, loading: 'under way' };
+    case 'loading-failed':
+      return { ...state, loading: 'failed' };
     case 'messages-loaded':
       return {
         ...state,
         // The agent may have written while the stored messages were being read.
         messages: state.messages.reduce<ChatMessage[]>(withMessage, sortChatMessages(action.messages)),
-        messagesLoaded: true,
+        loading: 'done',
       };
     case 'agent-attached':
       return { ...state, isRunning: action.isRunning };
@@ -91,8 +97,8 @@ export function assistantSessionReducer(
       };
     case 'failed':
       return { ...state, error: action.error, errorRecovery: null };
-    case 'error-cleared':
-      return state.error === null ? state : { ...state, error: null, errorRecovery: null };
+    case 'end-forgotten':
+      return { ...state, error: null, errorRecovery: null, endKind: null };
 
     case 'message:added': {
       const { message, screenshotBase64 } = action.event;
@@ -116,8 +122,10 @@ export function assistantSessionReducer(
     case 'context:updated':
       return { ...state, tokenCount: action.event.tokenCount };
     case 'action:progress': {
-      const { action: progress } = action.event;
-      return { ...state, liveAction: progress.status === 'started' ? progress : null };
+      const { action: progress, childAgent } = action.event;
+      // What a child does stands in the child's own block.
+      if (childAgent) return state;
+      return { ...state, liveAction: progress.status === 'completed' ? null : progress };
     }
     case 'session:status-changed':
       return action.event.status === 'running'

@@ -14,7 +14,7 @@ import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
 import { createMemoryRouter, RouterProvider, useLocation } from 'react-router';
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
@@ -130,10 +130,25 @@ test('a changed message takes the place of everything after it', async () => {
   await expect.element(page.getByText('The search works.')).not.toBeInTheDocument();
 });
 
+test('a chat that cannot be read does not look empty, and is there at the next try', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const read = vi.spyOn(chatRepo, 'listMessages').mockRejectedValue(new Error('blocked'));
+  const { page } = await open();
+  const welcome = page.getByText('Hey! What are we testing ?');
+  const tryAgain = page.getByRole('button', { name: 'Try again' });
+  await expect.element(tryAgain).toBeVisible();
+  await expect.element(welcome).not.toBeInTheDocument();
+  read.mockRestore();
+  await userEvent.click(tryAgain);
+  await expect.element(welcome).toBeVisible();
+});
+
 test('a turn that was cut off can be run again, and nothing on the page is out of reach', async () => {
   const { page } = await open({ initialMessage: 'The connection gets lost' });
   const runAgain = page.getByRole('button', { name: 'Run again' });
   await expect.element(runAgain).toBeVisible();
+  // Half faded in, no text has enough contrast.
+  await expect.poll(() => document.getAnimations()).toEqual([]);
   const { violations } = await axe.run(page.container);
   expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
   await userEvent.click(runAgain);
