@@ -32,7 +32,21 @@ export const Markdown = memo(function Markdown({ text, onOpenLink, className }: 
   );
 });
 
-const PLUGINS = [remarkGfm];
+interface Heading {
+  type: string;
+  depth: number;
+}
+
+/** Agents begin with any level of heading, and screen readers take a skipped one for a missing part. */
+function beginWithFirstHeadingLevel() {
+  return ({ children }: { children: (Heading | { type: string })[] }) => {
+    const headings = children.filter((node): node is Heading => node.type === 'heading');
+    const skipped = Math.min(...headings.map(({ depth }) => depth)) - 1;
+    for (const heading of headings) heading.depth -= skipped;
+  };
+}
+
+const PLUGINS = [remarkGfm, beginWithFirstHeadingLevel];
 
 const COMPONENTS: Components = {
   a: ({ href, children }) => <ExternalLink url={href}>{children}</ExternalLink>,
