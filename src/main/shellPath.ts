@@ -29,13 +29,20 @@ function runLoginShell(environment: NodeJS.ProcessEnv, limit: number): Promise<s
     });
     let output = '';
     shell.stdout.setEncoding('utf8').on('data', piece => (output += piece));
-    const tooLate = setTimeout(() => {
-      // With everything that the profile has started.
+    // With everything that the profile has started.
+    const end = () => {
       if (shell.pid) process.kill(-shell.pid, 'SIGKILL');
+    };
+    const tooLate = setTimeout(() => {
+      end();
       reject(new Error('The login shell takes too long'));
     }, limit);
+    process.on('exit', end);
     shell.on('error', reject);
-    shell.on('exit', () => clearTimeout(tooLate));
+    shell.on('exit', () => {
+      clearTimeout(tooLate);
+      process.off('exit', end);
+    });
     shell.on('close', () => resolve(output));
   });
 }
