@@ -6,5 +6,16 @@ export default defineConfig({
   root: 'src/ui',
   base: './',
   plugins: [react()],
-  build: { outDir: '../../dist/ui', emptyOutDir: true, target: 'chrome130' },
+  build: {
+    outDir: '../../dist/ui',
+    emptyOutDir: true,
+    target: 'chrome130',
+    rolldownOptions: {
+      output: {
+        // One file with all that the first page needs. By itself the bundler makes a file of each piece that a later
+        // page shares, and the window would wait for twenty answers of the host.
+        codeSplitting: { groups: [{ name: 'start', test: /src\/ui\/index\.html$/ }] },
+      },
+    },
+  },
 });

@@ -70,10 +70,8 @@ export class Transport {
         this.#hear(payload, this.#document).catch(error => console.error('[shell]', error));
       }
     });
-    // Texts that a killed host left behind may hold screenshots of the user's work.
-    await rm(folder, { recursive: true, force: true });
     await Promise.all([
-      mkdir(folder, { recursive: true, mode: 0o700 }),
+      makeEmpty(folder),
       this.#page.send('Runtime.enable'),
       // Else Chromium notes for every error that is created where it came from, and parses whole scripts anew for it.
       // Nobody reads that here.
@@ -181,4 +179,10 @@ interface LongText {
   path: string;
   /** The page's file input, by its number in the debugging protocol. */
   input: string;
+}
+
+/** Texts that a killed host left behind may hold screenshots of the user's work. */
+async function makeEmpty(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true, mode: 0o700 });
 }

@@ -17,7 +17,10 @@ watchErrors();
 const router = createHashRouter(AppRoutes);
 const platform = await startPlatform();
 refetchOnFocus();
-void appStore.set(loadProjectsAction);
+const projects = appStore.set(loadProjectsAction);
+// Read from this machine they are there at once, and the start page is drawn a single time, complete. From a web service
+// they may take longer than a window should stay empty.
+await Promise.race([projects, new Promise(resolve => setTimeout(resolve, 100))]);
 
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>

@@ -1,10 +1,14 @@
 import type { ComponentType } from 'react';
 import { Navigate, type RouteObject, useParams } from 'react-router';
 import { FIXED_ROUTES, routePaths } from './routePaths.ts';
+import { StartPage } from './screens/start/StartPage.tsx';
 import { AppShell } from './shell/AppShell.tsx';
 import { RouteErrorScreen } from './shell/RouteErrorScreen.tsx';
 
-/** Each screen has files of its own, which are loaded when it is first shown. Until then its place is empty. */
+/**
+ * Has files of its own, which are loaded when the screen is first shown. Until then its place is empty. Only the start
+ * page comes with the application itself, because every window opens with it.
+ */
 const screen = (load: () => Promise<ComponentType>) => ({
   lazy: async () => ({ Component: await load() }),
   hydrateFallbackElement: <></>,
@@ -16,10 +20,7 @@ export const AppRoutes: RouteObject[] = [
     element: <AppShell />,
     errorElement: <RouteErrorScreen />,
     children: [
-      {
-        index: true,
-        ...screen(async () => (await import('./screens/start/StartPage.tsx')).StartPage),
-      },
+      { index: true, element: <StartPage /> },
       {
         path: 'projects/new',
         ...screen(async () => (await import('./screens/start/NewProjectPage.tsx')).NewProjectPage),

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
 import badge from './logo/badge.svg?inline';
-import full from './logo/full.svg';
+// A file of its own: the page can load it ahead, while a picture within the script holds up whatever is drawn with it.
+import full from './logo/full.svg?no-inline';
 import simple from './logo/simple.svg?inline';
 
 export type LogoVariant = 'full' | 'simple' | 'badge';

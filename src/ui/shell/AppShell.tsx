@@ -34,14 +34,15 @@ const ShaderBackground = lazy(async () => {
 export function AppShell() {
   const { pathname } = useLocation();
   const projectId = projectIdOfPath(pathname);
-  const { mode, isForeignProject, isMissing } = useProjectAccess(projectId, pathname);
   const isNarrow = useIsNarrowScreen();
+  const { mode, isMissing } = useProjectAccess(projectId, pathname, isNarrow);
+  const isOnlyShared = mode === 'shared';
 
   return (
     <div className={styles.window}>
       <header>
         <TitleBar hasSidebar={projectId !== null && !isMissing} />
-        {isNarrow && <NarrowTopBar projectId={isMissing || isForeignProject ? null : projectId} />}
+        {isNarrow && <NarrowTopBar projectId={isMissing || isOnlyShared ? null : projectId} />}
         {!isNarrow && !projectId && <CornerLogo />}
       </header>
       {!isNarrow && !projectId && (
@@ -59,7 +60,7 @@ export function AppShell() {
         )}
         <main className={styles.main}>{isMissing ? <MissingProject /> : <Outlet />}</main>
       </div>
-      {isNarrow && isForeignProject && !isMissing && <SharedProjectNav />}
+      {isNarrow && isOnlyShared && !isMissing && <SharedProjectNav />}
       <ToastRegion />
     </div>
   );
@@ -67,27 +68,28 @@ export function AppShell() {
 
 interface ProjectAccess {
   mode: ProjectAccessMode;
-  isForeignProject: boolean;
   /** The address names a project that is nowhere. */
   isMissing: boolean;
 }
 
-function useProjectAccess(projectId: string | null, pathname: string): ProjectAccess {
+function useProjectAccess(projectId: string | null, pathname: string, isNarrow: boolean): ProjectAccess {
   const project = useAtomValue(projectByIdAtom)(projectId ?? '');
   const projectsLoaded = useAtomValue(projectsLoadedAtom);
   const hasNoWebService = useAtomValue(authDisabledAtom);
+  const sidebarVisible = useAtomValue(sidebarVisibleAtom);
   const isShared = isProjectSharedWithUser(project);
   const { mode, isForeignProject } = resolveProjectAccessMode({
     projectId,
     isGlobalSettingsPage: pathname === FIXED_ROUTES.SETTINGS,
-    sidebarVisible: useAtomValue(sidebarVisibleAtom),
+    // A narrow window has bars in its place, whatever the user chose in a wide one.
+    sidebarVisible: isNarrow || sidebarVisible,
     authGate: 'allow',
     ownsActiveProject: project !== null && !isShared,
     projectsLoaded,
     orgSharedActiveProject: isShared && project?.sharedVia === 'org',
   });
   // Elsewhere an unknown project may be a teammate's; where all data lie on this machine, it was deleted.
-  return { mode, isForeignProject, isMissing: hasNoWebService && isForeignProject && !project };
+  return { mode, isMissing: hasNoWebService && isForeignProject && !project };
 }
 
 function MissingProject() {

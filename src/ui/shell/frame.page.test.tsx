@@ -94,6 +94,32 @@ test('deleting a project asks first', async () => {
   expect(await platform.service.data.projects.list()).toEqual([]);
 });
 
+test('who goes back to correct the address keeps the task', async () => {
+  await open('/');
+  await userEvent.type(page.getByRole('textbox'), 'example.com{Enter}');
+  await page.getByText('Specific task').click();
+  await userEvent.type(page.getByRole('textbox', { name: 'Task' }), 'Buy a lamp');
+  await page.getByTestId('intent-back-btn').click();
+  await page.getByText('Continue').click();
+  await page.getByText('Specific task').click();
+  await expect.element(page.getByRole('textbox', { name: 'Task' })).toHaveValue('Buy a lamp');
+});
+
+test.each([
+  ['a teammate', undefined, 'Shared with you', 'New chat'],
+  ['the organisation', 'org' as const, 'New chat', 'Shared with you'],
+])('a narrow window knows what a project of %s allows', async (_, sharedVia, offered, absent) => {
+  const time = Date.now();
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: time, updatedAt: time };
+  await platform.service.data.projects.upsert({ ...project, isOwner: false, sharedVia });
+  await appStore.set(loadProjectsAction);
+  await page.viewport(390, 800);
+  await open('/projects/p1/v2');
+  const named = (name: string) => page.getByText(name).or(page.getByTitle(name));
+  await expect.element(named(offered)).toBeVisible();
+  expect(named(absent).query()).toBeNull();
+});
+
 function Failing(): never {
   throw new Error('broken');
 }

@@ -10,6 +10,8 @@ import { START_PAGE_TEXTS } from './startPageTexts.ts';
 
 interface StartIntentStepProps {
   domain: string;
+  task: string;
+  onTaskChange: (task: string) => void;
   isCreating: boolean;
   /** Why the last try made no project. */
   failure?: string;
@@ -17,9 +19,16 @@ interface StartIntentStepProps {
   onBack: () => void;
 }
 
-export function StartIntentStep({ domain, isCreating, failure, onStart, onBack }: StartIntentStepProps) {
+export function StartIntentStep({
+  domain,
+  task,
+  onTaskChange,
+  isCreating,
+  failure,
+  onStart,
+  onBack,
+}: StartIntentStepProps) {
   const [isSpecific, setSpecific] = useState(false);
-  const [task, setTask] = useState('');
   const heading = useRef<HTMLHeadingElement>(null);
   const taskField = useRef<HTMLTextAreaElement>(null);
 
@@ -71,7 +80,7 @@ export function StartIntentStep({ domain, isCreating, failure, onStart, onBack }
                 data-testid="intent-task-input"
                 disabled={isCreating}
                 value={task}
-                onChange={event => setTask(event.target.value)}
+                onChange={event => onTaskChange(event.target.value)}
                 onKeyDown={event => {
                   if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event);
                 }}

@@ -25,6 +25,8 @@ export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
   const navigate = useNavigate();
   const [typed, setTyped] = useState('');
   const [target, setTarget] = useState<string>();
+  // Kept here, so that who goes back to correct the address need not write it again.
+  const [task, setTask] = useState('');
   const [isCreating, setCreating] = useState(false);
   const [failure, setFailure] = useState<string>();
 
@@ -54,6 +56,8 @@ export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
       {target ? (
         <StartIntentStep
           domain={URL.parse(target)?.host || target}
+          task={task}
+          onTaskChange={setTask}
           isCreating={isCreating}
           failure={failure}
           onStart={start}
