@@ -45,9 +45,10 @@ test('every address gives a page, or tells why there is none', async () => {
 test('a site that cannot be reached fails in words that do not sound like the user’s own stop', async () => {
   const { act } = openSession();
   for (const [url, error] of [
+    // Some name servers take longer to say no than the browser waits.
     [
       'http://nowhere.invalid/orders/cancelled',
-      /page\.goto: net::ERR_NAME_NOT_RESOLVED at http:\/\/nowhere\.invalid\//,
+      /page\.goto: (?:net::ERR_NAME_NOT_RESOLVED|Timeout)[\s\S]*http:\/\/nowhere\.invalid\//,
     ],
     [`${site.url}/breaks-off?aborted`, /page\.goto: net::ERR_EMPTY_RESPONSE at http:\/\/127/],
   ] as const) {

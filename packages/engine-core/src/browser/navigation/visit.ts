@@ -22,6 +22,7 @@ export async function visit(
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
     // Error pages may look like any other.
     if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
+    if (arrival.kind === 'too late') withoutWordsOfCancellation(arrival.error, url);
     return arrival;
   } catch (error) {
     const errorCode = /\bERR_CERT_\w+/.exec((error as Error).message)?.[0];
