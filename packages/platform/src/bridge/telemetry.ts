@@ -15,6 +15,11 @@ export function getTelemetrySink(): DiagnosticSink {
 /** For events and the screenshots that go with them; the prefix tells which. */
 export const newAnalyticsId = (prefix: string): string => timedId(prefix, 7);
 
+/** What people do with the product. Never their words: only lengths, kinds and counts. */
+export function trackEvent(action: string, sessionId: string, metadata: Record<string, unknown>): void {
+  sink.emit({ kind: 'user_action', ts: Date.now(), sessionId, action, metadata });
+}
+
 const MAX_LIFECYCLE_ENTRIES = 100;
 
 export interface RunLifecycleEntry {

@@ -1,17 +1,11 @@
+import { trackEvent } from '@zorvanta/platform';
 import { Check, type LucideIcon, MessageCircle, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { TextArea } from '../../kit/Input.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
-import {
-  canRate,
-  type FeedbackRating,
-  loadStoredFeedback,
-  postFeedback,
-  storeFeedback,
-  trackFeedback,
-} from './feedback.ts';
+import { canRate, type FeedbackRating, loadStoredFeedback, postFeedback, storeFeedback } from './feedback.ts';
 import styles from './MessageFeedback.module.css';
 
 export interface MessageFeedbackProps {
@@ -49,7 +43,7 @@ function FeedbackRow({ messageId, sessionId }: Required<MessageFeedbackProps>) {
   const noteSeen = () => {
     if (wasSeen.current) return;
     wasSeen.current = true;
-    trackFeedback('feedback_shown', sessionId, { messageId });
+    trackEvent('feedback_shown', sessionId, { messageId });
   };
   return (
     <div className={styles.row} onPointerEnter={noteSeen}>
@@ -92,7 +86,7 @@ function FeedbackDialog({ messageId, sessionId, rating, onClose, onSubmitted }: 
     await postFeedback({ messageId, sessionId, rating, freeText });
     const hasFreeText = freeText !== null;
     storeFeedback(sessionId, messageId, { rating, hasFreeText, submittedAt: Date.now() });
-    trackFeedback('feedback_submitted', sessionId, { messageId, rating, hasFreeText });
+    trackEvent('feedback_submitted', sessionId, { messageId, rating, hasFreeText });
     onSubmitted();
   };
   return (

@@ -1,4 +1,4 @@
-import { getTelemetrySink, getWebClient } from '@zorvanta/platform';
+import { getWebClient } from '@zorvanta/platform';
 
 const RATINGS = ['positive', 'negative', 'neutral'] as const;
 export type FeedbackRating = (typeof RATINGS)[number];
@@ -19,10 +19,6 @@ export interface StoredFeedback {
 
 /** Without a web service a rating would reach nobody, so none is asked for. */
 export const canRate = (): boolean => getWebClient() !== undefined;
-
-export function trackFeedback(action: string, sessionId: string, metadata: Record<string, unknown>): void {
-  getTelemetrySink().emit({ kind: 'user_action', ts: Date.now(), sessionId, action, metadata });
-}
 
 export async function postFeedback(submission: FeedbackSubmission): Promise<{ ok: boolean }> {
   try {

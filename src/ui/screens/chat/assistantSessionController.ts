@@ -18,9 +18,11 @@ import {
   messageScreenshotUrlsAtom,
   objectUrlRegistry,
   outgoingOfSessionAtom,
+  projectByIdAtom,
   recallOutgoingMessages,
   resumeOutgoingMessages,
   setChatTitleOverrideAction,
+  trackEvent,
   uniqueChatTitleAction,
 } from '@zorvanta/platform';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
@@ -38,6 +40,7 @@ import { quickChatTitle } from './chatTitle.ts';
 import { deleteMessagesFrom } from './deleteMessagesFrom.ts';
 import { resolveChatSession } from './resolveChatSession.ts';
 import { TurnLatency } from './turnLatency.ts';
+import { TurnOutcomes } from './turnOutcomes.ts';
 
 /** One chat while it is on the screen: loads it, follows its agent, and carries out what the user asks for. */
 export class AssistantSessionController {
@@ -45,6 +48,7 @@ export class AssistantSessionController {
   readonly #projectId: string;
   readonly #requestedSessionId: string;
   readonly #latency = new TurnLatency();
+  readonly #outcomes = new TurnOutcomes();
   #agent: ChatAgent | undefined;
   #closed = AbortSignal.abort();
   /** The user has stopped a turn that is yet to begin. */
@@ -59,6 +63,10 @@ export class AssistantSessionController {
 
   get #state() {
     return appStore.get(this.stateAtom);
+  }
+
+  get #targetType() {
+    return appStore.get(projectByIdAtom)(this.#projectId)?.targetType ?? 'web';
   }
 
   #dispatch(action: AssistantSessionAction): void {
@@ -126,6 +134,7 @@ export class AssistantSessionController {
 
   #handle(news: AgentNews): void {
     this.#dispatch(news);
+    this.#outcomes.hear(news);
     if (news.type === 'message:added') {
       const { message, screenshotBase64 } = news.event;
       if (screenshotBase64) showScreenshot(message.id, screenshotBase64);
@@ -177,6 +186,12 @@ export class AssistantSessionController {
     // What stands there now, not what was last drawn: a second click finds it empty.
     const { text, attachments } = appStore.get(chatDraftOfSessionAtom)(session.id);
     if (!text.trim()) return;
+    trackEvent('coordinator_started', session.id, {
+      entry_path: 'chat',
+      prompt_length: text.trim().length,
+      has_attachments: attachments.length > 0,
+      target_type: this.#targetType,
+    });
     const sending = this.#send(session, { text: text.trim(), attachments }, () =>
       this.#nameChat(session, text),
     );
@@ -189,6 +204,10 @@ export class AssistantSessionController {
     this.#isStopWanted = false;
     this.#dispatch({ type: 'end-forgotten' });
     this.#latency.begin(session.id, draft.text);
+    this.#outcomes.messageSent(session.id, () => ({
+      target_type: this.#targetType,
+      plan_id_present: this.#state.messages.some(bringsPlan),
+    }));
     const message = addOutgoingMessage(session.id, draft);
     try {
       await prepare?.();
@@ -257,6 +276,10 @@ export class AssistantSessionController {
     if (text) await this.#send(session, { text, attachments });
   }
 }
+
+const bringsPlan = ({ role, actionArgs }: ChatMessage): boolean =>
+  role === 'model' &&
+  Boolean(actionArgs?.savedTestPlanId || actionArgs?.draftTestCase || actionArgs?.testPlanId);
 
 /** With the reports that child agents of an earlier run can no longer write themselves. */
 async function loadMessages(sessionId: string): Promise<ChatMessage[]> {
