@@ -38,13 +38,13 @@ const readCode = (file: string) =>
 
 const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
 
+const specifiersIn = (source: string): string[] =>
+  [...source.matchAll(/(?:\bfrom|\bimport|\bimport\()\s*['"]([^'"]+)['"]/g)].map(match => match[1]);
+
 function breaches(file: string, source: string): string[] {
   const home = folders.find(folder => isInside(file, folder)) as string;
   const allowed = [home, ...MAY_IMPORT[home]];
-  const specifiers = [...source.matchAll(/(?:\bfrom|\bimport|\bimport\()\s*['"]([^'"]+)['"]/g)].map(
-    match => match[1],
-  );
-  return specifiers
+  return specifiersIn(source)
     .filter(specifier => {
       const path = importedPath(file, specifier);
       return path !== undefined && !allowed.some(folder => isInside(path, folder));
@@ -55,6 +55,31 @@ function breaches(file: string, source: string): string[] {
 test('every import keeps to the architecture', () => {
   const found = sourceFiles.flatMap(file => breaches(file, readCode(file)));
   expect(found).toEqual([]);
+});
+
+/** Lower layers first. Screens link to each other through `routePaths.ts`. */
+const PAGE_LAYERS = ['src/ui/kit', 'src/ui/parts', 'src/ui/screens', 'src/ui/shell'];
+
+function layerBreaches(file: string, source: string): string[] {
+  const layer = PAGE_LAYERS.findIndex(folder => isInside(file, folder));
+  const isScreen = PAGE_LAYERS[layer] === 'src/ui/screens';
+  const screen = file.split('/').slice(0, 4).join('/');
+  return specifiersIn(source)
+    .map(specifier => importedPath(file, specifier))
+    .filter(path => path !== undefined)
+    .filter(path => {
+      if (PAGE_LAYERS[layer] === 'src/ui/kit' && !isInside(path, 'src/ui/kit')) return true;
+      if (isScreen && isInside(path, 'src/ui/screens')) return !isInside(path, screen);
+      return PAGE_LAYERS.slice(layer + 1).some(folder => isInside(path, folder));
+    })
+    .map(path => `${file} imports ${path}`);
+}
+
+test('the layers of the page stand on each other, and no screen on another', () => {
+  const files = sourceFiles.filter(file => PAGE_LAYERS.some(folder => isInside(file, folder)));
+  expect(files.flatMap(file => layerBreaches(file, readCode(file)))).toEqual([]);
+  expect(layerBreaches('src/ui/screens/chat/a.ts', "import '../start/StartPage.tsx';")).toHaveLength(1);
+  expect(layerBreaches('src/ui/kit/a.ts', "import { atom } from '@zorvanta/platform';")).toHaveLength(1);
 });
 
 test('a breach is seen, whatever form the import has', () => {
