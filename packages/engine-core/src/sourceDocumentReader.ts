@@ -1,6 +1,5 @@
 // Documents that the user supplied, read into fields, so that the app's values are compared with what is printed there.
-import type { AttachmentMeta, TestPlanRecord } from '@zorvanta/shared-types';
-import { base64Of } from './base64.ts';
+import { type AttachmentMeta, base64Of, type TestPlanRecord } from '@zorvanta/shared-types';
 import type { ToolResponse } from './contracts/loop.ts';
 import type { SourceDocumentLlm } from './contracts/runtime.ts';
 import type { IAttachmentStorageService, ITestAssetStorageService } from './contracts/services.ts';

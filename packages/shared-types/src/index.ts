@@ -1,11 +1,13 @@
 // Records, flags and rules that every process shares. Nothing in here reads or writes anything.
 export * from './authSetup.ts';
+export * from './base64.ts';
 export * from './basics.ts';
 export * from './credentialPreflight.ts';
 export * from './credentialRoles.ts';
 export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './genericTargets.ts';
+export * from './isRecord.ts';
 export * from './notBuilt.ts';
 export * from './planLint.ts';
 export * from './projectRunLock.ts';

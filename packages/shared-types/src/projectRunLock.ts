@@ -1,4 +1,5 @@
 // The web service runs one thing at a time in a project. This is how its refusal reaches the user.
+import { isRecord } from './isRecord.ts';
 
 /** Other programs compare it literally. */
 export const PROJECT_RUN_IN_PROGRESS_CODE = 'PROJECT_RUN_IN_PROGRESS';
@@ -45,9 +46,9 @@ export class ProjectRunInProgressError extends Error {
 /** The typed refusal that an error stands for, whatever is left of it after its way here; else null. */
 export function isProjectRunInProgressError(error: unknown): ProjectRunInProgressError | null {
   if (error instanceof ProjectRunInProgressError) return error;
-  if (typeof error !== 'object' || error === null) return null;
+  if (!isRecord(error)) return null;
 
-  const { reason, code, body, message } = error as Record<string, unknown>;
+  const { reason, code, body, message } = error;
   if (reason === PROJECT_RUN_IN_PROGRESS_CODE && isRefusalBody(body)) {
     return new ProjectRunInProgressError(body);
   }
@@ -63,7 +64,5 @@ export function isProjectRunInProgressError(error: unknown): ProjectRunInProgres
 }
 
 function isRefusalBody(body: unknown): body is ProjectRunInProgressBody {
-  return (
-    typeof body === 'object' && body !== null && 'code' in body && body.code === PROJECT_RUN_IN_PROGRESS_CODE
-  );
+  return isRecord(body) && body.code === PROJECT_RUN_IN_PROGRESS_CODE;
 }

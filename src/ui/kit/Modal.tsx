@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { IconButton } from './Button.tsx';
 import { classNames } from './classNames.ts';
+import { DialogFrame } from './DialogFrame.tsx';
 import styles from './Modal.module.css';
 
 export interface ModalProps {
@@ -32,15 +33,8 @@ export function Modal({
   showClose = false,
   testId,
 }: ModalProps) {
-  const around = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const hasCloseButton = showClose && onClose !== undefined;
-
-  const close = (_open: boolean, { reason, event }: Dialog.Root.ChangeEventDetails) => {
-    // A toast lies outside the dialog as well, and dismissing it must not close both.
-    if (reason === 'outside-press' && event.target !== around.current) return;
-    onClose?.();
-  };
 
   /** The first control; in a long text that would scroll past the beginning, so there it is the panel. */
   const firstFocus = () => {
@@ -49,35 +43,30 @@ export function Modal({
   };
 
   return (
-    <Dialog.Root open={open} onOpenChange={close}>
-      <Dialog.Portal>
-        <Dialog.Backdrop className={styles.backdrop} />
-        <Dialog.Viewport ref={around} className={styles.around}>
-          <Dialog.Popup
-            className={styles.panel}
-            style={{ maxWidth }}
-            aria-label={ariaLabel}
-            data-testid={testId}
-            initialFocus={firstFocus}
-          >
-            {(title || hasCloseButton) && (
-              <Dialog.Title className={classNames(styles.title, hasCloseButton && styles.besideClose)}>
-                {title}
-              </Dialog.Title>
-            )}
-            <div ref={content} className={styles.content}>
-              {children}
-            </div>
-            {/* Last, so that the keyboard begins at the content. */}
-            {hasCloseButton && (
-              <IconButton label="Close" size="sm" className={styles.close} onClick={onClose}>
-                <X size={16} />
-              </IconButton>
-            )}
-          </Dialog.Popup>
-        </Dialog.Viewport>
-      </Dialog.Portal>
-    </Dialog.Root>
+    <DialogFrame
+      open={open}
+      onClose={onClose}
+      className={styles.panel}
+      style={{ maxWidth }}
+      aria-label={ariaLabel}
+      data-testid={testId}
+      initialFocus={firstFocus}
+    >
+      {(title || hasCloseButton) && (
+        <Dialog.Title className={classNames(styles.title, hasCloseButton && styles.besideClose)}>
+          {title}
+        </Dialog.Title>
+      )}
+      <div ref={content} className={styles.content}>
+        {children}
+      </div>
+      {/* Last, so that the keyboard begins at the content. */}
+      {hasCloseButton && (
+        <IconButton label="Close" size="sm" className={styles.close} onClick={onClose}>
+          <X size={16} />
+        </IconButton>
+      )}
+    </DialogFrame>
   );
 }
 

@@ -1,12 +1,9 @@
 import {
-  appStore,
   archiveChatSessionAction,
   chatRepo,
   chatTabsOfProjectAtom,
-  MAX_OPEN_CHATS,
   openChatTabAction,
   setChatTitleOverrideAction,
-  showToast,
 } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
@@ -14,6 +11,7 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { IconButton } from '../kit/Button.tsx';
 import { Input } from '../kit/Input.tsx';
+import { isUsersChat, showChatLimit } from '../parts/project/projectChats.ts';
 import styles from './ChatHistory.module.css';
 import { groupChatsByAge } from './chatAges.ts';
 
@@ -35,7 +33,7 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
 
   const open = (sessionId: string) => {
     if (openChat({ projectId, sessionId })) onClose();
-    else showToast(appStore, `Maximum ${MAX_OPEN_CHATS} chats open. Close one to open another.`);
+    else showChatLimit('open');
   };
   const rename = async (sessionId: string, title: string) => {
     const renamed = await chatRepo.updateSessionTitle(sessionId, title);
@@ -87,12 +85,7 @@ function useStoredChats(projectId: string) {
   const [sessions, setSessions] = useState<ChatSession[]>();
   useEffect(() => {
     chatRepo.listSessions(projectId).then(
-      all =>
-        setSessions(
-          all
-            .filter(session => session.kind === 'assistant_v2' && !session.isArchived)
-            .sort((a, b) => b.updatedAt - a.updatedAt),
-        ),
+      all => setSessions(all.filter(isUsersChat).sort((a, b) => b.updatedAt - a.updatedAt)),
       error => console.error('[ChatHistory] Failed to list chats:', error),
     );
   }, [projectId]);

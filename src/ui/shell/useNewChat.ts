@@ -3,12 +3,11 @@ import {
   chatLimitReachedAtom,
   chatRepo,
   chatTabsOfProjectAtom,
-  MAX_OPEN_CHATS,
   newChatTabAction,
-  showToast,
 } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useLocation, useNavigate } from 'react-router';
+import { showChatLimit } from '../parts/project/projectChats.ts';
 import { routePaths } from '../routePaths.ts';
 
 /** Opens an empty chat. One that is empty already serves as well. */
@@ -22,7 +21,7 @@ export function useNewChat(projectId: string) {
     const { activeSessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
     const isUnused = activeSessionId !== null && (await chatRepo.countMessages([activeSessionId])) === 0;
     if (!isUnused && (await openNewChat(projectId)) === null) {
-      showToast(appStore, `Maximum ${MAX_OPEN_CHATS} chats open. Close one to start another.`);
+      showChatLimit('start');
       return;
     }
     const chatPage = routePaths.projectAssistant(projectId);

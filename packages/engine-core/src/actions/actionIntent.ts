@@ -20,9 +20,9 @@ export function describeIntent(
   actionName: string,
   args: Record<string, unknown>,
   ofCaller: string | undefined,
+  label = formatActionName(actionName),
 ): { stepText: string; shown: string } {
   const ofModel = typeof args.intent === 'string' ? args.intent : '';
-  const label = formatActionName(actionName);
   return {
     stepText: ofCaller || ofModel || label,
     shown: appendWaitDurationToIntent(ofModel || ofCaller || label, actionName, args),

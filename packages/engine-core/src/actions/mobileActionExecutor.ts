@@ -1,4 +1,5 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
+import { pause } from '../abort.ts';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type {
   ActionExecution,
@@ -13,6 +14,7 @@ import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
+import { describeIntent } from './actionIntent.ts';
 import { type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
 import { credentialSecret, hideCredential } from './mobileCredentials.ts';
 import { describeElements } from './mobileElements.ts';
@@ -124,10 +126,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
     const isLooking = actionName === 'mobile_screenshot';
     if (context.skipScreenshot && !isLooking) {
-      await delay(BATCHED_DELAY);
+      await pause(BATCHED_DELAY);
       return { text };
     }
-    if (!isLooking) await delay(UI_STABILIZATION_DELAY);
+    if (!isLooking) await pause(UI_STABILIZATION_DELAY);
     const screen = await this.#withDevice(step, 'capture', () => this.#look(step));
     // The list of apps is all that this action is for; every other answer only says that the action was done.
     if (actionName === 'mobile_list_installed_apps') return { ...screen, text };
@@ -187,7 +189,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #typeCode(sessionId: string, digits: string, submit: boolean): Promise<string> {
     for (const [index, text] of [...digits].entries()) {
-      if (index > 0) await delay(DIGIT_DELAY);
+      if (index > 0) await pause(DIGIT_DELAY);
       await this.#call(sessionId, 'mobile_type_keys', { text, submit: false });
     }
     if (submit) await this.#call(sessionId, 'mobile_press_button', { button: 'ENTER' });
@@ -290,18 +292,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   }
 }
 
-/** What the step is for, as its record keeps it and as the user reads it while it runs. */
-function intentsOf({ actionName, sentArgs, context }: Step): { stepText: string; shown: string } {
-  const ofModel = typeof sentArgs.intent === 'string' ? sentArgs.intent : '';
-  const label = formatMobileActionName(actionName);
-  return { stepText: context.intent || ofModel || label, shown: ofModel || context.intent || label };
-}
+const intentsOf = ({ actionName, sentArgs, context }: Step) =>
+  describeIntent(actionName, sentArgs, context.intent, formatMobileActionName(actionName));
 
 /** Agents also type passwords as plain text, and name them where they explain the step. */
 function withoutSecrets<Value>({ actionName, sentArgs }: Step, value: Value): Value {
   return hideSecrets(value, secretsInCall(actionName, sentArgs));
-}
-
-function delay(milliseconds: number): Promise<void> {
-  return new Promise(resolve => setTimeout(resolve, milliseconds));
 }

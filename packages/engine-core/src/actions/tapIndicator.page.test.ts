@@ -1,5 +1,5 @@
+import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { base64Of, bytesOf } from '../base64.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 
 const SIZE = { width: 1080, height: 2400 };

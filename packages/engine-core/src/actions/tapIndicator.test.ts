@@ -1,7 +1,7 @@
+import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
 import { expect, test, vi } from 'vitest';
-import { base64Of, bytesOf } from '../base64.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 
 // Node has no drawing surface, so these run on the bare pixels.

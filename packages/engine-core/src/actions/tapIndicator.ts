@@ -1,5 +1,5 @@
 // Shows people where an agent touched the phone: a red ring on the picture.
-import { base64Of, bytesOf } from '../base64.ts';
+import { base64Of, bytesOf } from '@zorvanta/shared-types';
 
 export const RADIUS_FRACTION = 0.03;
 export const STROKE_FRACTION = 0.006;

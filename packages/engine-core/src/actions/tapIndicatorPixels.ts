@@ -1,7 +1,7 @@
 // Draws the ring where there is no drawing surface. Pages have one and never load this file.
+import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
-import { base64Of, bytesOf } from '../base64.ts';
 import { isJpeg, ringAt } from './tapIndicator.ts';
 
 const RING_ALPHA = 200 / 255;

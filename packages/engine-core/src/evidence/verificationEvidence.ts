@@ -142,6 +142,7 @@ function wordsOf(text: string): string[] {
   return text.toLowerCase().match(/[a-z0-9]+/g) ?? [];
 }
 
-function normalizeText(text: string | null | undefined): string {
+/** Equal for texts that differ in white space or letter case only. */
+export function normalizeText(text: string | null | undefined): string {
   return (text ?? '').replace(/\s+/g, ' ').trim().toLowerCase();
 }

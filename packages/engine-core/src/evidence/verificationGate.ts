@@ -2,7 +2,11 @@
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { EvidenceAction } from '../contracts/loop.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
-import { isVerificationFailureResult, pageSnapshotSatisfiesTarget } from './verificationEvidence.ts';
+import {
+  isVerificationFailureResult,
+  normalizeText,
+  pageSnapshotSatisfiesTarget,
+} from './verificationEvidence.ts';
 
 /** So many of the latest actions are searched for a failed check. */
 export const VERIFICATION_CONFLICT_WINDOW = 5;
@@ -51,7 +55,7 @@ function makesGood(later: EvidenceAction, failed: EvidenceAction): boolean {
 
 /** Equal for checks of the same thing. */
 export function verificationTargetKey({ verificationTarget, url, toolName }: EvidenceAction): string {
-  const target = normalize(verificationTarget);
+  const target = normalizeText(verificationTarget);
   if (target) return `target:${target}`;
   const address = (url ?? '').trim().toLowerCase();
   return address ? `url:${address}` : `tool:${toolName}`;
@@ -62,11 +66,8 @@ const GONE =
 
 /** For "Check that the lamp is no longer in the cart" it is right that nobody finds the lamp. */
 function wasToBeGone({ intent, verificationTarget }: EvidenceAction): boolean {
-  const target = normalize(verificationTarget);
-  const purpose = normalize(intent).replaceAll('’', "'");
+  const target = normalizeText(verificationTarget);
+  const purpose = normalizeText(intent).replaceAll('’', "'");
   const start = target ? purpose.indexOf(target) : -1;
   return start >= 0 && GONE.test(purpose.slice(start + target.length));
 }
-
-const normalize = (text: string | undefined): string =>
-  (text ?? '').replace(/\s+/g, ' ').trim().toLowerCase();

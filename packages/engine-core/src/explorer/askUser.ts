@@ -9,7 +9,7 @@ import type { ExplorerResult, UserPause } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { resumeInputAskUserEnabled } from '../featureFlags.ts';
 import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';

@@ -1,13 +1,13 @@
 // Files that the user attached, as the model sees them. Old ones leave the conversation and can be loaded again.
-import type {
-  AttachmentMeta,
-  InlineAttachment,
-  InlineDataPart,
-  TextPart,
-  TraceEntry,
-  TracePart,
+import {
+  type AttachmentMeta,
+  base64Of,
+  type InlineAttachment,
+  type InlineDataPart,
+  type TextPart,
+  type TraceEntry,
+  type TracePart,
 } from '@zorvanta/shared-types';
-import { base64Of } from '../base64.ts';
 import type { IAttachmentStorageService } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isInlineDataPart, isTextPart } from '../trace/parts.ts';

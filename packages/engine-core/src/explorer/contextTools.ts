@@ -1,10 +1,12 @@
 // Tools that bring earlier knowledge into the conversation, or keep what is on the screen for later.
+
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { buildJournalRecallBlock } from '../memory/recallContext.ts';
 import { type CredentialTool, credentialMemoryLine } from '../prompts/memorySection.ts';
+import { addMessage } from '../runtime/postMessage.ts';
 import { credentialToolName, hydrateProjectCredentialContext } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { fuzzyMatch, textArgument, truncateObservationString } from './text.ts';
@@ -127,8 +129,7 @@ export async function handleLogObservation(
     actionArgs: { decision, ...noted },
   };
   // Stored first: after a failure the model tries again, and nothing may count twice.
-  await runtime.persistMessage(message);
-  runtime.emit('message:added', { sessionId: runtime.sessionId, message });
+  await addMessage(runtime, message);
   if (place || observations.length > 0) runtime.turn.loggedObservationCheckpoints.push(noted);
   runtime.markObservationCheckpoint();
   const lost = written.length - observations.length;

@@ -17,7 +17,7 @@ import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '..
 import type { CredentialSummary } from '../contracts/services.ts';
 import type { CredentialTool } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { answer } from './toolAnswer.ts';
 import type { CredentialRoleSelection } from './types.ts';
@@ -38,7 +38,7 @@ export function buildCredentialRolePromptSection(catalog: CredentialRoleCatalog 
 
 // ---- Selecting a role
 
-const CODES: Readonly<Partial<Record<CredentialRoleSelection['status'], string>>> = {
+export const UNAVAILABLE_ROLE_CODES: Readonly<Partial<Record<CredentialRoleSelection['status'], string>>> = {
   busy: CREDENTIAL_POOL_EXHAUSTED_CODE,
   not_configured: CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
 };
@@ -63,7 +63,7 @@ export async function handleSelectCredentialRole(
 
   const selection = selectFrom(catalog, requested);
   const { role, status } = selection;
-  const code = CODES[status];
+  const code = UNAVAILABLE_ROLE_CODES[status];
   const actionArgs = { role, status, ...(code && { code }) };
   await postModelMessage(runtime, { text: '', actionName: 'select_credential_role', actionArgs });
   remember(runtime, selection);

@@ -1,10 +1,5 @@
 // Everything that the model calls comes by here: a few gates, then the tool's handler.
-import {
-  CREDENTIAL_POOL_EXHAUSTED_CODE,
-  CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
-  type FileAsset,
-  resolveCredentialRole,
-} from '@zorvanta/shared-types';
+import { credentialNameKey, type FileAsset, resolveCredentialRole } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
@@ -12,7 +7,7 @@ import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
-import { handleSelectCredentialRole } from './credentialRoles.ts';
+import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fileTools.ts';
 import { maybeRejectBlockedNegativeState } from './issueRejection.ts';
@@ -123,14 +118,14 @@ function refuseCredentialFill(
     return answer({
       status: 'credential_role_unavailable',
       role: last.role,
-      code: last.status === 'busy' ? CREDENTIAL_POOL_EXHAUSTED_CODE : CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
+      code: UNAVAILABLE_ROLE_CODES[last.status],
       instruction:
         'Do not attempt authentication with another role. Preserve the requested role in the draft plan and report that it was not executed.',
     });
   }
   const { credentialRoleCatalog } = session.config;
   const role = resolveCredentialRole(args.credentialName, credentialRoleCatalog?.roles ?? []).canonical;
-  if (!role || turn._credentialRoleSelections.has(role.toLowerCase())) return null;
+  if (!role || turn._credentialRoleSelections.has(credentialNameKey(role))) return null;
   return answer({
     status: 'credential_role_selection_required',
     role,

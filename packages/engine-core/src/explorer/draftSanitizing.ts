@@ -1,6 +1,12 @@
 // Makes a plan out of what the agent wrote at the end of its turn: without files and addresses of this one run, and
 // without what it saw on the way.
-import type { PlanStep, SessionConfig, TestPlanV2Criterion } from '@zorvanta/shared-types';
+
+import {
+  isRecord,
+  type PlanStep,
+  type SessionConfig,
+  type TestPlanV2Criterion,
+} from '@zorvanta/shared-types';
 import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
 import { isPlanObservationCovered } from './observationCoverage.ts';
@@ -27,9 +33,6 @@ export function sanitizeDraftTestCase(
     steps: steps.map(step => sanitizeStep(isRecord(step) ? step : {}, config, notedFacts)),
   };
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function sanitizeStep(
   step: Record<string, unknown>,

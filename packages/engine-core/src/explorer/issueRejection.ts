@@ -50,6 +50,7 @@ import { describesTransientFeedbackVerification } from '../trace/transientAnnota
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { lookAtPage } from './issueCapture.ts';
 import { pageSnapshotContainsTransientFeedback } from './text.ts';
+import { answer } from './toolAnswer.ts';
 
 export { describesMissingFeedback } from '../evidence/claims/feedbackClaims.ts';
 
@@ -216,12 +217,9 @@ export async function maybeRejectBlockedNegativeState(
   if (!mayHaveRecovered) return null;
   const page = await lookAtPage(runtime, session);
   if (!negativeStateClaimRecoveredInSnapshot(args, page?.aiSnapshot)) return null;
-  return {
-    response: {
-      status: 'block_rejected',
-      reason: 'negative_state_recovered',
-      instruction: recoveredNegativeStateInstruction(),
-    },
-    isMetaTool: true,
-  };
+  return answer({
+    status: 'block_rejected',
+    reason: 'negative_state_recovered',
+    instruction: recoveredNegativeStateInstruction(),
+  });
 }

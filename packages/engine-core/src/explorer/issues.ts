@@ -13,12 +13,13 @@ import {
   visibleQuoteMissingFromSnapshot,
 } from '../evidence/negativeStateEvidence.ts';
 import { killSwitchDisabled, valueGroundingEnforced } from '../featureFlags.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { lookAtPage, photographPhone } from './issueCapture.ts';
 import { getIssueReportRejectionReason, issueRejectionInstruction } from './issueRejection.ts';
+import { answer } from './toolAnswer.ts';
 import { findUnseenClaim } from './unseenClaims.ts';
 
 export type IssueArgs = Pick<
@@ -75,7 +76,7 @@ export async function handleReportIssue(
       chatActionArgs: { ...call.args },
     },
   );
-  return { response: { status: 'reported', issueId: issue.id }, isMetaTool: true };
+  return answer({ status: 'reported', issueId: issue.id });
 }
 
 function rejectRecovered(args: ClaimArgs, { aiSnapshot }: EnvState): ToolCallResult | undefined {
@@ -111,10 +112,8 @@ function rejectUnseenQuotes(
     : undefined;
 }
 
-const reject = (reason: string, instruction: string): ToolCallResult => ({
-  response: { status: 'issue_rejected', reason, instruction },
-  isMetaTool: true,
-});
+const reject = (reason: string, instruction: string): ToolCallResult =>
+  answer({ status: 'issue_rejected', reason, instruction });
 
 /** Stores the issue and shows it in the chat, whoever found it. */
 export async function recordIssue(

@@ -1,7 +1,9 @@
 // The report with which an Explorer ends its turn. It passes one gate after the other; the first that answers decides.
+
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { addMessage } from '../runtime/postMessage.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import {
@@ -120,9 +122,7 @@ async function postReport(runtime: ExplorerRuntime, report: ExplorerReport): Pro
     actionArgs: { status, reflection, ...(draft && { draftTestCase: draft }) },
     ...(screenshotBase64 && { hasScreenshot: true }),
   };
-  const screenshot = screenshotBase64 ? { screenshotBase64 } : undefined;
-  await runtime.persistMessage(message, screenshot);
-  runtime.emit('message:added', { sessionId, message, ...screenshot });
+  await addMessage(runtime, message, { screenshotBase64 });
 }
 
 /** The phone's last screen. A browser's steps have pictures of their own. */

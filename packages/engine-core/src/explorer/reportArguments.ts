@@ -1,4 +1,5 @@
 // Reads what the model wrote into its report. Whatever breaks the schema arrives here too, so nothing is relied on.
+import { isRecord } from '@zorvanta/shared-types';
 import type {
   CoverageEntry,
   DiscoveredArea,
@@ -7,7 +8,7 @@ import type {
   ObservedControlMalfunction,
 } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext } from '../contracts/loop.ts';
-import { isRecord, sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
+import { sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { collectActivePlanObservationFacts } from './observationCoverage.ts';
 import { redactPII, textArgument } from './text.ts';

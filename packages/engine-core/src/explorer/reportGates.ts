@@ -5,7 +5,7 @@ import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
 import { verifyGatedDoneEnabled } from '../featureFlags.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import {
   buildCompoundStepInstruction,
   buildInvalidDraftPlanInstruction,

@@ -7,6 +7,7 @@ import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
+import { extractLoggedObservations } from './observationCoverage.ts';
 import { textArgument } from './text.ts';
 
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
@@ -17,7 +18,7 @@ export function getResult(runtime: ExplorerRuntime): ExplorerResult {
   const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
   return {
     ...result,
-    observationCount: turn.loggedObservationCheckpoints.flatMap(({ observations }) => observations).length,
+    observationCount: extractLoggedObservations(runtime).length,
     ...(revealedFacts.length > 0 && { revealedFacts }),
     ...(visitedUrls.length > 0 && { visitedUrls }),
     ...(turn.notices.length > 0 && { notices: turn.notices }),

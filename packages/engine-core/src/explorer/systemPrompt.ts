@@ -22,11 +22,7 @@ import { buildSecurityBoundariesSection } from '../prompts/explorer/securityBoun
 import { SELF_REFLECTION_PROMPT } from '../prompts/explorer/selfReflection.ts';
 import type { ExplorerSession } from '../prompts/explorer/session.ts';
 import { buildKnownIssuesSection } from '../prompts/knownIssues.ts';
-import {
-  buildProjectMemorySection,
-  type CredentialTool,
-  compactMemorySection,
-} from '../prompts/memorySection.ts';
+import { buildProjectMemorySection, compactMemorySection } from '../prompts/memorySection.ts';
 import { getMobileFailureHandlingPrompt } from '../prompts/mobile/failureHandling.ts';
 import { getMobilePlatformPromptSection } from '../prompts/mobile/interaction.ts';
 import {
@@ -35,7 +31,7 @@ import {
 } from '../prompts/testingEmail.ts';
 import { isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { buildDraftTestPlanPromptSection } from '../tools/planStepGuidance.ts';
-import { buildCredentialRolePromptSection } from './credentialRoles.ts';
+import { buildCredentialRolePromptSection, credentialToolName } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 
 /** What is known when the first turn of an Explorer begins. */
@@ -74,7 +70,7 @@ export async function assembleSystemPrompt(
     buildDraftTestPlanPromptSection({ isMobile: session.platform !== 'web' }),
     SELF_REFLECTION_PROMPT,
     session.isDiscoveryRun && DISCOVERED_AREAS_PROMPT,
-    buildProjectMemorySection(context.memoryItems, context.credentials, credentialToolOf(session)),
+    buildProjectMemorySection(context.memoryItems, context.credentials, credentialToolName(context.isMobile)),
     buildCredentialRolePromptSection(context.config.credentialRoleCatalog),
     buildKnownIssuesSection(context.knownIssues),
     buildQualityObservationSection(session),
@@ -82,7 +78,10 @@ export async function assembleSystemPrompt(
   );
 }
 
-function assembleFastStart(session: ExplorerSession, { config, credentials }: SystemPromptContext): string {
+function assembleFastStart(
+  session: ExplorerSession,
+  { config, credentials, isMobile }: SystemPromptContext,
+): string {
   const isWeb = session.platform === 'web';
   const target = isWeb
     ? 'browser tools to explore and test the requested page'
@@ -93,7 +92,7 @@ function assembleFastStart(session: ExplorerSession, { config, credentials }: Sy
     isWeb ? getBrowserTargetingPolicyPrompt(session) : ACTION_NARRATION_PROMPT,
     buildFastStartRules(session),
     session.isDiscoveryRun && DISCOVERY_MODE_PROMPT,
-    compactMemorySection(credentials, credentialToolOf(session)),
+    compactMemorySection(credentials, credentialToolName(isMobile)),
     buildCredentialRolePromptSection(config.credentialRoleCatalog),
   );
 }
@@ -165,9 +164,6 @@ async function readExtensionManifest(
     return null;
   }
 }
-
-const credentialToolOf = ({ platform }: ExplorerSession): CredentialTool =>
-  platform === 'web' ? 'type_project_credential_at' : 'mobile_type_credential';
 
 function currentDate(): string {
   const date = new Date().toLocaleDateString('en-US', {

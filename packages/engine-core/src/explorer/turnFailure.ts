@@ -19,7 +19,7 @@ import {
   isProviderLocationUnsupportedErrorMessage,
 } from '../errors/modelErrors.ts';
 import { extractPreflightReason, recoverPreflightError } from '../errors/preflightErrors.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
 

@@ -1,17 +1,18 @@
 // A turn from the first check to the loop's end.
-import type {
-  AttachmentMeta,
-  ChatMessage,
-  ChatSession,
-  IssueRecord,
-  ProjectMemoryItem,
-  TracePart,
+import {
+  type AttachmentMeta,
+  type ChatMessage,
+  type ChatSession,
+  type IssueRecord,
+  newId,
+  type ProjectMemoryItem,
+  type TracePart,
 } from '@zorvanta/shared-types';
-import { newId } from '@zorvanta/shared-types';
 import { seedSessionAuthProfile } from '../accounts/browserProfile.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { isExperimentEnabled } from '../featureFlags.ts';
+import { addMessage } from '../runtime/postMessage.ts';
 import { buildSessionMeta, DEFAULT_MAX_ITERATIONS } from '../sinks/sinkEvents.ts';
 import { isTextPart } from '../trace/parts.ts';
 import { buildAttachmentParts, stripOldFileAttachments } from './attachments.ts';
@@ -156,8 +157,7 @@ async function postUserMessage(
     }));
   }
   runtime.turn.messageId = message.id;
-  await runtime.persistMessage(message);
-  runtime.emit('message:added', { sessionId, message });
+  await addMessage(runtime, message);
   return message;
 }
 

@@ -1,13 +1,8 @@
 import { APICallError } from 'ai';
 import { afterEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import {
-  generate,
-  generateText,
-  type LanguageModel,
-  type ModelCallAnswer,
-  type ModelCallOptions,
-} from './modelClient.ts';
+import { fakeModel } from './fakeModel.fixture.ts';
+import { generate, generateText, type ModelCallAnswer, type ModelCallOptions } from './modelClient.ts';
 
 type Content = ModelCallAnswer['content'];
 type Step = (options: ModelCallOptions) => Promise<ModelCallAnswer>;
@@ -15,18 +10,11 @@ type Step = (options: ModelCallOptions) => Promise<ModelCallAnswer>;
 /** A model that takes one step after the other and keeps what it was asked. */
 function scripted(...steps: Step[]) {
   const requests: ModelCallOptions[] = [];
-  const model: LanguageModel = {
-    specificationVersion: 'v3',
-    provider: 'google',
-    modelId: 'scripted',
-    supportedUrls: {},
-    doGenerate(options) {
-      requests.push(options);
-      const step = steps[requests.length - 1];
-      return step ? step(options) : Promise.reject(new Error('The script is over'));
-    },
-    doStream: () => Promise.reject(new Error('No streams here')),
-  };
+  const model = fakeModel(options => {
+    requests.push(options);
+    const step = steps[requests.length - 1];
+    return step ? step(options) : Promise.reject(new Error('The script is over'));
+  });
   return { model, requests };
 }
 

@@ -25,7 +25,6 @@ import type {
   BaseDeps,
   ContextSummaryOptions,
   EndMechanism,
-  MessageAddedEvent,
   PlanStepAttribution,
   RuntimeHooks,
   StartupPhase,
@@ -191,17 +190,6 @@ export class LoopRun {
     const { iteration } = this;
     baseDeps.sink.emit({ kind: 'agent_lifecycle', ts: Date.now(), sessionId, event, iteration, details });
   }
-}
-
-/** Stores a message of a tool step, or of the agent beside one, and shows it. */
-export async function addMessage(
-  host: LoopHost,
-  message: ChatMessage,
-  { screenshotBase64, ...facts }: Omit<MessageAddedEvent, 'sessionId' | 'message'> = {},
-): Promise<void> {
-  const screenshot = screenshotBase64 ? { screenshotBase64 } : undefined;
-  await host.persistMessage(message, screenshot);
-  host.emit('message:added', { sessionId: host.sessionId, message, ...screenshot, ...facts });
 }
 
 /** The app as it looks now, for the model to see. `purpose` names the need in the error of a missing service. */

@@ -1,6 +1,6 @@
 // A discovery run that reads the same page by script over and over ends with what the page shows, not with nothing.
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
 import { extractVisibleControlsFromSnapshot } from '../trace/snapshotPruning.ts';
 import type { LoopIntervention } from './loopIntervention.ts';
 import { captureScreen, type LoopRun, pictureParts } from './loopRun.ts';

@@ -1,16 +1,15 @@
 // The loop that all agents share: ask the model, run the tools it calls, and again, until somebody has the last word.
-import type { LoopDetectorConfig } from '@zorvanta/shared-types';
-import { newId } from '@zorvanta/shared-types';
+import { type LoopDetectorConfig, newId } from '@zorvanta/shared-types';
 import type { ILoopDetector } from '../contracts/guards.ts';
 import type { RunLoopOptions, RunLoopResult } from '../contracts/loop.ts';
 import { processMemory } from '../env.ts';
 import { loopUrlNoveltyRearmEnabled } from '../featureFlags.ts';
 import type { ModelAnswer } from '../llm/modelClient.ts';
-import { postModelMessage } from '../supervision/stopMessage.ts';
+import { addMessage, postModelMessage } from '../runtime/postMessage.ts';
 import { modelToGeminiMessages } from '../trace/messageAdapter.ts';
 import { endedByBackstop } from './backstopCheck.ts';
 import { LoopDetector } from './loopDetector.ts';
-import { addMessage, captureScreen, type LoopHost, LoopRun, pictureParts } from './loopRun.ts';
+import { captureScreen, type LoopHost, LoopRun, pictureParts } from './loopRun.ts';
 import { askModel } from './modelTurn.ts';
 import { runToolCalls } from './toolPhase.ts';
 

@@ -9,11 +9,12 @@ import type {
 } from '../contracts/loop.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
+import { addMessage } from '../runtime/postMessage.ts';
 import { maybeStartSupervisorEvaluation } from '../supervision/periodicSupervisor.ts';
 import { buildVetoResponse, steeringVetoEnabled } from '../supervision/steeringVeto.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { interveneInLoop } from './loopIntervention.ts';
-import { addMessage, type LoopRun, type RequestedCall } from './loopRun.ts';
+import type { LoopRun, RequestedCall } from './loopRun.ts';
 
 /** One answer's tool calls on their way. The results stand at the positions of their calls. */
 interface ToolPhase {

@@ -1,6 +1,6 @@
 // Agents that draft a plan at the end of a long turn often leave out which kind of fact a check asserts. One small
 // model call fills the gaps, because a run confirms a check more surely when it knows the kind.
-import { FACT_KINDS, type FactKind, type TestPlanV2Criterion } from '@zorvanta/shared-types';
+import { FACT_KINDS, type FactKind, isRecord, type TestPlanV2Criterion } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { LogLevel } from '../contracts/sink.ts';
@@ -91,7 +91,7 @@ export function collectUntypedVerifyCriteria(steps: unknown): UntypedCriterion[]
 }
 
 const objectsOf = (list: unknown): Record<string, unknown>[] =>
-  Array.isArray(list) ? list.filter(entry => typeof entry === 'object' && entry !== null) : [];
+  Array.isArray(list) ? list.filter(isRecord) : [];
 
 const clean = (text: unknown): string =>
   String(text ?? '')

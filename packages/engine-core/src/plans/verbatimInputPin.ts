@@ -2,6 +2,7 @@
 // so each needs proof: the text has to be the user's own and, where the run recorded its writes, the text of exactly
 // one recorded write. A pin without proof is taken off; a plan is never refused for it.
 import {
+  isRecord,
   type PlanStep,
   VERBATIM_INPUT_ROLES,
   type VerbatimInputRole,
@@ -257,8 +258,8 @@ function isSet(value: unknown): boolean {
 
 /** The value as a source, or nothing when it is none: models write these records. */
 export function asVerbatimInputSource(value: unknown): VerbatimInputSource | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { sourceActionId, inputRole, fieldIdentity } = value as Record<string, unknown>;
+  if (!isRecord(value)) return undefined;
+  const { sourceActionId, inputRole, fieldIdentity } = value;
   if (typeof sourceActionId !== 'string' || sourceActionId === '') return undefined;
   const role = VERBATIM_INPUT_ROLES.find(known => known === inputRole);
   if (!role || (fieldIdentity !== undefined && typeof fieldIdentity !== 'string')) return undefined;

@@ -28,7 +28,8 @@ export function collapseWithMap(s: string): CollapsedText {
 }
 
 export function normalizeForProvenance(value: string): string {
-  return collapseWithMap(unifyQuotes(value)).text;
+  // Without the positions that `collapseWithMap` notes: this reads whole attached files, again for every value.
+  return unifyQuotes(value).replace(/\s+/g, ' ').trim();
 }
 
 export function normalizedEquals(a: string, b: string): boolean {

@@ -1,11 +1,13 @@
 // A small agent with a scripted model, a browser and a store of its own, for tests of whole turns.
+
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { BrowserActionRequest, EnvState } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
-import type { LanguageModel, ModelCallAnswer, ModelCallOptions, ToolSet } from '../llm/modelClient.ts';
+import { fakeModel } from '../llm/fakeModel.fixture.ts';
+import type { ModelCallAnswer, ModelCallOptions, ToolSet } from '../llm/modelClient.ts';
 import { BaseRuntime } from './baseRuntime.ts';
 
 type Answer = ModelCallAnswer['content'];
@@ -90,29 +92,22 @@ export function newSmallAgent(options: { deps?: Partial<BaseDeps>; atMoment?: (n
   const browserActions: BrowserActionRequest[] = [];
   const answers: Answer[] = [];
 
-  const model: LanguageModel = {
-    specificationVersion: 'v3',
-    provider: 'google',
-    modelId: 'scripted',
-    supportedUrls: {},
-    async doGenerate(request) {
-      refuseInvalid(request.prompt);
-      requests.push(request);
-      await moment('model');
-      const content = answers.shift() ?? say('Nothing more to do.');
-      const unified = content.some(part => part.type === 'tool-call') ? 'tool-calls' : 'stop';
-      return {
-        content,
-        finishReason: { unified, raw: unified },
-        usage: {
-          inputTokens: { total: 12, noCache: 12, cacheRead: 0, cacheWrite: 0 },
-          outputTokens: { total: 3, text: 3, reasoning: 0 },
-        },
-        warnings: [],
-      };
-    },
-    doStream: () => Promise.reject(new Error('No streams here')),
-  };
+  const model = fakeModel(async request => {
+    refuseInvalid(request.prompt);
+    requests.push(request);
+    await moment('model');
+    const content = answers.shift() ?? say('Nothing more to do.');
+    const unified = content.some(part => part.type === 'tool-call') ? 'tool-calls' : 'stop';
+    return {
+      content,
+      finishReason: { unified, raw: unified },
+      usage: {
+        inputTokens: { total: 12, noCache: 12, cacheRead: 0, cacheWrite: 0 },
+        outputTokens: { total: 3, text: 3, reasoning: 0 },
+      },
+      warnings: [],
+    };
+  });
 
   const agent = new SmallAgent(session.id, {
     model,

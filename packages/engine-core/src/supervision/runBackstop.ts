@@ -11,8 +11,9 @@ import type {
   SupervisorActionEntry,
 } from '../contracts/guards.ts';
 import { errorText } from '../errors/errorText.ts';
+import { type MessageHost, postModelMessage } from '../runtime/postMessage.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';
-import { type MessageHost, postModelMessage, postStopMessage } from './stopMessage.ts';
+import { postStopMessage } from './stopMessage.ts';
 
 export { runProgressBackstopEnabled } from '../featureFlags.ts';
 

@@ -1,29 +1,4 @@
-import { type ChatMessage, newId } from '@zorvanta/shared-types';
-import type { MessageAddedEvent } from '../contracts/runtime.ts';
-
-/** What a message of the runtime to the user needs of it. */
-export interface MessageHost {
-  readonly sessionId: string;
-  persistMessage(message: ChatMessage): Promise<void>;
-  emit(event: 'message:added', payload: MessageAddedEvent): boolean;
-}
-
-/** Stores a message of the agent and shows it. */
-export async function postModelMessage(
-  host: MessageHost,
-  content: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>,
-): Promise<void> {
-  const { sessionId } = host;
-  const message: ChatMessage = {
-    id: newId('msg'),
-    sessionId,
-    role: 'model',
-    timestamp: Date.now(),
-    ...content,
-  };
-  await host.persistMessage(message);
-  host.emit('message:added', { sessionId, message });
-}
+import { type MessageHost, postModelMessage } from '../runtime/postMessage.ts';
 
 /** Why a guard ended the run, and what the user can do about it. */
 export function postStopMessage(

@@ -1,33 +1,27 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LoopBreakerOutcome, SupervisorVerdict } from '../contracts/guards.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
-import type { LanguageModel, ModelCallOptions } from '../llm/modelClient.ts';
+import { fakeModel } from '../llm/fakeModel.fixture.ts';
+import type { ModelCallOptions } from '../llm/modelClient.ts';
 import { SupervisorService } from './supervisorService.ts';
 
 /** A judge whose model gives this answer, and what the model was asked. */
 function judgeSaying(answer: string | Error, delayMs = 0) {
   const requests: ModelCallOptions[] = [];
-  const model: LanguageModel = {
-    specificationVersion: 'v3',
-    provider: 'google',
-    modelId: 'judge',
-    supportedUrls: {},
-    async doGenerate(options) {
-      requests.push(options);
-      if (delayMs) await new Promise(resolve => setTimeout(resolve, delayMs));
-      if (answer instanceof Error) throw answer;
-      return {
-        content: [{ type: 'text', text: answer }],
-        finishReason: { unified: 'stop', raw: 'stop' },
-        usage: {
-          inputTokens: { total: 90, noCache: 90, cacheRead: 0, cacheWrite: 0 },
-          outputTokens: { total: 10, text: 10, reasoning: 0 },
-        },
-        warnings: [],
-      };
-    },
-    doStream: () => Promise.reject(new Error('No streams here')),
-  };
+  const model = fakeModel(async options => {
+    requests.push(options);
+    if (delayMs) await new Promise(resolve => setTimeout(resolve, delayMs));
+    if (answer instanceof Error) throw answer;
+    return {
+      content: [{ type: 'text', text: answer }],
+      finishReason: { unified: 'stop', raw: 'stop' },
+      usage: {
+        inputTokens: { total: 90, noCache: 90, cacheRead: 0, cacheWrite: 0 },
+        outputTokens: { total: 10, text: 10, reasoning: 0 },
+      },
+      warnings: [],
+    };
+  }, 'judge');
   return { judge: new SupervisorService(model), requests };
 }
 

@@ -1,11 +1,12 @@
 import type { SupervisorVerdict } from '../contracts/guards.ts';
 import type { ToolCallAnswer } from '../contracts/loop.ts';
 import { sameGoalAbortEnabled } from '../featureFlags.ts';
+import type { MessageHost } from '../runtime/postMessage.ts';
 import type { JudgeHost } from './judgeConsult.ts';
 import type { LoopGuards } from './loopGuards.ts';
 import { verdictMessage } from './periodicSupervisor.ts';
 import { SAME_GOAL_ABORT_THRESHOLD } from './sameGoalAbort.ts';
-import { ensureSentenceEnd, type MessageHost, postStopMessage } from './stopMessage.ts';
+import { ensureSentenceEnd, postStopMessage } from './stopMessage.ts';
 import { applySupervisorVerdict as effectOf } from './supervisorState.ts';
 
 export interface VerdictHost

@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { LanguageModel, ModelCallAnswer, ModelCallOptions } from '../llm/modelClient.ts';
+import { fakeModel } from '../llm/fakeModel.fixture.ts';
+import type { ModelCallAnswer } from '../llm/modelClient.ts';
 import { ContextSummary, type ContextSummaryHost } from './contextSummary.ts';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
@@ -18,18 +19,12 @@ const says = (text: string, unified: 'stop' | 'length' = 'stop') =>
 function createChat(iterations = 30) {
   const answers: (ModelCallAnswer | Error)[] = [];
   const prompts: string[] = [];
-  const model = {
-    specificationVersion: 'v3',
-    provider: 'google',
-    modelId: 'scripted',
-    supportedUrls: {},
-    async doGenerate({ prompt }: ModelCallOptions) {
-      prompts.push(JSON.stringify(prompt));
-      const answer = answers.shift() ?? says(`Summary ${prompts.length}`);
-      if (answer instanceof Error) throw answer;
-      return answer;
-    },
-  } as unknown as LanguageModel;
+  const model = fakeModel(async ({ prompt }) => {
+    prompts.push(JSON.stringify(prompt));
+    const answer = answers.shift() ?? says(`Summary ${prompts.length}`);
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
 
   const messages: ChatMessage[] = [];
   const session = { id: 's' } as ChatSession;

@@ -1,11 +1,12 @@
 // Long conversations outgrow their model. The older part then gives way to a summary that the model writes itself.
 import { type ChatMessage, type ChatSession, newId, type TraceEntry } from '@zorvanta/shared-types';
 import type { MeteringContext } from '../contracts/metering.ts';
-import type { BaseDeps, ContextSummaryOptions, MessageAddedEvent } from '../contracts/runtime.ts';
+import type { BaseDeps, ContextSummaryOptions } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { generateText, type LanguageModel, type ModelAnswer } from '../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
+import { addMessage, type MessageHost } from '../runtime/postMessage.ts';
 import { CONTEXT_SUMMARIZATION_THRESHOLD } from '../sinks/sinkEvents.ts';
 import { isFunctionResponsePart, isTextPart } from './parts.ts';
 import { summaryPrompt, toTranscript } from './summaryPrompt.ts';
@@ -21,8 +22,7 @@ const PAUSE_AFTER_FAILURE_MS = 60_000;
 /** Some 100,000 tokens. */
 const MAX_TRANSCRIPT_CHARS = 400_000;
 
-export interface ContextSummaryHost {
-  readonly sessionId: string;
+export interface ContextSummaryHost extends MessageHost {
   readonly baseDeps: Pick<BaseDeps, 'sink' | 'chatRepo'>;
   readonly model: LanguageModel;
   readonly runAbortSignal: AbortSignal | undefined;
@@ -31,8 +31,6 @@ export interface ContextSummaryHost {
   readonly tokenCount: number;
   ensureConversationTraceLoaded(session: ChatSession): Promise<TraceEntry[]>;
   persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void>;
-  persistMessage(message: ChatMessage): Promise<void>;
-  emit(event: 'message:added', payload: MessageAddedEvent): unknown;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
   sessionAuxMeter(): MeteringContext;
 }
@@ -183,16 +181,14 @@ export class ContextSummary {
   }
 
   async #announce(session: ChatSession): Promise<void> {
-    const message: ChatMessage = {
+    await addMessage(this.#host, {
       id: newId('msg'),
       sessionId: session.id,
       role: 'system',
       actionName: 'context_summarized',
       text: 'Chat context summarized',
       timestamp: Date.now(),
-    };
-    await this.#host.persistMessage(message);
-    this.#host.emit('message:added', { sessionId: session.id, message });
+    });
   }
 }
 

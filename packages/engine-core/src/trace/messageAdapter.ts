@@ -1,10 +1,11 @@
 // Between the conversation as it is stored and the messages that models read and write.
-import type {
-  FunctionCallPart,
-  FunctionResponsePart,
-  InlineDataPart,
-  TraceEntry,
-  TracePart,
+import {
+  type FunctionCallPart,
+  type FunctionResponsePart,
+  type InlineDataPart,
+  isRecord,
+  type TraceEntry,
+  type TracePart,
 } from '@zorvanta/shared-types';
 import {
   type AssistantModelMessage,
@@ -137,9 +138,6 @@ function repaired(value: unknown): unknown {
   if (!isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, repaired(member)]));
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 // ---- From the model
 

@@ -1,3 +1,5 @@
+import { bytesOf } from '@zorvanta/shared-types';
+
 /**
  * Addresses of pictures and recordings that the page holds in memory. Each has a key, and a new one under the same
  * key takes the place of the old, because the browser keeps the data for as long as an address exists.
@@ -34,6 +36,5 @@ export class ObjectUrlRegistry {
 export const objectUrlRegistry = new ObjectUrlRegistry();
 
 export function base64ToBlob(base64: string, mimeType = 'image/png'): Blob {
-  const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0));
-  return new Blob([bytes], { type: mimeType });
+  return new Blob([bytesOf(base64)], { type: mimeType });
 }

@@ -2,8 +2,9 @@
 // - Projects, test plans, runs, issues, labels, memory and so on, for screens and agents: `EntityRepositories`.
 //   `createLocalEntityRepositories()` makes them where there is no web service, `createEntityRepositories()` over
 //   one; the latter needs `connectivityMonitor`, `startSyncDrain` and `countSyncEntries` started and shown.
-// - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`. The stores beneath: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`,
-//   `testPlanLocalRepo`, `testPlanRunLocalRepo`, `issueLocalRepo`, `labelLocalRepo`.
+// - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`.
+// - The stores beneath: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`, `testPlanLocalRepo`,
+//   `testPlanRunLocalRepo`, `issueLocalRepo`, `labelLocalRepo`.
 // - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache`, `clearSyncEntries`
 //   and `deleteSyncQueueDatabase`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).

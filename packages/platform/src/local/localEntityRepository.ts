@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '@zorvanta/shared-types';
-import { type DatabaseShape, requestToPromise } from './connection.ts';
+import { type DatabaseShape, requestToPromise, type StoreShape } from './connection.ts';
 import { runInStores } from './database.ts';
 import {
   type EntityQuery,
@@ -29,22 +29,20 @@ export function createLocalEntityRepositories(): EntityRepositories {
 type SortIndices = { sortIndices?: Record<string, number> };
 
 class LocalEntityRepository<T extends { id: string }> implements EntityRepository<T> {
-  readonly #database: DatabaseShape;
-  readonly #storeName: string;
+  readonly #indexes: StoreShape['indexes'];
   readonly #records: RecordStore<T>;
   readonly #toStored: (record: T) => T;
 
   constructor(database: DatabaseShape, storeName: string, toStored: (record: T) => T = record => record) {
-    this.#database = database;
-    this.#storeName = storeName;
+    this.#indexes = database.stores[storeName]!.indexes;
     this.#records = new RecordStore(database, storeName);
     this.#toStored = toStored;
   }
 
   async list(query: EntityQuery = {}): Promise<T[]> {
-    const index = this.#database.stores[this.#storeName]!.indexes.find(
-      name => typeof name === 'string' && query[name] !== undefined,
-    ) as string | undefined;
+    const index = this.#indexes.find(
+      (name): name is string => typeof name === 'string' && query[name] !== undefined,
+    );
     const found = index ? await this.#records.listBy(index, query[index]!) : await this.#records.list();
     return selectRecords(found, query);
   }
@@ -58,7 +56,7 @@ class LocalEntityRepository<T extends { id: string }> implements EntityRepositor
   }
 
   bulkUpsert(records: T[]): Promise<void> {
-    return this.#inStore(async store => {
+    return this.#records.inStore('readwrite', async store => {
       await Promise.all(records.map(record => requestToPromise(store.put(this.#toStored(record)))));
     });
   }
@@ -68,19 +66,13 @@ class LocalEntityRepository<T extends { id: string }> implements EntityRepositor
   }
 
   async patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<void> {
-    await this.#inStore(store => place(store, id, scopeKey, sortIndex));
+    await this.#records.inStore('readwrite', store => place(store, id, scopeKey, sortIndex));
   }
 
   async rebalanceOrder(scopeKey: string, ids: string[]): Promise<void> {
-    await this.#inStore(async store => {
+    await this.#records.inStore('readwrite', async store => {
       await Promise.all(ids.map((id, position) => place(store, id, scopeKey, position + 1)));
     });
-  }
-
-  #inStore(work: (store: IDBObjectStore) => Promise<void>): Promise<void> {
-    return runInStores(this.#database, [this.#storeName], 'readwrite', transaction =>
-      work(transaction.objectStore(this.#storeName)),
-    );
   }
 }
 

@@ -11,7 +11,6 @@ import {
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import { requestToPromise } from './connection.ts';
-import { runInStores } from './database.ts';
 import { LocalDatabase } from './localDatabase.ts';
 import { RecordStore } from './recordStore.ts';
 
@@ -82,8 +81,7 @@ export const memoryLocalRepo = {
     const [project, fact] = [projectId.trim(), text.trim()];
     if (!project || !fact) throw new Error('projectId and text are required');
     // One transaction, or two agents that learn the same at once would both find nothing and store it twice.
-    return runInStores(LocalDatabase, ['projectMemoryItems'], 'readwrite', async transaction => {
-      const store = transaction.objectStore('projectMemoryItems');
+    return memoryItems.inStore('readwrite', async store => {
       const known: ProjectMemoryItem[] = await requestToPromise(store.index('projectId').getAll(project));
       const same = known.sort(newestUpdated).find(item => item.text?.trim() === fact);
       const item: ProjectMemoryItem = same

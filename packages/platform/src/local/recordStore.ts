@@ -24,18 +24,18 @@ export class RecordStore<T extends { id: string }> {
   async get(id: string): Promise<T | null> {
     const key = trimmedId(id);
     if (!key) return null;
-    return (await this.#run('readonly', store => requestToPromise(store.get(key)))) ?? null;
+    return (await this.inStore('readonly', store => requestToPromise(store.get(key)))) ?? null;
   }
 
   async upsert(record: T): Promise<void> {
-    await this.#run('readwrite', store => requestToPromise(store.put(record)));
+    await this.inStore('readwrite', store => requestToPromise(store.put(record)));
   }
 
   /** Nobody else's write can come between the reading and the writing. Null when there is no such record. */
   async change(id: string, edit: (stored: T) => T): Promise<T | null> {
     const key = trimmedId(id);
     if (!key) return null;
-    return this.#run('readwrite', async store => {
+    return this.inStore('readwrite', async store => {
       const stored: T | undefined = await requestToPromise(store.get(key));
       if (!stored) return null;
       const changed = edit(stored);
@@ -46,24 +46,25 @@ export class RecordStore<T extends { id: string }> {
 
   async delete(id: string): Promise<void> {
     const key = trimmedId(id);
-    if (key) await this.#run('readwrite', store => requestToPromise(store.delete(key)));
+    if (key) await this.inStore('readwrite', store => requestToPromise(store.delete(key)));
   }
 
   async deleteBy(index: string, value: string): Promise<void> {
     const key = trimmedId(value);
-    if (key) await this.#run('readwrite', store => deleteByIndex(store, index, key));
+    if (key) await this.inStore('readwrite', store => deleteByIndex(store, index, key));
   }
 
   async countBy(index: string, value: string): Promise<number> {
     const key = trimmedId(value);
-    return key ? this.#run('readonly', store => requestToPromise(store.index(index).count(key))) : 0;
+    return key ? this.inStore('readonly', store => requestToPromise(store.index(index).count(key))) : 0;
   }
 
   async clear(): Promise<void> {
-    await this.#run('readwrite', store => requestToPromise(store.clear()));
+    await this.inStore('readwrite', store => requestToPromise(store.clear()));
   }
 
-  #run<R>(mode: 'readonly' | 'readwrite', work: (store: IDBObjectStore) => Promise<R>): Promise<R> {
+  /** For several steps that are kept together or not at all. */
+  inStore<R>(mode: 'readonly' | 'readwrite', work: (store: IDBObjectStore) => Promise<R>): Promise<R> {
     return runInStores(this.#database, [this.#name], mode, transaction =>
       work(transaction.objectStore(this.#name)),
     );

@@ -1,5 +1,5 @@
 import { PROVIDER_UNAVAILABLE_SUMMARY } from '@zorvanta/engine-core';
-import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
+import { type ChatMessage, isRecord, type TestPlanV2Run } from '@zorvanta/shared-types';
 
 /**
  * Parts of what model providers answer when they refuse a call. Everyday words such as "billing" or "quota" are not
@@ -58,8 +58,4 @@ function withCleanTexts<T extends object>(record: T, fields: (keyof T)[]): T {
     .map(field => [field, sanitizeProviderErrorText(record[field])] as const)
     .filter(([field, text]) => text !== record[field]);
   return changes.length === 0 ? record : { ...record, ...Object.fromEntries(changes) };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,5 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
-import { atom, useAtomValue } from 'jotai';
-import { useMemo } from 'react';
+import { atom } from 'jotai';
 import { objectUrlRegistry } from '../bridge/objectUrls.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 
@@ -8,11 +7,6 @@ const SCREENSHOT_LOAD_BATCH = 5;
 
 /** Chat message id to the address of its screenshot. */
 export const messageScreenshotUrlsAtom = atom<Readonly<Record<string, string | undefined>>>({});
-
-/** The screenshot of one message. Unlike the whole list, it draws its reader anew only when this picture arrives. */
-export function useMessageScreenshotUrl(messageId: string): string | undefined {
-  return useAtomValue(useMemo(() => atom(get => get(messageScreenshotUrlsAtom)[messageId]), [messageId]));
-}
 
 /** The picture as base64, or nothing. Never fails. */
 export async function loadMessageScreenshot(

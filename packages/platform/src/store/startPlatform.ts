@@ -19,7 +19,7 @@ import { appStore } from './appStore.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
 import { loadDurableRecords } from './durableRecords.ts';
 import { loadProjectsAction } from './projects.ts';
-import { onlineAtom, syncOutboxCountAtom, syncStatusAtom } from './syncStatus.ts';
+import { syncStatusAtom } from './syncStatus.ts';
 import { loadAllTestPlansAction } from './testPlans.ts';
 import { showToast } from './toasts.ts';
 
@@ -46,7 +46,6 @@ async function readAuthConfig(): Promise<AuthConfig> {
 /** Without a web service nothing ever leaves this machine, so there is no outbox and nobody watches the network. */
 function openLocalData(): EntityRepositories {
   appStore.set(syncStatusAtom, status => ({ ...status, enabled: false, isOnline: false }));
-  appStore.set(onlineAtom, false);
   return createLocalEntityRepositories();
 }
 
@@ -60,10 +59,7 @@ function openWebService(baseUrl: string): EntityRepositories {
   startSyncDrain({
     apiClient,
     onQueueChange: () => void recountSyncQueue(),
-    onStateChange: state => {
-      appStore.set(syncStatusAtom, status => ({ ...status, ...state }));
-      appStore.set(syncOutboxCountAtom, state.pendingCount + state.failedCount);
-    },
+    onStateChange: state => appStore.set(syncStatusAtom, status => ({ ...status, ...state })),
     onDrained() {
       void appStore.set(loadProjectsAction);
       void appStore.set(loadAllTestPlansAction);
@@ -75,10 +71,7 @@ function openWebService(baseUrl: string): EntityRepositories {
 }
 
 function followNetwork(apiClient: ApiClient): void {
-  const show = (isOnline: boolean) => {
-    appStore.set(onlineAtom, isOnline);
-    appStore.set(syncStatusAtom, status => ({ ...status, isOnline }));
-  };
+  const show = (isOnline: boolean) => appStore.set(syncStatusAtom, status => ({ ...status, isOnline }));
   connectivityMonitor.onChange(show);
   connectivityMonitor.start(apiClient);
   show(connectivityMonitor.online);
@@ -89,7 +82,6 @@ async function recountSyncQueue(): Promise<void> {
     (['pending', 'in-flight', 'failed'] as const).map(status => countSyncEntries(status).catch(() => 0)),
   );
   const pendingCount = pending! + inFlight!;
-  appStore.set(syncOutboxCountAtom, pendingCount + failedCount!);
   appStore.set(syncStatusAtom, status => ({ ...status, pendingCount, failedCount: failedCount! }));
 }
 

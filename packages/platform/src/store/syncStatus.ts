@@ -23,6 +23,9 @@ export const syncStatusAtom = atom<SyncStatus>({
 });
 
 /** All changes that the web service has not taken: waiting, being sent and failed. */
-export const syncOutboxCountAtom = atom(0);
+export const syncOutboxCountAtom = atom(get => {
+  const { pendingCount, failedCount } = get(syncStatusAtom);
+  return pendingCount + failedCount;
+});
 
-export const onlineAtom = atom(true);
+export const onlineAtom = atom(get => get(syncStatusAtom).isOnline);

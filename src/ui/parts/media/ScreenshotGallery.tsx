@@ -4,6 +4,7 @@ import { Check, ChevronLeft, ChevronRight, Copy, ExternalLink, X } from 'lucide-
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { DialogFrame } from '../../kit/DialogFrame.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useBriefly } from '../../kit/useBriefly.ts';
 import { enlargedWidth } from './enlargedWidth.ts';
@@ -39,7 +40,6 @@ export function ScreenshotGallery(props: ScreenshotGalleryProps) {
   const index = Math.min(wanted, count - 1);
   const arrivals = useArrivals(count, index);
   const [isGlowing, setIsGlowing] = useBriefly<true>(GLOW_MS);
-  const around = useRef<HTMLDivElement>(null);
   const viewer = useRef<HTMLDivElement>(null);
   const screenshot = screenshots[index];
 
@@ -62,49 +62,33 @@ export function ScreenshotGallery(props: ScreenshotGalleryProps) {
     else goBack();
   };
 
-  const close = (_open: boolean, { reason, event }: Dialog.Root.ChangeEventDetails) => {
-    // A toast lies outside as well, and dismissing it must not close both.
-    if (reason !== 'outside-press' || event.target === around.current) onClose();
-  };
-
   return (
-    <Dialog.Root open onOpenChange={close}>
-      <Dialog.Portal>
-        <Dialog.Backdrop className={styles.backdrop} />
-        <Dialog.Viewport ref={around} className={styles.around}>
-          <Dialog.Popup ref={viewer} className={styles.viewer} onKeyDown={onKeyDown}>
-            <header className={styles.header}>
-              <Dialog.Title className={styles.title}>{title ?? titleOf(screenshot)}</Dialog.Title>
-              {screenshot.objectUrl && <ImageButtons key={screenshot.objectUrl} url={screenshot.objectUrl} />}
-              <IconButton label="Close" onClick={onClose}>
-                <X size={18} />
-              </IconButton>
-            </header>
-            <Picture key={index} url={screenshot.objectUrl} alt={title ?? titleOf(screenshot)} />
-            {count > 1 && (
-              <footer className={styles.footer}>
-                <Button variant="ghost" icon={<ChevronLeft size={16} />} onClick={goBack}>
-                  Previous
-                </Button>
-                <span className={styles.position} aria-live="polite">
-                  {index + 1} / {count}
-                </span>
-                <Button
-                  variant="ghost"
-                  className={classNames(arrivals > 0 && styles.pulsing)}
-                  onClick={goNext}
-                >
-                  Next
-                  {arrivals > 0 && <span className={styles.arrivals}>+{arrivals}</span>}
-                  <ChevronRight size={16} />
-                </Button>
-              </footer>
-            )}
-            {isGlowing && <ViewerGlow viewer={viewer.current} />}
-          </Dialog.Popup>
-        </Dialog.Viewport>
-      </Dialog.Portal>
-    </Dialog.Root>
+    <DialogFrame ref={viewer} className={styles.viewer} onClose={onClose} onKeyDown={onKeyDown}>
+      <header className={styles.header}>
+        <Dialog.Title className={styles.title}>{title ?? titleOf(screenshot)}</Dialog.Title>
+        {screenshot.objectUrl && <ImageButtons key={screenshot.objectUrl} url={screenshot.objectUrl} />}
+        <IconButton label="Close" onClick={onClose}>
+          <X size={18} />
+        </IconButton>
+      </header>
+      <Picture key={index} url={screenshot.objectUrl} alt={title ?? titleOf(screenshot)} />
+      {count > 1 && (
+        <footer className={styles.footer}>
+          <Button variant="ghost" icon={<ChevronLeft size={16} />} onClick={goBack}>
+            Previous
+          </Button>
+          <span className={styles.position} aria-live="polite">
+            {index + 1} / {count}
+          </span>
+          <Button variant="ghost" className={classNames(arrivals > 0 && styles.pulsing)} onClick={goNext}>
+            Next
+            {arrivals > 0 && <span className={styles.arrivals}>+{arrivals}</span>}
+            <ChevronRight size={16} />
+          </Button>
+        </footer>
+      )}
+      {isGlowing && <ViewerGlow viewer={viewer.current} />}
+    </DialogFrame>
   );
 }
 

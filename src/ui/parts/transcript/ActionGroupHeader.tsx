@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Spinner } from '../../kit/Spinner.tsx';
 import styles from './ActionGroupHeader.module.css';
+import blockHeader from './blockHeader.module.css';
 
 export interface ActionGroupHeaderProps {
   label: string;
@@ -22,7 +23,7 @@ export function ActionGroupHeader({
   action,
 }: ActionGroupHeaderProps) {
   return (
-    <div className={styles.header}>
+    <div className={blockHeader.header}>
       <button type="button" className={styles.toggle} aria-expanded={isExpanded} onClick={onToggle}>
         {label}
         {errorCount > 0 && <span className={styles.errors}>({errorCount} failed)</span>}

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { actionCount } from './ActionGroupHeader.tsx';
+import blockHeader from './blockHeader.module.css';
 import styles from './ChildAgentCard.module.css';
 import { DiscoveryIntro } from './DiscoveryIntro.tsx';
 import type { ChildSpanStatus } from './turnModel.ts';
@@ -50,7 +51,7 @@ export function ChildAgentCard(props: ChildAgentCardProps) {
   );
   return (
     <div>
-      <div className={styles.header}>
+      <div className={blockHeader.header}>
         {props.actionCount > 0 && props.onToggleExpand ? (
           <button
             type="button"

@@ -3,6 +3,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ActionGroup } from './ActionGroup.tsx';
 import { actionCount } from './ActionGroupHeader.tsx';
+import blockHeader from './blockHeader.module.css';
 import cardStyles from './ChildAgentCard.module.css';
 import { DiscoveryIntro, isDiscovery } from './DiscoveryIntro.tsx';
 import styles from './RunningChild.module.css';
@@ -22,7 +23,7 @@ export function RunningChild({ block, turn }: { block: RunningChildBlock; turn: 
   );
   return (
     <div>
-      <div className={cardStyles.header}>
+      <div className={blockHeader.header}>
         <div className={cardStyles.title}>
           <span className={classNames(cardStyles.status, cardStyles.running)}>
             <Bot size={16} />

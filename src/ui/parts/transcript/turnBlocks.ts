@@ -12,6 +12,7 @@ import {
   collectChildSpanContent,
   consumedPositions,
   hasParallelBackgroundSpawns,
+  isChildMilestone,
   type LiveAction,
   pairChildSpans,
   spanChildIdOf,
@@ -61,9 +62,6 @@ export interface RunningChildBlock extends ActionList {
 
 export type TurnBlock = ActionsBlock | ResponseBlock | ChildCardBlock | RunningChildBlock;
 
-/** They show as the child's block. */
-const CHILD_MILESTONES: ReadonlySet<string | undefined> = new Set(['spawn_agent', 'child_completed']);
-
 interface TurnState {
   turnIndex: number;
   isBusy: boolean;
@@ -98,7 +96,7 @@ export function turnBlocks(
       return;
     } else if (segment.type === 'response') {
       const { message } = segment;
-      if (!CHILD_MILESTONES.has(message.actionName)) {
+      if (!isChildMilestone(message)) {
         blocks.push({ kind: 'response', key: message.id, message });
       }
     } else if (segment.childId === undefined) {

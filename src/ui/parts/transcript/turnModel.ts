@@ -133,6 +133,10 @@ function toPastAction({ actionName, actionArgs = {} }: ActionStep, stepIndex: nu
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
+/** The start and the report of a child agent, which show as that child's own block. */
+export const isChildMilestone = ({ actionName }: Pick<ChatMessage, 'actionName'>): boolean =>
+  actionName === 'spawn_agent' || actionName === 'child_completed';
+
 /** The child agent that sent the message or that it is about. */
 export function childAgentIdOf(message: ChatMessage): string | undefined {
   const { childAgent, sessionId } = message;

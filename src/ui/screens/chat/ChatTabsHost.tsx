@@ -3,7 +3,6 @@ import {
   appStore,
   chatTabsOfProjectAtom,
   closeChatTabAction,
-  MAX_OPEN_CHATS,
   newChatTabAction,
   showToast,
   useIsNarrowScreen,
@@ -13,6 +12,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
+import { showChatLimit } from '../../parts/project/projectChats.ts';
 import styles from './ChatTabsHost.module.css';
 import { type ChatShortcut, chatShortcutOf, neighbourTab } from './chatShortcuts.ts';
 import { beginChatWith, openProjectChats } from './openProjectChats.ts';
@@ -65,8 +65,7 @@ function useOpenedChats(projectId: string, initialMessage: string | undefined): 
 function openNewChat(projectId: string): void {
   appStore.set(newChatTabAction, projectId).then(
     session => {
-      if (session) return;
-      showToast(appStore, `Maximum ${MAX_OPEN_CHATS} chats open. Close one to start another.`);
+      if (!session) showChatLimit('start');
     },
     (error: unknown) => {
       console.error('[ChatTabsHost] No new chat:', error);

@@ -1,6 +1,6 @@
 import type { ChatMessage, ChildInfo } from '@zorvanta/shared-types';
 import { isBlankModelText } from '../../parts/transcript/messageText.ts';
-import { childAgentIdOf, spanChildIdOf } from '../../parts/transcript/turnModel.ts';
+import { childAgentIdOf, isChildMilestone, spanChildIdOf } from '../../parts/transcript/turnModel.ts';
 
 export function sortChatMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.toSorted(compareMessages);
@@ -41,7 +41,6 @@ const SHOWN_STEPS = new Set([
   'spawn_agent',
   'child_completed',
 ]);
-const CHILD_MILESTONES = new Set(['spawn_agent', 'child_completed']);
 
 /** Whether a message stands in the chat by itself. The others appear as steps, or belong to a child agent. */
 export function isDisplayed(message: ChatMessage): boolean {
@@ -49,7 +48,7 @@ export function isDisplayed(message: ChatMessage): boolean {
   const isSpoken = role !== 'system' && actionName !== 'propose_memory';
   if (!isSpoken && !SHOWN_STEPS.has(actionName)) return false;
   if (childAgent) return false;
-  if (sessionId.includes(':child-') && !CHILD_MILESTONES.has(actionName)) return false;
+  if (sessionId.includes(':child-') && !isChildMilestone(message)) return false;
   return !(role === 'model' && !actionName && isBlankModelText(text));
 }
 

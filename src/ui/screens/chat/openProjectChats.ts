@@ -9,13 +9,13 @@ import {
   reconcileChatTabsAction,
   withReturnedMessage,
 } from '@zorvanta/platform';
+import { oldestChat } from './resolveChatSession.ts';
 
 /** Restores the project's tabs and makes sure that one chat is open. */
 export async function openProjectChats(projectId: string): Promise<void> {
   await appStore.set(reconcileChatTabsAction, projectId);
   if (appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds.length > 0) return;
-  const sessions = await chatRepo.listSessions(projectId);
-  const chat = sessions.find(session => session.kind === 'assistant_v2' && !session.isArchived);
+  const chat = await oldestChat(projectId);
   if (chat) appStore.set(openChatTabAction, { projectId, sessionId: chat.id });
   else await appStore.set(newChatTabAction, projectId);
 }

@@ -1,7 +1,8 @@
 import type { RenderResponseContent } from '../../parts/transcript/transcriptContext.ts';
+import { isChildMilestone } from '../../parts/transcript/turnModel.ts';
 
 const NOTHING = { element: null, layout: 'standalone' } as const;
 
-/** Most messages are the agent's text. The start and the end of a child agent show in that child's own block. */
-export const renderResponseContent: RenderResponseContent = ({ actionName }) =>
-  actionName === 'spawn_agent' || actionName === 'child_completed' ? NOTHING : null;
+/** Most messages are the agent's text; a child agent's milestones already show in that child's own block. */
+export const renderResponseContent: RenderResponseContent = message =>
+  isChildMilestone(message) ? NOTHING : null;

@@ -1,5 +1,6 @@
 import { chatRepo, defaultProjectSessionConfig, findProject, initialUrlFor } from '@zorvanta/platform';
 import type { ChatSession, ProjectRecord, SessionConfig } from '@zorvanta/shared-types';
+import { isUsersChat } from '../../parts/project/projectChats.ts';
 
 /** The chat that was asked for, else the project's oldest one, else a new one; ready to test the project's target. */
 export async function resolveChatSession(projectId: string, sessionId?: string): Promise<ChatSession> {
@@ -21,9 +22,9 @@ export async function resolveChatSession(projectId: string, sessionId?: string):
   return { ...session, ...changes };
 }
 
-async function oldestChat(projectId: string): Promise<ChatSession | undefined> {
+export async function oldestChat(projectId: string): Promise<ChatSession | undefined> {
   const sessions = await chatRepo.listSessions(projectId);
-  return sessions.find(session => session.kind === 'assistant_v2' && !session.isArchived);
+  return sessions.find(isUsersChat);
 }
 
 /** Every chat of a project tests the same target in the same window, whatever it was created with. */

@@ -15,6 +15,14 @@ export function normalizeNegativeStateText(text: string | null | undefined): str
     .toLowerCase();
 }
 
+/** What a text says, without any marks: names and quotes are compared in this form. */
+export function wordsOnly(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+}
+
 export function rawNegativeStateClaimText(args: ClaimArgs): string {
   const { title, description, obstacle, attempted, question } = args;
   return [...[title, description, obstacle, attempted, question].map(textOf), ...reproStepsOf(args)].join(

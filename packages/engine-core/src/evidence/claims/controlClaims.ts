@@ -2,7 +2,7 @@
 import type { ClickTarget } from '../../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction } from '../../contracts/loop.ts';
 import { classifyLoopBlockTarget, targetSignature } from '../loopBlockAttribution.ts';
-import { clauseAround, followedBy, normalizeNegativeStateText } from './claimText.ts';
+import { clauseAround, followedBy, normalizeNegativeStateText, wordsOnly } from './claimText.ts';
 
 export const UNRESPONSIVE_CONTROL_CLICK_TOOLS: readonly string[] = [
   'click_at',
@@ -106,11 +106,6 @@ export function mentionsControl(claim: string, target: ClickTarget): boolean {
   const name = nameOf(target);
   return name.length > 1 && ` ${wordsOnly(claim)} `.includes(` ${name} `);
 }
-const wordsOnly = (text: string): string =>
-  text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
 
 export function disabledControlPrerequisiteInstruction(action?: EvidenceAction | null): string {
   const fields = action?.clickTarget?.form?.unmetRequiredFields ?? [];

@@ -1,5 +1,12 @@
 // Issues quote what the page shows. A quote that is nowhere on the page was made up.
-import { type ClaimArgs, clauseAround, normalizeNegativeStateText, quotesIn, textOf } from './claimText.ts';
+import {
+  type ClaimArgs,
+  clauseAround,
+  normalizeNegativeStateText,
+  quotesIn,
+  textOf,
+  wordsOnly,
+} from './claimText.ts';
 
 /** A page with less text is still loading, or is drawn rather than written. */
 export const VISIBLE_QUOTE_MIN_SNAPSHOT_CHARS = 40;
@@ -33,11 +40,11 @@ export function visibleQuoteMissingFromSnapshot(
   }
   if (quotes.size === 0) return null;
   const lines = flattenAriaSnapshot(snapshot ?? '');
-  const spaced = comparable(lines.join(' '));
+  const spaced = wordsOnly(lines.join(' '));
   // One text may be spread over several elements, even in the middle of a word.
-  const stream = comparable(lines.join('')).replaceAll(' ', '');
+  const stream = wordsOnly(lines.join('')).replaceAll(' ', '');
   const isShown = (quote: string) => {
-    const words = comparable(quote);
+    const words = wordsOnly(quote);
     return (
       screen.includes(normalizeNegativeStateText(quote)) ||
       (words !== '' && (spaced.includes(words) || stream.includes(words.replaceAll(' ', ''))))
@@ -82,11 +89,6 @@ export function flattenAriaSnapshot(snapshot: string): string[] {
     )
     .filter(Boolean);
 }
-
-const comparable = (text: string): string =>
-  normalizeNegativeStateText(text)
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
 
 export function visibleQuoteGroundingInstruction(missing: readonly string[]): string {
   const quotes = missing.map(quote => `"${quote}"`).join(', ');

@@ -1,6 +1,6 @@
 import { newId } from '@zorvanta/shared-types';
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
-import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
+import { deleteDatabase, openDatabase } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
 
 /** A change that the web service has not taken yet. */
@@ -50,8 +50,7 @@ export function enqueueSyncEntries(entityPath: string, changes: Change[]): Promi
         status: 'pending',
       }) as SyncOutboxEntry,
   );
-  return runInStores(SyncQueueDatabase, ['entries'], 'readwrite', async transaction => {
-    const store = transaction.objectStore('entries');
+  return entries.inStore('readwrite', async store => {
     for (const entry of queued) {
       await removeFrom(store, entityPath, entry.entityId);
       await requestToPromise(store.put(entry));
@@ -91,9 +90,7 @@ function afterFailure(
 }
 
 export function removeEntityEntries(entityPath: string, entityId: string): Promise<void> {
-  return runInStores(SyncQueueDatabase, ['entries'], 'readwrite', transaction =>
-    removeFrom(transaction.objectStore('entries'), entityPath, entityId),
-  );
+  return entries.inStore('readwrite', store => removeFrom(store, entityPath, entityId));
 }
 
 async function removeFrom(store: IDBObjectStore, entityPath: string, entityId: string): Promise<void> {

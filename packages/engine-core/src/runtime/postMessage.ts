@@ -1,0 +1,28 @@
+// How a runtime's messages get into the chat: each is stored first and shown then.
+import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import type { MessageAddedEvent } from '../contracts/runtime.ts';
+
+export interface MessageHost {
+  readonly sessionId: string;
+  persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
+  emit(event: 'message:added', payload: MessageAddedEvent): unknown;
+}
+
+export async function addMessage(
+  host: MessageHost,
+  message: ChatMessage,
+  { screenshotBase64, ...facts }: Omit<MessageAddedEvent, 'sessionId' | 'message'> = {},
+): Promise<void> {
+  const screenshot = screenshotBase64 ? { screenshotBase64 } : undefined;
+  await host.persistMessage(message, screenshot);
+  host.emit('message:added', { sessionId: host.sessionId, message, ...screenshot, ...facts });
+}
+
+/** What the agent, or its runtime in its place, says to the user. */
+export function postModelMessage(
+  host: MessageHost,
+  content: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>,
+): Promise<void> {
+  const { sessionId } = host;
+  return addMessage(host, { id: newId('msg'), sessionId, role: 'model', timestamp: Date.now(), ...content });
+}
