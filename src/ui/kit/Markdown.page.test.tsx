@@ -32,3 +32,24 @@ test('a text made to freeze the window shows as it is', async () => {
   const { container } = await render(<Markdown text={text} />);
   expect(container.textContent).toBe(text);
 });
+
+test('long code folds, and is copied whole', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  const code = Array.from({ length: 400 }, (_, line) => `line ${line}`).join('\n');
+  const { container } = await render(<Markdown text={`\`\`\`\n${code}\n\`\`\``} />);
+  expect(container.offsetHeight).toBeLessThan(500);
+  (page.getByRole('button', { name: 'Copy' }).element() as HTMLElement).click();
+  expect(copied).toHaveBeenCalledWith(`${code}\n`);
+  await page.getByRole('button', { name: 'Show all 400 lines' }).click();
+  expect(container.offsetHeight).toBeGreaterThan(5000);
+});
+
+test('each part of a text reads in its own direction', async () => {
+  const { container } = await render(
+    <Markdown text={'The page says:\n\nالدفع لا يعمل\n\n- [ ] يظهر السعر\n\n```\nالسعر = 5\n```'} />,
+  );
+  const directions = ['p:first-child', 'p + p', 'ul', 'pre'].map(
+    part => getComputedStyle(container.querySelector(`div > ${part}`) as Element).direction,
+  );
+  expect(directions).toEqual(['ltr', 'rtl', 'rtl', 'ltr']);
+});

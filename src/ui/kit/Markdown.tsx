@@ -2,9 +2,10 @@ import { CheckSquare, Square } from 'lucide-react';
 import { createContext, memo, type ReactNode, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { CodeBlock } from './CodeBlock.tsx';
 import { classNames } from './classNames.ts';
 import styles from './Markdown.module.css';
-import { nestsTooDeep } from './markdownLimits.ts';
+import { isTooHeavy } from './markdownLimits.ts';
 
 export interface MarkdownProps {
   text: string;
@@ -20,11 +21,22 @@ const OpenLink = createContext<((url: string) => void) | undefined>(undefined);
  * carry data away), and links that only the caller can open.
  */
 export const Markdown = memo(function Markdown({ text, onOpenLink, className }: MarkdownProps) {
-  if (nestsTooDeep(text)) return <div className={classNames(styles.plain, className)}>{text}</div>;
+  if (isTooHeavy(text)) {
+    return (
+      <div dir="auto" className={classNames(styles.plain, className)}>
+        {text}
+      </div>
+    );
+  }
   return (
     <OpenLink value={onOpenLink}>
       <div className={classNames(styles.markdown, className)}>
-        <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS}>
+        <ReactMarkdown
+          remarkPlugins={REMARK_PLUGINS}
+          rehypePlugins={REHYPE_PLUGINS}
+          remarkRehypeOptions={{ footnoteLabelTagName: 'h3' }}
+          components={COMPONENTS}
+        >
           {text}
         </ReactMarkdown>
       </div>
@@ -32,33 +44,44 @@ export const Markdown = memo(function Markdown({ text, onOpenLink, className }: 
   );
 });
 
-interface Heading {
+interface Node {
   type: string;
-  depth: number;
+  depth?: number;
+  value?: string;
+  properties?: Record<string, unknown>;
+  children?: Node[];
 }
+
+/** The page and its sections have the first two levels. */
+const FIRST_HEADING = 3;
 
 /** Agents begin with any level of heading, and screen readers take a skipped one for a missing part. */
 function beginWithFirstHeadingLevel() {
-  return ({ children }: { children: (Heading | { type: string })[] }) => {
-    const headings = children.filter((node): node is Heading => node.type === 'heading');
-    const skipped = Math.min(...headings.map(({ depth }) => depth)) - 1;
-    for (const heading of headings) heading.depth -= skipped;
+  return ({ children = [] }: Node) => {
+    const headings = children.filter(({ type }) => type === 'heading');
+    const raise = FIRST_HEADING - Math.min(...headings.map(({ depth = 1 }) => depth));
+    for (const heading of headings) heading.depth = Math.min((heading.depth ?? 1) + raise, 6);
   };
 }
 
-const PLUGINS = [remarkGfm, beginWithFirstHeadingLevel];
+/** Agents write in the language of their user, and quote pages in any other. */
+function readInOwnDirection() {
+  return ({ children = [] }: Node) => {
+    for (const { properties } of children) if (properties) properties.dir = 'auto';
+  };
+}
+
+const REMARK_PLUGINS = [remarkGfm, beginWithFirstHeadingLevel];
+const REHYPE_PLUGINS = [readInOwnDirection];
+
+const textIn = ({ value = '', children = [] }: Node): string => value + children.map(textIn).join('');
 
 const COMPONENTS: Components = {
   a: ({ href, children }) => <ExternalLink url={href}>{children}</ExternalLink>,
   img: ({ alt }) => alt,
-  // The page and its sections have the first two levels.
-  h1: ({ children }) => <h3>{children}</h3>,
-  h2: ({ children }) => <h4>{children}</h4>,
-  h3: ({ children }) => <h5>{children}</h5>,
-  h4: ({ children }) => <h6>{children}</h6>,
-  h5: ({ children }) => <h6>{children}</h6>,
-  table: ({ children }) => (
-    <div className={styles.tableBox}>
+  pre: ({ node, children }) => <CodeBlock code={node ? textIn(node as Node) : ''}>{children}</CodeBlock>,
+  table: ({ children, dir }) => (
+    <div dir={dir} className={styles.tableBox}>
       <table>{children}</table>
     </div>
   ),

@@ -31,7 +31,7 @@ test('by mouse and by typing', async () => {
 test('a value without an option shows the placeholder, and nothing is checked', async () => {
   await render(<Example start="removed" />);
   const button = page.getByRole('combobox', { name: 'Model' });
-  await expect.element(button).toHaveTextContent('Select...');
+  await expect.element(button).toHaveTextContent('Select…');
   await button.click();
   await expect.element(page.getByRole('option', { name: /^Quick/ })).toBeVisible();
   expect(page.getByRole('option', { selected: true }).elements()).toEqual([]);

@@ -38,7 +38,7 @@ export function Select<Value extends string>({
   options,
   value,
   onChange,
-  placeholder = 'Select...',
+  placeholder = 'Select…',
   disabled = false,
   compact = false,
   anchorEnd = false,

@@ -17,7 +17,7 @@ export interface ToastListProps {
   onRemove: (id: string) => void;
 }
 
-/** The toasts at the bottom right of the window. */
+/** The toasts at the top right of the window. */
 export function ToastList({ toasts, onRemove }: ToastListProps) {
   useExpiry(toasts, onRemove);
   if (toasts.length === 0) return null;

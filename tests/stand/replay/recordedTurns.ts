@@ -103,7 +103,9 @@ const LIMIT: RecordedTurn = {
 
 const RECORDED_TURNS = [CHECKOUT, LOST, LIMIT, SEARCH];
 
-export function recordedTurnFor(text: string): RecordedTurn {
+export function recordedTurnFor(text: string, isSecondTry = false): RecordedTurn {
   const words = text.toLowerCase();
+  // What was lost is there again, or nobody could see how a chat goes on.
+  if (isSecondTry && words.includes(LOST.word)) return SEARCH;
   return RECORDED_TURNS.find(({ word }) => words.includes(word)) ?? SEARCH;
 }

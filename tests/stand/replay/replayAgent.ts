@@ -17,6 +17,7 @@ import { type RecordedEvent, type RecordedTurn, recordedTurnFor } from './record
 export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAgent {
   readonly #sessionId: string;
   readonly #stepMs: number;
+  #lastText: string | undefined;
   #turn: { stopping: AbortController; ended: Promise<void> } | undefined;
 
   constructor(sessionId: string, stepMs: number) {
@@ -35,7 +36,9 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
       await this.stop('user_followup');
     }
     await this.#add({ role: 'user', text, ...(attachments.length > 0 && { attachments }) });
-    await this.#play(session, recordedTurnFor(text));
+    const isSecondTry = text === this.#lastText;
+    this.#lastText = text;
+    await this.#play(session, recordedTurnFor(text, isSecondTry));
   }
 
   async startBootstrap(session: ChatSession): Promise<void> {

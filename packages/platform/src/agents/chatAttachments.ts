@@ -1,6 +1,8 @@
 import type { DesktopAPI } from '@zorvanta/shared/channels';
-import type { AttachmentMeta } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { appStore } from '../store/appStore.ts';
+import { durableRecordsAtom } from '../store/durableRecords.ts';
 
 export interface StoredAttachments {
   /** In the order of the files. */
@@ -34,4 +36,29 @@ async function storeFile(api: DesktopAPI, sessionId: string, file: File): Promis
   const data = new Uint8Array(await file.arrayBuffer());
   const mimeType = file.type || 'application/octet-stream';
   return api.attachments.store(sessionId, { name: file.name, mimeType, data });
+}
+
+/** The files that were sent, by id: a message only keeps their names, and may be sent once more. */
+const sentFilesAtom = durableRecordsAtom<AttachmentMeta>('sentFiles');
+
+export function rememberFiles(files: readonly AttachmentMeta[]): void {
+  if (files.length === 0) return;
+  appStore.set(sentFilesAtom, known => ({
+    ...known,
+    ...Object.fromEntries(files.map(file => [file.id, file])),
+  }));
+}
+
+/** What a message brought along. */
+export function filesOf({ attachments = [] }: Pick<ChatMessage, 'attachments'>): AttachmentMeta[] {
+  const known = appStore.get(sentFilesAtom);
+  return attachments.flatMap(({ id }) => known[id] ?? []);
+}
+
+export function forgetFiles(sessionIds: readonly string[]): void {
+  appStore.set(sentFilesAtom, known =>
+    Object.fromEntries(
+      Object.entries(known).filter(([, file]) => !sessionIds.includes(file?.sessionId ?? '')),
+    ),
+  );
 }

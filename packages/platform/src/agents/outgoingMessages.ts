@@ -7,7 +7,9 @@ import { llmAccessAtom } from '../store/account.ts';
 import { appStore } from '../store/appStore.ts';
 import { getAgentOrchestrator } from '../store/chatAgents.ts';
 import { durableRecordsAtom } from '../store/durableRecords.ts';
+import { forgetFiles, rememberFiles } from './chatAttachments.ts';
 import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
+import { forgetNews } from './turnEndings.ts';
 import { duringTurn, forgetTurn } from './turnsUnderWay.ts';
 
 export interface OutgoingMessage extends ChatDraft {
@@ -35,6 +37,7 @@ const RESEND_LIMIT_MS = 10 * 60_000;
 export function addOutgoingMessage(sessionId: string, { text, attachments }: ChatDraft): OutgoingMessage {
   const message = { id: newId('msg'), sessionId, text, attachments, timestamp: Date.now() };
   appStore.set(outgoingMessagesAtom, messages => ({ ...messages, [message.id]: message }));
+  rememberFiles(attachments);
   return message;
 }
 
@@ -70,7 +73,9 @@ export function forgetUnsentMessages(sessionIds: readonly string[]): void {
     appStore.get(outgoingOfSessionAtom)(sessionId).forEach(drop);
     appStore.set(changeChatDraftAction, { sessionId, change: () => EMPTY_DRAFT });
     forgetTurn(sessionId);
+    forgetNews(sessionId);
   }
+  forgetFiles(sessionIds);
 }
 
 const givenToAgent = new Set<string>();
@@ -94,7 +99,7 @@ async function handOver(session: ChatSession, message: OutgoingMessage): Promise
       claimedCopies.add(event.message);
       drop(message);
     });
-    await duringTurn(session.id, message.attachments, () =>
+    await duringTurn(session.id, () =>
       agent.sendMessage(session, message.text, message.attachments).finally(stopWatching),
     );
   } catch (error) {

@@ -1,43 +1,62 @@
-// Agents run in this page and end with it. Each turn is noted while it lasts, so that the chat can tell afterwards that
-// its last one was cut off.
-import { type AttachmentMeta, newId } from '@zorvanta/shared-types';
+// Agents run in this page and end with it. Each turn is noted while it lasts, so that its chat can tell afterwards that
+// it was cut off.
+import { newId } from '@zorvanta/shared-types';
+import { chatRepo } from '../local/index.ts';
 import { appStore } from '../store/appStore.ts';
 import { durableRecordsAtom } from '../store/durableRecords.ts';
+import { CUT_OFF, noteTurnEnding } from './turnEndings.ts';
 
-export interface TurnUnderWay {
+interface TurnUnderWay {
   id: string;
-  /** What the user sent with the message; its text is in the chat. */
-  attachments: AttachmentMeta[];
+  startedAt: number;
 }
 
 /** By session: its latest turn, unless that has ended. */
 const turnsUnderWayAtom = durableRecordsAtom<TurnUnderWay>('turnsUnderWay');
 
 /** Notes a turn for as long as `work` takes. */
-export async function duringTurn(
-  sessionId: string,
-  attachments: AttachmentMeta[],
-  work: () => Promise<void>,
-): Promise<void> {
-  const turn = { id: newId('turn'), attachments };
+export async function duringTurn(sessionId: string, work: () => Promise<void>): Promise<void> {
+  const turn = { id: newId('turn'), startedAt: Date.now() };
   appStore.set(turnsUnderWayAtom, turns => ({ ...turns, [sessionId]: turn }));
   try {
     // The browser takes the lock from a page that goes away.
     await navigator.locks.request(lockOf(turn), work);
   } finally {
-    // A message that interrupts a turn begins the next one before this one has ended.
-    if (appStore.get(turnsUnderWayAtom)[sessionId]?.id === turn.id) forgetTurn(sessionId);
+    forgetTurn(sessionId, turn);
   }
 }
 
-/** The chat's last turn if it ended only because its page went away. It stays until the next turn begins. */
-export async function cutOffTurn(sessionId: string): Promise<TurnUnderWay | undefined> {
-  const turn = appStore.get(turnsUnderWayAtom)[sessionId];
-  if (!turn) return undefined;
-  return navigator.locks.request(lockOf(turn), { ifAvailable: true }, lock => (lock ? turn : undefined));
+let noting: Promise<void> | undefined;
+
+/** Writes into their chats that turns were cut off, when the page that they ran in has gone away. Never fails. */
+export function noteCutOffTurns(): Promise<void> {
+  noting ??= noteAll().finally(() => {
+    noting = undefined;
+  });
+  return noting;
 }
 
-export function forgetTurn(sessionId: string): void {
+async function noteAll(): Promise<void> {
+  const turns = Object.entries(appStore.get(turnsUnderWayAtom));
+  // The user has been told of a chat that cannot be read, and the others have to open all the same.
+  await Promise.allSettled(turns.map(([sessionId, turn]) => turn && noteIfCutOff(sessionId, turn)));
+}
+
+async function noteIfCutOff(sessionId: string, turn: TurnUnderWay): Promise<void> {
+  await navigator.locks.request(lockOf(turn), { ifAvailable: true }, async lock => {
+    if (!lock) return;
+    const messages = await chatRepo.listMessages(sessionId, { withOutlines: false });
+    // Without a word of it the turn never began: its message is sent anew.
+    const hasBegun = messages.some(({ timestamp }) => timestamp >= turn.startedAt);
+    if (hasBegun) await noteTurnEnding(`${turn.id}_end`, sessionId, { endKind: CUT_OFF });
+    forgetTurn(sessionId, turn);
+  });
+}
+
+/** Without `turn` whichever it is. */
+export function forgetTurn(sessionId: string, turn?: TurnUnderWay): void {
+  // A message that interrupts a turn begins the next one before this one has ended.
+  if (turn && appStore.get(turnsUnderWayAtom)[sessionId]?.id !== turn.id) return;
   appStore.set(turnsUnderWayAtom, ({ [sessionId]: _ended, ...others }) => others);
 }
 

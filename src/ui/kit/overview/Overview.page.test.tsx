@@ -17,7 +17,7 @@ test.each([1440, 390])('every control suits screen readers and fits into %i pixe
   expect(document.documentElement.scrollWidth).toBe(width);
 });
 
-test.each(['More', 'Popover', 'Confirmation', 'Long dialog', 'Toasts'])(
+test.each(['More', 'Menu at the pointer', 'Popover', 'Confirmation', 'Long dialog', 'Toasts'])(
   'what "%s" opens suits screen readers',
   async name => {
     const screen = await render(<Overview />);

@@ -19,6 +19,7 @@ import { Notice, type NoticeTone } from '../Notice.tsx';
 import { PageColumn } from '../PageColumn.tsx';
 import { PageHeader } from '../PageHeader.tsx';
 import { Panel } from '../Panel.tsx';
+import { PointMenu } from '../PointMenu.tsx';
 import { Popover } from '../Popover.tsx';
 import { RunAllSplitButton, type RunMode } from '../RunAllSplitButton.tsx';
 import { Select } from '../Select.tsx';
@@ -203,6 +204,7 @@ function Choices() {
 }
 
 function Popups() {
+  const [point, setPoint] = useState<{ x: number; y: number }>();
   const [dialog, setDialog] = useState<'remove' | 'long' | 'choice'>();
   const [model, setModel] = useState('quick');
   const [toasts, setToasts] = useState<readonly ToastView[]>([]);
@@ -227,6 +229,12 @@ function Popups() {
             Delete
           </MenuItem>
         </Menu>
+        <Button onClick={({ clientX: x, clientY: y }) => setPoint({ x, y })}>Menu at the pointer</Button>
+        {point && (
+          <PointMenu {...point} onClose={() => setPoint(undefined)}>
+            <MenuItem>Copy</MenuItem>
+          </PointMenu>
+        )}
         <Popover trigger={<Button>Popover</Button>} ariaLabel="Device">
           The agents see the page as a phone shows it.
         </Popover>

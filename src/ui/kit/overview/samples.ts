@@ -38,7 +38,18 @@ I tried the checkout **three times** with \`SPRING-10\`. See [the cart](https://
    - also in a second tab
 
 - [x] Guest
+  - with a voucher
+  - without one
 - [ ] Signed-in customer
+
+### Third level
+
+#### Fourth level
+
+الدفع لا يعمل عند استخدام القسيمة SPRING-10 في صفحة السلة.
+
+- يظهر السعر الكامل
+- بعد إعادة التحميل أيضا
 
 > The sum on the invoice was 89.00 instead of 80.10.
 
@@ -49,6 +60,12 @@ I tried the checkout **three times** with \`SPRING-10\`. See [the cart](https://
 
 \`\`\`
 npx runner --plan checkout --voucher SPRING-10 --expect-total 80.10 --and-a-very-long-option-that-has-to-wrap
+\`\`\`
+
+\`\`\`json
+{
+${Array.from({ length: 40 }, (_, line) => `  "price of item ${line + 1}": ${line * 7}`).join(',\n')}
+}
 \`\`\`
 
 <script>alert('never')</script>`;

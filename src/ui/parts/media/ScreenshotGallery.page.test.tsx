@@ -36,27 +36,35 @@ test('going past the last one makes the border glow and fade', async () => {
       onClose={() => {}}
     />,
   );
+  const glow = watchGlow();
   await page.getByRole('button', { name: /^Next/ }).click();
-  await expect.poll(() => glowingPixels()).toBeGreaterThan(1000);
-  const viewer = page.getByRole('dialog').element() as HTMLElement;
-  const room = document.querySelector('canvas')!.clientHeight - viewer.offsetHeight;
-  expect(room).toBe(120); // the last picture was higher
-  await expect.poll(() => glowingPixels(), { timeout: 8000 }).toBe(0);
+  await expect.poll(() => glow.pixels.some(count => count > 1000)).toBe(true);
+  await expect.poll(() => glow.pixels.at(-1)).toBe(0);
+  expect(glow.room).toBe(120); // the last picture was higher
 });
 
-/** Counted in the frame in which they are drawn, because the canvas keeps nothing. */
-function glowingPixels(): Promise<number> {
-  return new Promise(resolve =>
-    requestAnimationFrame(() => {
-      const canvas = document.querySelector('canvas');
-      if (!canvas?.width) return resolve(0);
-      const copy = new OffscreenCanvas(canvas.width, canvas.height);
-      const pen = copy.getContext('2d') as OffscreenCanvasRenderingContext2D;
-      pen.drawImage(canvas, 0, 0);
-      const { data } = pen.getImageData(0, 0, copy.width, copy.height);
-      resolve(data.filter((value, index) => index % 4 === 3 && value > 20).length);
-    }),
-  );
+/** Looks at each frame while it is drawn, because the canvas keeps nothing and a flash does not wait for a slow test. */
+function watchGlow(): { pixels: number[]; room?: number } {
+  const seen: ReturnType<typeof watchGlow> = { pixels: [] };
+  const look = () => {
+    const canvas = document.querySelector('canvas');
+    const viewer = document.querySelector<HTMLElement>('[role="dialog"]');
+    if (!viewer) return;
+    if (canvas) seen.room = canvas.clientHeight - viewer.offsetHeight;
+    seen.pixels.push(canvas?.width ? glowingPixels(canvas) : 0);
+    // Not at once: the canvas is drawn before, when its own call for the next frame is.
+    setTimeout(() => requestAnimationFrame(look));
+  };
+  requestAnimationFrame(look);
+  return seen;
+}
+
+function glowingPixels(canvas: HTMLCanvasElement): number {
+  const copy = new OffscreenCanvas(canvas.width, canvas.height);
+  const pen = copy.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  pen.drawImage(canvas, 0, 0);
+  const { data } = pen.getImageData(0, 0, copy.width, copy.height);
+  return data.filter((value, index) => index % 4 === 3 && value > 20).length;
 }
 
 test.each([

@@ -1,11 +1,14 @@
+import { browserInstallingAtom } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
 import { Logo } from '../../kit/Logo.tsx';
 import styles from './AgentWorkingIndicator.module.css';
 
 export function AgentWorkingIndicator() {
+  const isInstalling = useAtomValue(browserInstallingAtom);
   return (
     <div role="status" aria-label="Agent is working" className={styles.badge}>
       <Logo variant="badge" className={styles.logo} />
-      is working…
+      {isInstalling ? 'is installing the testing browser…' : 'is working…'}
     </div>
   );
 }

@@ -2,15 +2,17 @@ import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { ChatTranscriptProps } from './ChatTranscript.tsx';
+import { readTurns } from './chatTurns.ts';
 import { type ChatRecorder, discoveryChat, longChat, sampleChat } from './recordedChat.fixture.ts';
 import { TranscriptGallery } from './TranscriptGallery.tsx';
-import { TranscriptStage } from './transcriptStage.fixture.tsx';
+import { type StageProps, TranscriptStage } from './transcriptStage.fixture.tsx';
 
-const stage = (chat: ChatRecorder, props: Partial<ChatTranscriptProps> & { openGroups?: string[] } = {}) => (
+const RUNNING = { isRunning: true, actions: {} };
+
+const stage = (chat: ChatRecorder, props: Partial<StageProps> = {}) => (
   <main style={{ display: 'flex', flexDirection: 'column', height: 800 }}>
     <h1 className="visually-hidden">Chat</h1>
-    <TranscriptStage allMessages={[...chat.messages]} displayMessages={chat.displayMessages} {...props} />
+    <TranscriptStage messages={[...chat.messages]} {...props} />
   </main>
 );
 
@@ -55,9 +57,13 @@ test('a new message draws only its own turn, and stays in view', async () => {
   expect([...changed]).toEqual(['2']);
 });
 
-test('whoever has scrolled up reads on undisturbed until they go back or write', async () => {
+test.each([
+  { browser: 'the browser holds the text too', overflowAnchor: 'auto' },
+  { browser: 'the browser fails to hold the text', overflowAnchor: 'none' },
+])('whoever has scrolled up reads on undisturbed until they go back or write: $browser', async browser => {
   const chat = longChat(20);
   const screen = await render(stage(chat));
+  (container() as HTMLElement).style.overflowAnchor = browser.overflowAnchor;
   container().scrollTo({ top: container().scrollTop - 900, behavior: 'instant' });
   await expect.element(page.getByRole('button', { name: 'Go to the latest message' })).toBeVisible();
   const read = document.elementFromPoint(innerWidth / 2, 400)?.closest('[data-turn]') as Element;
@@ -73,8 +79,8 @@ test('whoever has scrolled up reads on undisturbed until they go back or write',
 });
 
 test('a message is edited and sent again by keyboard', async () => {
-  const onResubmit = vi.fn();
-  await render(stage(sampleChat(), { onResubmit }));
+  const resubmit = vi.fn();
+  await render(stage(sampleChat(), { host: { resubmit } }));
   const editor = page.getByRole('textbox', { name: 'Edit message' });
   const edit = page.getByRole('button', { name: 'Edit message' }).nth(1);
 
@@ -87,7 +93,7 @@ test('a message is edited and sent again by keyboard', async () => {
   await expect.element(editor).toHaveValue('Now check the rest of the site. Twice.\nAnd slowly. ');
   await userEvent.click(editor);
   await userEvent.keyboard('{Enter}');
-  expect(onResubmit.mock.calls).toEqual([['m6', 'Now check the rest of the site. Twice.\nAnd slowly.']]);
+  expect(resubmit.mock.calls).toEqual([['m6', 'Now check the rest of the site. Twice.\nAnd slowly.']]);
 
   await edit.click();
   await userEvent.keyboard('{Control>}a{/Control}{Backspace}{Enter}');
@@ -95,11 +101,11 @@ test('a message is edited and sent again by keyboard', async () => {
   await userEvent.keyboard('{Escape}');
   await expect.element(editor).not.toBeInTheDocument();
   await expect.element(edit).toHaveFocus();
-  expect(onResubmit).toHaveBeenCalledOnce();
+  expect(resubmit).toHaveBeenCalledOnce();
 });
 
 test('an edited message keeps its words while the user looks something up far away', async () => {
-  await render(stage(longChat(100), { onResubmit: () => {} }));
+  await render(stage(longChat(100), { host: { resubmit: () => {} } }));
   await page.getByRole('button', { name: 'Edit message' }).first().click();
   await userEvent.keyboard(' And the filters?');
   (document.activeElement as HTMLElement).blur();
@@ -115,7 +121,7 @@ test('screenshots load when they are looked at, and open where they were clicked
   await render(stage(chat));
   await expect.poll(() => document.images.length).toBe(5); // the steps in view; the others are folded
   container().scrollTo({ top: 0, behavior: 'instant' });
-  await page.getByRole('button', { name: '4 actions completed' }).click();
+  await page.getByRole('button', { name: '4 actions' }).click();
   await page.getByRole('button', { name: 'Enter the discount code' }).click();
 
   const gallery = page.getByRole('dialog');
@@ -128,12 +134,11 @@ test('screenshots load when they are looked at, and open where they were clicked
 });
 
 test('a screenshot that was deleted is not awaited for ever', async () => {
-  const { messages } = sampleChat();
-  const request = { userTimestamp: 0, initialIndex: 0 };
+  const [turn] = readTurns(sampleChat().messages);
   await render(
     <TranscriptGallery
-      allMessages={messages}
-      request={request}
+      turn={turn}
+      screenshots={{}}
       onScreenshotsNeeded={async () => {}}
       onClose={() => {}}
     />,
@@ -141,48 +146,77 @@ test('a screenshot that was deleted is not awaited for ever', async () => {
   await expect.element(page.getByText('This screenshot is no longer stored.')).toBeVisible();
 });
 
-const liveAction = {
-  actionName: 'click_at',
-  intent: 'Open the history',
-  status: 'started',
-  stepIndex: 8,
-} as const;
-
-test.each(['end', 'record'])('an action shows once while it runs, when its %s comes first', async first => {
-  const chat = sampleChat();
-  const screen = await render(stage(chat, { isBusy: true, liveAction }));
-  const rows = page.getByRole('listitem').filter({ hasText: 'Open the history' });
-  await expect.poll(() => rows.elements().length).toBe(1);
-  if (first === 'record') chat.step('click_at', 'Open the history');
-  await screen.rerender(stage(chat, { isBusy: true, liveAction: first === 'record' ? liveAction : null }));
-  await expect.poll(() => rows.elements().length).toBe(1);
-  if (first === 'end') chat.step('click_at', 'Open the history');
-  await screen.rerender(stage(chat, { isBusy: true }));
-  await expect.poll(() => rows.elements().length).toBe(1);
-  await expect.element(page.getByRole('status', { name: 'Running' })).not.toBeInTheDocument();
+test('a list that somebody has opened stays open when its agent ends, and the line of the others changes in place', async () => {
+  const chat = discoveryChat();
+  const screen = await render(stage(chat, { activity: RUNNING }));
+  await page.getByRole('button', { name: '2 actions' }).last().click();
+  await expect.element(page.getByText('Open the home page')).toBeVisible();
+  const [discovery, signUp] = chat.messages.flatMap(({ childAgent }) => childAgent ?? []).filter(isFirst);
+  const line = page.getByRole('listitem').first().element();
+  chat.step('click_at', 'Open the menu', discovery);
+  chat.complete(signUp, 'success');
+  await screen.rerender(stage(chat, { activity: RUNNING }));
+  await expect.element(page.getByText('Open the menu')).toBeVisible();
+  expect(line.textContent).toBe('Open the menu');
+  await expect.element(page.getByText('Open the home page')).toBeVisible();
 });
 
-test('an action that failed says so until the agent goes on', async () => {
+const isFirst = ({ id }: { id: string }, place: number, all: { id: string }[]) =>
+  all.findIndex(other => other.id === id) === place;
+
+test('only the last turn offers to run again', async () => {
   const chat = sampleChat();
-  const failed = { ...liveAction, status: 'error', error: 'The page is gone.' } as const;
-  const screen = await render(stage(chat, { isBusy: true, liveAction }));
-  await screen.rerender(stage(chat, { isBusy: true, liveAction: failed }));
-  await expect.element(page.getByText('Open the history (The page is gone.)')).toBeVisible();
-  chat.answer('I try another way.');
-  await screen.rerender(stage(chat, { isBusy: true, liveAction: failed }));
-  await expect.element(page.getByText('Open the history')).not.toBeInTheDocument();
+  const resume = vi.fn();
+  chat.end('engine_lost', 'The connection broke.');
+  const screen = await render(stage(chat, { host: { resume } }));
+  await page.getByRole('button', { name: 'Run again' }).click();
+  expect(resume).toHaveBeenCalledWith('again');
+  chat.user('Go on');
+  await screen.rerender(stage(chat, { host: { resume } }));
+  await expect.element(page.getByText('Connection lost', { exact: false })).toBeVisible();
+  expect(page.getByRole('button', { name: 'Run again' }).elements()).toEqual([]);
+});
+
+test('the chat follows new messages after the window was zoomed', async () => {
+  const chat = longChat(20);
+  const screen = await render(stage(chat));
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  // A step of zoom makes the view smaller and moves it up, both at once.
+  document.querySelector('main')!.style.height = '700px';
+  container().scrollBy({ top: -60, behavior: 'instant' });
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  chat.answer('One more thing.');
+  await screen.rerender(stage(chat));
+  await expect.element(page.getByRole('feed').getByText('One more thing.')).toBeInViewport();
+});
+
+test('the browser’s search finds what stands far from the view', async () => {
+  await render(stage(longChat(300)));
+  await expect.poll(() => document.querySelectorAll('[hidden="until-found"]').length).toBeGreaterThan(250);
+  // What Ctrl+F does, as far as a page can do it.
+  expect((window as unknown as { find: (text: string) => boolean }).find('Question 7: does')).toBe(true);
+  await expect.element(page.getByText('Question 7: does', { exact: false })).toBeInViewport();
+  await expect.poll(() => document.querySelector('[data-turn="7"]')).toBeTruthy();
 });
 
 test.each([1440, 390])('everything suits screen readers and fits into %i pixels', async width => {
   await page.viewport(width, 900);
-  const screen = await render(stage(sampleChat(), { onResubmit: () => {}, openGroups: ['0-0'] }));
+  const chat = sampleChat();
+  chat.end('max_iterations');
+  const host = { resubmit: () => {}, resume: () => {} };
+  const screen = await render(stage(chat, { host }));
   const violations = async () => {
+    // Half faded in, no text has enough contrast.
+    const fades = document.getAnimations().filter(motion => motion instanceof CSSTransition);
+    await Promise.allSettled(fades.map(fade => fade.finished));
     const { violations } = await axe.run();
     return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
   };
   document.title = 'Chat';
+  await page.getByRole('button', { name: '4 actions' }).click();
   expect(await violations()).toEqual([]);
   expect(container().scrollWidth).toBe(container().clientWidth);
-  await screen.rerender(stage(discoveryChat(), { isBusy: true, openGroups: ['running-child-1'] }));
+  await screen.rerender(stage(discoveryChat(), { activity: RUNNING }));
+  await page.getByRole('button', { name: '2 actions' }).first().click();
   expect(await violations()).toEqual([]);
 });

@@ -7,30 +7,27 @@ export interface CollapsibleUserMessageProps {
   text: string;
   isExpanded: boolean;
   onToggle: () => void;
-  /** In pixels. */
-  collapseHeight: number;
 }
 
-export function CollapsibleUserMessage({
-  text,
-  isExpanded,
-  onToggle,
-  collapseHeight,
-}: CollapsibleUserMessageProps) {
+/** So much of a long message shows. In pixels. */
+const COLLAPSED_HEIGHT = 50;
+
+export function CollapsibleUserMessage({ text, isExpanded, onToggle }: CollapsibleUserMessageProps) {
   const content = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height.
   useLayoutEffect(() => {
-    setIsLong((content.current?.scrollHeight ?? 0) > collapseHeight);
-  }, [text, collapseHeight]);
+    setIsLong((content.current?.scrollHeight ?? 0) > COLLAPSED_HEIGHT);
+  }, [text]);
   const isClipped = isLong && !isExpanded;
 
   return (
     <>
       <div
         ref={content}
+        dir="auto"
         className={classNames(styles.text, isClipped && styles.clipped)}
-        style={isClipped ? { maxHeight: collapseHeight } : undefined}
+        style={isClipped ? { maxHeight: COLLAPSED_HEIGHT } : undefined}
       >
         {text}
       </div>

@@ -14,7 +14,7 @@ export interface MessageEditorProps {
 
 /** A message that was sent, to be changed and sent again from there. */
 export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorProps) {
-  const { isBusy, onResubmit } = useTranscript();
+  const { isBusy, host } = useTranscript();
   const [draft, setDraft] = useState(text);
   const field = useRef<HTMLTextAreaElement>(null);
   const canSubmit = draft.trim() !== '' && !isBusy;
@@ -39,7 +39,7 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
 
   const submit = () => {
     if (!canSubmit) return;
-    onResubmit?.(messageId, draft.trim());
+    host.resubmit?.(messageId, draft.trim());
     onEnd();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -57,6 +57,7 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
         ref={field}
         rows={1}
         aria-label="Edit message"
+        dir="auto"
         className={styles.field}
         value={draft}
         onChange={event => setDraft(event.target.value)}

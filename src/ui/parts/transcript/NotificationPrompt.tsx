@@ -37,7 +37,7 @@ export function NotificationPrompt({ notifications, onClose }: NotificationPromp
           Not now
         </Button>
         <Button size="sm" variant="primary" disabled={isAsking} onClick={enable}>
-          {isAsking ? 'Enabling...' : 'Yes'}
+          {isAsking ? 'Enabling…' : 'Yes'}
         </Button>
       </div>
     </Panel>

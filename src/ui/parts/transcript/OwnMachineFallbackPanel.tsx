@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Panel } from '../../kit/Panel.tsx';
-import { useBriefly } from '../../kit/useBriefly.ts';
+import { useCopy } from '../../kit/useCopy.ts';
 import styles from './OwnMachineFallbackPanel.module.css';
 
 export interface OwnMachineFallbackPanelProps {
@@ -10,13 +10,7 @@ export interface OwnMachineFallbackPanelProps {
 
 /** The same test from the user's own machine, which reaches what the managed engine cannot. */
 export function OwnMachineFallbackPanel({ offer }: OwnMachineFallbackPanelProps) {
-  const [isCopied, setIsCopied] = useBriefly<true>();
-  const copy = () =>
-    navigator.clipboard.writeText(offer.cliCommand).then(
-      () => setIsCopied(true),
-      // The command stands there to be marked by hand.
-      () => {},
-    );
+  const { isCopied, copy } = useCopy(offer.cliCommand);
   return (
     <Panel className={styles.panel}>
       <h3 className={styles.title}>Next step: run this test from your own machine</h3>

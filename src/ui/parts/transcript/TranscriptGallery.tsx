@@ -1,32 +1,33 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { type GalleryScreenshot, ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
-import type { ChatTranscriptProps, GalleryRequest } from './ChatTranscript.tsx';
-import { galleryMessages } from './transcriptTurns.ts';
+import type { ChatTranscriptProps } from './ChatTranscript.tsx';
+import { type ChatTurn, picturesOf } from './chatTurns.ts';
+import { textOf } from './textOf.ts';
 
-type FromTranscript = Pick<ChatTranscriptProps, 'allMessages' | 'messageScreenshots' | 'onScreenshotsNeeded'>;
-
-export interface TranscriptGalleryProps extends FromTranscript {
-  /** What the transcript handed to `onScreenshotClick`. */
-  request: GalleryRequest;
+export interface TranscriptGalleryProps
+  extends Pick<ChatTranscriptProps, 'screenshots' | 'onScreenshotsNeeded'> {
+  turn: ChatTurn;
+  /** The turn's first picture when absent. */
+  firstShown?: ChatMessage;
   onClose: () => void;
 }
 
 /** The screenshots of one turn; those that are not loaded come when they are shown. */
-export function TranscriptGallery(props: TranscriptGalleryProps) {
-  const { request, messageScreenshots = {}, onScreenshotsNeeded } = props;
-  const steps = galleryMessages(props.allMessages, request);
+export function TranscriptGallery({ turn, screenshots, ...props }: TranscriptGalleryProps) {
+  const steps = picturesOf(turn);
   const [soughtIds, setSoughtIds] = useState<ReadonlySet<string>>(new Set());
   const load = async (around: ChatMessage[]) => {
-    await onScreenshotsNeeded?.(around);
+    await props.onScreenshotsNeeded(around);
     setSoughtIds(ids => new Set([...ids, ...around.map(({ id }) => id)]));
   };
+  const [initialIndex] = useState(() => steps.findIndex(({ id }) => id === props.firstShown?.id));
   return (
     <ScreenshotGallery
       screenshots={steps.map(step =>
-        toGalleryScreenshot(step, messageScreenshots[step.id] ?? (soughtIds.has(step.id) ? null : undefined)),
+        toGalleryScreenshot(step, screenshots[step.id] ?? (soughtIds.has(step.id) ? null : undefined)),
       )}
-      initialIndex={request.initialIndex}
+      initialIndex={Math.max(0, initialIndex)}
       onShow={index => void load(steps.slice(Math.max(0, index - 1), index + 2))}
       onClose={props.onClose}
     />
@@ -44,8 +45,8 @@ function toGalleryScreenshot(
   return {
     objectUrl,
     actionName,
-    intent: typeof intent === 'string' ? intent : undefined,
-    stepText: typeof stepText === 'string' ? stepText : undefined,
+    intent: textOf(intent) || undefined,
+    stepText: textOf(stepText) || undefined,
     planStepIndex: typeof planStepIndex === 'number' ? planStepIndex : undefined,
   };
 }

@@ -1,28 +1,22 @@
-import type { ChatMessage } from '@zorvanta/shared-types';
 import { File, Pencil } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import type { BlockProps } from './blockViews.ts';
 import { CollapsibleUserMessage } from './CollapsibleUserMessage.tsx';
 import { MessageEditor } from './MessageEditor.tsx';
 import { useTranscript } from './transcriptContext.ts';
 import styles from './UserMessage.module.css';
 
-export interface UserMessageProps {
-  message: ChatMessage;
-  isEditing: boolean;
-  /** Absent while messages cannot be edited. */
-  onEdit?: () => void;
-  onEndEdit: () => void;
-}
-
-export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessageProps) {
-  const transcript = useTranscript();
+export function UserMessage({ block, place }: BlockProps<'request'>) {
+  const { host, isBusy, opened, toggle, editedId, edit: setEdited } = useTranscript();
   const bubble = useRef<HTMLDivElement>(null);
   const editButton = useRef<HTMLButtonElement>(null);
   // The editor must not make the bubble jump to another width.
   const [width, setWidth] = useState<number>();
-  const { id, text = '', attachments = [] } = message;
+  const { id, text = '', attachments = [] } = block.message;
+  const isEditing = editedId === id;
+  const canEdit = host.resubmit !== undefined && !isBusy && editedId === undefined;
 
   // The keyboard goes on where it was before the editor took its place.
   useEffect(() => {
@@ -34,8 +28,9 @@ export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessa
 
   const edit = () => {
     setWidth(bubble.current?.offsetWidth);
-    onEdit?.();
+    setEdited(id);
   };
+  const endEdit = useCallback(() => setEdited(undefined), [setEdited]);
   // Whoever marks some words wants to copy them.
   const editUnlessSelecting = () => {
     if (window.getSelection()?.isCollapsed !== false) edit();
@@ -44,7 +39,7 @@ export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessa
   return (
     <div className={styles.message}>
       <div className={styles.line}>
-        {onEdit && !isEditing && (
+        {canEdit && (
           <IconButton ref={editButton} label="Edit message" size="sm" className={styles.edit} onClick={edit}>
             <Pencil size={14} />
           </IconButton>
@@ -53,22 +48,21 @@ export function UserMessage({ message, isEditing, onEdit, onEndEdit }: UserMessa
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button beside it serves the keyboard. */}
         <div
           ref={bubble}
-          className={classNames(styles.bubble, onEdit && !isEditing && styles.editable)}
+          className={classNames(styles.bubble, canEdit && styles.editable)}
           style={isEditing ? { minWidth: width } : undefined}
-          onClick={onEdit && !isEditing ? editUnlessSelecting : undefined}
+          onClick={canEdit ? editUnlessSelecting : undefined}
         >
-          {isEditing && <MessageEditor messageId={id} text={text} bubble={bubble} onEnd={onEndEdit} />}
+          {isEditing && <MessageEditor messageId={id} text={text} bubble={bubble} onEnd={endEdit} />}
           {!isEditing && text && (
             <CollapsibleUserMessage
               text={text}
-              isExpanded={transcript.expandedUserMessages.has(id)}
-              onToggle={() => transcript.onToggleUserMessage(id)}
-              collapseHeight={transcript.userMessageCollapseHeight}
+              isExpanded={opened.has(place)}
+              onToggle={() => toggle(place)}
             />
           )}
         </div>
       </div>
-      {!isEditing && attachments.length > 0 && (
+      {attachments.length > 0 && (
         <ul className={styles.attachments} aria-label="Attached files">
           {attachments.map(attachment => (
             <li key={attachment.id} className={styles.attachment}>

@@ -1,36 +1,31 @@
 import { useIsNarrowScreen } from '@zorvanta/platform';
 import { Play } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
+import { useTranscript } from './transcriptContext.ts';
 import styles from './VideoButton.module.css';
 
 export interface VideoButtonProps {
-  kind: 'live' | 'recorded';
-  onOpen: () => void;
+  /** The id of a turn's first message or of a child agent. */
+  of: string | undefined;
+  className?: string;
 }
 
-export function VideoButton({ kind, onOpen }: VideoButtonProps) {
+/** Shows while the agent can be watched, or has been recorded. */
+export function VideoButton({ of: id, className }: VideoButtonProps) {
+  const { videos, openVideo } = useTranscript().host;
   const isNarrow = useIsNarrowScreen();
+  const kind = id === undefined ? undefined : videos?.[id];
+  if (id === undefined || !kind || !openVideo) return null;
   const isLive = kind === 'live';
   return (
     <Button
       size="sm"
       variant="ghost"
       icon={isLive ? <span className={styles.dot} /> : <Play size={14} />}
-      onClick={onOpen}
+      className={className}
+      onClick={() => openVideo(id)}
     >
       {isLive && !isNarrow ? 'Live video' : 'Video'}
     </Button>
   );
-}
-
-interface TurnLiveState {
-  isLastTurn: boolean;
-  isRunning: boolean;
-  canOpenLive: boolean;
-  headerLiveButtonWillRender: boolean;
-}
-
-/** The live view opens from the header of the running group; a turn without such a header offers it at its end. */
-export function shouldShowStandaloneTurnLiveButton(state: TurnLiveState): boolean {
-  return state.isLastTurn && state.isRunning && state.canOpenLive && !state.headerLiveButtonWillRender;
 }

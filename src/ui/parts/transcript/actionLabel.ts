@@ -49,7 +49,7 @@ const LABELS = new Map<string, (args: Args) => string>(
 );
 
 function shorten(text: string, length: number): string {
-  return text.length > length ? `${text.slice(0, length - 3)}...` : text;
+  return text.length > length ? `${text.slice(0, length - 1)}…` : text;
 }
 
 function pathOf(url: string): string {

@@ -20,13 +20,16 @@ const hasWords = (text: string) => /[^\s>*+-]/.test(text);
 
 /** True as well for a text of nothing but the model's control tokens. */
 export function isBlankModelText(text: string | undefined): boolean {
-  return !text?.replace(/<ctrl\d+>/gi, '').trim();
+  const hasTokens = text?.includes('<');
+  return !(hasTokens ? text?.replace(/<ctrl\d+>/gi, '') : text)?.trim();
 }
 
-/** An answer as it is read aloud: without the signs of Markdown, which a voice would spell out. */
-export function spokenText(markdown: string): string {
+/** An answer without the signs of Markdown, which a voice would spell out and a search would stumble over. */
+export function plainText(markdown: string): string {
   return markdown
     .replace(/^[|: -]+$/gm, '')
     .replace(/^[ \t]*(?:#+|>|[-*])[ \t]+/gm, '')
-    .replace(/[*`|]+/g, ' ');
+    .replace(/\[([^[\]\n]*)\]\([^()\s]*\)/g, '$1')
+    .replace(/[*`]+/g, '')
+    .replace(/\|/g, ' ');
 }

@@ -37,12 +37,8 @@ export class ChatRecorder {
     return this.add({ role: 'system', actionName: 'child_completed', actionArgs });
   }
 
-  /** What a page hands to the transcript as turns. */
-  get displayMessages(): ChatMessage[] {
-    return this.messages.filter(
-      ({ role, actionName, childAgent }) =>
-        !childAgent && (role !== 'system' || ['spawn_agent', 'child_completed'].includes(actionName ?? '')),
-    );
+  end(endKind: string, error?: string) {
+    return this.add({ role: 'system', actionName: 'turn_ended', actionArgs: { endKind, error } });
   }
 }
 

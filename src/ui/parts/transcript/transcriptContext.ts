@@ -1,60 +1,37 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { createContext, type ReactNode, useContext } from 'react';
-import type { TranscriptTurn } from './transcriptTurns.ts';
-import type { TurnVideoSource } from './turnVideo.ts';
+import { createContext, useContext } from 'react';
+import type { ChatTurn } from './chatTurns.ts';
 
-export interface ResponseContext {
-  turnIndex: number;
-  userMessage?: ChatMessage;
-  isLastTurn: boolean;
+/** What a page can do for its transcript. A button whose function is missing here does not show. */
+export interface TranscriptHost {
+  /** Sends a changed version of a message, and forgets everything that came after it. */
+  resubmit?: (messageId: string, text: string) => void;
+  /** Begins the last turn anew, or lets its agent go on from where it is. */
+  resume?: (how: 'again' | 'onward') => void;
+  openLink?: (url: string) => void;
+  /** Who can be watched, by the id of a turn's first message or of a child agent. */
+  videos?: Readonly<Record<string, 'live' | 'recorded' | undefined>>;
+  openVideo?: (id: string) => void;
+  /** Steps of a plan that came before its first one. */
+  planStepNumberOffset?: number;
 }
 
-export interface ResponseRenderResult {
-  /** Null for a message that is not shown at all. */
-  element: ReactNode;
-  /** "standalone" places the element as it is, "bubble" as an agent's message with feedback. */
-  layout: 'standalone' | 'bubble';
-  /** Puts feedback under a standalone element too. */
-  attachFeedback?: boolean;
-}
-
-/** Without a result the message is drawn as the agent's text. */
-export type RenderResponseContent = (
-  message: ChatMessage,
-  context: ResponseContext,
-) => ResponseRenderResult | null | undefined;
-
-export interface ChildMedia {
-  canOpenLive: boolean;
-  videoBlobUrl?: string | null;
-}
-
-/** What every turn of one transcript needs. It changes rarely, and then all turns near the view are drawn anew. */
-export interface TranscriptContextValue {
+export interface TranscriptView {
+  host: TranscriptHost;
   isBusy: boolean;
-  planStepNumberOffset: number;
-  suppressLiveSpinner: boolean;
-  userMessageCollapseHeight: number;
-  expandedActionGroups: ReadonlySet<string>;
-  onToggleActionGroup: (key: string) => void;
-  expandedUserMessages: ReadonlySet<string>;
-  onToggleUserMessage: (messageId: string) => void;
-  renderResponseContent?: RenderResponseContent;
-  onResubmit?: (messageId: string, text: string) => void;
-  /** Opens the turn's gallery at this step, or at its first. */
-  openGallery?: (turn: TranscriptTurn, step?: ChatMessage) => void;
-  childMediaById: Readonly<Record<string, ChildMedia | undefined>>;
-  onOpenChildLive?: (childId: string) => void;
-  onOpenChildVideo?: (childId: string) => void;
-  turnMediaById: Readonly<Record<string, Pick<TurnVideoSource, 'canOpenLive' | 'hasVideo'> | undefined>>;
-  onOpenTurnLive?: (messageId: string) => void;
-  onOpenTurnVideo?: (messageId: string) => void;
-  onOpenLink?: (url: string) => void;
+  /** What the user has opened, by place. It stays when the place leaves the view or its content changes. */
+  opened: ReadonlySet<string>;
+  toggle: (place: string) => void;
+  /** The message with an open editor. */
+  editedId?: string;
+  edit: (messageId: string | undefined) => void;
+  /** Opens the turn's screenshots at this step, or at the first. */
+  openPictures: (turn: ChatTurn, step?: ChatMessage) => void;
 }
 
-export const TranscriptContext = createContext<TranscriptContextValue | undefined>(undefined);
+export const TranscriptContext = createContext<TranscriptView | undefined>(undefined);
 
-export function useTranscript(): TranscriptContextValue {
+export function useTranscript(): TranscriptView {
   const value = useContext(TranscriptContext);
   if (!value) throw new Error('This view belongs inside a ChatTranscript.');
   return value;
@@ -63,14 +40,11 @@ export function useTranscript(): TranscriptContextValue {
 /** Apart from the rest, because a picture that arrives must draw nothing but its own row. */
 export interface ScreenshotsContextValue {
   urls: Readonly<Record<string, string | undefined>>;
-  /** Pictures that are missing here come when they are looked at. */
-  isLoadedOnDemand: boolean;
   /** A ref for the place of a picture that is not loaded: reports the step when the place comes into view. */
   watch: (place: Element, step: ChatMessage) => () => void;
 }
 
 export const ScreenshotsContext = createContext<ScreenshotsContextValue>({
   urls: {},
-  isLoadedOnDemand: false,
   watch: () => () => {},
 });

@@ -1,45 +1,38 @@
 // A page with nothing but a transcript, for measurements and screenshots.
+import { type ChatActivity, IDLE } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import '../../kit/base.css';
-import { ChatTranscript, type ChatTranscriptProps, type GalleryRequest } from './ChatTranscript.tsx';
+import { ChatTranscript } from './ChatTranscript.tsx';
 import { discoveryChat, longChat, sampleChat } from './recordedChat.fixture.ts';
-import { TranscriptGallery } from './TranscriptGallery.tsx';
+import type { TranscriptHost } from './transcriptContext.ts';
 
-type StageProps = Partial<ChatTranscriptProps> &
-  Pick<ChatTranscriptProps, 'allMessages' | 'displayMessages'> & { openGroups?: string[] };
+export interface StageProps {
+  messages: readonly ChatMessage[];
+  activity?: ChatActivity;
+  host?: TranscriptHost;
+}
 
-/** Does what a chat page does: remembers what is open and loads screenshots on demand. */
-export function TranscriptStage({ openGroups = [], ...props }: StageProps) {
-  const [expandedActionGroups, setGroups] = useState<ReadonlySet<string>>(new Set(openGroups));
-  const [expandedUserMessages, setUserMessages] = useState<ReadonlySet<string>>(new Set());
-  const [messageScreenshots, setScreenshots] = useState<Record<string, string>>({});
-  const [gallery, setGallery] = useState<GalleryRequest>();
+const NO_HOST: TranscriptHost = {};
+
+/** Loads screenshots on demand, as a chat page does. */
+export function TranscriptStage({ messages, activity = IDLE, host = NO_HOST }: StageProps) {
+  const [screenshots, setScreenshots] = useState<Record<string, string>>({});
   const load = async (steps: ChatMessage[]) => {
     const urls = await Promise.all(steps.map(async step => [step.id, await drawScreenshot(step)]));
     setScreenshots(known => ({ ...Object.fromEntries(urls), ...known }));
   };
-  const shared = { allMessages: props.allMessages, messageScreenshots, onScreenshotsNeeded: load };
   return (
-    <>
-      <ChatTranscript
-        {...props}
-        {...shared}
-        expandedActionGroups={expandedActionGroups}
-        onToggleActionGroup={key => setGroups(keys => toggled(keys, key))}
-        expandedUserMessages={expandedUserMessages}
-        onToggleUserMessage={id => setUserMessages(ids => toggled(ids, id))}
-        onScreenshotClick={setGallery}
-      />
-      {gallery && <TranscriptGallery {...shared} request={gallery} onClose={() => setGallery(undefined)} />}
-    </>
+    <ChatTranscript
+      messages={messages}
+      activity={activity}
+      host={host}
+      screenshots={screenshots}
+      onScreenshotsNeeded={load}
+    />
   );
-}
-
-function toggled(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
-  return keys.has(key) ? new Set([...keys].filter(other => other !== key)) : new Set([...keys, key]);
 }
 
 async function drawScreenshot({ id, actionArgs }: ChatMessage): Promise<string> {
@@ -84,12 +77,8 @@ export class Stage {
   }
 
   #show(props: Partial<StageProps>): void {
-    const { messages, displayMessages } = this.#chat;
-    flushSync(() =>
-      this.#root?.render(
-        <TranscriptStage allMessages={[...messages]} displayMessages={displayMessages} {...props} />,
-      ),
-    );
+    const { messages } = this.#chat;
+    flushSync(() => this.#root?.render(<TranscriptStage messages={[...messages]} {...props} />));
   }
 }
 

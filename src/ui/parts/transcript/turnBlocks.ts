@@ -1,225 +1,139 @@
-// What a turn shows, from top to bottom, decided without a view.
+// What a turn shows, from top to bottom, decided without a view. A new kind of block begins here, and its view goes into
+// the table of `blockViews.ts`.
+import { type ChatActivity, IDLE, LEAD_AGENT, TURN_ENDED } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import {
-  type ActionsSegment,
-  type ChildSpan,
-  type ChildSpanStatus,
-  childEnding,
-  childIdOfSpan,
-  childLabelIn,
-  childLabelsForTurn,
-  childSpanStatus,
-  collectChildSpanContent,
-  consumedPositions,
-  hasParallelBackgroundSpawns,
-  isChildMilestone,
-  type LiveAction,
-  pairChildSpans,
-  spanChildIdOf,
-  type TranscriptSegment,
-} from './turnModel.ts';
+import { type AgentStatus, agentLabel, childAgentIdOf, reportedStatus } from './childAgents.ts';
+import { isBlankModelText } from './messageText.ts';
+import { isStep, recordedStep, runningStep, type Step } from './steps.ts';
 
-/** Actions with the messages that hold their screenshots, in the same order. */
-export interface ActionList {
-  actions: LiveAction[];
-  actionMessages: ChatMessage[];
-}
-
-export interface ActionsBlock extends ActionList {
-  kind: 'actions';
-  key: string;
-  /** The group that the agent adds to now, or added to last. */
-  isLatest: boolean;
-  /** The agent has said something since, so the group folds. */
-  isAnswered: boolean;
-}
-
-export interface ResponseBlock {
-  kind: 'response';
-  key: string;
+/** A block that is one message, which its view reads. */
+interface MessageBlock {
   message: ChatMessage;
 }
 
-/** A child agent that has ended. */
-export interface ChildCardBlock extends ActionList {
-  kind: 'childCard';
-  key: string;
+/** What the lead agent did by itself between two things that it said. */
+interface StepsBlock {
+  steps: Step[];
+  /** The agent has gone on since, so the steps fold into one line. */
+  isFolded: boolean;
+}
+
+/** A child agent. It stands where it was started, from its first step to its report and after it. */
+interface AgentBlock {
   childId?: string;
   label: string;
-  status: ChildSpanStatus;
+  status: AgentStatus;
   durationSec?: number;
-  responses: ChatMessage[];
+  steps: Step[];
 }
 
-export interface RunningChildBlock extends ActionList {
-  kind: 'runningChild';
-  key: string;
-  childId: string;
-  label: string;
-  /** Several children work side by side, so each one's actions fold under a header. */
-  isOneOfMany: boolean;
+interface Blocks {
+  request: MessageBlock;
+  answer: MessageBlock;
+  fallbackOffer: MessageBlock;
+  ending: MessageBlock;
+  steps: StepsBlock;
+  agent: AgentBlock;
 }
 
-export type TurnBlock = ActionsBlock | ResponseBlock | ChildCardBlock | RunningChildBlock;
+export type BlockKind = keyof Blocks;
+export type BlockOf<Kind extends BlockKind> = { kind: Kind } & Blocks[Kind];
+/** Blocks only ever join at the end, so their place names them. */
+export type TurnBlock = { [Kind in BlockKind]: BlockOf<Kind> }[BlockKind];
+type MessageKind = Exclude<BlockKind, 'steps' | 'agent'>;
 
-interface TurnState {
-  turnIndex: number;
-  isBusy: boolean;
+/** Messages with a view of their own, by action. */
+const KINDS: Partial<Record<string, MessageKind>> = {
+  assistant_v2_fallback_offered: 'fallbackOffer',
+  [TURN_ENDED]: 'ending',
+};
+
+/** The system writes these for the user; its other messages are steps and notes of the agents. */
+const SYSTEM_WORDS = new Set([
+  'ask_user',
+  'context_summarized',
+  'exploration_blocked',
+  'localhost_blocked',
+  'present_checkpoint',
+  'report_issue',
+  'web_llm_connection_issue',
+]);
+
+/** Nothing for a message that does not stand in the chat by itself. */
+export function shownAs(message: ChatMessage): MessageKind | undefined {
+  const { role, actionName = '', childAgent, sessionId, text } = message;
+  if (childAgent || sessionId.includes(':child-') || actionName === 'propose_memory') return undefined;
+  if (role === 'user') return 'request';
+  if (KINDS[actionName]) return KINDS[actionName];
+  if (isBlankModelText(text)) return undefined;
+  return role === 'model' || SYSTEM_WORDS.has(actionName) ? 'answer' : undefined;
 }
 
-export function turnBlocks(
-  segments: readonly TranscriptSegment[],
-  { turnIndex, isBusy }: TurnState,
-): TurnBlock[] {
-  const labels = childLabelsForTurn(segments);
-  const spans = pairChildSpans(segments);
-  const consumed = consumedPositions(segments, spans);
-  const closedSpans = new Map(
-    spans.filter(({ completedIdx }) => completedIdx !== undefined).map(span => [span.spawnIdx, span]),
-  );
-  const spawned = new Set(spans.map(childIdOfSpan));
-  const endings = endingsOf(segments);
-  const isLastOfKind = (type: TranscriptSegment['type']) =>
-    segments.findLastIndex(segment => segment.type === type);
-  const lastActions = isLastOfKind('actions');
-  const lastResponse = isLastOfKind('response');
-
+/** `activity` is what happens right now, and only for the turn that it happens in: the others are history. */
+export function turnBlocks(messages: readonly ChatMessage[], activity?: ChatActivity): TurnBlock[] {
   const blocks: TurnBlock[] = [];
-  const ended = new Map<string, ChildCardBlock>();
-  const working = new Map<string, ActionList & { position: number }>();
+  for (const message of messages) addMessage(blocks, message);
 
-  segments.forEach((segment, position) => {
-    const span = closedSpans.get(position);
-    if (span) {
-      blocks.push(...closedSpanBlocks(segments, span, labels, turnIndex));
-    } else if (consumed.has(position)) {
-      return;
-    } else if (segment.type === 'response') {
-      const { message } = segment;
-      if (!isChildMilestone(message)) {
-        blocks.push({ kind: 'response', key: message.id, message });
-      }
-    } else if (segment.childId === undefined) {
-      blocks.push({
-        kind: 'actions',
-        key: `${turnIndex}-${position}`,
-        ...listOf(segment),
-        isLatest: position === lastActions,
-        isAnswered: lastResponse > position || (lastResponse >= 0 && position !== lastActions),
-      });
-    } else if (isBusy || spawned.has(segment.childId)) {
-      const group = working.get(segment.childId);
-      if (group) append(group, segment);
-      else working.set(segment.childId, { position, ...listOf(segment) });
-    } else {
-      // The child was started in an earlier turn.
-      const { childId } = segment;
-      const card = ended.get(childId);
-      if (card) {
-        append(card, segment);
-        return;
-      }
-      const key = `terminal-child-${turnIndex}-${childId}`;
-      const label = labels.get(childId) || childId;
-      const created = childCard({
-        key,
-        childId,
-        label,
-        status: endings.get(childId) ?? 'completed',
-        ...listOf(segment),
-      });
-      ended.set(childId, created);
-      blocks.push(created);
-    }
-  });
-  return [...blocks, ...openChildBlocks(segments, spans, working, labels, endings, isBusy)];
-}
-
-function endingsOf(segments: readonly TranscriptSegment[]): Map<string | undefined, ChildSpanStatus> {
-  return new Map(
-    segments.flatMap(segment =>
-      segment.type === 'response' && segment.message.actionName === 'child_completed'
-        ? [[spanChildIdOf(segment.message), childEnding(segment.message)]]
-        : [],
-    ),
-  );
-}
-
-/** Children without a report yet, in the order they were started. */
-function openChildBlocks(
-  segments: readonly TranscriptSegment[],
-  spans: readonly ChildSpan[],
-  working: ReadonlyMap<string, ActionList & { position: number }>,
-  labels: ReadonlyMap<string, string>,
-  endings: ReadonlyMap<string | undefined, ChildSpanStatus>,
-  isBusy: boolean,
-): TurnBlock[] {
-  const isOneOfMany = hasParallelBackgroundSpawns(segments);
-  const open = new Map<string, { position: number; status: ChildSpanStatus }>();
-  for (const [childId, { position }] of working) {
-    // Steps can still arrive after a child's report.
-    const status = isBusy ? 'running' : (endings.get(childId) ?? 'completed');
-    open.set(childId, { position, status });
+  const { isRunning, actions } = activity ?? IDLE;
+  const current = actions[LEAD_AGENT];
+  if (current) openSteps(blocks).push(runningStep(current));
+  for (const block of blocks) {
+    if (block.kind === 'steps') block.isFolded ||= !activity;
+    if (block.kind !== 'agent' || block.status !== 'running') continue;
+    const action = block.childId && actions[block.childId];
+    if (action) block.steps.push(runningStep(action));
+    // An agent never outlives its turn, reported or not.
+    if (!isRunning) block.status = 'interrupted';
   }
-  for (const span of spans) {
-    const childId = childIdOfSpan(span);
-    if (span.completedMessage || childId === undefined) continue;
-    open.set(childId, { position: span.spawnIdx, status: childSpanStatus(span, isBusy) });
+  return blocks;
+}
+
+function addMessage(blocks: TurnBlock[], message: ChatMessage): void {
+  const { actionName, actionArgs } = message;
+  const childId = childAgentIdOf(message);
+  if (actionName === 'spawn_agent') {
+    foldSteps(blocks);
+    blocks.push({ kind: 'agent', childId, label: agentLabel(message), status: 'running', steps: [] });
+  } else if (actionName === 'child_completed') {
+    // Agents without an id are told apart by their order alone.
+    const agent = blocks.filter(block => isAgent(block, childId)).find(({ status }) => status === 'running');
+    if (!agent) return;
+    const seconds = Math.round(Number(actionArgs?.duration_ms) / 1000);
+    agent.status = reportedStatus(message);
+    agent.durationSec = seconds > 0 ? seconds : undefined;
+  } else if (isStep(message)) {
+    stepsOf(blocks, message, childId).push(recordedStep(message));
+  } else {
+    const kind = shownAs(message);
+    if (!kind) return;
+    if (kind !== 'ending') foldSteps(blocks);
+    blocks.push({ kind, message });
   }
-  return [...open]
-    .sort(([, a], [, b]) => a.position - b.position)
-    .map(([childId, { status }]): TurnBlock => {
-      const { actions, actionMessages } = working.get(childId) ?? { actions: [], actionMessages: [] };
-      const key = `running-${childId}`;
-      const child = { key, childId, label: labels.get(childId) || childId, actions, actionMessages };
-      return status === 'running'
-        ? { kind: 'runningChild', ...child, isOneOfMany }
-        : childCard({ ...child, status });
-    });
 }
 
-/** The issues it reported, then its card: an issue has to be seen with the card closed. */
-function closedSpanBlocks(
-  segments: readonly TranscriptSegment[],
-  span: ChildSpan,
-  labels: ReadonlyMap<string, string>,
-  turnIndex: number,
-): TurnBlock[] {
-  const { childId, actionSegments, responseMessages } = collectChildSpanContent(segments, span);
-  const isIssue = (message: ChatMessage) => message.actionName === 'report_issue';
-  const durationMs = Number(span.completedMessage?.actionArgs?.duration_ms);
-  const actions: ActionList = { actions: [], actionMessages: [] };
-  for (const segment of actionSegments) append(actions, segment);
-  return [
-    ...responseMessages
-      .filter(isIssue)
-      .map((message): TurnBlock => ({ kind: 'response', key: message.id, message })),
-    childCard({
-      key: `child-span-${turnIndex}-${span.spawnIdx}`,
-      childId,
-      label:
-        (childId !== undefined && labels.get(childId)) ||
-        childLabelIn(span.completedMessage) ||
-        childLabelIn(span.spawnMessage) ||
-        'Agent',
-      status: childSpanStatus(span, false),
-      durationSec: durationMs > 0 ? Math.round(durationMs / 1000) : undefined,
-      responses: responseMessages.filter(message => !isIssue(message)),
-      ...actions,
-    }),
-  ];
+const isAgent = (block: TurnBlock, childId: string | undefined): block is BlockOf<'agent'> =>
+  block.kind === 'agent' && block.childId === childId;
+
+function stepsOf(blocks: TurnBlock[], message: ChatMessage, childId: string | undefined): Step[] {
+  if (childId === undefined) return openSteps(blocks);
+  const known = blocks.findLast(block => isAgent(block, childId));
+  if (known) return known.steps;
+  // Its start is not in the chat, so nothing can be said about its end either.
+  const steps: Step[] = [];
+  blocks.push({ kind: 'agent', childId, label: agentLabel(message), status: 'running', steps });
+  return steps;
 }
 
-const childCard = (
-  fields: Omit<ChildCardBlock, 'kind' | 'responses'> & Partial<Pick<ChildCardBlock, 'responses'>>,
-): ChildCardBlock => ({ kind: 'childCard', responses: [], ...fields });
+/** Where the lead agent's next step goes. */
+function openSteps(blocks: TurnBlock[]): Step[] {
+  const latest = blocks.findLast(block => block.kind === 'steps');
+  if (latest && !latest.isFolded) return latest.steps;
+  const steps: Step[] = [];
+  blocks.push({ kind: 'steps', steps, isFolded: false });
+  return steps;
+}
 
-const listOf = ({ actions, actionMessages }: ActionsSegment): ActionList => ({
-  actions: [...actions],
-  actionMessages: [...actionMessages],
-});
-
-function append(list: ActionList, { actions, actionMessages }: ActionsSegment): void {
-  list.actions.push(...actions);
-  list.actionMessages.push(...actionMessages);
+function foldSteps(blocks: TurnBlock[]): void {
+  const latest = blocks.findLast(block => block.kind === 'steps');
+  if (latest) latest.isFolded = true;
 }

@@ -1,4 +1,3 @@
-import type { ChatMessage } from '@zorvanta/shared-types';
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** So near the end counts as being there. In pixels. */
@@ -16,44 +15,48 @@ export interface AutoScroll {
 }
 
 /** Keeps the newest message in view, unless the user has scrolled up to read. */
-export function useAutoScroll({ messages }: { messages: readonly ChatMessage[] }): AutoScroll {
+export function useAutoScroll(turnCount: number): AutoScroll {
   const messagesContainerRef = useRef<HTMLDivElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
-  const lastTop = useRef(0);
+  const lastSeen = useRef({ scrollTop: 0, scrollHeight: 0, clientHeight: 0 });
   const [isAway, setIsAway] = useState(false);
 
   const goToEnd = useCallback((wish?: ScrollBehavior) => {
     const container = messagesContainerRef.current;
     if (!container) return;
     const distance = container.scrollHeight - container.clientHeight - container.scrollTop;
-    const behavior = wish ?? (distance > container.clientHeight ? 'instant' : 'auto');
+    const isFar = distance > container.clientHeight;
+    const wantsMotion = !matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const behavior = wish ?? (wantsMotion && !isFar ? 'smooth' : 'instant');
     if (distance > 0) container.scrollTo({ top: container.scrollHeight, behavior });
   }, []);
 
   const onScroll = useCallback(() => {
     const container = messagesContainerRef.current;
     if (!container) return;
-    const { scrollTop, scrollHeight, clientHeight } = container;
-    const isAtEnd = scrollHeight - clientHeight - scrollTop < END;
-    if (isAtEnd) isFollowing.current = true;
-    else if (scrollTop < lastTop.current) isFollowing.current = false;
-    lastTop.current = scrollTop;
+    const before = lastSeen.current;
+    const place = placeOf(container);
+    lastSeen.current = place;
+    const { scrollTop, scrollHeight, clientHeight } = place;
+    // Zooming and resizing move the view as well, and are no wish to read something else.
+    const isMovedByUser = scrollHeight === before.scrollHeight && clientHeight === before.clientHeight;
+    if (scrollHeight - clientHeight - scrollTop < END) isFollowing.current = true;
+    else if (isMovedByUser && scrollTop < before.scrollTop) isFollowing.current = false;
     setIsAway(!isFollowing.current);
   }, []);
 
   useLayoutEffect(() => goToEnd('instant'), [goToEnd]);
 
   // What the user has just sent is what they want to see.
-  const sentCount = messages.filter(({ role }) => role === 'user').length;
-  const previousSentCount = useRef(sentCount);
+  const knownCount = useRef(turnCount);
   useEffect(() => {
-    if (sentCount > previousSentCount.current) {
+    if (turnCount > knownCount.current) {
       isFollowing.current = true;
       goToEnd();
     }
-    previousSentCount.current = sentCount;
-  }, [sentCount, goToEnd]);
+    knownCount.current = turnCount;
+  }, [turnCount, goToEnd]);
 
   useEffect(() => {
     const container = messagesContainerRef.current;
@@ -61,6 +64,8 @@ export function useAutoScroll({ messages }: { messages: readonly ChatMessage[] }
     if (!container || !content) return;
     const observer = new ResizeObserver(() => {
       if (isFollowing.current) goToEnd();
+      // Or the next jump of the user, to a match of a search for one, would look like a part of this change.
+      lastSeen.current = placeOf(container);
     });
     observer.observe(container);
     observer.observe(content);
@@ -78,3 +83,9 @@ export function useAutoScroll({ messages }: { messages: readonly ChatMessage[] }
 
   return { messagesContainerRef, contentRef, isAway, scrollToEnd, stopFollowing, onScroll };
 }
+
+const placeOf = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement) => ({
+  scrollTop,
+  scrollHeight,
+  clientHeight,
+});

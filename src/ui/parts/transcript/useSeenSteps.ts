@@ -2,10 +2,12 @@ import type { ChatMessage } from '@zorvanta/shared-types';
 import { useEffect, useRef, useState } from 'react';
 
 /** Reports steps whose empty picture comes into view, several at a time. */
-export function useSeenSteps(onSeen: ((steps: ChatMessage[]) => void) | undefined) {
+export function useSeenSteps(onSeen: (steps: ChatMessage[]) => void) {
   const latest = useRef(onSeen);
-  latest.current = onSeen;
-  const [watcher] = useState(() => new SeenSteps(steps => latest.current?.(steps)));
+  useEffect(() => {
+    latest.current = onSeen;
+  });
+  const [watcher] = useState(() => new SeenSteps(steps => latest.current(steps)));
   useEffect(() => () => watcher.disconnect(), [watcher]);
   return watcher.watch;
 }

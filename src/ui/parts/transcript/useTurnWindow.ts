@@ -3,12 +3,14 @@ import {
   type RefObject,
   startTransition,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from 'react';
-import type { TranscriptTurn } from './transcriptTurns.ts';
+import type { ChatTurn } from './chatTurns.ts';
+import { shownAs } from './turnBlocks.ts';
 
 /** So far beyond the view turns are drawn, and so near it they have to be drawn already. In pixels. */
 const DRAWN_AROUND = 1100;
@@ -21,19 +23,36 @@ interface Range {
   inUse?: number;
 }
 
-/** A turn that is drawn, or the empty place of those that are not. */
-export type WindowItem = { turn: TranscriptTurn } | { key: string; height: number };
+/** A turn that is drawn, or else the height of its place. */
+export interface WindowItem {
+  turn: ChatTurn;
+  height?: number;
+}
+
+interface TurnWindow {
+  items: WindowItem[];
+  firstDrawn: number;
+  isSettled: boolean;
+  measure: RefCallback<HTMLElement>;
+  update: () => void;
+}
 
 /**
- * Draws only the turns near the view. Each needs its key and index as `data-key` and `data-turn`. The browser keeps
+ * Draws only the turns near the view. Each needs its index as `data-turn`. The browser keeps
  * what is read in its place when heights turn out different.
  */
 export function useTurnWindow(
-  turns: readonly TranscriptTurn[],
+  turns: readonly ChatTurn[],
   container: RefObject<HTMLElement | null>,
-): { items: WindowItem[]; measure: RefCallback<HTMLElement>; update: () => void } {
-  const heights = useRef(new Map<string, number>()).current;
-  const heightOf = (turn: TranscriptTurn) => heights.get(turn.key) ?? estimateHeight(turn);
+): TurnWindow {
+  const [heights] = useState(() => new Map<number, number>());
+  const heightOf = (turn: ChatTurn) => {
+    const known = heights.get(turn.index);
+    if (known !== undefined) return known;
+    const estimate = estimateHeight(turn);
+    heights.set(turn.index, estimate);
+    return estimate;
+  };
 
   /** The turns between two heights of the whole transcript. */
   const turnsBetween = (top: number, bottom: number): Range => {
@@ -79,9 +98,9 @@ export function useTurnWindow(
   const measure = useMemo((): RefCallback<HTMLElement> => {
     const observer = new ResizeObserver(entries => {
       for (const { target, borderBoxSize } of entries) {
-        const { key } = (target as HTMLElement).dataset;
+        const index = Number((target as HTMLElement).dataset.turn);
         // An element that has left the page reports no height.
-        if (key && target.isConnected) heights.set(key, borderBoxSize[0].blockSize);
+        if (target.isConnected) heights.set(index, borderBoxSize[0].blockSize);
       }
       update();
     });
@@ -92,21 +111,24 @@ export function useTurnWindow(
     };
   }, [heights, update]);
 
+  // At first one empty place stands for many turns: hundreds of places would delay the first picture.
+  const [isSettled, setIsSettled] = useState(false);
+  useEffect(() => {
+    // A busy machine has no idle moment, and the browser's search has to find old turns there too.
+    const wait = requestIdleCallback(() => startTransition(() => setIsSettled(true)), { timeout: 1000 });
+    return () => cancelIdleCallback(wait);
+  }, []);
   const items: WindowItem[] = [];
-  let skipped = 0;
   for (const turn of turns) {
     const { index } = turn;
     const isDrawn =
       (index >= range.first && index <= range.last) || index === range.inUse || index === turns.length - 1;
-    if (!isDrawn) {
-      skipped += heightOf(turn);
-      continue;
-    }
-    if (skipped > 0) items.push({ key: `before ${turn.key}`, height: skipped });
-    skipped = 0;
-    items.push({ turn });
+    const height = isDrawn ? undefined : heightOf(turn);
+    const before = items.at(-1);
+    if (!isSettled && height !== undefined && before?.height !== undefined) before.height += height;
+    else items.push({ turn, height });
   }
-  return { items, measure, update };
+  return { items, firstDrawn: range.first, isSettled, measure, update };
 }
 
 const covers = (range: Range, needed: Range): boolean =>
@@ -120,8 +142,8 @@ function turnInUse(container: HTMLElement): number | undefined {
 }
 
 /** Near enough for the scroll bar; what is drawn is measured. */
-function estimateHeight({ userMessage, responses, segments }: TranscriptTurn): number {
-  const lines = responses.reduce((sum, { text = '' }) => sum + Math.ceil(text.length / 90), 0);
-  const groups = segments.length - responses.length;
-  return (userMessage ? 100 : 40) + responses.length * 48 + lines * 21 + Math.max(0, groups) * 40;
+function estimateHeight({ messages }: ChatTurn): number {
+  const shown = messages.filter(shownAs);
+  const lines = shown.reduce((sum, { text = '' }) => sum + Math.ceil(text.length / 90), 0);
+  return 60 + shown.length * 44 + lines * 21;
 }

@@ -6,7 +6,7 @@ import { isBlankModelText, spaceNumberedItems } from './messageText.ts';
 
 test.each([
   ['type_text_at', { text: 'x'.repeat(40) }, `Type '${'x'.repeat(40)}'`],
-  ['type_text_at', { text: 'x'.repeat(45) }, `Type '${'x'.repeat(37)}...'`],
+  ['type_text_at', { text: 'x'.repeat(45) }, `Type '${'x'.repeat(39)}…'`],
   ['navigate', { url: 'https://shop.test/a/b?c=1' }, 'Navigate to /a/b'],
   ['navigate', { url: '/login' }, 'Navigate to /login'],
   ['wait', { seconds: 0 }, 'Wait'],

@@ -1,0 +1,75 @@
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { Check, X } from 'lucide-react';
+import { useContext } from 'react';
+import { classNames } from '../../kit/classNames.ts';
+import { Spinner } from '../../kit/Spinner.tsx';
+import type { ChatTurn } from './chatTurns.ts';
+import styles from './StepRow.module.css';
+import type { Step } from './steps.ts';
+import { ScreenshotsContext, useTranscript } from './transcriptContext.ts';
+
+export function StepList({ steps, turn }: { steps: readonly Step[]; turn: ChatTurn }) {
+  return (
+    <ol className={styles.rows}>
+      {steps.map((step, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: so a running action's row becomes its recorded one.
+        <StepRow key={index} step={step} turn={turn} />
+      ))}
+    </ol>
+  );
+}
+
+function StepRow({ step, turn }: { step: Step; turn: ChatTurn }) {
+  const { host, openPictures } = useTranscript();
+  const { planStepNumberOffset = 0 } = host;
+  const { status, message, planStepIndex, error } = step;
+  const { urls } = useContext(ScreenshotsContext);
+  const url = message && urls[message.id];
+  const isRunning = status !== 'completed' && status !== 'error';
+  const content = (
+    <>
+      <span className={styles.text} dir="auto" title={error}>
+        {planStepIndex !== undefined && (
+          <span className={styles.step}>{stepLabel(planStepIndex - planStepNumberOffset)} </span>
+        )}
+        {step.text}
+        {status === 'error' && error && ` (${error})`}
+      </span>
+      {message && <Thumbnail url={url} message={message} />}
+    </>
+  );
+  return (
+    <li className={classNames(styles.row, isRunning && styles.running, status === 'error' && styles.error)}>
+      <span className={styles.mark}>
+        {status === 'completed' && <Check size={14} aria-label="Done" />}
+        {status === 'error' && <X size={14} aria-label="Failed" />}
+        {isRunning && <Spinner size={14} label="Running" />}
+      </span>
+      {url ? (
+        <button
+          type="button"
+          title="Open the screenshot"
+          className={styles.content}
+          onClick={() => openPictures(turn, message)}
+        >
+          {content}
+        </button>
+      ) : (
+        <span className={styles.content}>{content}</span>
+      )}
+    </li>
+  );
+}
+
+function Thumbnail({ url, message }: { url: string | undefined; message: ChatMessage }) {
+  const { watch } = useContext(ScreenshotsContext);
+  if (url) return <img src={url} alt="" loading="lazy" decoding="async" className={styles.thumbnail} />;
+  return (
+    <span
+      ref={place => (place ? watch(place, message) : undefined)}
+      className={classNames(styles.thumbnail, styles.awaited)}
+    />
+  );
+}
+
+const stepLabel = (number: number) => (number >= 1 ? `Step ${number}:` : 'Setup:');

@@ -1,0 +1,28 @@
+import type { ChatActivity } from '@zorvanta/platform';
+import { type ComponentType, memo } from 'react';
+import { BLOCK_VIEWS, type BlockProps } from './blockViews.ts';
+import type { ChatTurn } from './chatTurns.ts';
+import styles from './TurnView.module.css';
+import { type BlockKind, turnBlocks } from './turnBlocks.ts';
+import { VideoButton } from './VideoButton.tsx';
+
+export interface TurnViewProps {
+  turn: ChatTurn;
+  /** Only for the last turn, in which everything happens. */
+  activity?: ChatActivity;
+}
+
+export const TurnView = memo(function TurnView({ turn, activity }: TurnViewProps) {
+  return (
+    <>
+      {turnBlocks(turn.messages, activity).map((block, index) => {
+        const View = BLOCK_VIEWS[block.kind] as ComponentType<BlockProps<BlockKind>>;
+        const place = `${turn.index}/${index}`;
+        return (
+          <View key={place} place={place} block={block} turn={turn} isLastTurn={activity !== undefined} />
+        );
+      })}
+      <VideoButton of={turn.messages[0]?.id} className={styles.end} />
+    </>
+  );
+});

@@ -1,0 +1,37 @@
+// How turns end, other than as they should: in words for the user, with what can be done about it.
+import { CUT_OFF } from '@zorvanta/platform';
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { friendlyLlmErrorText } from './llmErrorText.ts';
+import { textOf } from './textOf.ts';
+
+export interface Ending {
+  words: string;
+  /** "stopped" is as it should be. */
+  outcome: 'stopped' | 'needsUser' | 'failed';
+  /** What helps: the same once more, or to go on. */
+  resume?: 'again' | 'onward';
+}
+
+const failed = (words: string): Ending => ({ words, outcome: 'failed', resume: 'again' });
+
+const ERROR = failed('Stopped by an error');
+
+const ENDINGS: Readonly<Record<string, Ending | undefined>> = {
+  user_stopped: { words: 'Stopped', outcome: 'stopped' },
+  idle_expired: { words: 'Session paused — send a message to resume.', outcome: 'stopped' },
+  max_iterations: { words: 'Paused — step limit reached', outcome: 'needsUser', resume: 'onward' },
+  agent_blocked: { words: 'Stopped — the agent hit a blocking obstacle', outcome: 'needsUser' },
+  [CUT_OFF]: failed('Interrupted — the window was closed or reloaded'),
+  engine_lost: failed('Connection lost — the session ended unexpectedly'),
+  loop_block: failed('Stopped — no visible progress (loop guard)'),
+  supervisor_halted: failed('Stopped by the progress supervisor'),
+  run_backstop: failed('Stopped — no progress toward the objective'),
+};
+
+export const endingOf = (endKind: string): Ending => ENDINGS[endKind] ?? ERROR;
+
+/** The ending that a "turn_ended" message tells of. */
+export function readEnding({ actionArgs }: ChatMessage): Ending & { detail: string } {
+  const error = textOf(actionArgs?.error);
+  return { ...endingOf(textOf(actionArgs?.endKind)), detail: error && friendlyLlmErrorText(error) };
+}
