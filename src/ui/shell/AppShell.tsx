@@ -13,9 +13,12 @@ import { Link, Outlet, useLocation } from 'react-router';
 import { EmptyState } from '../kit/EmptyState.tsx';
 import { FIXED_ROUTES, projectIdOfPath } from '../routePaths.ts';
 import styles from './AppShell.module.css';
+import { ClosingChat } from './ClosingChat.tsx';
 import { CornerLogo } from './CornerLogo.tsx';
+import { HostQuestions } from './HostQuestions.tsx';
 import { MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
 import { type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
+import { RightClicks } from './RightClicks.tsx';
 import { TitleBar } from './TitleBar.tsx';
 import { ToastRegion } from './ToastRegion.tsx';
 
@@ -62,6 +65,9 @@ export function AppShell() {
       </div>
       {isNarrow && isOnlyShared && !isMissing && <SharedProjectNav />}
       <ToastRegion />
+      <HostQuestions />
+      <RightClicks />
+      <ClosingChat />
     </div>
   );
 }

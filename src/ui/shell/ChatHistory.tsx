@@ -9,8 +9,10 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { IconButton } from '../kit/Button.tsx';
+import { Button, IconButton } from '../kit/Button.tsx';
 import { Input } from '../kit/Input.tsx';
+import { ChatMark } from '../parts/project/ChatMark.tsx';
+import { useShownChatTitle } from '../parts/project/chatTitle.ts';
 import { isUsersChat, showChatLimit } from '../parts/project/projectChats.ts';
 import styles from './ChatHistory.module.css';
 import { groupChatsByAge } from './chatAges.ts';
@@ -51,7 +53,7 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
       <Input
         type="search"
         aria-label="Search chats"
-        placeholder="Search..."
+        placeholder="Search…"
         value={search}
         onChange={event => setSearch(event.target.value)}
       />
@@ -67,7 +69,7 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
             {group.sessions.map(session => (
               <ChatEntry
                 key={session.id}
-                title={session.title || 'New Chat'}
+                session={session}
                 isOpen={openSessionIds.includes(session.id)}
                 onOpen={() => open(session.id)}
                 onRename={title => rename(session.id, title)}
@@ -93,15 +95,17 @@ function useStoredChats(projectId: string) {
 }
 
 interface ChatEntryProps {
-  title: string;
+  session: ChatSession;
   isOpen: boolean;
   onOpen: () => void;
   onRename: (title: string) => void;
   onDelete: () => void;
 }
 
-function ChatEntry({ title, isOpen, onOpen, onRename, onDelete }: ChatEntryProps) {
+function ChatEntry({ session, isOpen, onOpen, onRename, onDelete }: ChatEntryProps) {
+  const title = useShownChatTitle(session.id, session.title);
   const [isRenaming, setRenaming] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
   if (isRenaming) {
     const finish = (next: string) => {
       setRenaming(false);
@@ -113,16 +117,31 @@ function ChatEntry({ title, isOpen, onOpen, onRename, onDelete }: ChatEntryProps
       </li>
     );
   }
+  if (isDeleting) {
+    return (
+      <li className={styles.question}>
+        <span>{`Delete "${title}"?`}</span>
+        <Button size="sm" variant="danger" onClick={onDelete}>
+          Delete
+        </Button>
+        {/* Under the pointer, so that a double click deletes nothing. */}
+        <Button size="sm" autoFocus onClick={() => setDeleting(false)}>
+          Cancel
+        </Button>
+      </li>
+    );
+  }
   return (
     <li className={styles.chat}>
       <button type="button" className={styles.title} title={title} onClick={onOpen}>
         <span>{title}</span>
+        <ChatMark sessionId={session.id} />
         {isOpen && <span className={styles.badge}>Open</span>}
       </button>
       <IconButton label="Rename" size="sm" className={styles.action} onClick={() => setRenaming(true)}>
         <Pencil size={14} />
       </IconButton>
-      <IconButton label="Delete" size="sm" className={styles.action} onClick={onDelete}>
+      <IconButton label="Delete" size="sm" className={styles.action} onClick={() => setDeleting(true)}>
         <Trash2 size={14} />
       </IconButton>
     </li>

@@ -1,8 +1,10 @@
-import { projectByIdAtom } from '@zorvanta/platform';
+import { chatTabsAtom, projectByIdAtom } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Building2, Folder } from 'lucide-react';
 import { Link, useNavigate } from 'react-router';
 import { Logo } from '../kit/Logo.tsx';
+import { ChatsMark } from '../parts/project/ChatMark.tsx';
+import { shownAddress } from '../parts/project/siteAddress.ts';
 import { FIXED_ROUTES } from '../routePaths.ts';
 import type { ProjectAccessMode } from './projectAccess.ts';
 import styles from './Sidebar.module.css';
@@ -10,6 +12,10 @@ import { SidebarChatsSection } from './SidebarChatsSection.tsx';
 import { useNewChat } from './useNewChat.ts';
 
 export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectAccessMode }) {
+  // Agents go on working while the user looks at another project.
+  const otherChats = Object.entries(useAtomValue(chatTabsAtom)).flatMap(([id, tabs]) =>
+    tabs && id !== projectId ? tabs.openSessionIds : [],
+  );
   return (
     <aside className={styles.sidebar} aria-label="Project">
       <SidebarLogo projectId={projectId} isShared={mode === 'shared'} />
@@ -24,6 +30,7 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
       <Link to={FIXED_ROUTES.HOME} className={styles.link} data-testid="sidebar-all-projects">
         <Folder size={16} />
         All projects
+        <ChatsMark sessionIds={otherChats} />
       </Link>
     </aside>
   );
@@ -47,14 +54,15 @@ function SidebarLogo({ projectId, isShared }: { projectId: string; isShared: boo
 
 function ProjectCard({ projectId }: { projectId: string }) {
   const project = useAtomValue(projectByIdAtom)(projectId);
+  const address = project?.defaultUrl && shownAddress(project.defaultUrl);
   return (
     <div className={styles.project}>
       <div className={styles.projectName} title={project?.name}>
         {project?.name ?? 'Project'}
       </div>
-      {project?.defaultUrl && (
-        <div className={styles.projectUrl} title={project.defaultUrl}>
-          {project.defaultUrl}
+      {address && (
+        <div className={styles.projectUrl} title={address}>
+          {address}
         </div>
       )}
     </div>

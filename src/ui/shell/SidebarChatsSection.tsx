@@ -1,12 +1,11 @@
-import {
-  activateChatTabAction,
-  chatTabsOfProjectAtom,
-  closeChatTabAction,
-  openNonDraftSessionIds,
-} from '@zorvanta/platform';
+import { activateChatTabAction, chatTabsOfProjectAtom, openNonDraftSessionIds } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
+import { ChatMark } from '../parts/project/ChatMark.tsx';
+import { useShownChatTitle } from '../parts/project/chatTitle.ts';
+import { closeChat } from '../parts/project/projectChats.ts';
 import { routePaths } from '../routePaths.ts';
 import { ChatControls } from './ChatControls.tsx';
 import styles from './Sidebar.module.css';
@@ -46,21 +45,28 @@ interface ChatItemProps {
   title: string;
 }
 
-function ChatItem({ projectId, sessionId, title }: ChatItemProps) {
+function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
+  const title = useShownChatTitle(sessionId, storedTitle);
   const navigate = useNavigate();
   const activate = useSetAtom(activateChatTabAction);
-  const close = useSetAtom(closeChatTabAction);
   const chatPage = routePaths.projectAssistant(projectId);
   const isOnChatPage = useLocation().pathname === chatPage;
   const isActive = useAtomValue(chatTabsOfProjectAtom)(projectId).activeSessionId === sessionId;
 
+  const isShown = isOnChatPage && isActive;
+
+  const item = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (isShown) item.current?.scrollIntoView({ block: 'nearest' });
+  }, [isShown]);
+
   return (
-    <li className={styles.chat}>
+    <li ref={item} className={styles.chat}>
       <button
         type="button"
         className={styles.chatTitle}
         title={title}
-        aria-current={isOnChatPage && isActive ? 'page' : undefined}
+        aria-current={isShown ? 'page' : undefined}
         data-testid="sidebar-chat-item"
         onClick={() => {
           activate({ projectId, sessionId });
@@ -69,13 +75,14 @@ function ChatItem({ projectId, sessionId, title }: ChatItemProps) {
       >
         {title}
       </button>
+      <ChatMark sessionId={sessionId} />
       {/* The keyboard has a key of its own for this, and would otherwise stop twice at every chat. */}
       <button
         type="button"
         tabIndex={-1}
         title="Close chat"
         className={styles.close}
-        onClick={() => close({ projectId, sessionId })}
+        onClick={() => closeChat({ projectId, sessionId })}
       >
         <X size={14} />
       </button>

@@ -1,6 +1,8 @@
 import {
   appStore,
+  chatActivityOf,
   chatRepo,
+  chatTabsOfProjectAtom,
   loadProjectsAction,
   PlatformProvider,
   projectsAtom,
@@ -14,12 +16,14 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../kit/base.css';
 import { AppRoutes } from '../routes.tsx';
+import { createStartProject } from '../screens/start/createStartProject.ts';
+import { parseTargetUrl, type Target } from '../screens/start/targetUrl.ts';
 import { RouteErrorScreen } from './RouteErrorScreen.tsx';
 
 const platform = await startPlatform();
 
 async function open(path: string, routes: RouteObject[] = AppRoutes) {
-  await render(
+  return render(
     <StoreProvider store={appStore}>
       <PlatformProvider {...platform}>
         <RouterProvider router={createMemoryRouter(routes, { initialEntries: [path] })} />
@@ -58,6 +62,40 @@ test('a project that cannot be created says why, leaves nothing behind and can b
     ['Explore example', 'assistant_v2', 'https://example.com'],
     ['Main', 'main', 'https://example.com'],
   ]);
+});
+
+test('a password in the address is for the browser alone', async () => {
+  const setSiteSignIn = vi.fn(async () => {});
+  vi.stubGlobal('desktopAPI', { secrets: { setSiteSignIn } });
+  const target = parseTargetUrl('https://admin:secret@shop.example.com') as Target;
+  const { id } = await createStartProject(target, 'discovery').finally(() => vi.unstubAllGlobals());
+  const { signIn } = target;
+  expect(signIn?.password).toBe('secret');
+  expect(setSiteSignIn).toHaveBeenCalledWith(id, signIn);
+  const stored = [await platform.service.data.projects.get(id), await chatRepo.listSessions(id)];
+  expect(JSON.stringify(stored)).toContain('https://shop.example.com');
+  expect(JSON.stringify(stored)).not.toContain('secret');
+});
+
+test('the project that is used most stands first, with its address and what its agents do', async () => {
+  const projects = ['daily', 'other'].map((name, place) => ({
+    id: name,
+    name,
+    defaultUrl: `https://${name}.example.com/`,
+    createdAt: place,
+    updatedAt: place,
+  }));
+  for (const project of projects) await platform.service.data.projects.upsert(project);
+  await appStore.set(loadProjectsAction);
+  const { unmount } = await open('/projects/daily/v2');
+  await expect.element(page.getByRole('textbox', { name: 'Message' })).toBeVisible();
+  await unmount();
+  await open('/');
+  await expect.element(page.getByRole('link').first().getByText('daily.example.com')).toBeVisible();
+
+  const [chatId] = appStore.get(chatTabsOfProjectAtom)('daily').openSessionIds;
+  appStore.set(chatActivityOf(chatId!), { isRunning: true, actions: {} });
+  await expect.element(page.getByRole('link').first().getByText('Working')).toBeInTheDocument();
 });
 
 test('the address of a deleted project makes no chat in nowhere', async () => {

@@ -7,7 +7,7 @@ import {
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 
-/** A function: the title of one of the project's chats, the newest that is known. */
+/** A function: the title of one of the project's chats, the newest that is known. Empty for a chat without one. */
 export function useChatTitles(projectId: string): (sessionId: string) => string {
   const overrides = useAtomValue(chatTitleOverridesAtom);
   const sessions = useAtomValue(chatSessionCacheAtom);
@@ -26,6 +26,5 @@ export function useChatTitles(projectId: string): (sessionId: string) => string 
     };
   }, [projectId, openChats]);
 
-  return sessionId =>
-    overrides[sessionId] || sessions[sessionId]?.title || stored.get(sessionId) || 'New Chat';
+  return sessionId => overrides[sessionId] || sessions[sessionId]?.title || stored.get(sessionId) || '';
 }

@@ -1,5 +1,6 @@
 import type { AgentSessionEvents, StopReason, TypedEmitter } from '@zorvanta/engine-core';
 import type { AttachmentMeta, ChatSession } from '@zorvanta/shared-types';
+import { followAgent } from '../agents/followAgent.ts';
 
 /** How the user can go on after an error. */
 export type ErrorRecovery =
@@ -24,6 +25,8 @@ export interface ChatAgent extends Pick<TypedEmitter<ChatAgentEvents>, 'on' | 'o
   /** The first look around in a new project. */
   startBootstrap?(session: ChatSession): Promise<void>;
   stop(reason?: StopReason): Promise<void>;
+  /** The address that the user wants agents to sign up with. */
+  setUserProvidedTestEmail?(email: string): Promise<void>;
   /** Makes the agent forget what was said from that time on. */
   truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void>;
 }
@@ -41,7 +44,15 @@ let orchestrator: AgentOrchestrator | undefined;
 
 /** Called once, before the first chat is shown. */
 export function setAgentOrchestrator(agents: AgentOrchestrator): void {
-  orchestrator = agents;
+  orchestrator = {
+    async getOrCreateAgent(sessionId) {
+      const agent = await agents.getOrCreateAgent(sessionId);
+      followAgent(sessionId, agent);
+      return agent;
+    },
+    getExistingAgent: sessionId => agents.getExistingAgent(sessionId),
+    removeAgent: sessionId => agents.removeAgent(sessionId),
+  };
 }
 
 /** Nothing where no agents can run. */

@@ -11,7 +11,6 @@ import {
   type ChatTabsState,
   chatLimitReachedAtom,
   chatTabsAtom,
-  clearDraftFlagAction,
   closeChatTabAction,
   newChatTabAction,
   openChatTabAction,
@@ -55,22 +54,23 @@ async function store(fields: Partial<ChatSession>, messages = 0): Promise<string
   return session.id;
 }
 
-test('a second request for a new chat gives the one that nobody has used yet', async () => {
+test('a second request for a new chat gives the one that nobody has used yet, not even for a note', async () => {
   const [first, again] = await Promise.all([
     appStore.set(newChatTabAction, projectId),
     appStore.set(newChatTabAction, projectId),
   ]);
   expect(again).toEqual(first);
   expect(await appStore.set(newChatTabAction, projectId)).toEqual(first);
-  expect(first).toMatchObject({ title: 'New Chat', kind: 'assistant_v2', config: DEFAULT_SESSION_CONFIG });
+  expect(first).toMatchObject({ title: 'New chat', kind: 'assistant_v2', config: DEFAULT_SESSION_CONFIG });
   expect(await chatRepo.listSessions(projectId)).toHaveLength(1);
 
-  appStore.set(clearDraftFlagAction, { projectId, sessionId: first!.id });
+  const note = { text: 'Test the cart', attachments: [] };
+  appStore.set(changeChatDraftAction, { sessionId: first!.id, change: () => note });
   const second = await appStore.set(newChatTabAction, projectId);
   expect(tabs()).toEqual({
     openSessionIds: [first!.id, second!.id],
     activeSessionId: second!.id,
-    draftSessionIds: [second!.id],
+    draftSessionIds: [first!.id, second!.id],
   });
 });
 

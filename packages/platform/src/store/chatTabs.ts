@@ -1,7 +1,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { chatDraftOfSessionAtom, EMPTY_DRAFT } from '../agents/chatDrafts.ts';
-import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
+import { forgetUnsentMessages, outgoingOfSessionAtom } from '../agents/outgoingMessages.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { chatRepo } from '../local/index.ts';
@@ -96,15 +96,24 @@ function withTab(tabs: ChatTabsState, sessionId: string): ChatTabsState {
   return { ...tabs, openSessionIds: [...tabs.openSessionIds, sessionId] };
 }
 
+/** How often an unused chat has served as the new one: it may be on the screen already, which has to answer somehow. */
+export const unusedChatsShownAtom = atom(0);
+
 /** Opens an unused chat: the one that is open already, or else a new one. Null when no further chat may be opened. */
 export const newChatTabAction = atom(
   null,
   async (get, set, projectId: string): Promise<ChatSession | null> => {
-    const { openSessionIds, draftSessionIds } = get(chatTabsOfProjectAtom)(projectId);
-    const draft = openSessionIds.find(id => draftSessionIds.includes(id));
-    if (draft) {
-      set(activateChatTabAction, { projectId, sessionId: draft });
-      return get(chatSessionCacheAtom)[draft] ?? (await chatRepo.getSession(draft));
+    const { openSessionIds, activeSessionId, draftSessionIds } = get(chatTabsOfProjectAtom)(projectId);
+    const isEmpty = (id: string) =>
+      get(chatDraftOfSessionAtom)(id) === EMPTY_DRAFT && get(outgoingOfSessionAtom)(id).length === 0;
+    const isUnused = async (id: string) => isEmpty(id) && (await chatRepo.countMessages([id])) === 0;
+    const unused =
+      openSessionIds.find(id => draftSessionIds.includes(id) && isEmpty(id)) ??
+      (activeSessionId && (await isUnused(activeSessionId)) ? activeSessionId : undefined);
+    if (unused) {
+      set(activateChatTabAction, { projectId, sessionId: unused });
+      set(unusedChatsShownAtom, count => count + 1);
+      return get(chatSessionCacheAtom)[unused] ?? (await chatRepo.getSession(unused));
     }
     if (openSessionIds.length >= MAX_OPEN_CHATS) return null;
     return once(projectId, async () => {
@@ -144,7 +153,6 @@ async function createChat(projectId: string): Promise<ChatSession> {
   const created = await chatRepo.createSession(projectId, config);
   const session: ChatSession = {
     ...created,
-    title: 'New Chat',
     kind: 'assistant_v2',
     updatedAt: Date.now(),
   };
@@ -152,7 +160,7 @@ async function createChat(projectId: string): Promise<ChatSession> {
   return session;
 }
 
-/** The first message makes a chat a used one. */
+/** The first word makes a chat a used one. */
 export const clearDraftFlagAction = atom(null, (_get, set, { projectId, sessionId }: ChatTabRef) => {
   set(changeTabsAction, {
     projectId,

@@ -11,7 +11,7 @@ import { durableRecordsAtom } from './durableRecords.ts';
 import { failureText } from './failureText.ts';
 import { labelsAtom } from './labels.ts';
 import { projectFilesAtom } from './projectFiles.ts';
-import { projectsAtom, projectsErrorAtom } from './projects.ts';
+import { projectsAtom, projectsErrorAtom, projectVisitsAtom } from './projects.ts';
 import { withoutProject } from './recordLists.ts';
 import { testPlansAtom } from './testPlans.ts';
 
@@ -32,6 +32,7 @@ export const deleteProjectAction = atom(null, async (_get, set, projectId: strin
   set(labelsAtom, labels => withoutProject(labels, projectId));
   set(projectFilesAtom, files => withoutProject(files, projectId));
   set(chatTabsAtom, tabs => withoutProject(tabs, projectId));
+  set(projectVisitsAtom, visits => withoutProject(visits, projectId));
 });
 
 /** Ids of deleted projects whose belongings are not all gone. Nobody could reach them later, so none may be left. */
@@ -76,4 +77,5 @@ async function deletePasswords(projectId: string): Promise<void> {
   const secrets = getDesktopApi()?.secrets;
   const accounts = (await secrets?.listProjectCredentials(projectId)) ?? [];
   for (const { name } of accounts) await secrets?.deleteProjectCredential(projectId, name);
+  await secrets?.setSiteSignIn(projectId, null);
 }

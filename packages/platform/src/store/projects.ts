@@ -4,7 +4,7 @@ import { postUserActivity } from '../bridge/activityReports.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { failureText } from './failureText.ts';
 import { persistedAtom } from './persistedAtom.ts';
-import { mergeListed, putRecord, whileBeingSaved } from './recordLists.ts';
+import { mergeListed, type PerProject, putRecord, whileBeingSaved } from './recordLists.ts';
 
 export const projectsAtom = persistedAtom<ProjectRecord[]>('cache:projects', []);
 /** True only while there is nothing to show yet. */
@@ -18,9 +18,23 @@ export const projectByIdAtom = atom(get => {
   return (id: string): ProjectRecord | null => projects.find(project => project.id === id) ?? null;
 });
 
-export const projectsByRecencyAtom = atom(get =>
-  get(projectsAtom).toSorted((a, b) => b.updatedAt - a.updatedAt),
-);
+/** When the user last looked into a project: what they do in its chats changes no project record. */
+export const projectVisitsAtom = persistedAtom<PerProject<number>>('cache:projectVisits', {});
+
+export const noteProjectVisitAction = atom(null, (_get, set, projectId: string) => {
+  set(projectVisitsAtom, visits => ({ ...visits, [projectId]: Date.now() }));
+});
+
+/** A function: when a project was last changed or used, in milliseconds since the epoch. */
+export const lastUseOfProjectAtom = atom(get => {
+  const visits = get(projectVisitsAtom);
+  return ({ id, updatedAt }: ProjectRecord): number => Math.max(updatedAt, visits[id] ?? 0);
+});
+
+export const projectsByRecencyAtom = atom(get => {
+  const lastUseOf = get(lastUseOfProjectAtom);
+  return get(projectsAtom).toSorted((a, b) => lastUseOf(b) - lastUseOf(a));
+});
 
 /** Never fails; what went wrong stands in `projectsErrorAtom`. */
 export const loadProjectsAction = atom(null, async (get, set) => {

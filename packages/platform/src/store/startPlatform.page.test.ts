@@ -91,9 +91,10 @@ test('a deleted project leaves neither passwords nor a sign-in on the host, howe
   const accounts = ['ADMIN', 'BUYER'].map(name => ({ name, createdAt: 1, updatedAt: 1 }));
   const clearProjectProfile = vi.fn(async () => {}).mockRejectedValueOnce(new Error('busy'));
   const deleteProjectCredential = vi.fn(async () => {});
+  const setSiteSignIn = vi.fn(async () => {});
   vi.stubGlobal('desktopAPI', {
     computerUse: { clearProjectProfile },
-    secrets: { listProjectCredentials: async () => accounts, deleteProjectCredential },
+    secrets: { listProjectCredentials: async () => accounts, deleteProjectCredential, setSiteSignIn },
   });
   await appStore.set(deleteProjectAction, 'p1');
   await vi.waitFor(() => expect(deleteProjectCredential).toHaveBeenCalledTimes(2));
@@ -101,6 +102,7 @@ test('a deleted project leaves neither passwords nor a sign-in on the host, howe
     ['p1', 'ADMIN'],
     ['p1', 'BUYER'],
   ]);
+  await vi.waitFor(() => expect(setSiteSignIn).toHaveBeenCalledWith('p1', null));
 
   finishProjectDeletions();
   await vi.waitFor(() => expect(clearProjectProfile.mock.calls).toEqual([['p1'], ['p1']]));

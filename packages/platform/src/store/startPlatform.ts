@@ -1,5 +1,8 @@
+import { switchOnByDefault } from '@zorvanta/engine-core';
 import type { AuthConfig } from '@zorvanta/shared/records';
 import { WEB_SERVICE_URL } from '@zorvanta/shared/settings';
+import { browserInstallingAtom } from '../agents/chatActivity.ts';
+import { noteCutOffTurns } from '../agents/turnsUnderWay.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { createPlatform, type PlatformContextValue } from '../bridge/PlatformProvider.ts';
 import { setPlatform } from '../bridge/platformServices.ts';
@@ -25,6 +28,8 @@ import { showToast } from './toasts.ts';
 
 /** Makes services and data ready for the first screen; the result goes to `PlatformProvider`. */
 export async function startPlatform(): Promise<PlatformContextValue> {
+  // A quote or a value that no page has shown was made up, and users would look for it in vain.
+  switchOnByDefault('VALUE_GROUNDING_ENFORCE');
   onLocalDataProblem(({ problem, message }) => {
     showToast(appStore, message, { id: `local-data-${problem}`, kind: 'error', durationMs: 0 });
   });
@@ -34,6 +39,10 @@ export async function startPlatform(): Promise<PlatformContextValue> {
   const platform = createPlatform(config.webApiUrl ? openWebService(config.webApiUrl) : openLocalData());
   setPlatform(platform.service);
   finishProjectDeletions();
+  getDesktopApi()?.computerUse.onBrowserInstallStatus(isInstalling =>
+    appStore.set(browserInstallingAtom, isInstalling),
+  );
+  void noteCutOffTurns();
   await readSignIn(config);
   return platform;
 }

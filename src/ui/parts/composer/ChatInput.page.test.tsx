@@ -42,9 +42,10 @@ test('a file is named by the keyboard alone, and Enter then does not send', asyn
 });
 
 test('while the agent works, Stop only stops and Send only sends', async () => {
-  const { page, onSubmit, onStop } = await show({ isStreaming: true, value: 'half a thought' });
+  const { page, box, onSubmit, onStop } = await show({ isStreaming: true, value: 'half a thought' });
   await userEvent.click(page.getByRole('button', { name: 'Stop' }));
   expect([onStop.mock.calls.length, onSubmit.mock.calls.length]).toEqual([1, 0]);
+  await expect.element(box).toHaveFocus();
   await userEvent.click(page.getByRole('button', { name: 'Send' }));
   expect([onStop.mock.calls.length, onSubmit.mock.calls.length]).toEqual([1, 1]);
 });
@@ -77,13 +78,8 @@ test.each([
     },
   },
 ])('a file that is $way goes with the message, which waits for it', async ({ attach }) => {
-  let finish = () => {};
-  const onAttachFiles = vi.fn(
-    () =>
-      new Promise<void>(resolve => {
-        finish = resolve;
-      }),
-  );
+  const { promise: attached, resolve: finish } = Promise.withResolvers<boolean>();
+  const onAttachFiles = vi.fn(() => attached);
   const { page, box, onSubmit } = await show({ onAttachFiles, value: 'See the picture' });
   attach(box.element(), new File(['x'], 'screen.png'));
   await expect.element(page.getByText('screen.png', { exact: true })).toBeVisible();
@@ -91,6 +87,27 @@ test.each([
 
   await userEvent.type(box, '{Enter}');
   expect(onSubmit).not.toHaveBeenCalled();
-  finish();
-  await expect.element(page.getByRole('button', { name: 'Send' })).toBeEnabled();
+  finish(true);
+  await expect.poll(() => onSubmit.mock.calls.length).toBe(1);
+});
+
+test('a message does not leave without a file that could not be attached', async () => {
+  const { promise: attached, resolve: finish } = Promise.withResolvers<boolean>();
+  const { page, box, onSubmit } = await show({ onAttachFiles: () => attached, value: 'See the picture' });
+  box
+    .element()
+    .dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData: carrying(new File(['x'], 'a.png')), bubbles: true }),
+    );
+  await userEvent.type(box, '{Enter}');
+  finish(false);
+  await expect.element(page.getByRole('button', { name: 'Send', exact: true })).toBeEnabled();
+  expect(onSubmit).not.toHaveBeenCalled();
+});
+
+test('where nothing can be sent, Enter begins a line', async () => {
+  const { box, onSubmit } = await show({ blockedReason: 'Nobody is here yet' });
+  await userEvent.type(box, 'cart{Enter}search');
+  await expect.element(box).toHaveValue('cart\nsearch');
+  expect(onSubmit).not.toHaveBeenCalled();
 });

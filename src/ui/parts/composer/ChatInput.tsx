@@ -1,4 +1,3 @@
-import type { ErrorRecovery } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { ArrowUp, Paperclip, Square } from 'lucide-react';
 import {
@@ -6,17 +5,19 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
+  useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { Notice } from '../../kit/Notice.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { AttachmentChips } from './AttachmentChips.tsx';
 import styles from './ChatInput.module.css';
-import { ComposerError } from './ComposerError.tsx';
-import { type ContextUsage, ContextUsageRing } from './ContextUsageRing.tsx';
+import { ContextUsage, type ContextUsageProps } from './ContextUsage.tsx';
 import { FileTaggedText } from './FileTagChip.tsx';
 import type { TaggableFile } from './fileTags.ts';
 import { useFileDrop } from './useFileDrop.ts';
@@ -37,16 +38,14 @@ export interface ChatInputProps {
   /** What the user can do about it, in the send button's place. */
   blockedAction?: ReactNode;
   errorMessage?: string | null;
-  errorRecovery?: ErrorRecovery | null;
-  onErrorRecover?: () => void;
-  contextUsage?: ContextUsage;
+  contextUsage?: ContextUsageProps;
   /** For callers that put the focus into the text area. */
   textAreaRef?: RefObject<HTMLTextAreaElement | null>;
   autoFocus?: boolean;
   attachments?: readonly AttachmentMeta[];
   onRemoveAttachment?: (id: string) => void;
-  /** Without it files cannot be attached. Resolves when they are, or when the user knows what went wrong. */
-  onAttachFiles?: (files: File[]) => Promise<void>;
+  /** Without it files cannot be attached. False when one of them was not, and the user knows why. */
+  onAttachFiles?: (files: File[]) => Promise<boolean>;
   projectFiles?: readonly TaggableFile[];
 }
 
@@ -61,8 +60,6 @@ export function ChatInput({
   blockedReason,
   blockedAction,
   errorMessage,
-  errorRecovery,
-  onErrorRecover,
   contextUsage,
   textAreaRef: callersRef,
   autoFocus = true,
@@ -78,8 +75,10 @@ export function ChatInput({
   const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
   const isBlocked = blockedReason !== undefined;
   const canAttach = onAttachFiles !== undefined && !isBlocked;
+  const canSend = !isBlocked && value.trim() !== '';
   // A message must not leave without the files that were meant to go with it.
-  const canSend = !isBlocked && value.trim() !== '' && pendingNames.length === 0;
+  const isAttaching = pendingNames.length > 0;
+  const [isWaitingForFiles, setWaitingForFiles] = useState(false);
 
   useLayoutEffect(() => {
     const textArea = textAreaRef.current;
@@ -92,7 +91,7 @@ export function ChatInput({
     const names = files.map(file => file.name);
     setPendingNames(pending => [...pending, ...names]);
     try {
-      await onAttachFiles?.(files);
+      if (!(await onAttachFiles?.(files))) setWaitingForFiles(false);
     } finally {
       setPendingNames(pending => pending.filter(name => !names.includes(name)));
     }
@@ -112,23 +111,29 @@ export function ChatInput({
   const submit = () => {
     if (!canSend) return;
     fileTags.close();
-    onSubmit();
     textAreaRef.current?.focus();
+    if (isAttaching) setWaitingForFiles(true);
+    else onSubmit();
   };
+  const submitAtLast = useEffectEvent(() => {
+    setWaitingForFiles(false);
+    submit();
+  });
+  useEffect(() => {
+    if (isWaitingForFiles && !isAttaching) submitAtLast();
+  }, [isWaitingForFiles, isAttaching]);
 
   const handleKeyDown = (event: KeyboardEvent) => {
     if (fileTags.handleKeyDown(event)) return;
-    // While a word is being composed, Enter only accepts it.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    // While a word is being composed, Enter only accepts it. Where nothing can be sent, it begins a line.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || isBlocked) return;
     event.preventDefault();
     submit();
   };
 
   return (
     <div className={styles.composer}>
-      {errorMessage && (
-        <ComposerError message={errorMessage} recovery={errorRecovery} onRecover={onErrorRecover} />
-      )}
+      {errorMessage && <Notice tone="danger">{errorMessage}</Notice>}
       <div className={classNames(styles.box, isDropTarget && styles.dropTarget)}>
         <AttachmentChips
           attachments={attachments}
@@ -170,19 +175,27 @@ export function ChatInput({
             </>
           )}
           <span className={styles.space} />
-          {contextUsage && contextUsage.used > 0 && <ContextUsageRing {...contextUsage} />}
-          {isStreaming && <StopButton onStop={onStop} />}
+          {contextUsage && <ContextUsage {...contextUsage} />}
+          {isStreaming && (
+            <StopButton
+              onStop={() => {
+                // The button goes away, and the keyboard would begin at the top of the window.
+                textAreaRef.current?.focus();
+                return onStop();
+              }}
+            />
+          )}
           {blockedAction}
           {/* It keeps its place: the second half of a double click must not hit the stop button. */}
           {!isBlocked && (
             <IconButton
-              label="Send"
+              label={isWaitingForFiles ? 'Sent when the files are attached' : 'Send'}
               variant="primary"
               className={styles.round}
-              disabled={!canSend}
+              disabled={!canSend || isWaitingForFiles}
               onClick={submit}
             >
-              <ArrowUp size={18} />
+              {isWaitingForFiles ? <Spinner size={14} /> : <ArrowUp size={18} />}
             </IconButton>
           )}
         </div>

@@ -1,18 +1,15 @@
 import {
   activateChatTabAction,
-  appStore,
   chatTabsOfProjectAtom,
-  closeChatTabAction,
-  newChatTabAction,
-  showToast,
+  noteProjectVisitAction,
   useIsNarrowScreen,
 } from '@zorvanta/platform';
-import { useAtomValue, useStore } from 'jotai';
+import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
-import { showChatLimit } from '../../parts/project/projectChats.ts';
+import { closeChat, startNewChat } from '../../parts/project/projectChats.ts';
 import styles from './ChatTabsHost.module.css';
 import { type ChatShortcut, chatShortcutOf, neighbourTab } from './chatShortcuts.ts';
 import { beginChatWith, openProjectChats } from './openProjectChats.ts';
@@ -31,6 +28,7 @@ export function ChatTabsHost({ projectId, initialMessage }: ChatTabsHostProps) {
   const isReady = useOpenedChats(projectId, initialMessage);
   const { activeSessionId } = useAtomValue(chatTabsOfProjectAtom)(projectId);
   useChatShortcuts(projectId);
+  useNotedVisit(projectId);
   if (!projectId) return <EmptyState title="Missing project id." />;
   if (!isReady) return null;
   if (!activeSessionId) return <NoChat projectId={projectId} />;
@@ -62,16 +60,13 @@ function useOpenedChats(projectId: string, initialMessage: string | undefined): 
   return isReady;
 }
 
-function openNewChat(projectId: string): void {
-  appStore.set(newChatTabAction, projectId).then(
-    session => {
-      if (!session) showChatLimit('start');
-    },
-    (error: unknown) => {
-      console.error('[ChatTabsHost] No new chat:', error);
-      showToast(appStore, 'The new chat could not be created.', { kind: 'error' });
-    },
-  );
+/** At the beginning and at the end: people stay for hours. */
+function useNotedVisit(projectId: string): void {
+  const noteVisit = useSetAtom(noteProjectVisitAction);
+  useEffect(() => {
+    noteVisit(projectId);
+    return () => noteVisit(projectId);
+  }, [projectId, noteVisit]);
 }
 
 function useChatShortcuts(projectId: string): void {
@@ -79,9 +74,9 @@ function useChatShortcuts(projectId: string): void {
   useEffect(() => {
     const act = (shortcut: ChatShortcut) => {
       const { openSessionIds, activeSessionId } = store.get(chatTabsOfProjectAtom)(projectId);
-      if (shortcut === 'new') return openNewChat(projectId);
+      if (shortcut === 'new') return void startNewChat(projectId);
       if (shortcut === 'close') {
-        if (activeSessionId) store.set(closeChatTabAction, { projectId, sessionId: activeSessionId });
+        if (activeSessionId) closeChat({ projectId, sessionId: activeSessionId });
         return;
       }
       const sessionId = neighbourTab(openSessionIds, activeSessionId, shortcut === 'next' ? 1 : -1);
@@ -89,7 +84,8 @@ function useChatShortcuts(projectId: string): void {
     };
     const handleKey = (event: KeyboardEvent) => {
       const shortcut = chatShortcutOf(event, IS_MAC);
-      if (!shortcut) return;
+      // In a dialog the keys would act on what lies behind it.
+      if (!shortcut || (event.target as Element).closest('[role="dialog"]')) return;
       event.preventDefault();
       if (!event.repeat) act(shortcut);
     };
@@ -110,8 +106,10 @@ function NoChat({ projectId }: { projectId: string }) {
     <div className={styles.none}>
       <EmptyState
         title="No chat open. Start a new chat from the sidebar."
-        action={<Button onClick={() => openNewChat(projectId)}>New chat</Button>}
-      />
+        action={<Button onClick={() => startNewChat(projectId)}>New chat</Button>}
+      >
+        Closed chats are in the chat history.
+      </EmptyState>
       {!isNarrow && (
         <dl className={styles.keys}>
           {help.map(([keys, meaning]) => (

@@ -1,4 +1,5 @@
 import {
+  chatActivityOf,
   chatTabsOfProjectAtom,
   getAgentOrchestrator,
   loadMessageScreenshotsAction,
@@ -13,15 +14,14 @@ import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { EmptyState } from '../../kit/EmptyState.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
-import { ChatTranscript, type GalleryRequest } from '../../parts/transcript/ChatTranscript.tsx';
-import { TranscriptGallery } from '../../parts/transcript/TranscriptGallery.tsx';
+import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
+import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
+import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import { AssistantSessionController } from './assistantSessionController.ts';
 import { ChatComposer } from './ChatComposer.tsx';
-import { isDisplayed, withMessage } from './chatMessages.ts';
+import { withMessage } from './chatMessages.ts';
 import styles from './ProjectAssistantV2.module.css';
-import { renderResponseContent } from './renderResponse.ts';
 import { useMoveToPlace } from './useMoveToPlace.ts';
-import { useToggledKeys } from './useToggledKeys.ts';
 
 export interface ProjectAssistantV2Props {
   projectId: string;
@@ -35,21 +35,37 @@ export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2P
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the chat anew.
   useEffect(() => controller.open(), [controller, attempt]);
   const state = useAtomValue(controller.stateAtom);
-  const { messages, isSending } = useMessagesUnderWay(state.session?.id ?? sessionId, state.messages);
-  const displayMessages = useMemo(() => messages.filter(isDisplayed), [messages]);
-  const isBusy = state.isRunning || isSending;
-  const isEmpty = displayMessages.length === 0;
+  const currentId = state.session?.id ?? sessionId;
+  const { messages, isSending } = useMessagesUnderWay(currentId, state.messages);
+  const agentActivity = useAtomValue(chatActivityOf(currentId));
+  const isBusy = agentActivity.isRunning || isSending;
+  const activity = useMemo(() => ({ ...agentActivity, isRunning: isBusy }), [agentActivity, isBusy]);
+  const isEmpty = useMemo(() => !messages.some(shownAs), [messages]);
 
   const { service } = usePlatform();
-  const messageScreenshots = useAtomValue(messageScreenshotUrlsAtom);
+  const screenshots = useAtomValue(messageScreenshotUrlsAtom);
   const loadScreenshots = useSetAtom(loadMessageScreenshotsAction);
   const loadStepScreenshots = useCallback(
     (steps: ChatMessage[]) => loadScreenshots({ messages: steps, projectId }),
     [loadScreenshots, projectId],
   );
-  const [actionGroups, toggleActionGroup] = useToggledKeys();
-  const [userMessages, toggleUserMessage] = useToggledKeys();
-  const [gallery, setGallery] = useState<GalleryRequest | null>(null);
+  const messageBox = useRef<HTMLTextAreaElement>(null);
+  const { openExternal } = service.app;
+  const host = useMemo((): TranscriptHost => {
+    if (!getAgentOrchestrator()) return { openLink: openExternal };
+    return {
+      openLink: openExternal,
+      // Both controls go away, and the keyboard would begin at the top of the window.
+      resubmit(messageId, text) {
+        void controller.resubmitFrom(messageId, text);
+        messageBox.current?.focus();
+      },
+      resume(how) {
+        void controller.resume(how);
+        messageBox.current?.focus();
+      },
+    };
+  }, [controller, openExternal]);
   const composer = useRef<HTMLDivElement>(null);
   useMoveToPlace(composer, isEmpty);
 
@@ -68,38 +84,18 @@ export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2P
       <h1 className="visually-hidden">{state.session?.title ?? 'Chat'}</h1>
       <div className={styles.transcript}>
         <ChatTranscript
-          allMessages={messages}
-          displayMessages={displayMessages}
-          liveAction={state.liveAction}
-          isBusy={isBusy}
-          messageScreenshots={messageScreenshots}
+          messages={messages}
+          activity={activity}
+          host={host}
+          screenshots={screenshots}
           onScreenshotsNeeded={loadStepScreenshots}
-          onScreenshotClick={setGallery}
-          expandedActionGroups={actionGroups}
-          onToggleActionGroup={toggleActionGroup}
-          expandedUserMessages={userMessages}
-          onToggleUserMessage={toggleUserMessage}
-          onResubmit={
-            getAgentOrchestrator() && ((messageId, text) => void controller.resubmitFrom(messageId, text))
-          }
-          renderResponseContent={renderResponseContent}
-          onOpenLink={service.app.openExternal}
           emptyState={!isBusy && <Welcome projectId={projectId} sessionId={sessionId} />}
         />
       </div>
       <div ref={composer} className={classNames('page-col', styles.bottom)}>
         {isBusy && <AgentWorkingIndicator />}
-        <ChatComposer controller={controller} state={state} isBusy={isBusy} />
+        <ChatComposer controller={controller} state={state} isBusy={isBusy} messageBox={messageBox} />
       </div>
-      {gallery && (
-        <TranscriptGallery
-          allMessages={messages}
-          messageScreenshots={messageScreenshots}
-          onScreenshotsNeeded={loadStepScreenshots}
-          request={gallery}
-          onClose={() => setGallery(null)}
-        />
-      )}
     </div>
   );
 }
@@ -121,6 +117,6 @@ function Welcome({ projectId, sessionId }: ProjectAssistantV2Props) {
   const { openSessionIds, draftSessionIds } = useAtomValue(chatTabsOfProjectAtom)(projectId);
   const isFirstChat = !openSessionIds.some(id => id !== sessionId && !draftSessionIds.includes(id));
   return (
-    <p className={styles.welcome}>{isFirstChat ? 'Hey! What are we testing ?' : 'What are we testing ?'}</p>
+    <p className={styles.welcome}>{isFirstChat ? 'Hey! What are we testing?' : 'What are we testing?'}</p>
   );
 }

@@ -5,38 +5,42 @@ import {
   type ChatDraft,
   cacheChatSessionAction,
   changeChatDraftAction,
+  chatActivityOf,
   chatDraftOfSessionAtom,
+  chatNotes,
   chatRepo,
   chatSessionCacheAtom,
   clearDraftFlagAction,
-  cutOffTurn,
   deliverMessage,
   duringTurn,
   EMPTY_DRAFT,
+  filesOf,
   getAgentOrchestrator,
+  isUnnamedChat,
   llmAccessAtom,
   messageScreenshotUrlsAtom,
+  noteCutOffTurns,
   objectUrlRegistry,
   outgoingOfSessionAtom,
   projectByIdAtom,
   recallOutgoingMessages,
   resumeOutgoingMessages,
   setChatTitleOverrideAction,
+  showChatAction,
   trackEvent,
   uniqueChatTitleAction,
 } from '@zorvanta/platform';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
-import { CUT_OFF } from '../../parts/composer/endKinds.ts';
+import { quickChatTitle } from '../../parts/project/chatTitle.ts';
+import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import {
   type AgentNews,
   type AssistantSessionAction,
   assistantSessionReducer,
-  FOLDED_EVENTS,
+  HEARD_EVENTS,
   initialSessionState,
 } from './assistantSessionState.ts';
-import { isDisplayed, orphanedChildCompletions } from './chatMessages.ts';
-import { quickChatTitle } from './chatTitle.ts';
 import { deleteMessagesFrom } from './deleteMessagesFrom.ts';
 import { resolveChatSession } from './resolveChatSession.ts';
 import { TurnLatency } from './turnLatency.ts';
@@ -95,19 +99,21 @@ export class AssistantSessionController {
     const session = await resolveChatSession(this.#projectId, this.#requestedSessionId);
     if (closed.aborted) return;
     this.#setSession(session);
+    appStore.set(showChatAction, session.id);
+    closed.addEventListener('abort', () => appStore.set(showChatAction, null));
+    const stopHearing = chatNotes.on('message:added', event => {
+      if (event.sessionId === session.id) this.#dispatch({ type: 'message:added', event });
+    });
+    closed.addEventListener('abort', stopHearing);
     // Both at once: what the agent adds while the stored messages are being read is merged with them.
-    const [agent, messages, cutOff] = await Promise.all([
+    const [agent, messages] = await Promise.all([
       this.#followAgent(session, closed),
-      loadMessages(session.id),
-      cutOffTurn(session.id),
+      noteCutOffTurns().then(() => chatRepo.listMessages(session.id, { withOutlines: false })),
     ]);
     if (closed.aborted) return;
     this.#dispatch({ type: 'messages-loaded', messages });
 
     if (!agent) return recallOutgoingMessages(session.id);
-    if (cutOff) {
-      this.#handle({ type: 'session:end-kind', event: { sessionId: session.id, endKind: CUT_OFF } });
-    }
     await modelKey(closed);
     if (closed.aborted) return;
     await this.#startWaitingWork(session, agent).catch(error => this.#takeBack(session, error));
@@ -117,14 +123,13 @@ export class AssistantSessionController {
     try {
       const agent = await getAgentOrchestrator()?.getOrCreateAgent(session.id);
       if (!agent || closed.aborted || agent === this.#agent) return agent;
-      for (const type of FOLDED_EVENTS) {
+      for (const type of HEARD_EVENTS) {
         const stopFollowing = agent.on(type, event => {
           if (event.sessionId === session.id) this.#handle({ type, event } as AgentNews);
         });
         closed.addEventListener('abort', stopFollowing);
       }
       this.#agent = agent;
-      this.#dispatch({ type: 'agent-attached', isRunning: agent.isRunning });
       return agent;
     } catch (error) {
       this.#fail('The agent could not be started. Send a message to try again.', error);
@@ -165,7 +170,7 @@ export class AssistantSessionController {
 
   async #lookAround(session: ChatSession, agent: ChatAgent): Promise<void> {
     const log = (error: unknown) => console.error('[chat] The first look around:', error);
-    await duringTurn(session.id, [], async () => {
+    await duringTurn(session.id, async () => {
       const routingContext = { ...session.routingContext, bootstrapStartedAt: Date.now() };
       const started = { ...session, routingContext };
       this.#setSession(started);
@@ -202,7 +207,7 @@ export class AssistantSessionController {
   /** `prepare` runs when the message can no longer be lost, and before the agent gets it. */
   async #send(session: ChatSession, draft: ChatDraft, prepare?: () => Promise<void>): Promise<void> {
     this.#isStopWanted = false;
-    this.#dispatch({ type: 'end-forgotten' });
+    this.#dispatch({ type: 'error-forgotten' });
     this.#latency.begin(session.id, draft.text);
     this.#outcomes.messageSent(session.id, () => ({
       target_type: this.#targetType,
@@ -226,7 +231,7 @@ export class AssistantSessionController {
   /** Before the agent starts, because it stores the session's record as it finds it. */
   async #nameChat(session: ChatSession, firstText: string): Promise<void> {
     const desired = quickChatTitle(firstText);
-    if (session.title !== 'New Chat' || !desired) return;
+    if (!isUnnamedChat(session) || !desired) return;
     const { id: sessionId, projectId } = session;
     const title = await appStore.set(uniqueChatTitleAction, { projectId, sessionId, desired });
     appStore.set(setChatTitleOverrideAction, { sessionId, title });
@@ -249,7 +254,7 @@ export class AssistantSessionController {
     const edited = messages.find(message => message.id === messageId);
     const agent = this.#agent;
     if (!edited || !session || !agent) return;
-    await this.#send(session, { text, attachments: [] }, async () => {
+    await this.#send(session, { text, attachments: filesOf(edited) }, async () => {
       // The agent first: should it fail to forget, the messages are all still there.
       await agent.truncateBeforeResubmit(session, edited.timestamp);
       await deleteMessagesFrom(this.#projectId, session.id, edited.timestamp);
@@ -257,38 +262,24 @@ export class AssistantSessionController {
     });
   }
 
-  /** Begins the turn anew that was cut off. */
-  async runAgain(): Promise<void> {
-    const { session, errorRecovery, endKind, messages } = this.#state;
-    if (!session) return;
-    if (errorRecovery?.kind === 'engine-disconnected-mid-run' && errorRecovery.lastUserPrompt) {
-      return this.#send(session, { text: errorRecovery.lastUserPrompt, attachments: [] });
-    }
-    if (endKind !== CUT_OFF) return;
-    this.#dispatch({ type: 'end-forgotten' });
-    const requests = messages.filter(message => message.role === 'user' && isDisplayed(message));
+  /** Begins the last turn anew, or lets the agent go on from where it is. */
+  async resume(how: 'again' | 'onward'): Promise<void> {
+    const { session, messages } = this.#state;
+    if (!session || appStore.get(chatActivityOf(session.id)).isRunning) return;
+    if (how === 'onward') return this.#send(session, { text: 'Continue', attachments: [] });
+    const requests = messages.filter(message => shownAs(message) === 'request');
     // The first look around is no answer to a message: the agent writes the address into the chat by itself.
     const wasFirstLook =
       session.routingContext?.bootstrapSource === 'welcome_url_form' && requests.length < 2;
     if (wasFirstLook && this.#agent) return this.#lookAround(session, this.#agent);
-    const { attachments = [] } = (await cutOffTurn(session.id)) ?? {};
-    const text = requests.at(-1)?.text;
-    if (text) await this.#send(session, { text, attachments });
+    const request = requests.at(-1);
+    if (request?.text) await this.#send(session, { text: request.text, attachments: filesOf(request) });
   }
 }
 
 const bringsPlan = ({ role, actionArgs }: ChatMessage): boolean =>
   role === 'model' &&
   Boolean(actionArgs?.savedTestPlanId || actionArgs?.draftTestCase || actionArgs?.testPlanId);
-
-/** With the reports that child agents of an earlier run can no longer write themselves. */
-async function loadMessages(sessionId: string): Promise<ChatMessage[]> {
-  const stored = await chatRepo.listMessages(sessionId, { withOutlines: false });
-  if (getAgentOrchestrator()?.getExistingAgent(sessionId)?.isRunning) return stored;
-  const completions = orphanedChildCompletions(stored);
-  await Promise.all(completions.map(chatRepo.addMessage));
-  return [...stored, ...completions];
-}
 
 /** Nothing starts by itself before there is a key to start it with. */
 async function modelKey(closed: AbortSignal): Promise<void> {

@@ -1,6 +1,7 @@
 import {
   activateChatTabAction,
   appStore,
+  changeChatDraftAction,
   chatDraftOfSessionAtom,
   chatRepo,
   chatTabsAtom,
@@ -10,6 +11,7 @@ import {
   startPlatform,
   upsertProjectAction,
 } from '@zorvanta/platform';
+import type { AttachmentMeta } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
@@ -19,6 +21,7 @@ import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
+import { ClosingChat } from '../../shell/ClosingChat.tsx';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
 
 let platform: PlatformContextValue;
@@ -55,6 +58,7 @@ async function open(state?: { initialMessage: string }) {
         <PlatformProvider {...platform}>
           <div style={{ height: '100vh' }}>
             <RouterProvider router={router} />
+            <ClosingChat />
           </div>
         </PlatformProvider>
       </StoreProvider>
@@ -76,7 +80,7 @@ test('the start page’s message is sent once, in the first chat, and not again 
   expect(router.state.location.state).toBeNull();
 
   await userEvent.keyboard('{Control>}t{/Control}');
-  await expect.element(page.getByText('What are we testing ?')).toBeVisible();
+  await expect.element(page.getByText('What are we testing?')).toBeVisible();
   await page.unmount();
   await open();
   expect(await storedUserTexts()).toEqual(['Look at the search']);
@@ -119,8 +123,23 @@ test('each chat keeps its own draft', async () => {
   await expect.element(box).toHaveValue('first');
 });
 
-test('a changed message takes the place of everything after it', async () => {
-  const { page } = await open({ initialMessage: 'Look at the search' });
+test('a changed message keeps its files and takes the place of everything after it', async () => {
+  const { page, box } = await open();
+  await expect.element(box).toBeVisible();
+  const file: AttachmentMeta = {
+    id: 'f1',
+    sessionId: openChats()[0]!,
+    originalName: 'wanted.csv',
+    mimeType: 'text/csv',
+    sizeBytes: 8,
+    category: 'text',
+    r2Key: '',
+    r2Url: '',
+    usedBy: [],
+  };
+  const draft = { text: 'Look at the search', attachments: [file] };
+  appStore.set(changeChatDraftAction, { sessionId: file.sessionId, change: () => draft });
+  await userEvent.type(box, '{Enter}');
   await expect.element(page.getByText('The search works.')).toBeVisible();
   await userEvent.click(page.getByRole('button', { name: 'Edit message' }));
   await userEvent.fill(page.getByRole('textbox').first(), 'Test the checkout');
@@ -128,13 +147,25 @@ test('a changed message takes the place of everything after it', async () => {
   await expect.element(page.getByRole('heading', { name: 'Checkout' })).toBeVisible();
   expect(await storedUserTexts()).toEqual(['Test the checkout']);
   await expect.element(page.getByText('The search works.')).not.toBeInTheDocument();
+  await expect.element(page.getByTitle('wanted.csv')).toBeVisible();
+});
+
+test('a chat is not closed over a working agent without a question', async () => {
+  const { page } = await open({ initialMessage: 'Look at the search' });
+  await expect.element(page.getByRole('button', { name: 'Stop' })).toBeVisible();
+  await userEvent.keyboard('{Control>}w{/Control}');
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
+  expect(openChats()).toHaveLength(1);
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  await userEvent.keyboard('{Control>}w{/Control}');
+  await expect.element(page.getByText('No chat open.', { exact: false })).toBeVisible();
 });
 
 test('a chat that cannot be read does not look empty, and is there at the next try', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const read = vi.spyOn(chatRepo, 'listMessages').mockRejectedValue(new Error('blocked'));
   const { page } = await open();
-  const welcome = page.getByText('Hey! What are we testing ?');
+  const welcome = page.getByText('Hey! What are we testing?');
   const tryAgain = page.getByRole('button', { name: 'Try again' });
   await expect.element(tryAgain).toBeVisible();
   await expect.element(welcome).not.toBeInTheDocument();
@@ -143,8 +174,11 @@ test('a chat that cannot be read does not look empty, and is there at the next t
   await expect.element(welcome).toBeVisible();
 });
 
-test('a turn that was cut off can be run again, and nothing on the page is out of reach', async () => {
-  const { page } = await open({ initialMessage: 'The connection gets lost' });
+test('a lost turn can be run again, also after a look at something else, and nothing is out of reach', async () => {
+  const before = await open({ initialMessage: 'The connection gets lost' });
+  await expect.element(before.page.getByRole('button', { name: 'Run again' })).toBeVisible();
+  await before.page.unmount();
+  const { page } = await open();
   const runAgain = page.getByRole('button', { name: 'Run again' });
   await expect.element(runAgain).toBeVisible();
   // Half faded in, no text has enough contrast.

@@ -1,10 +1,18 @@
-import { getDesktopApi, isProjectSharedWithUser } from '@zorvanta/platform';
+import {
+  chatTabsOfProjectAtom,
+  getDesktopApi,
+  isProjectSharedWithUser,
+  lastUseOfProjectAtom,
+} from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
 import { ChevronRight, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { CARD_SURFACE, CardLink } from '../../kit/Card.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { ChatsMark } from '../../parts/project/ChatMark.tsx';
+import { shownAddress } from '../../parts/project/siteAddress.ts';
 import { routePaths } from '../../routePaths.ts';
 import styles from './ProjectList.module.css';
 
@@ -12,16 +20,24 @@ const DeleteProjectDialog = lazy(() =>
   import('./DeleteProjectDialog.tsx').then(module => ({ default: module.DeleteProjectDialog })),
 );
 
+const TIME_FORMAT = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
 export function ProjectCard({ project }: { project: ProjectRecord }) {
+  const lastUseOf = useAtomValue(lastUseOfProjectAtom);
+  const { openSessionIds } = useAtomValue(chatTabsOfProjectAtom)(project.id);
   const [isDeleting, setDeleting] = useState(false);
   const obstacle = getDesktopApi() ? undefined : whyOnlyOnDesktop(project);
   const content = (
     <>
-      <span className={styles.name} title={project.name}>
-        {project.name}
+      <span className={styles.head}>
+        <span className={styles.name} title={project.name}>
+          {project.name}
+        </span>
+        <ChatsMark sessionIds={openSessionIds} />
       </span>
-      <span className={styles.updated}>Updated {new Date(project.updatedAt).toLocaleString()}</span>
-      {obstacle && <span className={styles.updated}>{obstacle}</span>}
+      {project.defaultUrl && <span className={styles.address}>{shownAddress(project.defaultUrl)}</span>}
+      <span className={styles.detail}>Last used {TIME_FORMAT.format(lastUseOf(project))}</span>
+      {obstacle && <span className={styles.detail}>{obstacle}</span>}
     </>
   );
   return (

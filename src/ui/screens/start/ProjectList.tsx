@@ -14,7 +14,7 @@ export function ProjectList() {
   return (
     <PageColumn className={styles.page}>
       <header className={styles.header}>
-        <h1 className={styles.heading}>All Projects</h1>
+        <h1 className={styles.heading}>All projects</h1>
         <Button
           variant="primary"
           icon={<Plus size={16} />}

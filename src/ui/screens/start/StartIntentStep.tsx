@@ -4,12 +4,14 @@ import { CARD_SURFACE } from '../../kit/Card.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { TextArea } from '../../kit/Input.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { shownHost } from '../../parts/project/siteAddress.ts';
 import type { StartMode } from './createStartProject.ts';
 import styles from './StartPage.module.css';
 import { START_PAGE_TEXTS } from './startPageTexts.ts';
+import type { Target } from './targetUrl.ts';
 
 interface StartIntentStepProps {
-  domain: string;
+  target: Target;
   task: string;
   onTaskChange: (task: string) => void;
   isCreating: boolean;
@@ -20,7 +22,7 @@ interface StartIntentStepProps {
 }
 
 export function StartIntentStep({
-  domain,
+  target,
   task,
   onTaskChange,
   isCreating,
@@ -52,7 +54,12 @@ export function StartIntentStep({
           {START_PAGE_TEXTS.intentHeading}
         </h1>
         <p className={styles.domain}>
-          on <span>{domain}</span>
+          on <span>{shownHost(target.url)}</span>
+          {target.signIn && (
+            <>
+              , signed in as <span>{target.signIn.username}</span>
+            </>
+          )}
         </p>
       </div>
       {failure && (
@@ -92,7 +99,7 @@ export function StartIntentStep({
                 loading={isCreating}
                 disabled={!task.trim()}
               >
-                {isCreating ? 'Creating...' : START_PAGE_TEXTS.submit}
+                {isCreating ? 'Creating…' : START_PAGE_TEXTS.submit}
               </Button>
             </form>
           )}
@@ -150,7 +157,7 @@ function IntentOptionButton({
         disabled={disabled}
         onClick={onClick}
       >
-        <span className={styles.optionTitle}>{loading ? 'Creating...' : title}</span>
+        <span className={styles.optionTitle}>{loading ? 'Creating…' : title}</span>
         <span className={styles.caption}>{caption}</span>
       </button>
       {children}

@@ -8,7 +8,7 @@ import { createStartProject, type StartMode } from './createStartProject.ts';
 import { StartIntentStep } from './StartIntentStep.tsx';
 import styles from './StartPage.module.css';
 import { START_PAGE_TEXTS } from './startPageTexts.ts';
-import { parseTargetUrl } from './targetUrl.ts';
+import { parseTargetUrl, type Target } from './targetUrl.ts';
 
 const LocalUrlDialog = lazy(() =>
   import('./LocalUrlDialog.tsx').then(module => ({ default: module.LocalUrlDialog })),
@@ -24,7 +24,7 @@ interface WelcomeFormProps {
 export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
   const navigate = useNavigate();
   const [typed, setTyped] = useState('');
-  const [target, setTarget] = useState<string>();
+  const [target, setTarget] = useState<Target>();
   // Kept here, so that who goes back to correct the address need not write it again.
   const [task, setTask] = useState('');
   const [isCreating, setCreating] = useState(false);
@@ -55,7 +55,7 @@ export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
     <div className={styles.centre}>
       {target ? (
         <StartIntentStep
-          domain={URL.parse(target)?.host || target}
+          target={target}
           task={task}
           onTaskChange={setTask}
           isCreating={isCreating}
@@ -76,10 +76,12 @@ export function WelcomeForm({ onCreatingChange, children }: WelcomeFormProps) {
   );
 }
 
+const NO_PLACE_FOR_PASSWORDS = 'Only Zorvanta Desktop can keep a password for an address. Leave it out here.';
+
 interface UrlStepProps {
   typed: string;
   onType: (text: string) => void;
-  onAccept: (url: string) => void;
+  onAccept: (target: Target) => void;
 }
 
 function UrlStep({ typed, onType, onAccept }: UrlStepProps) {
@@ -91,7 +93,8 @@ function UrlStep({ typed, onType, onAccept }: UrlStepProps) {
     const result = parseTargetUrl(typed);
     if ('refusal' in result) setRefusal(result.refusal);
     else if (result.kind === 'localOrPrivate' && !getDesktopApi()) setOutOfReach(true);
-    else onAccept(result.url);
+    else if (result.signIn && !getDesktopApi()) setRefusal(NO_PLACE_FOR_PASSWORDS);
+    else onAccept(result);
   };
 
   return (

@@ -5,17 +5,19 @@ import {
   chatTabsAtom,
   DEFAULT_SESSION_CONFIG,
   deleteProjectAction,
+  getDesktopApi,
   projectsAtom,
   upsertProjectAction,
 } from '@zorvanta/platform';
 import { type ChatRoutingContext, type ChatSession, newId, type ProjectRecord } from '@zorvanta/shared-types';
 import { projectNameFromUrl, uniqueProjectName } from './projectName.ts';
+import type { Target } from './targetUrl.ts';
 
 /** How the first chat begins: the agent looks around by itself, or does what the user asks for. */
 export type StartMode = 'discovery' | 'specificTask';
 
 /** Makes a project for an address, with its first chat open. Fails as a whole: nothing half-made stays behind. */
-export async function createStartProject(url: string, mode: StartMode): Promise<ProjectRecord> {
+export async function createStartProject({ url, signIn }: Target, mode: StartMode): Promise<ProjectRecord> {
   const now = Date.now();
   const project: ProjectRecord = {
     id: newId('proj'),
@@ -27,6 +29,7 @@ export async function createStartProject(url: string, mode: StartMode): Promise<
   };
   await appStore.set(upsertProjectAction, { project, awaitCloud: true });
   try {
+    if (signIn) await getDesktopApi()?.secrets.setSiteSignIn(project.id, signIn);
     await createFirstChats(project, url, mode);
   } catch (error) {
     await appStore.set(deleteProjectAction, project.id).catch(() => {});

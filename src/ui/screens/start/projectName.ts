@@ -1,8 +1,9 @@
+import { shownHost } from '../../parts/project/siteAddress.ts';
 import { SECOND_LEVEL_PUBLIC_SUFFIXES } from './targetHost.ts';
 
 /** Names a project after its site: "acme" for https://app.acme.co.uk. */
 export function projectNameFromUrl(url: string): string {
-  const host = URL.parse(url)?.hostname;
+  const host = shownHost(url).replace(/:\d+$/, '');
   if (!host) return 'project';
   if (host === 'localhost' || host === '[::1]' || /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) return 'localhost';
   const labels = host.split('.');

@@ -33,6 +33,8 @@ test.each([
   ['example.con', 'check the spelling'],
   ['example.com.', 'check the spelling'],
   ['ftp://example.com', 'check the spelling'],
+  [`${'x'.repeat(64)}.com`, 'check the spelling'],
+  ['ada@example.com', 'e-mail address'],
 ])('"%s" is refused with a reason', (text, reason) => {
   expect(parseTargetUrl(text)).toEqual({ refusal: expect.stringContaining(reason) });
 });
@@ -41,12 +43,22 @@ test.each([
   ['https://app.acme.com', 'acme'],
   ['https://shop.acme.co.uk/x', 'acme'],
   ['https://co.uk', 'co'],
+  ['https://müller.de', 'müller'],
+  ['https://shop.xn--mller-kva.de', 'müller'],
   ['http://127.0.0.1:3000', 'localhost'],
   ['http://[::1]', 'localhost'],
   ['http://intranet:8080', 'intranet'],
   ['no address', 'project'],
 ])('a project for %s is called %s', (url, name) => {
   expect(projectNameFromUrl(url)).toBe(name);
+});
+
+test.each([
+  ['https://admin:s%40fe@shop.test/cart?for=a@b', 'https://shop.test/cart?for=a@b', 's@fe'],
+  ['admin:100%@shop.test:8080', 'http://shop.test:8080', '100%'],
+])('the sign-in of %s is no part of the address', (text, url, password) => {
+  const { origin } = new URL(url);
+  expect(parseTargetUrl(text)).toMatchObject({ url, signIn: { origin, username: 'admin', password } });
 });
 
 test('a taken name gets the first free number, whatever the capitals', () => {

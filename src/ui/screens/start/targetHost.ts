@@ -49,8 +49,8 @@ export function classifyTargetHost({ hostname, port }: Pick<URL, 'hostname' | 'p
 }
 
 function kindOfHost(host: string, hasPort: boolean): TargetHostKind {
-  if (!host) return 'invalid';
   const labels = host.split('.');
+  if (!host || host.length > 253 || labels.some(label => label.length > 63)) return 'invalid';
   // A single word is a machine in the office or a container, which hardly ever answers on a standard port.
   if (labels.length === 1 && host !== 'localhost' && !host.startsWith('[') && !hasPort) return 'invalid';
   if (classifyHost(host) || host.endsWith('.test')) return 'localOrPrivate';

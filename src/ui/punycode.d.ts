@@ -1,0 +1,4 @@
+declare module 'punycode.js' {
+  /** Leaves alone what is not encoded. */
+  export function toUnicode(domain: string): string;
+}
