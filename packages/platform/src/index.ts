@@ -4,9 +4,11 @@
 // a store provider over `appStore`. Screens read atoms and call actions:
 //   const projects = useAtomValue(projectsByRecencyAtom);
 //   const openChat = useSetAtom(openChatTabAction);
+export * from './agents/chatActivity.ts';
 export * from './agents/chatAttachments.ts';
 export * from './agents/chatDrafts.ts';
 export * from './agents/outgoingMessages.ts';
+export * from './agents/turnEndings.ts';
 export * from './agents/turnsUnderWay.ts';
 export * from './bridge/activityReports.ts';
 export * from './bridge/desktopApi.ts';

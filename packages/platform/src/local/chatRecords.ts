@@ -4,7 +4,7 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { requestToPromise } from './connection.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
-import { tolerant } from './recordStore.ts';
+import { tolerant } from './tolerantReading.ts';
 
 const traceId = (sessionId: string) => `${sessionId}#trace`;
 const outlinesId = (sessionId: string) => `${sessionId}#outlines`;

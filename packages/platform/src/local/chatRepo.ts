@@ -18,6 +18,14 @@ import { RecordStore, readRecords, trimmedId } from './recordStore.ts';
 
 const sessions = new RecordStore<ChatSession>(LocalDatabase, 'chatSessions');
 
+/** The title of a chat that nobody has given one. */
+const UNNAMED_CHAT = 'New chat';
+
+/** Older versions wrote it with other capitals. */
+export function isUnnamedChat({ title }: Pick<ChatSession, 'title'>): boolean {
+  return !title || title.toLowerCase() === UNNAMED_CHAT.toLowerCase();
+}
+
 /** Chats and their messages. */
 export const chatRepo = {
   /**
@@ -49,7 +57,7 @@ export const chatRepo = {
     const session: ChatSession = {
       id: newId('chat'),
       projectId,
-      title: 'New Chat',
+      title: UNNAMED_CHAT,
       createdAt: now,
       updatedAt: now,
       isArchived: false,

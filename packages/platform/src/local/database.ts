@@ -1,6 +1,7 @@
 import { type DatabaseShape, ended, openConnection } from './connection.ts';
+import { noteFilled, noteFilling, readFilling } from './filling.ts';
 import { inWords, LocalDataError, reportLocalDataProblem } from './localDataError.ts';
-import { copyBack, deleteCopy, noteWrites, repeatInCopy } from './safetyCopy.ts';
+import { completeCopy, copyBack, deleteCopy, noteWrites, type Restored, repeatInCopy } from './safetyCopy.ts';
 
 /**
  * Runs `work` in one transaction: all of its changes are kept or none, whatever happens in between. The connection
@@ -49,34 +50,50 @@ async function abortOnFailure<T>(
   }
 }
 
+/** Of each database whether everything that its copy holds is back in it. */
 const restorations = new Map<string, Promise<void>>();
 
 export async function openDatabase(shape: DatabaseShape): Promise<IDBDatabase> {
   const database = await openConnection(shape, {
-    onUpgrade({ oldVersion, dataLoss }: IDBVersionChangeEvent & { dataLoss?: 'none' | 'total' }) {
-      console.info('[db] Upgrading from version', oldVersion, 'to', shape.version);
+    onUpgrade(event: IDBVersionChangeEvent & { dataLoss?: 'none' | 'total' }) {
+      console.info('[db] Upgrading from version', event.oldVersion, 'to', shape.version);
+      if (event.oldVersion > 0 || shape.isCache) return;
       // Either there was none before, or Chromium has deleted it. It says the latter of one database, and deletes all.
-      if (oldVersion === 0 && !shape.isCache) {
-        restorations.set(shape.name, restore(shape, dataLoss === 'total'));
-      }
+      noteFilling(event, { wasDamaged: event.dataLoss === 'total' });
+      restorations.delete(shape.name);
     },
   });
-  await restorations.get(shape.name);
+  if (!shape.isCache) {
+    if (!restorations.has(shape.name)) restorations.set(shape.name, restore(shape, database));
+    await restorations.get(shape.name);
+  }
   return database;
 }
 
-async function restore(shape: DatabaseShape, wasDamaged: boolean): Promise<void> {
-  const restored = await copyBack(shape).catch((error: unknown) => {
-    console.error('[db] The copy could not be read:', error);
-    return undefined;
-  });
-  if (restored) {
+/** Begins after damage, and goes on at each start until everything is back. */
+async function restore(shape: DatabaseShape, database: IDBDatabase): Promise<void> {
+  try {
+    const filling = await readFilling(database);
+    if (filling) {
+      tellRestored(await copyBack(shape, database), filling.wasDamaged);
+      await noteFilled(database);
+    }
+  } catch (error) {
     const message =
-      'The files that held your work on this machine were damaged. Your work has been restored from a copy; only the very last changes may be missing.';
+      'The copy of your work on this machine could not be read. The next start tries again. What you do until then is saved.';
+    reportLocalDataProblem(new LocalDataError('lost', message, error));
+  }
+  void completeCopy(shape);
+}
+
+function tellRestored({ records, isWhole }: Restored, wasDamaged: boolean): void {
+  const damaged = 'The files that held your work on this machine were damaged';
+  if (records > 0) {
+    const rest = isWhole ? 'only the very last changes may be missing' : 'some of it is missing';
+    const message = `${damaged}. Your work has been restored from a copy; ${rest}.`;
     reportLocalDataProblem(new LocalDataError('restored', message));
-  } else if (wasDamaged && restored === undefined) {
-    const message =
-      'The files that held your work on this machine were damaged, and the browser has deleted them. What you do from now on is saved again.';
+  } else if (wasDamaged && !isWhole) {
+    const message = `${damaged}, and the browser has deleted them. What you do from now on is saved again.`;
     reportLocalDataProblem(new LocalDataError('lost', message));
   }
 }

@@ -5,17 +5,18 @@ import { deleteDatabase, openDatabase } from './database.ts';
 export const LocalDatabase = {
   name: 'zorvanta-desktop-tovel',
   version: 8,
+  // In the order in which they are copied: what people made by hand comes first.
   stores: {
     projects: { keyPath: 'id', indexes: ['updatedAt'] },
+    testPlansV2: { keyPath: 'id', indexes: ['projectId', 'createdAt', 'updatedAt'] },
+    issues: { keyPath: 'id', indexes: ['projectId', 'status', 'createdAt'] },
+    labels: { keyPath: 'id', indexes: ['projectId'] },
+    projectMemoryItems: { keyPath: 'id', indexes: ['projectId', 'updatedAt', 'kind'] },
+    testPlanV2Runs: { keyPath: 'id', indexes: ['testPlanId', 'projectId', 'createdAt'] },
+    chatRuns: { keyPath: 'id', indexes: ['sessionId', 'projectId', 'createdAt', 'updatedAt'] },
     chatSessions: { keyPath: 'id', indexes: ['projectId', 'updatedAt'] },
     // One message id may exist in two sessions.
     chatMessages: { keyPath: ['sessionId', 'id'], indexes: ['sessionId', 'timestamp'] },
-    projectMemoryItems: { keyPath: 'id', indexes: ['projectId', 'updatedAt', 'kind'] },
-    chatRuns: { keyPath: 'id', indexes: ['sessionId', 'projectId', 'createdAt', 'updatedAt'] },
-    testPlansV2: { keyPath: 'id', indexes: ['projectId', 'createdAt', 'updatedAt'] },
-    testPlanV2Runs: { keyPath: 'id', indexes: ['testPlanId', 'projectId', 'createdAt'] },
-    issues: { keyPath: 'id', indexes: ['projectId', 'status', 'createdAt'] },
-    labels: { keyPath: 'id', indexes: ['projectId'] },
   },
 } satisfies DatabaseShape;
 

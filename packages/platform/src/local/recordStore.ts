@@ -1,6 +1,7 @@
 import { type DatabaseShape, requestToPromise } from './connection.ts';
 import { runInStores } from './database.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
+import { readWhole } from './tolerantReading.ts';
 
 /** One store of records that are found by their `id`. Every answer is a fresh copy. */
 export class RecordStore<T extends { id: string }> {
@@ -87,7 +88,6 @@ export interface RecordSelection {
   key?: IDBValidKey | IDBKeyRange;
 }
 
-/** One damaged record must not hide the others, so when they cannot be read at once they are read one by one. */
 export async function readRecords<T>(
   database: DatabaseShape,
   storeName: string,
@@ -95,28 +95,13 @@ export async function readRecords<T>(
 ): Promise<T[]> {
   return runInStores(database, [storeName], 'readonly', async transaction => {
     const store = transaction.objectStore(storeName);
-    const source = index ? store.index(index) : store;
-    try {
-      return await tolerant(source.getAll(key));
-    } catch (failure) {
-      const keys = await requestToPromise(source.getAllKeys(key));
-      const results = await Promise.allSettled(keys.map(found => tolerant(store.get(found))));
-      const records = results.flatMap(result => (result.status === 'fulfilled' ? [result.value as T] : []));
-      if (records.length === 0) throw failure;
-      const message =
-        `${keys.length - records.length} of ${keys.length} stored records are damaged and cannot be shown. ` +
-        'The others are complete.';
-      if (!database.isCache) reportLocalDataProblem(new LocalDataError('damaged', message, failure));
-      return records;
-    }
+    const { records, damaged, failure } = await readWhole<T>(index ? store.index(index) : store, key);
+    if (!failure) return records;
+    if (records.length === 0) throw failure;
+    const message =
+      `${damaged} of ${records.length + damaged} stored records are damaged and cannot be shown. ` +
+      'The others are complete.';
+    if (!database.isCache) reportLocalDataProblem(new LocalDataError('damaged', message, failure));
+    return records;
   });
-}
-
-/** Like `requestToPromise`, but its failure leaves the transaction usable. */
-export function tolerant<T>(request: IDBRequest<T>): Promise<T> {
-  request.addEventListener('error', event => {
-    event.preventDefault();
-    event.stopPropagation();
-  });
-  return requestToPromise(request);
 }

@@ -1,6 +1,7 @@
 // Chromium deletes a whole database when one byte of its files is damaged. What exists only here is therefore written
 // a second time, into a storage bucket: that has files of its own.
 import { type DatabaseShape, ended, openConnection, requestToPromise } from './connection.ts';
+import { copyRecords, noteFilled, noteFilling, readFilling } from './filling.ts';
 
 interface StorageBuckets {
   open(name: string): Promise<{ indexedDB: IDBFactory }>;
@@ -49,26 +50,55 @@ let copying = Promise.resolve();
  */
 export async function repeatInCopy(shape: DatabaseShape, writes: readonly Write[]): Promise<void> {
   if (writes.length === 0) return;
+  await inTurn(async () => {
+    await withCopy(shape, async copy => {
+      await complete(shape, copy);
+      const transaction = copy.transaction(Object.keys(shape.stores), 'readwrite', { durability: 'relaxed' });
+      for (const write of writes) write(transaction);
+      await ended(transaction);
+    });
+  });
+}
+
+/** Goes on where the last window was closed while it made the copy. */
+export async function completeCopy(shape: DatabaseShape): Promise<void> {
+  await inTurn(() => withCopy(shape, copy => complete(shape, copy)));
+}
+
+async function inTurn(work: () => Promise<void>): Promise<void> {
   copying = copying
-    .then(() => repeat(shape, writes))
+    .then(work)
     .catch((error: unknown) => console.warn('[db] The safety copy could not be written:', error));
   await copying;
 }
 
-async function repeat(shape: DatabaseShape, writes: readonly Write[]): Promise<void> {
-  await withCopy(shape, async (copy, isNew) => {
-    if (isNew) await withOriginal(shape, original => copyRecords(original, copy));
-    const transaction = copy.transaction(copy.objectStoreNames, 'readwrite', { durability: 'relaxed' });
-    for (const write of writes) write(transaction);
-    await ended(transaction);
-  });
+/** Which copies this page knows to hold everything. */
+const completeCopies = new Set<string>();
+
+async function complete(shape: DatabaseShape, copy: IDBDatabase): Promise<void> {
+  if (completeCopies.has(shape.name)) return;
+  if (await readFilling(copy)) {
+    const original = await openConnection(shape);
+    await copyRecords(shape, { from: original, to: copy, by: 'put' }).finally(() => original.close());
+    await noteFilled(copy);
+  }
+  completeCopies.add(shape.name);
 }
 
-/** Fills an empty database from its copy. Gives the number of records, or nothing when there was no copy. */
-export function copyBack(shape: DatabaseShape): Promise<number | undefined> {
-  return withCopy(shape, async (copy, isNew) =>
-    isNew ? undefined : withOriginal(shape, original => copyRecords(copy, original)),
-  );
+export interface Restored {
+  records: number;
+  /** False when the copy is damaged as well, or was never finished. */
+  isWhole: boolean;
+}
+
+/** Adds to a database what only its copy holds. */
+export async function copyBack(shape: DatabaseShape, original: IDBDatabase): Promise<Restored> {
+  const restored = await withCopy(shape, async copy => {
+    const isComplete = !(await readFilling(copy));
+    const { records, damaged } = await copyRecords(shape, { from: copy, to: original, by: 'add' });
+    return { records, isWhole: isComplete && damaged === 0 };
+  });
+  return restored ?? { records: 0, isWhole: false };
 }
 
 export async function deleteCopy(name: string): Promise<void> {
@@ -77,50 +107,20 @@ export async function deleteCopy(name: string): Promise<void> {
   if (factory) await requestToPromise(factory.deleteDatabase(name));
 }
 
+/** Nothing in browsers that have no place for it. */
 async function withCopy<T>(
   shape: DatabaseShape,
-  work: (copy: IDBDatabase, isNew: boolean) => Promise<T>,
+  work: (copy: IDBDatabase) => Promise<T>,
 ): Promise<T | undefined> {
   const factory = await placeOfCopies();
   if (!factory) return undefined;
-  let isNew = false;
   const copy = await openConnection(shape, {
     factory,
-    onUpgrade({ oldVersion }) {
-      isNew = oldVersion === 0;
+    onUpgrade(event) {
+      if (event.oldVersion > 0) return;
+      noteFilling(event, { wasDamaged: false });
+      completeCopies.delete(shape.name);
     },
   });
-  return work(copy, isNew).finally(() => copy.close());
-}
-
-async function withOriginal<T>(
-  shape: DatabaseShape,
-  work: (original: IDBDatabase) => Promise<T>,
-): Promise<T> {
-  const original = await openConnection(shape);
-  return work(original).finally(() => original.close());
-}
-
-/** So many at once: long chats would not fit into memory. */
-const RECORDS_AT_ONCE = 200;
-
-async function copyRecords(from: IDBDatabase, to: IDBDatabase): Promise<number> {
-  let count = 0;
-  for (const name of from.objectStoreNames) {
-    let rest: IDBKeyRange | undefined;
-    for (;;) {
-      const source = from.transaction(name).objectStore(name);
-      const [keys, records] = await Promise.all([
-        requestToPromise(source.getAllKeys(rest, RECORDS_AT_ONCE)),
-        requestToPromise(source.getAll(rest, RECORDS_AT_ONCE)),
-      ]);
-      if (keys.length === 0) break;
-      const transaction = to.transaction(name, 'readwrite');
-      for (const record of records) transaction.objectStore(name).put(record);
-      await ended(transaction);
-      count += keys.length;
-      rest = IDBKeyRange.lowerBound(keys.at(-1), true);
-    }
-  }
-  return count;
+  return work(copy).finally(() => copy.close());
 }

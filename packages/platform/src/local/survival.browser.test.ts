@@ -106,32 +106,72 @@ test('what was stored survives a killed browser and the loss of one file', async
   });
 });
 
-test.each([
-  {
-    damaged: 'the files',
-    folder: 'IndexedDB',
-    messages: Array(10).fill('stored'),
-    told: 'restored from a copy',
-  },
-  { damaged: 'the copy as well', folder: '', messages: [], told: 'the browser has deleted them' },
-])('when the browser deletes $damaged, the user learns what became of their work', async expected => {
-  await context.close();
-  const files = readdirSync(join(profile, 'Default'), { recursive: true, encoding: 'utf8' });
-  for (const file of files.filter(name => name.startsWith(expected.folder))) {
-    if (/indexeddb\.leveldb.CURRENT$/.test(file)) writeFileSync(join(profile, 'Default', file), 'damaged');
+/** Makes the browser delete databases at its next start. */
+function damage(place: 'IndexedDB' | 'WebStorage'): void {
+  const folder = join(profile, 'Default', place);
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  for (const file of files.filter(name => /indexeddb\.leveldb.CURRENT$/.test(name))) {
+    writeFileSync(join(folder, file), 'damaged');
   }
+}
 
+/** What a start finds, and what it tells the user. */
+async function start() {
   const page = await openWindow();
-  const found = await page.evaluate(async () => {
+  return page.evaluate(async () => {
     const { appStore, chatRepo, startPlatform, toastsAtom } = (globalThis as InPage).platform;
     await startPlatform();
+    // Every write waits until the copy has it, and with it everything else.
+    await chatRepo.updateSessionTitle('chat_2', 'opened again');
     return {
       messages: (await chatRepo.listMessages('chat_2')).map(({ text }) => text),
       told: appStore.get(toastsAtom).map(({ message }) => message),
     };
   });
-  expect(found).toEqual({
-    messages: expected.messages,
-    told: [expect.stringContaining(expected.told)],
-  });
+}
+
+/** Kills the window while messages are copied in one of the two directions. */
+async function killWhileCopying(by: 'add' | 'put'): Promise<void> {
+  const page = await openWindow();
+  await page.evaluate(async write => {
+    const original = IDBObjectStore.prototype[write];
+    await new Promise<void>(reached => {
+      IDBObjectStore.prototype[write] = function (this: IDBObjectStore, ...args) {
+        if (this.name === 'chatMessages') {
+          // A transaction that always has something to do never ends.
+          const goOn = () => {
+            this.count().onsuccess = goOn;
+          };
+          goOn();
+          reached();
+        }
+        return original.apply(this, args);
+      };
+      void (globalThis as InPage).platform.chatRepo.listMessages('chat_2');
+    });
+  }, by);
+  await killBrowser();
+}
+
+const STORED = Array(10).fill('stored');
+
+test('copying that a killed window has cut off goes on at the next start, in both directions', async () => {
+  await context.close();
+  damage('WebStorage');
+  await killWhileCopying('put');
+  expect(await start()).toEqual({ messages: STORED, told: [] });
+  await context.close();
+
+  damage('IndexedDB');
+  await killWhileCopying('add');
+  const told = [expect.stringContaining('only the very last changes may be missing')];
+  expect(await start()).toEqual({ messages: STORED, told });
+});
+
+test('when the copy is damaged as well, the user learns that their work is gone', async () => {
+  await context.close();
+  damage('IndexedDB');
+  damage('WebStorage');
+  const told = [expect.stringContaining('the browser has deleted them')];
+  expect(await start()).toEqual({ messages: [], told });
 });

@@ -156,18 +156,28 @@ export async function sendEntityRequest(
   path: string,
   body?: unknown,
 ): Promise<Response> {
-  try {
-    return await apiClient.fetch(`/api/sync/entities/${entityPath}${path}`, {
-      method,
-      headers: { 'Content-Type': 'application/json' },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
+  const request = {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+  };
+  const response = await apiClient
+    .fetch(`/api/sync/entities/${entityPath}${path}`, request)
+    .catch((cause: unknown) => {
+      // The browser only says "Failed to fetch", and screens show this text.
+      throw new Error('The web service could not be reached. Check your connection, then try again.', {
+        cause,
+      });
     });
-  } catch (cause) {
-    // The browser only says "Failed to fetch", and screens show this text.
-    throw new Error('The web service could not be reached. Check your connection, then try again.', {
-      cause,
-    });
+  if (method !== 'GET' && response.ok && isFromElsewhere(response)) {
+    throw new Error('A web page answered instead of the web service. Sign in again, or check your network.');
   }
+  return response;
+}
+
+/** The sign-in pages of companies, hotels and trains say "OK" to everything, and keep nothing of it. */
+function isFromElsewhere({ redirected, headers }: Response): boolean {
+  return redirected || /^text\/html\b/i.test(headers.get('content-type') ?? '');
 }
 
 /** The error of an answer that is no success. */

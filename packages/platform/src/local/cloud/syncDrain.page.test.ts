@@ -42,6 +42,9 @@ const queue = (id: string, operation: 'upsert' | 'delete' = 'upsert') =>
 const entries = async () =>
   (await listSyncEntries()).map(entry => `${entry.entityId} ${entry.status} ${entry.retryCount}`);
 
+const signInPage = () => new Response('<form>', { headers: { 'content-type': 'text/html; charset=utf-8' } });
+const redirected = () => Object.defineProperty(json({}), 'redirected', { value: true });
+
 test.each([
   { answer: () => json({}), left: [], drains: 1 },
   { answer: () => json({}, 404), left: [], drains: 1, operation: 'delete' as const },
@@ -49,6 +52,8 @@ test.each([
   { answer: () => json({ error: 'exists' }, 409), left: ['a failed 5'], drains: 4, sent: 3 },
   { answer: () => json({}, 503), left: ['a failed 6'], drains: 7, sent: 6, backOff: [1, 2, 4, 8, 16] },
   { answer: outOfReach, left: ['a pending 1'], drains: 1, backOff: [1] },
+  { answer: signInPage, left: ['a pending 1'], drains: 1, backOff: [1] },
+  { answer: redirected, left: ['a pending 1'], drains: 1, backOff: [1] },
 ])(
   'a change is sent, kept or given up: $left',
   async ({ answer, left, drains, operation, sent = 1, backOff = [] }) => {
