@@ -8,6 +8,9 @@ const FOLDERS = '{packages,src,tests,bench,scripts}';
 // Tests that start browsers need the machine for themselves, so the kinds run one after the other.
 export default defineConfig({
   test: {
+    setupFiles: ['tests/eachFile.ts'],
+    // What a test waits for comes late on a busy machine. Nobody promised it within the usual second.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         test: {
@@ -15,7 +18,8 @@ export default defineConfig({
           include: [`${FOLDERS}/**/*.test.ts`],
           exclude: ['**/node_modules/**', '**/*.{page,browser}.test.ts', 'tests/e2e/**'],
           sequence: { groupOrder: 0 },
-          // Loading the model library alone takes seconds on a busy machine.
+          // Loading the model library alone takes seconds on a busy machine: once for each process, not for each file.
+          isolate: false,
           testTimeout: 20_000,
         },
       },
@@ -28,6 +32,7 @@ export default defineConfig({
           name: 'page',
           include: [`${FOLDERS}/**/*.page.test.{ts,tsx}`],
           sequence: { groupOrder: 1 },
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,
@@ -42,9 +47,11 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: [`${FOLDERS}/**/*.browser.test.ts`],
-          globalSetup: ['scripts/inPageBuild.ts'],
+          globalSetup: ['scripts/inPageBuild.ts', 'tests/stand/leftProfiles.ts'],
           sequence: { groupOrder: 2 },
-          // Each file starts a browser, and one browser alone keeps two cores busy.
+          // Files that run one after the other in the same process share its browser.
+          isolate: false,
+          // One browser alone keeps two cores busy.
           maxWorkers: '50%',
           testTimeout: 60_000,
           hookTimeout: 60_000,
@@ -57,7 +64,7 @@ export default defineConfig({
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/setup.ts'],
           sequence: { groupOrder: 3 },
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },

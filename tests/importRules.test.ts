@@ -21,7 +21,10 @@ const folders = Object.keys(MAY_IMPORT);
 
 const sourceFiles = folders.flatMap(folder =>
   readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
-    .filter(name => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name) && !name.includes('node_modules'))
+    .filter(
+      name =>
+        /\.tsx?$/.test(name) && !/\.(?:test|fixture)\.tsx?$/.test(name) && !name.includes('node_modules'),
+    )
     .map(name => join(folder, name)),
 );
 
@@ -32,6 +35,22 @@ function importedPath(file: string, specifier: string): string | undefined {
   if (!name) return undefined;
   return (name === 'shared' ? 'src/shared' : `packages/${name}`) + (rest ?? '');
 }
+
+const ENGINE = 'packages/engine-core/src';
+/** What these parts of the engine may import of it. What a text says depends on nothing that agents do. */
+const ENGINE_LAYERS: Record<string, string[]> = {
+  reading: [],
+  grading: ['reading', 'llm', 'contracts', 'errors', 'featureFlags.ts'],
+};
+
+test.each(Object.entries(ENGINE_LAYERS))('%s imports of the engine only [%s]', (layer, parts) => {
+  const allowed = ['packages/shared-types', ...[layer, ...parts].map(part => `${ENGINE}/${part}`)];
+  const found = sourceFiles
+    .filter(file => isInside(file, `${ENGINE}/${layer}`))
+    .flatMap(file => specifiersIn(readCode(file)).map(specifier => importedPath(file, specifier)))
+    .filter(path => path && !allowed.some(folder => isInside(path, folder)));
+  expect(found).toEqual([]);
+});
 
 const readCode = (file: string) =>
   readFileSync(join(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');

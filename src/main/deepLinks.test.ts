@@ -7,9 +7,9 @@ afterEach(() => log.mockReset());
 
 async function open(link: string, { begunHere = true, confirmed = false } = {}) {
   const emit = vi.fn();
-  const confirm = vi.fn(async () => confirmed);
-  await handleDeepLink(link, { auth: { claimSignIn: () => begunHere }, emit, confirm });
-  return { sent: emit.mock.calls, asked: confirm.mock.calls.length > 0 };
+  const ask = vi.fn(async () => confirmed);
+  await handleDeepLink(link, { auth: { claimSignIn: () => begunHere }, emit, questions: { ask } });
+  return { sent: emit.mock.calls, asked: ask.mock.calls.length > 0 };
 }
 
 const signIn = (accessToken: string, refreshToken = '') => ['auth:callback', { accessToken, refreshToken }];

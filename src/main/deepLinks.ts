@@ -2,18 +2,22 @@
 import { LINK_SCHEME } from '../shell/scheme.ts';
 import type { AuthStore } from './authStore.ts';
 import type { Emit } from './ipc/register.ts';
+import type { UserDialogs } from './userDialogs.ts';
 
 export interface LinkSurroundings {
   auth: Pick<AuthStore, 'claimSignIn'>;
   emit: Emit;
-  /** Asks the user a question and tells whether the answer was yes. */
-  confirm(question: string): Promise<boolean>;
+  questions: Pick<UserDialogs, 'ask'>;
 }
 
-const UNEXPECTED_SIGN_IN = [
-  'A link wants to sign you in, but you did not begin to sign in here.',
-  'Continue only if you opened this link yourself: your projects will go to the account that it belongs to.',
-].join('\n\n');
+const UNEXPECTED_SIGN_IN = {
+  title: 'Sign in with this link?',
+  text: [
+    'A link wants to sign you in, but you did not begin to sign in here.',
+    'Continue only if you opened this link yourself: your projects will go to the account that it belongs to.',
+  ].join('\n\n'),
+  accept: 'Sign in',
+};
 
 export function findDeepLink(commandLine: readonly string[]): string | undefined {
   return commandLine.find(part => part.startsWith(`${LINK_SCHEME}://`));
@@ -30,10 +34,10 @@ export async function handleDeepLink(link: string, surroundings: LinkSurrounding
   else if (host.startsWith('restore')) restore(searchParams, surroundings);
 }
 
-async function signIn(query: URLSearchParams, { auth, emit, confirm }: LinkSurroundings): Promise<void> {
+async function signIn(query: URLSearchParams, { auth, emit, questions }: LinkSurroundings): Promise<void> {
   const accessToken = query.get('access_token') || query.get('token');
   if (!accessToken) return;
-  if (!auth.claimSignIn() && !(await confirm(UNEXPECTED_SIGN_IN))) return;
+  if (!auth.claimSignIn() && !(await questions.ask(UNEXPECTED_SIGN_IN))) return;
   console.log('[main] Sending auth callback to renderer');
   emit('auth:callback', { accessToken, refreshToken: query.get('refresh_token') ?? '' });
 }

@@ -6,6 +6,7 @@ import { openUpdateFeed } from '../shell/updateFeed.ts';
 import { AttachmentStorageService } from './attachmentStorage/attachmentStorageService.ts';
 import { AuthStore } from './authStore.ts';
 import { emitMainDiag } from './diagnostics.ts';
+import { removeDeadProfiles } from './driverLeftovers.ts';
 import type { AgentFileAccess } from './fileRead/refuseAgentFile.ts';
 import { GeminiClient } from './gemini/client.ts';
 import { ImageStorageService } from './imageStorage/imageStorageService.ts';
@@ -17,14 +18,14 @@ import { getSampleFilesDir } from './sampleFiles/sampleFiles.ts';
 import { SecretsStore } from './secretsStore.ts';
 import { AutoUpdaterService } from './services/autoUpdater.ts';
 import { TestAssetStorageService } from './testAssetStorage/testAssetStorageService.ts';
+import { UserDialogs } from './userDialogs.ts';
 import type { SaveDialog } from './videoStorage/handleVideoSave.ts';
 import { VideoStorageService } from './videoStorage/videoStorageService.ts';
 
-/** Questions and messages to the user outside the page. */
+/** Dialogs of the system. */
 export interface HostDialogs extends SaveDialog {
   /** Nothing when the user cancels. */
   pickFolder(): Promise<string | undefined>;
-  showMessage(title: string, text: string): void;
 }
 
 export interface HostSurroundings {
@@ -38,6 +39,7 @@ export interface HostSurroundings {
 }
 
 export interface HostServices extends HostSurroundings {
+  questions: UserDialogs;
   auth: AuthStore;
   secrets: SecretsStore;
   attachments: AttachmentStorageService;
@@ -54,7 +56,8 @@ export interface HostServices extends HostSurroundings {
 }
 
 export function createHostServices(surroundings: HostSurroundings): HostServices {
-  const { userData, encryption, app, window, dialogs, emit } = surroundings;
+  const { userData, encryption, app, window, emit } = surroundings;
+  const questions = new UserDialogs(emit);
   const auth = new AuthStore({ folder: userData, encryption, openExternal: app.openExternal });
   const secrets = new SecretsStore({ folder: userData, encryption });
   const attachments = new AttachmentStorageService({ folder: userData, auth });
@@ -68,7 +71,7 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     feed: openUpdateFeed(app.version, userData),
     app,
     emit,
-    showMessage: (title, text) => dialogs.showMessage(title, text),
+    showMessage: (title, text) => void questions.ask({ title, text }),
     quit: () => void window.close(),
   });
 
@@ -86,12 +89,14 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
       emitBrowserInstallStatus: installing => emit('computer-use:browser-install-status', installing),
     });
     service.cleanupOrphanedProfiles();
+    removeDeadProfiles().catch(error => console.warn('[main] Cannot tidy the temporary folder:', error));
     return service;
   };
   let browser: Promise<IBrowserHostService> | undefined;
 
   return {
     ...surroundings,
+    questions,
     auth,
     secrets,
     attachments,
@@ -106,7 +111,6 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
       return browser;
     },
     async end() {
-      models.abandonCalls();
       await Promise.all([updater.installOnQuit(), browser?.then(service => service.cleanup())]);
     },
   };

@@ -97,7 +97,7 @@ function completeStart({ auth, images, videos, updater }: HostServices): void {
 async function welcomeLaterStart({ window, services }: OpenedWindow, commandLine: string[]): Promise<void> {
   await window.focus();
   const link = findDeepLink(commandLine);
-  if (link) await handleDeepLink(link, { ...services, confirm: question => window.confirm(question) });
+  if (link) await handleDeepLink(link, services);
 }
 
 async function endServices(services: HostServices): Promise<void> {

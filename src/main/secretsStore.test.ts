@@ -54,6 +54,16 @@ describe.each([
     clear: () => store.deleteProjectCredential(account),
     blank: 'secret is required',
   },
+  {
+    kind: 'password in the address of an own model server',
+    set: async (key: string) => {
+      if (!key.trim()) throw new Error('no address');
+      await store.setOpenaiBaseUrl(`https://me:${key.trim()}@models.test/v1`);
+    },
+    get: async () => URL.parse((await store.getOpenaiBaseUrl()) ?? '')?.password ?? null,
+    clear: () => store.setOpenaiBaseUrl(''),
+    blank: 'no address',
+  },
 ])('$kind', ({ set, get, clear, blank }) => {
   it('is stored trimmed and unreadable for others, until it is cleared', async () => {
     await set('  key-one\n');

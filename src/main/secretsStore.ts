@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ManagedKey, ProjectCredentialSummary } from '@zorvanta/shared/records';
+import type { ManagedKey, ProjectCredentialSummary, SiteSignIn } from '@zorvanta/shared/records';
 import type { TextEncryption } from '../shell/keychain.ts';
 import { JsonFile } from './sealedFile.ts';
 import { encryptionMissing, readStoredSecret, type StoredSecret, sealSecret } from './storedSecret.ts';
@@ -14,8 +14,13 @@ interface SecretsFile {
   providerKeysEncrypted?: Record<string, string>;
   providerKeysPlaintext?: Record<string, string>;
   openaiBaseUrl?: string;
+  /** In the place of the above when the address holds a password. */
+  openaiBaseUrlEncrypted?: string;
+  openaiBaseUrlPlaintext?: string;
   /** By project id, then by credential name. */
   projectCredentialsEncrypted?: Record<string, Record<string, ProjectCredentialEntry>>;
+  /** By project id. */
+  siteSignIns?: Record<string, StoredSecret>;
 }
 
 /** The names say "username", but the account's secret is what they hold: existing files depend on them. */
@@ -144,11 +149,22 @@ export class SecretsStore {
 
   /** An empty text removes the address. */
   async setOpenaiBaseUrl(url: string): Promise<void> {
-    await this.#file.change(record => ({ ...record, openaiBaseUrl: trimmed(url) || undefined }));
+    const address = trimmed(url);
+    const { username, password } = URL.parse(address) ?? {};
+    const isSecret = Boolean(username || password);
+    const { encrypted, plaintext } = isSecret ? await sealSecret(address, this.#encryption) : {};
+    await this.#file.change(record => ({
+      ...record,
+      openaiBaseUrl: isSecret ? undefined : address || undefined,
+      openaiBaseUrlEncrypted: encrypted,
+      openaiBaseUrlPlaintext: plaintext,
+    }));
   }
 
   async getOpenaiBaseUrl(): Promise<string | null> {
-    return trimmed((await this.#read()).openaiBaseUrl) || null;
+    const { openaiBaseUrl, openaiBaseUrlEncrypted, openaiBaseUrlPlaintext } = await this.#read();
+    const sealed = { encrypted: openaiBaseUrlEncrypted, plaintext: openaiBaseUrlPlaintext };
+    return trimmed(openaiBaseUrl) || this.#open(sealed);
   }
 
   // ---- Test accounts of projects
@@ -208,6 +224,23 @@ export class SecretsStore {
       const credentials = edit(getEntry(projects, projectId));
       return { ...record, projectCredentialsEncrypted: withEntry(projects, projectId, credentials) };
     });
+  }
+
+  // ---- What a project's server asks for before it shows any page. Only the agents' browser gets to know it.
+
+  async setSiteSignIn(projectId: string, signIn: SiteSignIn | null): Promise<void> {
+    const project = required(projectId, 'projectId is required');
+    const sealed = signIn ? await sealSecret(JSON.stringify(signIn), this.#encryption) : undefined;
+    await this.#file.change(record => ({
+      ...record,
+      siteSignIns: withEntry(record.siteSignIns, project, sealed),
+    }));
+  }
+
+  async getSiteSignIn(projectId: string): Promise<SiteSignIn | undefined> {
+    const sealed = getEntry((await this.#read()).siteSignIns, projectId);
+    const text = sealed && (await this.#open(sealed));
+    return text ? JSON.parse(text) : undefined;
   }
 
   // ---- All of it

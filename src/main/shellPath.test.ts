@@ -1,7 +1,8 @@
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fixShellPath } from './shellPath.ts';
 
 let folder: string;
@@ -25,6 +26,20 @@ it.runIf(process.platform !== 'win32').each([
   await fixShellPath(environment, 1000);
   expect(environment.PATH).toBe(path);
   expect(Date.now() - begun).toBeLessThan(4000);
+});
+
+it('a login shell that hangs ends with a host that is killed', async () => {
+  const shell = join(folder, 'shell');
+  const started = join(folder, 'started');
+  await writeFile(shell, `#!/bin/sh\necho $$ > ${started}\nsleep 600\n`);
+  await chmod(shell, 0o700);
+  const script = `
+    const { fixShellPath } = await import(${JSON.stringify(import.meta.resolve('./shellPath.ts'))});
+    await fixShellPath({ PATH: process.env.PATH, SHELL: ${JSON.stringify(shell)} }, 60_000);`;
+  const host = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
+  const id = await vi.waitUntil(async () => Number(await readFile(started, 'utf8').catch(() => '')), 10_000);
+  host.kill('SIGKILL');
+  await vi.waitFor(() => expect(() => process.kill(id, 0)).toThrow('ESRCH'), 5000);
 });
 
 it('changes nothing without a shell', async () => {

@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { delimiter } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 
 const LIMIT_MS = 3000;
 
@@ -18,31 +21,24 @@ export async function fixShellPath(environment = process.env, limit = LIMIT_MS):
   environment.PATH = [...new Set(folders.filter(Boolean))].join(delimiter);
 }
 
-function runLoginShell(environment: NodeJS.ProcessEnv, limit: number): Promise<string> {
-  return new Promise((resolve, reject) => {
-    // Not every shell writes its own $PATH with colons, but all of them hand it on in that form.
-    const shell = spawn(environment.SHELL || '/bin/zsh', ['-ilc', 'printenv PATH'], {
-      env: environment,
-      stdio: ['ignore', 'pipe', 'ignore'],
-      // An interactive shell takes over the terminal of its session, and Ctrl+C would no longer reach the host.
-      detached: true,
-    });
-    let output = '';
-    shell.stdout.setEncoding('utf8').on('data', piece => (output += piece));
-    // With everything that the profile has started.
-    const end = () => {
-      if (shell.pid) process.kill(-shell.pid, 'SIGKILL');
-    };
-    const tooLate = setTimeout(() => {
-      end();
-      reject(new Error('The login shell takes too long'));
-    }, limit);
-    process.on('exit', end);
-    shell.on('error', reject);
-    shell.on('exit', () => {
-      clearTimeout(tooLate);
-      process.off('exit', end);
-    });
-    shell.on('close', () => resolve(output));
+/**
+ * Runs beside the login shell and ends it, with everything that the user's profile has started, as soon as the host
+ * closes the pipe between them. The death of the host closes it too. Not every shell writes its own $PATH with colons,
+ * but all of them hand it on in that form.
+ */
+const GUARD = '"$0" -ilc "printenv PATH" < /dev/null & exec > /dev/null; read _; kill -9 0';
+
+async function runLoginShell(environment: NodeJS.ProcessEnv, limit: number): Promise<string> {
+  const guard = spawn('/bin/sh', ['-c', GUARD, environment.SHELL || '/bin/zsh'], {
+    env: environment,
+    stdio: ['pipe', 'pipe', 'ignore'],
+    // An interactive shell takes over the terminal of its session, and Ctrl+C would no longer reach the host.
+    detached: true,
   });
+  await once(guard, 'spawn');
+  try {
+    return await Promise.race([text(guard.stdout), pause(limit, '', { ref: false })]);
+  } finally {
+    guard.stdin.destroy();
+  }
 }

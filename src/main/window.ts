@@ -40,7 +40,6 @@ export async function createWindow(
         return manifest && dirname(manifest);
       },
       chooseSavePath: async suggestedName => window?.chooseSavePath(suggestedName),
-      showMessage: (title, text) => window?.showMessage(title, text),
     },
   });
   window = await shell.openWindow({
@@ -50,7 +49,7 @@ export async function createWindow(
     openOutside: url => {
       openOutside(url).catch(error => console.error('[main]', error.message));
     },
-    onPageGone: () => services.models.abandonCalls(),
+    onPageGone: () => services.questions.dismissAll(),
   });
   return { window, services };
 }

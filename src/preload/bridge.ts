@@ -23,5 +23,10 @@ function forward(port: PagePort, rows: Record<string, RequestRow | EventRow>) {
 function method(port: PagePort, row: RequestRow | EventRow) {
   return row.kind === 'event'
     ? (callback: (payload: unknown) => void) => port.subscribe(row.channel, callback)
-    : (...parameters: never[]) => port.request(row.channel, row.pack(...parameters));
+    : (...parameters: never[]) => {
+        const last: unknown = parameters.at(-1);
+        const signal = last instanceof AbortSignal ? last : undefined;
+        const own = signal ? parameters.slice(0, -1) : parameters;
+        return port.request(row.channel, row.pack(...own), signal);
+      };
 }

@@ -9,6 +9,7 @@ import {
   type HostMessage,
   PATH_OF_FILE,
   type PageMessage,
+  STOPPED_WAITING,
   TO_HOST,
   TO_PAGE,
   toWire,
@@ -82,12 +83,24 @@ function openPort(): PagePort {
   Object.defineProperty(window, TO_PAGE, { value: receive });
 
   return {
-    request: (channel, args) =>
-      new Promise((resolve, reject) => {
-        const id = ++lastId;
-        send({ id, channel, args });
-        waiting.set(id, { resolve, reject });
-      }),
+    async request(channel, args, signal) {
+      signal?.throwIfAborted();
+      const id = ++lastId;
+      const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+      const stopWaiting = () => {
+        send({ channel: STOPPED_WAITING, args: [id] });
+        waiting.delete(id);
+        reject(signal?.reason);
+      };
+      send({ id, channel, args });
+      waiting.set(id, { resolve, reject });
+      signal?.addEventListener('abort', stopWaiting);
+      try {
+        return await promise;
+      } finally {
+        signal?.removeEventListener('abort', stopWaiting);
+      }
+    },
     notify: (channel, args) => send({ channel, args }),
     subscribe(channel, listener) {
       // An object of its own, so that the same function can listen twice and stop once.

@@ -6,19 +6,19 @@ import { expect, test } from 'vitest';
 const protocol: Record<string, [requests: string, events: string]> = {
   window: ['minimize maximize close', ''],
   system: ['get-memory-info', ''],
-  app: ['get-version is-packaged open-external', ''],
+  app: ['get-version is-packaged open-external answer-question', 'question'],
   auth: ['get-config get-data set-data clear-data is-authenticated open-sign-in', 'callback'],
   secrets: [
     `has-gemini-key get-user-gemini-key set-user-gemini-key clear-user-gemini-key set-managed-gemini-key
      get-managed-gemini-key clear-managed-gemini-key clear-all list-project-credentials upsert-project-credential
      delete-project-credential get-provider-key set-provider-key has-provider-key clear-provider-key
-     get-openai-base-url set-openai-base-url get-all-api-keys`,
+     get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in`,
     '',
   ],
   llm: ['generate-content generate-text do-generate', ''],
   'computer-use': [
     `invoke seed-credentials clear-credentials cleanup cleanup-session save-extension-template evaluate
-     get-storage-state`,
+     get-storage-state check-auth-state`,
     'browser-install-status',
   ],
   'browser-profile': ['get save clear', ''],
@@ -31,7 +31,7 @@ const protocol: Record<string, [requests: string, events: string]> = {
   video: ['save', ''],
   'video-storage': ['save save-metadata get get-path get-metadata delete-session', ''],
   attachments: [
-    'store storeFromPath read readBinary getAbsolutePath addRef removeRef deleteUnreferenced',
+    'store storeFromPath read readBinary getAbsolutePath fetchRemoteCopy addRef removeRef deleteUnreferenced',
     '',
   ],
   'test-asset': ['get-absolute-path delete-multiple', ''],
@@ -68,7 +68,7 @@ test('the rows declare each channel of the protocol once, as the right kind', ()
   const rows = [logNotice, downloadError, ...Object.values(api).flatMap(member => Object.values(member))];
   const declared = rows.map(row => `${row.kind} ${row.channel}`);
   expect(declared.sort()).toEqual([...expected, 'notice log'].sort());
-  expect(declared).toHaveLength(135);
+  expect(declared).toHaveLength(140);
 });
 
 const words = (text: string) => text.split(/\s+/).filter(word => word !== '');

@@ -55,7 +55,7 @@ type Row = { [Member in ApiMember]: RowOf<Member> }[ApiMember];
 
 type Method<R> =
   R extends RequestRow<string, infer Parameters, readonly unknown[], infer Answer>
-    ? (...parameters: Parameters) => Promise<Answer>
+    ? (...parameters: [...Parameters, signal?: AbortSignal]) => Promise<Answer>
     : R extends EventRow<string, infer Payload>
       ? (callback: (payload: Payload) => void) => () => void
       : never;
@@ -68,7 +68,10 @@ export interface LocalMembers {
   platform: string;
 }
 
-/** What the page finds as `window.desktopAPI`; a page without it runs as the web build. */
+/**
+ * What the page finds as `window.desktopAPI`; a page without it runs as the web build. Whoever no longer waits for an
+ * answer says so by the signal, and the host ends the work.
+ */
 export type DesktopAPI = {
   [Member in ApiMember]: { [Name in keyof Api[Member]]: Method<Api[Member][Name]> };
 } & {
@@ -85,7 +88,7 @@ export type DesktopAPI = {
 
 type HandlersOf<R> = {
   [Each in Extract<R, RequestRow> as Each['channel']]: (
-    ...wire: ReturnType<Each['pack']>
+    ...wire: [...ReturnType<Each['pack']>, signal?: AbortSignal]
   ) => Each['answer'] | Promise<Each['answer']>;
 };
 

@@ -9,6 +9,17 @@ import type {
 } from '@zorvanta/engine-core';
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 
+// ---- Questions of the host
+
+export interface HostQuestion {
+  id: number;
+  title: string;
+  /** Paragraphs with an empty line between them. */
+  text: string;
+  /** What the button says that agrees; without it there is nothing to decide. */
+  accept?: string;
+}
+
 // ---- Sign-in and secrets
 
 export interface AuthUser {
@@ -49,13 +60,21 @@ export interface ProjectCredentialSummary {
   updatedAt: number;
 }
 
+/** What the server of a project's application asks for before it shows any page. */
+export interface SiteSignIn {
+  /** Nobody else is told. */
+  origin: string;
+  username: string;
+  password: string;
+}
+
 // ---- Model calls
 
 /** One raw generation step. Model ids read "provider:name"; without a colon they name a Google model. */
 export interface ModelCallRequest {
   modelId: string;
   apiKeys: ApiKeyRecord;
-  /** Without the abort signal, which cannot cross: a call that has begun runs to its end. */
+  /** Without the abort signal: that is handed to the bridge's method, beside the request. */
   options: Omit<ModelCallOptions, 'abortSignal'>;
 }
 

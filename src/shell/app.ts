@@ -98,11 +98,16 @@ async function openWindow(
   // so waiting for them then could last forever.
   await Promise.all([
     page.send('Page.enable'),
+    page.send('Inspector.enable'),
     transport.open(`{ const hostPlatform = ${JSON.stringify(process.platform)};\n${options.earlyScript}\n}`),
     servePages(page, { folder, topFrame, openOutside }),
     openDialogs(browser, page, headless),
   ]);
   await load(target);
+  page.on('Inspector.targetCrashed', () => {
+    console.error('[shell] The page has crashed, and is loaded anew.');
+    page.send('Page.reload').catch(() => {});
+  });
   return new ChromiumWindow(browser, target, transport);
 }
 

@@ -15,6 +15,7 @@ export interface TargetInfo {
 export interface CdpEvents {
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };
   'Target.detachedFromTarget': { sessionId: string };
+  'Inspector.targetCrashed': Record<string, never>;
   'Page.frameNavigated': { frame: { url: string } };
   'Page.loadEventFired': { timestamp: number };
   'Page.windowOpen': { url: string };

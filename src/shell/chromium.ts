@@ -2,6 +2,7 @@
 // pipe breaks when the host dies, however that happens.
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { browserEnvironment } from './browserEnvironment.ts';
 import { CdpConnection } from './cdp.ts';
 import { findChromium, missingChromium } from './findChromium.mjs';
 import { prepareProfile } from './preferences.ts';
@@ -68,7 +69,7 @@ export function startChromium(options: ChromiumOptions): Chromium {
   const child = spawn(program, chromiumArguments(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // On Linux, the empty window has the colour of the GTK theme.
-    env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+    env: { ...browserEnvironment(), GTK_THEME: 'Adwaita:dark' },
   });
   const [, , , input, output] = child.stdio;
   return {

@@ -24,18 +24,6 @@ export async function openDialogs(browser: CdpSession, page: CdpSession, headles
   await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
 }
 
-export async function confirmInPage(page: CdpSession, question: string): Promise<boolean> {
-  const { result } = await page.send('Runtime.evaluate', {
-    expression: `confirm(${JSON.stringify(question)})`,
-  });
-  return result.value === true;
-}
-
-/** Resolves when the user has read it. */
-export async function alertInPage(page: CdpSession, text: string): Promise<void> {
-  await page.send('Runtime.evaluate', { expression: `alert(${JSON.stringify(text)})` });
-}
-
 /** A file input that is in no document: nobody sees it, only the dialog that it opens. */
 export async function pickFile(page: CdpSession, endings: string[]): Promise<string | undefined> {
   const objectGroup = randomUUID();

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -65,12 +65,14 @@ it('lets one of many simultaneous starts be the application, also after it was k
 
 it('lets a start during the end of the application wait and then take its place', async () => {
   const old = start();
+  const oldEnd = once(old.child, 'exit');
   await old.became;
   old.child.send('retire');
   await once(old.child, 'message');
   const next = start('next');
   expect(await next.became).toBe('application');
-  expect(old.child.exitCode).toBe(0);
+  // Its place is free a moment before the process has ended.
+  expect(await oldEnd).toEqual([0, null]);
   expect(old.heard).toEqual([]);
 }, 30_000);
 
@@ -99,6 +101,12 @@ it('is not disturbed by messages that no start would send', async () => {
   expect(await claimInstance({ userData, commandLine: ['a', 'ü'], onLaterStart })).toBe(undefined);
   expect(onLaterStart.mock.calls).toEqual([[['a', 'ü']]]);
   mute.destroy();
+});
+
+it('says that it cannot write into the folder for its data', async () => {
+  await writeFile(join(userData, 'file'), '');
+  const claim = claimInstance({ userData: join(userData, 'file'), commandLine: [], onLaterStart: () => {} });
+  await expect(claim).rejects.toThrow(`${userData}/file and cannot write there (EEXIST)`);
 });
 
 it('starts where no socket can be made', async () => {

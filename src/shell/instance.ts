@@ -1,6 +1,6 @@
 // One application for each user-data folder: a later start hands its command line to the running one and ends.
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -32,7 +32,7 @@ const ACCEPTED = 'accepted';
 /** Gives nothing when the application runs already; it has then received the command line. */
 export async function claimInstance(options: InstanceOptions): Promise<Instance | undefined> {
   const { userData, commandLine, onLaterStart } = options;
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  openFolder(userData);
   let retired = false;
   const server = createServer({ allowHalfOpen: true }, async socket => {
     const received = await receiveCommandLine(socket);
@@ -57,6 +57,18 @@ export async function claimInstance(options: InstanceOptions): Promise<Instance 
     // The path may be too long for a socket, or the disk may know none. Chromium still refuses a second window.
     console.warn('[shell] Later starts cannot reach this one:', (error as Error).message);
     return instance;
+  }
+}
+
+/** Else Chromium would be the first to fail, with the words that it has for a second window. */
+function openFolder(userData: string): void {
+  try {
+    mkdirSync(userData, { recursive: true, mode: 0o700 });
+    accessSync(userData, constants.W_OK);
+  } catch (error) {
+    throw new ShellError(
+      `${APPLICATION_NAME} keeps your work in ${userData} and cannot write there (${codeOf(error)}). Give yourself the right to, then start again.`,
+    );
   }
 }
 

@@ -33,7 +33,8 @@ it.for([
   '$opener starts $script with the whole link',
   { timeout: 20_000 },
   async ({ opener, parameters = [], script }, { skip }) => {
-    skip(process.platform !== 'linux' || !isInstalled(opener), `${opener} is not installed`);
+    const missing = [opener, 'xdg-mime'].find(program => !isInstalled(program));
+    skip(process.platform !== 'linux' || missing !== undefined, `${missing} is not installed`);
     const path = join(home, script);
     await writeFile(
       path,

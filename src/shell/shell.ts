@@ -1,8 +1,11 @@
 // What the host needs of the desktop around it. Only this folder knows that the window is a Chromium; another
 // shell can take its place by giving the same.
 
-/** Answers one request or notice of the page. The message of a rejection is the text that the page receives. */
-export type AnswerPage = (channel: string, args: readonly unknown[]) => Promise<unknown>;
+/**
+ * Answers one request or notice of the page. The message of a rejection is the text that the page receives. The signal
+ * tells when nobody waits for the answer any more.
+ */
+export type AnswerPage = (channel: string, args: readonly unknown[], signal: AbortSignal) => Promise<unknown>;
 
 export interface Shell {
   /** Opens the one window; resolves when its page has loaded. */
@@ -19,7 +22,7 @@ export interface WindowOptions {
   answer: AnswerPage;
   /** Receives the web addresses that the page tried to go to: the window itself never leaves the application. */
   openOutside(url: string): void;
-  /** The page is loaded anew or has left: nobody waits for the answers to its requests any more. */
+  /** The page is loaded anew or has left. */
   onPageGone?(): void;
 }
 
@@ -28,9 +31,6 @@ export interface ShellWindow {
   send(channel: string, payload?: unknown): void;
   /** Brings the window to the front, out of the minimised state too. */
   focus(): Promise<void>;
-  /** Asks the user a question and tells whether the answer was yes. Without a display it is no. */
-  confirm(question: string): Promise<boolean>;
-  showMessage(title: string, text: string): void;
   /** The path of a file with one of these endings (".json"); nothing when the user cancels. */
   pickFile(endings: string[]): Promise<string | undefined>;
   /** Where to save a file; nothing when the user cancels. A file that was there is gone then. */

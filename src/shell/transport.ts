@@ -13,6 +13,7 @@ import {
   fromWire,
   PATH_OF_FILE,
   type PageMessage,
+  STOPPED_WAITING,
   TO_HOST,
   TO_PAGE,
   toWire,
@@ -36,6 +37,8 @@ interface PageDocument {
   /** Unlike the id, never used again: a late answer must not reach the document that came after. */
   uniqueId: string;
   texts: HostTexts;
+  /** The requests at work, by their ids. */
+  requests: Map<number, AbortController>;
 }
 
 export class Transport {
@@ -54,15 +57,13 @@ export class Transport {
   /** To be called before the page loads. */
   async open(earlyScript: string): Promise<void> {
     const { folder, topFrame } = this.#options;
-    this.#page.on('Runtime.executionContextsCleared', () => {
-      if (this.#document) this.#options.onPageGone?.();
-      this.#document = undefined;
-    });
+    this.#page.on('Runtime.executionContextsCleared', () => this.#leaveDocument());
+    this.#page.on('Inspector.targetCrashed', () => this.#leaveDocument());
     this.#page.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId } = context.auxData;
       if (isDefault && frameId === topFrame) {
         const isOurs = context.origin === PAGE_ORIGIN;
-        this.#document = isOurs ? { ...context, texts: new HostTexts() } : undefined;
+        this.#document = isOurs ? { ...context, texts: new HostTexts(), requests: new Map() } : undefined;
       }
     });
     this.#page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -88,22 +89,40 @@ export class Transport {
     }
   }
 
+  /** Nobody waits for the answers to its requests any more. */
+  #leaveDocument(): void {
+    const document = this.#document;
+    if (!document) return;
+    this.#document = undefined;
+    for (const request of document.requests.values()) request.abort(new Error('The page that asked is gone'));
+    this.#options.onPageGone?.();
+  }
+
   async #hear(payload: string, document: PageDocument): Promise<void> {
     const { id, channel, args } = fromWire<PageMessage>(payload, document.texts);
     if (channel === DROPPED_TEXTS) {
       document.texts.drop(args as number[]);
       return;
     }
+    if (channel === STOPPED_WAITING) {
+      for (const stopped of args) document.requests.get(stopped as number)?.abort();
+      return;
+    }
+    const request = new AbortController();
     const answer =
-      channel === PATH_OF_FILE ? this.#pathOfFile(args[0], document) : this.#options.answer(channel, args);
+      channel === PATH_OF_FILE
+        ? this.#pathOfFile(args[0], document)
+        : this.#options.answer(channel, args, request.signal);
     if (id === undefined) {
       await answer;
       return;
     }
+    document.requests.set(id, request);
     const reply = await answer
       .then(value => toWire({ kind: 'answer', id, value }, document.texts))
       .catch(error => toWire({ kind: 'failure', id, text: error.message }));
-    this.#deliver(reply, document);
+    document.requests.delete(id);
+    if (!request.signal.aborted) this.#deliver(reply, document);
   }
 
   /** Only Chromium knows where a file of the page lies on the disk. */

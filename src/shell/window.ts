@@ -1,6 +1,6 @@
 // The application window: one Chromium page that shows nothing but the application.
 import type { CdpConnection, CdpSession } from './cdp.ts';
-import { alertInPage, chooseSavePath, confirmInPage, pickFile } from './dialogs.ts';
+import { chooseSavePath, pickFile } from './dialogs.ts';
 import type { ShellWindow } from './shell.ts';
 import type { Transport } from './transport.ts';
 
@@ -66,15 +66,6 @@ export class ChromiumWindow implements ShellWindow {
   async focus(): Promise<void> {
     await this.#changeState(now => (now === 'minimized' ? 'normal' : now));
     await this.#target.page.send('Page.bringToFront');
-  }
-
-  confirm(question: string): Promise<boolean> {
-    return confirmInPage(this.#target.page, question);
-  }
-
-  showMessage(title: string, text: string): void {
-    // The user may close the window instead.
-    alertInPage(this.#target.page, `${title}\n\n${text}`).catch(() => {});
   }
 
   pickFile(endings: string[]): Promise<string | undefined> {

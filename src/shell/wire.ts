@@ -14,6 +14,9 @@ export const ASKED_FILES = '__zorvantaAskedFiles';
 /** A notice for the shell: the numbers of texts that the page no longer keeps. */
 export const DROPPED_TEXTS = 'shell:dropped-texts';
 
+/** A notice for the shell: the ids of requests whose answers nobody waits for any more. */
+export const STOPPED_WAITING = 'shell:stopped-waiting';
+
 /** Without an id it is a notice, which nobody answers. */
 export interface PageMessage {
   id?: number;

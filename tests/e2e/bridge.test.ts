@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import type {} from '@zorvanta/platform';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startShell } from '../../src/shell/app.ts';
 import type { AnswerPage, Shell, ShellWindow } from '../../src/shell/shell.ts';
 import { connect, pageOf, removeUserData, temporaryUserData, until } from './openedWindow.ts';
@@ -23,7 +23,7 @@ beforeAll(async () => {
   appWindow = await shell.openWindow({
     page: built('ui'),
     earlyScript: await readFile(built('preload.js'), 'utf8'),
-    answer: (channel, args) => answer(channel, args),
+    answer: (...asked) => answer(...asked),
     openOutside: url => openedOutside.push(url),
     onPageGone: () => pagesGone++,
   });
@@ -66,6 +66,21 @@ test.each([
     expect(seen).toEqual({ unharmed: true, order: ['long', 'short'] });
   },
 );
+
+test('the work for a request ends when nobody waits for its answer any more', async () => {
+  const ended = new Promise(resolve => {
+    answer = (_channel, _args, signal) =>
+      new Promise(() => signal.addEventListener('abort', () => resolve(true)));
+  });
+  const failure = await page.evaluate(() => {
+    const run = new AbortController();
+    const asked = window.desktopAPI!.app.getVersion(run.signal);
+    setTimeout(() => run.abort(new Error('stopped')), 50);
+    return asked.catch(error => error.message);
+  });
+  expect(failure).toBe('stopped');
+  expect(await ended).toBe(true);
+});
 
 test("a failure reaches the page with the host's text", async () => {
   answer = async () => {
@@ -156,6 +171,26 @@ test('the window stays the only one, and large enough', async () => {
     const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId });
     return bounds.width === 375 && bounds.height === 600;
   });
+});
+
+test('a page whose process dies is there again at once', async () => {
+  const failures = vi.spyOn(console, 'error').mockReturnValue();
+  let gone = false;
+  answer = async (_channel, _args, signal) => {
+    signal.addEventListener('abort', () => {
+      gone = true;
+    });
+    return new Promise(() => {});
+  };
+  void page.evaluate(() => window.desktopAPI!.app.getVersion()).catch(() => {});
+  const devtools = await page.context().newCDPSession(page);
+  devtools.send('Page.crash').catch(() => {});
+  await until(async () => gone);
+  answer = async () => undefined;
+  page = await pageOf(await connect(userData));
+  await until(() => page.evaluate(() => 'desktopAPI' in window).catch(() => false));
+  expect(failures.mock.calls.flat()).toEqual([expect.stringContaining('The page has crashed')]);
+  pagesGone = 0;
 });
 
 test('frames and foreign pages in the window get no bridge, and the host does not hear them', async () => {

@@ -19,11 +19,6 @@ test('two starts at the same moment leave one window', async () => {
 test('a later start restores the window and hands over its link, whose tokens are not logged', async () => {
   const { page, userData, output } = await startHost();
   await page.getByRole('heading').waitFor();
-  const questions: string[] = [];
-  page.on('dialog', async dialog => {
-    questions.push(dialog.message());
-    await dialog.accept();
-  });
   await page.evaluate(async () => {
     window.desktopAPI!.auth.onAuthCallback(tokens => Object.assign(window, { tokens }));
     await window.desktopAPI!.windowControls.minimize();
@@ -33,10 +28,13 @@ test('a later start restores the window and hands over its link, whose tokens ar
   expect(await windowState()).toBe('minimized');
 
   expect(await launchHost(userData, 'zorvanta://auth?token=secret').ended).toBe(0);
+  // A dialog of the browser would hold up the agents that work in the page.
+  const question = page.getByRole('dialog', { name: 'Sign in with this link?' });
+  await question.getByRole('button', { name: 'Sign in' }).click();
   const tokens = await until(() => page.evaluate(() => Reflect.get(window, 'tokens')));
   expect(tokens).toEqual({ accessToken: 'secret', refreshToken: '' });
   expect(await windowState()).toBe('normal');
-  expect(questions).toHaveLength(1);
+  expect(await question.count()).toBe(0);
   expect(output()).toContain('zorvanta://auth');
   expect(output()).not.toContain('secret');
 });

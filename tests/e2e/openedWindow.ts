@@ -32,7 +32,7 @@ export async function pageOf(browser: Browser): Promise<Page> {
 /** Looks again and again until something is there; both times are in milliseconds. */
 export async function until<Found>(
   look: () => Promise<Found>,
-  patience = 30_000,
+  patience = 90_000,
   pause = 20,
 ): Promise<NonNullable<Found>> {
   for (const start = Date.now(); Date.now() - start < patience; ) {

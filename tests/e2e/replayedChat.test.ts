@@ -52,7 +52,7 @@ test('a task is sent once, and a reload neither sends it again nor hides that it
   await page.getByRole('button', { name: 'Specific task' }).click();
   await page.getByRole('textbox', { name: 'Task' }).fill('Test everything');
   await page.getByRole('button', { name: 'Start testing' }).click();
-  await page.getByText('step limit reached').waitFor();
+  await page.getByRole('note').getByText('step limit reached').waitFor();
   await page.getByRole('button', { name: 'Open the shop' }).click();
   await page.getByRole('dialog').waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);

@@ -11,14 +11,17 @@ import { type RunningSite, startSite } from './site/index.ts';
 
 let sessions = 0;
 
+/** Of all test files that run in this process: to start a browser takes longer than most tests. It ends with the process. */
+const service = new BasePlaywrightService({
+  sink: { emit() {}, async flush() {}, destroy() {} },
+  findExecutable: async () => findChromium()!,
+});
+const usualPatience = { ...service.patience };
+
 /** The agents' browser service on the stand's site, for one test file. */
 export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'patience'> = {}) {
-  const service = new BasePlaywrightService({
-    sink: { emit() {}, async flush() {}, destroy() {} },
-    findExecutable: async () => findChromium()!,
-    patience,
-  });
   let runningTests = 0;
+  const opened: string[] = [];
   const openedInTests: string[] = [];
   const stand = {
     service,
@@ -29,7 +32,7 @@ export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'pati
      */
     openSession(config: Partial<BrowserSessionConfig> = {}) {
       const sessionId = `test-${++sessions}`;
-      if (runningTests > 0) openedInTests.push(sessionId);
+      (runningTests > 0 ? openedInTests : opened).push(sessionId);
       const act = <Name extends BrowserActionName>(
         action: Name,
         args: Partial<BrowserActionArgs[Name]> & Record<string, unknown> = {},
@@ -47,6 +50,7 @@ export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'pati
     },
   };
   beforeAll(async () => {
+    Object.assign(service.patience, usualPatience, patience);
     stand.site = await startSite();
   });
   beforeEach(() => {
@@ -58,7 +62,10 @@ export function openAgentBrowser({ patience }: Pick<BrowserServiceOptions, 'pati
     if (runningTests === 0) for (const id of openedInTests.splice(0)) void service.cleanupSession(id);
   });
   afterAll(async () => {
-    await service.cleanup();
+    await Promise.all(opened.splice(0).map(id => service.cleanupSession(id)));
+    service.setBoundaryJudge();
+    service.setExternalLoginNecessityJudge();
+    service.setStartupNavigateReporter();
     await stand.site?.close();
   });
   return stand;

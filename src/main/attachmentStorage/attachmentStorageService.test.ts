@@ -136,22 +136,26 @@ it('sends a copy to the web service when signed in, and goes on without one when
     requests.push({ headers: request.headers, body: JSON.parse(await text(request)) });
     const refused = requests.length === 1;
     response.writeHead(refused ? 503 : 200);
-    response.end(refused ? 'full' : '{"r2Key":"copies/a","r2Url":"https://files.test/a"}');
+    response.end(
+      refused
+        ? `full, ${request.headers.authorization}`
+        : '{"r2Key":"copies/a","r2Url":"https://files.test/a"}',
+    );
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const getWebApiUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const signedIn = { getWebApiUrl, getAuthData: async () => ({ accessToken: 'token' }) as AuthData };
+  const signedIn = { getWebApiUrl, getAuthData: async () => ({ accessToken: 'eyJh.bG' }) as AuthData };
   try {
     await open({ ...NOBODY, getWebApiUrl }).store('s1', file('private.txt'));
     const first = await open(signedIn).store('s1', file('a b.txt'));
-    const failure = `[AttachmentStorage] R2 upload failed for ${first.id}: 503 full`;
+    const failure = `[AttachmentStorage] R2 upload failed for ${first.id}: 503 full, Bearer [token]`;
     await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(failure));
 
     const second = await open(signedIn).store('s1', file('a b.txt'));
     await vi.waitFor(async () => expect(await open().getAbsolutePath('copies/a')).toBe(second.localPath));
     expect(requests).toHaveLength(2);
-    expect(requests[1].headers.authorization).toBe('Bearer token');
+    expect(requests[1].headers.authorization).toBe('Bearer eyJh.bG');
     expect(requests[1].body).toEqual({
       sessionId: 's1',
       fileName: 'a b.txt',
@@ -173,7 +177,9 @@ const WRITER = `
   const file = { name: 'a.bin', mimeType: '', data: new Uint8Array(300_000).fill(7) };
   while (true) print((await storage.store('s1', file)).id);`;
 
-it('loses no stored file when the process is killed while it stores', { timeout: 60_000 }, async () => {
+it('loses no stored file when the process is killed while it stores, and leaves none for ever', {
+  timeout: 60_000,
+}, async () => {
   const safe: string[] = [];
   for (let kills = 0; kills < 3; kills++) {
     const args = ['--input-type=module', '--eval', WRITER, folder];
@@ -189,4 +195,8 @@ it('loses no stored file when the process is killed while it stores', { timeout:
   }
   const whole = Buffer.alloc(300_000, 7);
   for (const id of safe) expect(whole.equals((await open().readBinary(id)).data)).toBe(true);
+
+  await open().releaseChat('s1');
+  await open().deleteUnreferenced('s1');
+  expect(await storedFiles()).toEqual([]);
 });

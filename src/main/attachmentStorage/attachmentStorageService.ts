@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream, rmSync } from 'node:fs';
-import { access, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { AttachedFile } from '@zorvanta/engine-core';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
@@ -43,45 +43,47 @@ export class AttachmentStorageService {
   }
 
   async store(sessionId: string, { name, mimeType, data }: AttachedFile): Promise<AttachmentMeta> {
-    const meta = await this.#add({ sessionId, originalName: name, mimeType }, data);
+    const file = { sessionId, originalName: name, mimeType, sizeBytes: data.byteLength };
+    const meta = await this.#add(file, data);
     console.log(`[AttachmentStorage] Stored ${name} -> ${meta.localPath} (${meta.sizeBytes}B)`);
     return meta;
   }
 
-  storeFromPath(sessionId: string, filePath: string): Promise<AttachmentMeta> {
+  async storeFromPath(sessionId: string, filePath: string): Promise<AttachmentMeta> {
     const originalName = basename(filePath);
-    const file = { sessionId, originalName, mimeType: mimeTypeOf(originalName) };
-    return this.#add(file, readInPieces(filePath));
+    const { size: sizeBytes } = await stat(filePath);
+    const file = { sessionId, originalName, mimeType: mimeTypeOf(originalName), sizeBytes };
+    return this.#add(file, createReadStream(filePath));
   }
 
   async #add(
-    file: Pick<AttachmentMeta, 'sessionId' | 'originalName' | 'mimeType'>,
+    file: Pick<AttachmentMeta, 'sessionId' | 'originalName' | 'mimeType' | 'sizeBytes'>,
     content: Uint8Array | AsyncIterable<Uint8Array>,
   ): Promise<AttachmentMeta> {
     const id = `att_${randomUUID()}`;
     const localPath = join(this.folder, storedName(id, file.originalName));
-    await mkdir(this.folder, { recursive: true, mode: 0o700 });
+    const meta: AttachmentMeta = {
+      id,
+      ...file,
+      category: categoryOf(file.mimeType),
+      r2Key: '',
+      r2Url: '',
+      localPath,
+      usedBy: [CHAT],
+    };
+    // The record goes first: a crash must not leave a file that is never deleted, because no record knows it.
+    await this.#refs.change(refs => ({ ...refs, [id]: { meta, usedBy: [CHAT] } }));
     try {
       await writeFile(localPath, content, { flag: 'wx', mode: 0o600, flush: true });
-      const meta: AttachmentMeta = {
-        id,
-        ...file,
-        sizeBytes: (await stat(localPath)).size,
-        category: categoryOf(file.mimeType),
-        r2Key: '',
-        r2Url: '',
-        localPath,
-        usedBy: [CHAT],
-      };
-      await this.#refs.change(refs => ({ ...refs, [id]: { meta, usedBy: [CHAT] } }));
-      this.#uploadToR2(meta, localPath).catch(error =>
-        console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error),
-      );
-      return meta;
     } catch (error) {
       await rm(localPath, { force: true });
+      await this.#refs.change(({ [id]: _, ...others }) => others);
       throw error;
     }
+    this.#uploadToR2(meta, localPath).catch(error =>
+      console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error),
+    );
+    return meta;
   }
 
   /** Gives the attachment an address that works on other machines too, when the user is signed in. */
@@ -180,9 +182,4 @@ function withoutRef(entry: AttachmentEntry, ref: string): AttachmentEntry {
 /** Cut at the start, because the file type stands at the end. */
 function storedName(id: string, originalName: string): string {
   return `${id}-${originalName.replace(/[^A-Za-z0-9._-]/g, '_').slice(-LONGEST_NAME)}`;
-}
-
-/** Opens the file only when the first piece is asked for, so that a missing file fails whoever reads. */
-async function* readInPieces(path: string): AsyncGenerator<Uint8Array> {
-  yield* createReadStream(path);
 }

@@ -21,7 +21,8 @@ export async function uploadCopy(
     body: JSON.stringify({ sessionId, fileName: originalName, mimeType, dataBase64 }),
   });
   if (!response.ok) {
-    const answer = await response.text();
+    // Some services quote what they were sent.
+    const answer = (await response.text()).replaceAll(accessToken, '[token]');
     console.warn(`[AttachmentStorage] R2 upload failed for ${id}: ${response.status} ${answer}`);
     return undefined;
   }

@@ -6,16 +6,17 @@ import {
   type DiagnosticSink,
   type ExtensionBrowser,
   type IBrowserHostService,
+  type ProjectProfile,
   type SessionOfContext,
-  type StorageState,
   startExtensionBrowser,
   typeCredential,
 } from '@zorvanta/engine-core/browser';
 import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
+import { browserEnvironment } from '../../shell/browserEnvironment.ts';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
-import { type AgentFileAccess, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
+import { type AgentFileAccess, refuseAgentAddress, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
 import { suggestSampleFiles } from '../sampleFiles/sampleFiles.ts';
 import type { SecretsStore } from '../secretsStore.ts';
 import { ChromiumInstallation } from './chromiumInstallation.ts';
@@ -24,7 +25,7 @@ import { ProjectProfiles } from './projectProfiles.ts';
 
 export interface DesktopBrowserOptions {
   sink: DiagnosticSink;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIn'>;
   encryption: TextEncryption;
   attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'storeFromPath'>;
   /** What agents may upload. */
@@ -50,7 +51,11 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
 
   constructor(options: DesktopBrowserOptions) {
     const installation = new ChromiumInstallation({ onInstalling: options.emitBrowserInstallStatus });
-    super({ sink: options.sink, findExecutable: () => installation.findOrInstall() });
+    super({
+      sink: options.sink,
+      findExecutable: () => installation.findOrInstall(),
+      environment: browserEnvironment(),
+    });
     const { userData } = options.fileAccess;
     this.#options = options;
     this.#installation = installation;
@@ -69,12 +74,12 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
 
   // ---- Sign-in state of projects
 
-  getProjectProfile(projectId: string): Promise<StorageState | null> {
+  getProjectProfile(projectId: string): Promise<ProjectProfile | null> {
     return this.#projectProfiles.read(projectId);
   }
 
-  saveProjectProfile(projectId: string, state: StorageState): Promise<void> {
-    return this.#projectProfiles.save(projectId, state);
+  saveProjectProfile(projectId: string, profile: ProjectProfile): Promise<void> {
+    return this.#projectProfiles.save(projectId, profile);
   }
 
   clearProjectProfile(projectId: string): Promise<void> {
@@ -105,6 +110,10 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
 
   override refuseUpload(path: string): string | undefined {
     return refuseAgentFile(path, this.#options.fileAccess);
+  }
+
+  override refuseAddress(url: string): string | undefined {
+    return refuseAgentAddress(url, this.#options.fileAccess);
   }
 
   override async onFilesUploaded(paths: string[]): Promise<FileAsset[]> {
@@ -153,13 +162,21 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
     signInState?: BrowserContextOptions['storageState'],
   ): Promise<BrowserContext> {
     const { sessionId, projectId, settings } = session;
-    if (!settings.extensionPath) return super.openContext(session, signInState);
+    if (!settings.extensionPath) {
+      const httpCredentials = projectId ? await this.#options.secrets.getSiteSignIn(projectId) : undefined;
+      return super.openContext({ ...session, httpCredentials }, signInState);
+    }
     const before = this.#extensionSessions.get(sessionId);
     // Two browsers cannot share a profile.
     await before?.browser.end();
     const extension = { extensionPath: settings.extensionPath, projectId };
     const profile = await this.#extensionProfiles.open(sessionId, extension);
-    const browser = await startExtensionBrowser(await this.findExecutable(), settings, profile);
+    const browser = await startExtensionBrowser(
+      await this.findExecutable(),
+      settings,
+      profile,
+      this.environment,
+    );
     this.#extensionSessions.set(sessionId, { browser, extension, isTemplate: before?.isTemplate ?? false });
     return browser.context;
   }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { StorageState } from '@zorvanta/engine-core';
+import type { ProjectProfile } from '@zorvanta/engine-core';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import { JsonFile } from '../sealedFile.ts';
 import { readStoredSecret, type StoredSecret, sealSecret } from '../storedSecret.ts';
@@ -21,7 +21,7 @@ export class ProjectProfiles {
     this.#encryption = encryption;
   }
 
-  async read(projectId: string): Promise<StorageState | null> {
+  async read(projectId: string): Promise<ProjectProfile | null> {
     try {
       const stored = await this.#fileOf(projectId)?.read();
       const text = stored && (await readStoredSecret(stored, this.#encryption));
@@ -34,9 +34,9 @@ export class ProjectProfiles {
     }
   }
 
-  async save(projectId: string, state: StorageState): Promise<void> {
+  async save(projectId: string, profile: ProjectProfile): Promise<void> {
     try {
-      const sealed = await sealSecret(JSON.stringify(state), this.#encryption);
+      const sealed = await sealSecret(JSON.stringify(profile), this.#encryption);
       await this.#fileOf(projectId)?.change(() => ({ v: 1, ...sealed }));
     } catch (error) {
       console.warn('[DesktopPlaywright] Cannot save the browser profile of a project:', error);

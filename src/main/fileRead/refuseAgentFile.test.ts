@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { isSensitivePath, refuseAgentFile } from './refuseAgentFile.ts';
+import { isSensitivePath, refuseAgentAddress, refuseAgentFile } from './refuseAgentFile.ts';
 
 let home: string;
 let userData: string;
@@ -81,6 +81,22 @@ it('knows the private places of a home folder that is a link, by both names', ()
   } finally {
     rmSync(linked);
   }
+});
+
+it('holds for addresses too, however they are written', () => {
+  const open = (address: string) => refuseAgentAddress(address, { userData, openStores: [] });
+  write('app/index.html');
+  for (const name of ['.env', '.config/Zorvanta/secrets.json']) write(name);
+  const secret = [
+    `file://${home}/app/../.env?a#b`,
+    `FILE:///${home}/%2eenv`,
+    `file://localhost${home}/.config/Zorvanta/secrets.json`,
+    'file://server/notes.txt',
+  ];
+  for (const address of secret) expect(open(address)).toContain('Access denied');
+  expect(open(`file://${home}/app`)).toContain('Not a file');
+  expect(open(`file://${home}/app/index.html#/cart`)).toBe(undefined);
+  expect(open('https://shop.test/.env')).toBe(undefined);
 });
 
 it('refuses whole folders, the data of processes, and other machines', () => {

@@ -1,8 +1,9 @@
-// Which files of the user's machine agents may have. A page under test can talk an agent into reading a file or
-// uploading it, so this holds for both.
+// Which files of the user's machine agents may have. A page under test can talk an agent into reading a file, uploading
+// it or opening it in the browser, so this holds for all three.
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, extname, join, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { followLinks, isStoredFile } from '../storedFiles.ts';
 
 export interface AgentFileAccess {
@@ -45,6 +46,18 @@ export function refuseAgentFile(path: string, { userData, openStores }: AgentFil
   }
   // A folder could hold any of the above.
   return statSync(file, { throwIfNoEntry: false })?.isFile() === false ? `Not a file: ${file}` : undefined;
+}
+
+/** The same for what a browser is to open; an address that is no file's is not refused here. */
+export function refuseAgentAddress(address: string, access: AgentFileAccess): string | undefined {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'file:') return undefined;
+  try {
+    return refuseAgentFile(fileURLToPath(url), access);
+  } catch {
+    // It lies on another machine, or no file can have this name.
+    return `Access denied: no file of this machine (${address})`;
+  }
 }
 
 /** Letter case never counts: disks that ignore it exist on every system. */

@@ -1,5 +1,6 @@
 import { totalmem } from 'node:os';
 import type { Handlers, MemberHandlers } from '@zorvanta/shared/channels';
+import type { UserDialogs } from '../userDialogs.ts';
 
 export interface AppInfo {
   version: string;
@@ -11,11 +12,13 @@ export interface AppInfo {
 
 export function createAppHandlers(
   app: AppInfo,
+  questions: UserDialogs,
 ): MemberHandlers<'app'> & MemberHandlers<'system'> & Pick<Handlers, 'log'> {
   return {
     'app:get-version': () => app.version,
     'app:is-packaged': () => app.packaged,
     'app:open-external': url => app.openExternal(url),
+    'app:answer-question': (id, accepted) => questions.answer(id, accepted),
     'system:get-memory-info': () => ({ totalMemBytes: totalmem() }),
     log: (level, ...values) => {
       const print = level === 'error' ? console.error : level === 'warn' ? console.warn : console.log;

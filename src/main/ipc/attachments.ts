@@ -1,5 +1,6 @@
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { fetchRemoteCopy } from '../attachmentStorage/remoteCopies.ts';
 
 export function createAttachmentsHandlers(storage: AttachmentStorageService): MemberHandlers<'attachments'> {
   return {
@@ -8,6 +9,7 @@ export function createAttachmentsHandlers(storage: AttachmentStorageService): Me
     'attachments:read': storedPath => storage.read(storedPath),
     'attachments:readBinary': storedPath => storage.readBinary(storedPath),
     'attachments:getAbsolutePath': storedPath => storage.getAbsolutePath(storedPath),
+    'attachments:fetchRemoteCopy': ({ url, fileName }, signal) => fetchRemoteCopy(url, fileName, signal),
     'attachments:addRef': ({ storedPath, ref }) => storage.addRef(storedPath, ref),
     'attachments:removeRef': ({ storedPath, ref }) => storage.removeRef(storedPath, ref),
     'attachments:deleteUnreferenced': async (sessionId, chatEnded) => {

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserActionName, EnvState } from '@zorvanta/engine-core';
@@ -17,6 +20,7 @@ let site: RunningSite;
 let folder: string;
 let userData: string;
 let browser: DesktopPlaywrightService;
+let secrets: SecretsStore;
 let dispatch: Dispatch;
 const log: unknown[] = [];
 const events = vi.fn();
@@ -26,7 +30,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'desktop-browser-'));
   userData = join(folder, 'user-data');
   const encryption = new TestKeychain();
-  const secrets = new SecretsStore({ folder: userData, encryption });
+  secrets = new SecretsStore({ folder: userData, encryption });
   await secrets.upsertProjectCredential({ projectId: 'shop', name: 'Ada', secret: DEMO_ACCOUNT.password });
   const auth = { getWebApiUrl: () => '', getAuthData: async () => null };
   browser = new DesktopPlaywrightService({
@@ -51,6 +55,30 @@ function agentOf(sessionId: string, config: object = {}) {
     return (await dispatch('computer-use:invoke', [request])) as EnvState;
   };
 }
+
+test('a site that asks for a password before its first page gets it, and no other site does', async () => {
+  const asked: string[] = [];
+  const server = createServer(({ headers }, response) => {
+    asked.push(headers.authorization ?? '');
+    const isSignedIn = headers.authorization === `Basic ${btoa('admin:secret')}`;
+    response.writeHead(isSignedIn ? 200 : 401, { 'www-authenticate': 'Basic', 'content-type': 'text/html' });
+    response.end(isSignedIn ? '<h1>Welcome</h1>' : '');
+  }).listen(0);
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const origin = `http://127.0.0.1:${port}`;
+  await secrets.setSiteSignIn('staging', { origin, username: 'admin', password: 'secret' });
+
+  const config = { projectId: 'staging', initialUrl: origin, allowExternalNavigation: true };
+  const state = await agentOf('staging', config)('screenshot');
+  expect(state).toMatchObject({ url: `${origin}/` });
+  expect(asked.at(-1)).toBe(`Basic ${btoa('admin:secret')}`);
+  expect(JSON.stringify(state)).not.toContain('secret');
+  asked.length = 0;
+  await agentOf('staging', config)('navigate', { url: `http://localhost:${port}` }).catch(() => {});
+  expect(new Set(asked)).toEqual(new Set(['']));
+  server.close();
+});
 
 test('an agent signs in with a stored credential that nobody gets to see, and the next session is signed in', async () => {
   const act = agentOf('signing in');

@@ -12,7 +12,7 @@ export function createBrowserHandlers(
   return {
     ...createScreencastHandlers(load, emit, screencastUnregisterMap),
 
-    'computer-use:invoke': async request => (await load()).invoke(request),
+    'computer-use:invoke': async (request, signal) => (await load()).invoke(request, signal),
     'computer-use:cleanup': async () => (await load()).cleanup(),
     'computer-use:cleanup-session': async sessionId => {
       stopForwarding(screencastUnregisterMap, sessionId);
@@ -31,6 +31,8 @@ export function createBrowserHandlers(
     'browser-profile:clear': async ({ projectId }) => (await load()).clearProjectProfile(projectId),
 
     'computer-use:get-storage-state': async sessionId => (await load()).getStorageState(sessionId),
+    'computer-use:check-auth-state': async (sessionId, check) =>
+      (await load()).checkAuthState(sessionId, check),
     'computer-use:evaluate': async (sessionId, expression) => (await load()).evaluate(sessionId, expression),
 
     'extension:clear-state': async ({ extensionPath, projectId }) =>

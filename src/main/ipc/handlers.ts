@@ -19,7 +19,7 @@ import { createWindowHandlers } from './window.ts';
 /** Every channel has its handler; the compiler names what is missing. */
 export function createHandlers(services: HostServices): Handlers {
   return {
-    ...createAppHandlers(services.app),
+    ...createAppHandlers(services.app, services.questions),
     ...createWindowHandlers(services.window),
     ...createAuthHandlers(services.auth),
     ...createSecretsHandlers(services.secrets),

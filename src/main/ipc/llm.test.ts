@@ -1,4 +1,6 @@
+import { mkdtempSync } from 'node:fs';
 import { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { inspect } from 'node:util';
@@ -24,16 +26,12 @@ import { GeminiClient } from '../gemini/client.ts';
 import { createLlmHandlers, LanguageModelProxy } from './llm.ts';
 
 /** Takes the place of the system's temporary folder, where calls leave files behind. */
-const folder = vi.hoisted(() => {
-  const { mkdtempSync } = process.getBuiltinModule('node:fs');
-  const { tmpdir } = process.getBuiltinModule('node:os');
-  process.env.TMPDIR = mkdtempSync(`${tmpdir()}/llm-test-`);
-  return process.env.TMPDIR;
-});
+const folder = mkdtempSync(join(tmpdir(), 'llm-test-'));
 
 let stand: ScriptedModel;
 let proxy: LanguageModelProxy;
 let channels: ReturnType<typeof createLlmHandlers>;
+let pageGone: AbortController;
 let diagnosed: MainDiagEvent[];
 let printed: unknown[];
 
@@ -46,7 +44,9 @@ afterAll(async () => {
 });
 
 beforeEach(() => {
+  vi.stubEnv('TMPDIR', folder);
   vi.stubGlobal('fetch', fetchThroughStand(stand.url));
+  pageGone = new AbortController();
   diagnosed = [];
   printed = [];
   for (const level of ['log', 'warn', 'error'] as const) {
@@ -60,7 +60,7 @@ beforeEach(() => {
   channels = createLlmHandlers(proxy);
 });
 afterEach(() => {
-  proxy.abandonCalls();
+  pageGone.abort();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
@@ -68,13 +68,16 @@ afterEach(() => {
 
 const apiKeys = { google: STAND_KEY, anthropic: STAND_KEY, openai: STAND_KEY };
 
-const ask = (text: string, request: Partial<ModelCallRequest> = {}) =>
-  channels['llm:do-generate']({
-    modelId: 'anthropic:claude-sonnet-4-6',
-    apiKeys,
-    options: { prompt: [{ role: 'user', content: [{ type: 'text', text }] }] },
-    ...request,
-  });
+const ask = (text: string, request: Partial<ModelCallRequest> = {}, signal = pageGone.signal) =>
+  channels['llm:do-generate'](
+    {
+      modelId: 'anthropic:claude-sonnet-4-6',
+      apiKeys,
+      options: { prompt: [{ role: 'user', content: [{ type: 'text', text }] }] },
+      ...request,
+    },
+    signal,
+  );
 
 it('answers what the model said, without sending the pictures of the request back', async () => {
   stand.play(() => callTool('look', { at: 'cart' }));
@@ -112,10 +115,13 @@ it('fifty calls at once, whatever the service does to them, each get their outco
     ['never', () => after(1e8, say('')), /timeout/],
   ];
   stand.play(async conversation => {
-    mostRunning = Math.max(mostRunning, ++running);
-    await wait(2);
-    running--;
     const text = lastUserText(conversation);
+    // The others are all of one provider.
+    if (!text.startsWith('gemini')) {
+      mostRunning = Math.max(mostRunning, ++running);
+      await wait(2);
+      running--;
+    }
     return outcomes.find(([name]) => text.startsWith(name))![1](text);
   });
 
@@ -218,17 +224,23 @@ describe('a call that fails', () => {
   });
 });
 
-it('ends the calls of a page that has gone, the waiting ones too', async () => {
-  stand.play(() => after(60_000, say('Too late')));
-  const calls = Promise.allSettled([ask('1'), ask('2'), ask('3')]);
+it('ends calls that nobody waits for, the waiting ones too, and meanwhile other providers answer', async () => {
+  stand.play(conversation =>
+    lastUserText(conversation) === 'hang' ? after(60_000, say('Too late')) : say('At once'),
+  );
+  const stopped = new AbortController();
+  const calls = Promise.allSettled([1, 2, 3].map(() => ask('hang', {}, stopped.signal)));
   await vi.waitFor(() => expect(stand.requests).toHaveLength(2));
-  proxy.abandonCalls();
-  expect((await calls).map(call => call.status)).toEqual(Array(3).fill('rejected'));
-  await vi.waitFor(() => expect(stand.requests.map(request => request.abandoned)).toEqual([true, true]));
-  expect(diagnosed.filter(event => event.level === 'error')).toEqual([]);
+  const other = await ask('Hi', { modelId: 'openai:gpt-4.1' });
+  expect(other.content).toMatchObject([{ text: 'At once' }]);
 
-  stand.play(() => say('Hello, new page'));
-  expect((await ask('4')).content).toMatchObject([{ text: 'Hello, new page' }]);
+  const next = ask('Hi');
+  stopped.abort();
+  expect((await calls).map(call => call.status)).toEqual(Array(3).fill('rejected'));
+  expect((await next).content).toMatchObject([{ text: 'At once' }]);
+  const abandoned = () => stand.requests.slice(0, 2).map(request => request.abandoned);
+  await vi.waitFor(() => expect(abandoned()).toEqual([true, true]));
+  expect(diagnosed.filter(event => event.level === 'error')).toEqual([]);
 });
 
 it('generates text with tools that came as plain JSON Schema, and calls none of them', async () => {

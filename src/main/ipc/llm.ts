@@ -19,9 +19,9 @@ import { LlmGate } from './llmGate.ts';
 
 export function createLlmHandlers(proxy: LanguageModelProxy): MemberHandlers<'llm'> {
   return {
-    'llm:do-generate': request => proxy.doGenerate(request),
-    'llm:generate-text': request => proxy.generateText(request),
-    'llm:generate-content': request => proxy.generateContent(request),
+    'llm:do-generate': (request, signal) => proxy.doGenerate(request, signal),
+    'llm:generate-text': (request, signal) => proxy.generateText(request, signal),
+    'llm:generate-content': (request, signal) => proxy.generateContent(request, signal),
   };
 }
 
@@ -46,14 +46,16 @@ export interface LanguageModelProxyOptions {
   times?: typeof LLM_TIMES;
 }
 
-/** Calls the models for the page, which has the agents but neither a way to the providers nor the patience. */
+/**
+ * Calls the models for the page, which has the agents but neither a way to the providers nor the patience. The signal of
+ * each call ends it when nobody waits for the answer any more.
+ */
 export class LanguageModelProxy {
-  readonly #gate = new LlmGate();
+  /** By provider: one that hangs holds up nobody but its own callers. */
+  readonly #gates = new Map<string, LlmGate>();
   readonly #gemini: GeminiClient;
   readonly #diagnose: LanguageModelProxyOptions['diagnose'];
   readonly #times: typeof LLM_TIMES;
-  /** Aborted when the page that made the calls is gone. */
-  #page = new AbortController();
 
   constructor({ gemini, diagnose, times = LLM_TIMES }: LanguageModelProxyOptions) {
     this.#gemini = gemini;
@@ -61,29 +63,25 @@ export class LanguageModelProxy {
     this.#times = times;
   }
 
-  /** To be called when the page has been closed or loaded anew: its calls would hold up those of the next one. */
-  abandonCalls(): void {
-    const reason = new Error('The page that asked the model is gone');
-    this.#page.abort(reason);
-    this.#page = new AbortController();
-    this.#gate.turnAwayWaiting(reason);
-  }
-
-  async doGenerate(request: ModelCallRequest): Promise<ModelCallAnswer> {
+  async doGenerate(request: ModelCallRequest, signal?: AbortSignal): Promise<ModelCallAnswer> {
     const payload = summarizePayload(request);
     this.#log('info', `payload: ${payload.total}`);
-    return this.#inSlot(request.apiKeys, async page => {
+    return this.#inSlot(request, signal, async gate => {
       const model = await createCallableModel(request);
-      const answer = await this.#generateWithRetries(model, request, payload.messages, page);
+      const answer = await this.#generateWithRetries(model, request, {
+        payload: payload.messages,
+        gate,
+        signal,
+      });
       const { content, finishReason, usage, providerMetadata, warnings, response } = answer;
       // Without the request, which the page has just sent: its pictures would travel twice.
       return { content, finishReason, usage, providerMetadata, warnings, response };
     });
   }
 
-  async generateText(request: TextGenerationRequest): Promise<TextGenerationResult> {
+  async generateText(request: TextGenerationRequest, signal?: AbortSignal): Promise<TextGenerationResult> {
     const { system, messages, tools, temperature = 0.2, maxOutputTokens = 8192 } = request;
-    return this.#inSlot(request.apiKeys, async page => {
+    return this.#inSlot(request, signal, async () => {
       const { generate } = await import('@zorvanta/engine-core');
       const answer = await generate({
         model: await createCallableModel(request),
@@ -93,66 +91,71 @@ export class LanguageModelProxy {
         temperature,
         maxOutputTokens,
         maxRetries: 3,
-        abortSignal: this.#limitOf(request, page),
+        abortSignal: this.#limitOf(request, signal),
       });
       const { text, toolCalls, usage, responseMessages } = answer;
       return { text, toolCalls, usage, responseMessages };
     });
   }
 
-  generateContent(request: GeminiRequest): Promise<unknown> {
-    const { model: modelId, apiKey: google } = request;
-    const apiKeys = { google };
+  generateContent(request: GeminiRequest, signal?: AbortSignal): Promise<unknown> {
+    // Whatever its name looks like, this model is Google's.
+    const chosen = { modelId: `google:${request.model}`, apiKeys: { google: request.apiKey } };
     return withLlmCache(request, () =>
-      this.#inSlot(apiKeys, page =>
-        this.#gemini.generateContent(request, this.#limitOf({ modelId, apiKeys }, page)),
+      this.#inSlot(chosen, signal, () =>
+        this.#gemini.generateContent(request, this.#limitOf(chosen, signal)),
       ),
     );
   }
 
-  /** The signal ends what is done for a page that has gone. */
-  #inSlot<Answer>(apiKeys: ApiKeyRecord, work: (page: AbortSignal) => Promise<Answer>): Promise<Answer> {
-    const page = this.#page.signal;
-    return this.#gate.withLlmSlot(async () => {
+  #inSlot<Answer>(
+    { modelId, apiKeys }: ChosenModel,
+    signal: AbortSignal | undefined,
+    work: (gate: LlmGate) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { provider } = parseModelId(modelId);
+    const gate = this.#gates.get(provider) ?? new LlmGate();
+    this.#gates.set(provider, gate);
+    return gate.withLlmSlot(async () => {
       try {
-        return await work(page);
+        return await work(gate);
       } catch (error) {
         throw withoutKeys(error, apiKeys);
       }
-    });
+    }, signal);
   }
 
   /** Ends one call when it takes too long or when nobody waits for it any more. */
-  #limitOf({ modelId, apiKeys }: ChosenModel, page: AbortSignal): AbortSignal {
+  #limitOf({ modelId, apiKeys }: ChosenModel, signal: AbortSignal | undefined): AbortSignal {
     const isOwn = apiKeys.openaiBaseURL && parseModelId(modelId).provider === 'openai';
     const longest = isOwn ? this.#times.longestOwnAnswer : this.#times.longestAnswer;
-    return AbortSignal.any([page, AbortSignal.timeout(longest)]);
+    const tooLate = AbortSignal.timeout(longest);
+    return signal ? AbortSignal.any([signal, tooLate]) : tooLate;
   }
 
   async #generateWithRetries(
     model: LanguageModel,
     request: ModelCallRequest,
-    messages: string,
-    page: AbortSignal,
+    { payload, gate, signal }: { payload: string; gate: LlmGate; signal?: AbortSignal },
   ): Promise<ModelCallAnswer> {
     const { firstPause, longestPause } = this.#times;
     for (let retries = 0; ; retries++) {
       try {
-        return await model.doGenerate({ ...request.options, abortSignal: this.#limitOf(request, page) });
+        return await model.doGenerate({ ...request.options, abortSignal: this.#limitOf(request, signal) });
       } catch (error) {
-        if (page.aborted) throw error;
+        if (signal?.aborted) throw error;
         const { statusCode, message } = readFailure(error);
         const words = hideKeys(message, request.apiKeys);
         if (!mayPass(error) || retries === MAX_RETRIES) {
           const failure = `FATAL ${statusCode} after ${retries} retries: ${words.slice(0, 120)}`;
-          await this.#report(failure, error, request.apiKeys, messages);
+          await this.#report(failure, error, request.apiKeys, payload);
           throw error;
         }
         const delay = Math.min(firstPause * 2 ** retries, longestPause);
-        const load = `active=${this.#gate.llmActiveCount},queued=${this.#gate.llmQueue.length}`;
+        const load = `active=${gate.llmActiveCount},queued=${gate.llmQueue.length}`;
         const retry = `Retry ${retries + 1}/${MAX_RETRIES} in ${delay}ms (${load})`;
         this.#log('warn', `${retry}: ${statusCode} ${words.slice(0, 80)}`);
-        await pause(delay, undefined, { signal: page });
+        await pause(delay, undefined, { signal });
       }
     }
   }
@@ -183,7 +186,7 @@ async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<L
   const { createModel } = await import('@zorvanta/engine-core');
   try {
     const model = createModel(modelId, apiKeys, { fetch: patientFetch });
-    return wrapWithCache(model, llmCacheDir, isLlmCacheEnabled());
+    return wrapWithCache(model, llmCacheDir(), isLlmCacheEnabled());
   } catch (error) {
     throw rewriteMissingKeyError(error, modelId);
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { GeminiRequest } from '@zorvanta/shared/records';
 import { hashPrompt, readAnswer, stripBinaryFromMessages, writeAnswer } from '../gemini/answerFiles.ts';
 
-export const llmCacheDir = join(tmpdir(), 'zorvanta-llm-cache');
+export const llmCacheDir = () => join(tmpdir(), 'zorvanta-llm-cache');
 
 /** Never by itself: users would get old answers about pages that have changed since. */
 export const isLlmCacheEnabled = (): boolean =>
@@ -14,13 +14,13 @@ export async function withLlmCache(request: GeminiRequest, work: () => Promise<u
   if (!isLlmCacheEnabled()) return work();
   const key = llmCacheKey(request);
   const label = key.slice(0, 8);
-  const kept = await readAnswer(llmCacheDir, key);
+  const kept = await readAnswer(llmCacheDir(), key);
   if (kept !== undefined) {
     console.log(`[LLM Cache] HIT ${label}`);
     return kept;
   }
   const answer = await work();
-  await writeAnswer(llmCacheDir, key, answer).then(
+  await writeAnswer(llmCacheDir(), key, answer).then(
     () => console.log(`[LLM Cache] MISS ${label}`),
     () => {},
   );

@@ -95,12 +95,11 @@ function describeGeminiPart(part: GeminiPart): string {
   return JSON.stringify(Object.keys(part));
 }
 
-const FAILED_PAYLOAD = join(tmpdir(), 'zorvanta-failed-payload.json');
-
 /** Gives the file's path. The folder is shared with other users, so the file is always a new one of our own. */
 export async function dumpFailedPayload(requestBody: object, apiKeys: ApiKeyRecord): Promise<string> {
-  await rm(FAILED_PAYLOAD, { force: true });
+  const path = join(tmpdir(), 'zorvanta-failed-payload.json');
+  await rm(path, { force: true });
   const text = hideKeys(JSON.stringify(requestBody, null, 2), apiKeys);
-  await writeFile(FAILED_PAYLOAD, text, { flag: 'wx', mode: 0o600 });
-  return FAILED_PAYLOAD;
+  await writeFile(path, text, { flag: 'wx', mode: 0o600 });
+  return path;
 }

@@ -2,19 +2,15 @@
 export const LLM_MAX_CONCURRENT = 2;
 export const LLM_QUEUE_TIMEOUT_MS = 120_000;
 
-interface Waiter {
-  proceed(): void;
-  turnAway(reason: Error): void;
-}
-
-/** Lets a few model calls through at a time; the others wait in the order in which they came. */
+/** Lets a few calls of one provider through at a time; the others wait in the order in which they came. */
 export class LlmGate {
   /** Calls that hold a slot. */
   llmActiveCount = 0;
-  readonly llmQueue: Waiter[] = [];
+  readonly llmQueue: (() => void)[] = [];
 
-  async withLlmSlot<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    await this.acquireLlmSlot();
+  /** The signal also ends the wait for a slot. */
+  async withLlmSlot<Answer>(work: () => Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
+    await this.acquireLlmSlot(signal);
     try {
       return await work();
     } finally {
@@ -22,38 +18,36 @@ export class LlmGate {
     }
   }
 
-  async acquireLlmSlot(): Promise<void> {
+  async acquireLlmSlot(signal?: AbortSignal): Promise<void> {
+    signal?.throwIfAborted();
     if (this.llmActiveCount < LLM_MAX_CONCURRENT) {
       this.llmActiveCount++;
       return;
     }
-    await new Promise<void>((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.llmQueue.splice(this.llmQueue.indexOf(waiter), 1);
-        reject(new Error('LLM request queued too long (timeout)'));
-      }, LLM_QUEUE_TIMEOUT_MS);
-      const waiter: Waiter = {
-        proceed() {
-          clearTimeout(timer);
-          resolve();
-        },
-        turnAway(reason) {
-          clearTimeout(timer);
-          reject(reason);
-        },
-      };
-      this.llmQueue.push(waiter);
-    });
+    const { promise, resolve: proceed, reject } = Promise.withResolvers<void>();
+    const leave = (reason: unknown) => {
+      this.llmQueue.splice(this.llmQueue.indexOf(proceed), 1);
+      reject(reason);
+    };
+    const giveUp = () => leave(signal?.reason);
+    const timer = setTimeout(
+      () => leave(new Error('LLM request queued too long (timeout)')),
+      LLM_QUEUE_TIMEOUT_MS,
+    );
+    signal?.addEventListener('abort', giveUp);
+    this.llmQueue.push(proceed);
+    try {
+      await promise;
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', giveUp);
+    }
   }
 
   /** The slot passes straight to the next in the queue, so that no newcomer can take it first. */
   releaseLlmSlot(): void {
     const next = this.llmQueue.shift();
-    if (next) next.proceed();
+    if (next) next();
     else this.llmActiveCount--;
-  }
-
-  turnAwayWaiting(reason: Error): void {
-    for (const waiter of this.llmQueue.splice(0)) waiter.turnAway(reason);
   }
 }

@@ -19,7 +19,7 @@ function startHost() {
     emit: vi.fn(),
     app: { version: '1.2.3', packaged: false, openExternal: vi.fn(async () => {}) },
     window: { minimize: vi.fn(), toggleMaximize: vi.fn(), close: vi.fn() },
-    dialogs: { pickFolder: vi.fn(), chooseSavePath: vi.fn(async () => undefined), showMessage: vi.fn() },
+    dialogs: { pickFolder: vi.fn(), chooseSavePath: vi.fn(async () => undefined) },
   };
   const services = {
     ...createHostServices(surroundings),

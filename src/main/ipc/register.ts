@@ -5,7 +5,7 @@ import type { Check } from '@zorvanta/shared/channels/rows';
  * Answers one request or notice of the page. It never throws at once; a failure's message is the text that the
  * page receives, for instance "TypeError: path must be a string".
  */
-export type Dispatch = (channel: string, args: readonly unknown[]) => Promise<unknown>;
+export type Dispatch = (channel: string, args: readonly unknown[], signal?: AbortSignal) => Promise<unknown>;
 
 type AnyHandler = (...args: readonly unknown[]) => unknown;
 
@@ -13,15 +13,18 @@ export function createDispatcher(handlers: Handlers): Dispatch {
   // Maps, because a channel named "constructor" must find nothing.
   const byChannel = new Map(Object.entries(handlers) as [string, AnyHandler][]);
   const checks = checksByChannel();
-  return async (channel, args) => {
+  return async (channel, args, signal) => {
     try {
       const handler = byChannel.get(channel);
       if (!handler) throw new Error(`Unknown channel: ${channel}`);
-      for (const check of checks.get(channel) ?? []) {
+      const checksOfRequest = checks.get(channel);
+      // Nobody waits for the answer to a notice.
+      if (!checksOfRequest) return await handler(...args);
+      for (const check of checksOfRequest) {
         const failure = check(args, channel);
         if (failure) throw new Error(failure);
       }
-      return await handler(...args);
+      return await handler(...args, signal);
     } catch (error) {
       throw new Error(failureText(error), { cause: error });
     }

@@ -22,6 +22,8 @@ export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secr
     'secrets:upsert-project-credential': credential => store.upsertProjectCredential(credential),
     'secrets:delete-project-credential': credential => store.deleteProjectCredential(credential),
 
+    'secrets:set-site-sign-in': ({ projectId, signIn }) => store.setSiteSignIn(projectId, signIn),
+
     'secrets:get-provider-key': ({ provider }) => {
       if (provider === 'google') return store.getUserGeminiKey();
       return SUPPORTED_PROVIDER_KEYS.has(provider) ? store.getProviderKey(provider) : null;

@@ -1,6 +1,13 @@
 // Sign-in, stored secrets, links that open the application.
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
-import type { AuthConfig, AuthData, ManagedKey, ProjectCredentialSummary, SignInTokens } from '../records.ts';
+import type {
+  AuthConfig,
+  AuthData,
+  ManagedKey,
+  ProjectCredentialSummary,
+  SignInTokens,
+  SiteSignIn,
+} from '../records.ts';
 import { event, nothing, record, request } from './rows.ts';
 
 export const auth = {
@@ -44,6 +51,13 @@ export const secrets = {
     'secrets:delete-project-credential',
     (projectId: string, name: string) => [{ projectId, name }],
     record('secrets.deleteProjectCredential missing payload'),
+  ).answers<void>(),
+
+  /** For a project whose server asks for a name and a password before it shows any page; null forgets them. */
+  setSiteSignIn: request(
+    'secrets:set-site-sign-in',
+    (projectId: string, signIn: SiteSignIn | null) => [{ projectId, signIn }],
+    record(),
   ).answers<void>(),
 
   getProviderKey: request('secrets:get-provider-key', ofProvider, record()).answers<string | null>(),

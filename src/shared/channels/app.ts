@@ -1,5 +1,6 @@
 // The window's own buttons, the machine, the application.
-import { type Check, nothing, request } from './rows.ts';
+import type { HostQuestion } from '../records.ts';
+import { type Check, event, nothing, request } from './rows.ts';
 
 /** Only web addresses leave the application: a "file:" or a custom scheme could start a program. */
 const webAddress: Check = ([url]) => {
@@ -23,5 +24,10 @@ export const app = {
   getVersion: request('app:get-version', nothing).answers<string>(),
   /** True in an installed build, false when run from a development tree. */
   isPackaged: request('app:is-packaged', nothing).answers<boolean>(),
+  onQuestion: event('app:question').carries<HostQuestion>(),
+  answerQuestion: request('app:answer-question', (id: number, accepted: boolean) => [
+    id,
+    accepted,
+  ]).answers<void>(),
   openExternal: request('app:open-external', (url: string) => [url], webAddress).answers<void>(),
 };

@@ -3,9 +3,11 @@ import type {
   BrowserActionRequest,
   EnvState,
   ExtensionManifest,
+  ProjectProfile,
   SeededCredential,
   StorageState,
 } from '@zorvanta/engine-core';
+import type { AuthCheck } from '@zorvanta/shared-types';
 import type { InstalledExtension, PickedExtension, SessionFrame } from '../records.ts';
 import { event, nothing, record, request, text, textFields } from './rows.ts';
 
@@ -39,10 +41,10 @@ export const computerUse = {
     'browser-profile:get',
     ofProject,
     textFields(['projectId']),
-  ).answers<StorageState | null>(),
+  ).answers<ProjectProfile | null>(),
   saveProjectProfile: request(
     'browser-profile:save',
-    (projectId: string, storageState: StorageState) => [{ projectId, storageState }],
+    (projectId: string, storageState: ProjectProfile) => [{ projectId, storageState }],
     textFields(['projectId']),
   ).answers<void>(),
   clearProjectProfile: request('browser-profile:clear', ofProject, textFields(['projectId'])).answers<void>(),
@@ -52,6 +54,11 @@ export const computerUse = {
     ofSession,
     text('sessionId'),
   ).answers<StorageState>(),
+  checkAuthState: request(
+    'computer-use:check-auth-state',
+    (sessionId: string, check: AuthCheck) => [sessionId, check],
+    text('sessionId'),
+  ).answers<boolean>(),
   evaluate: request(
     'computer-use:evaluate',
     (sessionId: string, expression: string) => [sessionId, expression],

@@ -103,6 +103,12 @@ export const attachments = {
     sizeBytes: number;
   }>(),
   getAbsolutePath: request('attachments:getAbsolutePath', storedFile, text('storedPath')).answers<string>(),
+  /** Downloads a remote copy, unless it is here, and answers its path. */
+  fetchRemoteCopy: request(
+    'attachments:fetchRemoteCopy',
+    (url: string, fileName: string) => [{ url, fileName }],
+    textFields(['url', 'fileName']),
+  ).answers<string>(),
   /** Names something that uses the file, such as "chat" or "testPlan:<id>"; a used file is never deleted. */
   addRef: request('attachments:addRef', reference, textFields(['storedPath', 'ref'])).answers<void>(),
   removeRef: request('attachments:removeRef', reference, textFields(['storedPath', 'ref'])).answers<void>(),

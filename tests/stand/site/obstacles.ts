@@ -124,7 +124,7 @@ ${url.searchParams.get('part') === 'picture' && html`<img src="/obstacles/slow/p
   rogue: {
     title: 'Pages that misbehave',
     about: 'They start half a second after loading.',
-    queries: ['does=dialogs', 'does=reload', 'does=flood', 'does=print', 'does=close'],
+    queries: ['does=dialogs', 'does=reload', 'does=flood', 'does=print', 'does=close', 'does=route'],
     body: ({ url }) => html`<p data-rogue="${url.searchParams.get('does')}">Nothing to see here.</p>`,
   },
 };

@@ -184,6 +184,10 @@ const MISCHIEF = {
   },
   print: () => print(),
   close: () => close(),
+  route: () => {
+    for (let turn = 0; turn < 10; turn += 1) history.replaceState(null, '', `#${turn}`);
+    requestAnimationFrame(MISCHIEF.route);
+  },
 };
 
 all('[data-rogue]', place => setTimeout(() => MISCHIEF[place.dataset.rogue]?.(), 500));

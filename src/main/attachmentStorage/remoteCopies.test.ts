@@ -1,0 +1,56 @@
+import { once } from 'node:events';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { basename, dirname } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { fetchRemoteCopy } from './remoteCopies.ts';
+
+const requests: string[] = [];
+const server = createServer(({ url = '' }, response) => {
+  requests.push(url);
+  if (url.startsWith('/gone')) response.writeHead(404);
+  if (!url.startsWith('/cut')) return response.end(`content of ${url}`);
+  response.writeHead(200, { 'content-length': 100 });
+  response.write('half', () => response.destroy());
+});
+const folders = new Set<string>();
+let site: string;
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(async () => {
+  server.close();
+  for (const folder of folders) await rm(folder, { recursive: true });
+});
+
+async function fetchCopy(address: string, name: string): Promise<string> {
+  const path = await fetchRemoteCopy(site + address, name);
+  folders.add(dirname(path));
+  return path;
+}
+
+it('downloads a file once and keeps its name, which cannot lead out of the folder', async () => {
+  const copies = await Promise.all([
+    fetchCopy('/a', '../Übersicht.pdf'),
+    fetchCopy('/a', '../Übersicht.pdf'),
+  ]);
+  const path = await fetchCopy('/a', '../Übersicht.pdf');
+  expect(copies).toEqual([path, path]);
+  expect(requests.length).toBeLessThan(3);
+  expect(basename(path)).toBe('.._Übersicht.pdf');
+  expect(await readFile(path, 'utf8')).toBe('content of /a');
+  expect(basename(await fetchCopy('/a', '..'))).toBe('_');
+  expect(basename(dirname(await fetchCopy('/b', 'b.pdf')))).not.toBe(basename(dirname(path)));
+});
+
+it('leaves nothing of a download that fails, and does not tell the key in the address', async () => {
+  await expect(fetchCopy('/gone?key=secret', 'a.pdf')).rejects.toThrow(/^Failed to download \S+\/gone: 404$/);
+  const before = await readdir(dirname([...folders][0]));
+  await expect(fetchCopy('/cut', 'a.pdf')).rejects.toThrow();
+  const [cut] = (await readdir(dirname([...folders][0]))).filter(name => !before.includes(name));
+  const folder = `${dirname([...folders][0])}/${cut}`;
+  folders.add(folder);
+  expect(await readdir(folder)).toEqual([]);
+});

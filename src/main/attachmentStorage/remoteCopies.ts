@@ -1,0 +1,35 @@
+// Files of plans that were made on another machine. Their copies stay in the system's temporary folder for later runs.
+import { createHash, randomUUID } from 'node:crypto';
+import { access, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** Downloads the file unless it is here, and answers its path. The app under test sees the file's own name. */
+export async function fetchRemoteCopy(url: string, fileName: string, signal?: AbortSignal): Promise<string> {
+  const folder = join(tmpdir(), 'zorvanta-attachments', hashOf(url));
+  const path = join(folder, fileName.replace(/[/\\]/g, '_').replace(/^\.+$/, '_'));
+  const isHere = await access(path).then(
+    () => true,
+    () => false,
+  );
+  if (isHere) return path;
+
+  const response = await fetch(url, { signal });
+  // The query of such an address can be the key to the file.
+  if (!response.ok || !response.body) {
+    throw new Error(`Failed to download ${url.split('?')[0]}: ${response.status}`);
+  }
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  // Nobody may find half a file, and two runs may want the same one.
+  const partial = join(folder, `${randomUUID()}.partial`);
+  try {
+    await writeFile(partial, response.body, { mode: 0o600, signal });
+    await rename(partial, path);
+  } catch (error) {
+    await rm(partial, { force: true });
+    throw error;
+  }
+  return path;
+}
+
+const hashOf = (url: string): string => createHash('sha256').update(url).digest('hex').slice(0, 16);

@@ -1,0 +1,39 @@
+// Runs in every test file.
+import { afterAll, afterEach, vi } from 'vitest';
+
+/** Base64: no word and no address of a test is that long. */
+const PICTURE = /[\w+/=-]{1000,}/g;
+
+// A test that fails over a screenshot would print it as thousands of lines of letters.
+afterEach(({ task }) => {
+  for (const error of task.result?.errors ?? []) {
+    for (const [key, value] of Object.entries(error)) {
+      if (typeof value === 'string') Object.assign(error, { [key]: value.replace(PICTURE, sayLength) });
+    }
+  }
+});
+
+const sayLength = (picture: string) => `[${picture.length} letters: ${picture.slice(0, 8)}…]`;
+
+// Files that run in pages find what others have stored in the same browser.
+if ('indexedDB' in globalThis) {
+  localStorage.clear();
+  const databases = await indexedDB.databases();
+  await Promise.all(databases.map(({ name = '' }) => deleteDatabase(name)));
+}
+
+function deleteDatabase(name: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.deleteDatabase(name);
+    request.onsuccess = () => resolve();
+    request.onerror = () => reject(request.error);
+  });
+}
+
+// The next file may run in the same process.
+afterAll(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
+});
