@@ -28,6 +28,8 @@ export interface BrowserServiceOptions {
   sink: DiagnosticSink;
   /** Path of the Chromium to start. */
   findExecutable: () => Promise<string>;
+  /** What the browser gets to know of the host's environment; all of it when absent. */
+  environment?: Record<string, string>;
   patience?: Partial<Patience>;
 }
 
@@ -53,28 +55,30 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
   externalLoginNecessityJudge?: ExternalLoginNecessityJudge;
   startupNavigateReporter?: StartupNavigateReporter;
   protected readonly findExecutable: () => Promise<string>;
+  protected readonly environment: Record<string, string> | undefined;
   private readonly browsers: { headless: BrowserProcess; visible: BrowserProcess };
   private readonly held = new Map<string, HeldSession>();
   /** Sessions on their way out. Who takes their id has to wait for them. */
   private readonly closing = new Map<string, Promise<void>>();
 
-  constructor({ sink, findExecutable, patience }: BrowserServiceOptions) {
+  constructor({ sink, findExecutable, environment, patience }: BrowserServiceOptions) {
     this.sink = sink;
     this.patience = { ...USUAL_PATIENCE, ...patience };
     this.findExecutable = findExecutable;
+    this.environment = environment;
     // A change of the setting in one session must not close the browser of the others.
     this.browsers = {
-      headless: new BrowserProcess(findExecutable, true),
-      visible: new BrowserProcess(findExecutable, false),
+      headless: new BrowserProcess(findExecutable, true, environment),
+      visible: new BrowserProcess(findExecutable, false, environment),
     };
   }
 
-  async invoke(request: BrowserActionRequest): Promise<EnvState> {
+  async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
     const sessionId = request.sessionId || 'default';
     const isOfPhone = request.config.platform === 'mobile' && request.action === 'screenshot';
     // Agents that test a phone look at the browser as well; that is no reason to start one.
     if (isOfPhone && !this.browserOf(sessionId)) return { screenshot: '', url: '' };
-    return performAction(this.hold(sessionId), request);
+    return performAction(this.hold(sessionId), request, signal);
   }
 
   /** What is under way in the session ends with an error. */
@@ -168,6 +172,10 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
     return undefined;
   }
 
+  refuseAddress(_url: string): string | undefined {
+    return undefined;
+  }
+
   async onFilesUploaded(_paths: string[]): Promise<FileAsset[]> {
     return [];
   }
@@ -179,12 +187,12 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
 
   /** Sessions with an extension need a browser of their own, with a profile that the host keeps. */
   protected openContext(
-    { settings }: SessionOfContext,
+    { settings, httpCredentials }: SessionOfContext,
     signInState?: BrowserContextOptions['storageState'],
   ): Promise<BrowserContext> {
     const { screenWidth: width, screenHeight: height, headless } = settings;
     const browser = headless ? this.browsers.headless : this.browsers.visible;
-    return browser.newContext({ viewport: { width, height }, storageState: signInState });
+    return browser.newContext({ viewport: { width, height }, storageState: signInState, httpCredentials });
   }
 
   /** The session's browser context is closed for good, so what the host keeps for it can go. */

@@ -21,6 +21,10 @@ export async function withLimit<T>(what: string, milliseconds: number, work: Pro
 
 /** Stops waiting for the work as soon as the signal says so, and throws the signal's reason. */
 export async function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  if (signal.aborted) {
+    work.catch(() => {}); // Nobody wants to know any more.
+    throw signal.reason;
+  }
   let stop = () => {};
   const end = new Promise<never>((_, reject) => {
     stop = () => reject(signal.reason);

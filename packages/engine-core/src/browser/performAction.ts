@@ -5,42 +5,67 @@ import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
 import { keepInside } from './navigation/keepInside.ts';
+import { closeRefusedFiles } from './navigation/localFiles.ts';
 import type { HeldSession } from './sessions/heldSession.ts';
 import { closeWhenIdle } from './sessions/idle.ts';
 import { readySession } from './sessions/readySession.ts';
 import { withRecovery } from './sessions/recovery.ts';
 import type { BrowserSession } from './sessions/session.ts';
 
+/** What an action that was stopped gets to come to its end. After that its page goes, so that the next one can begin. */
+const STOP_LIMIT_MS = 15_000;
+
 /** One action from beginning to end, when it is its session's turn. */
-export async function performAction(held: HeldSession, request: BrowserActionRequest): Promise<EnvState> {
+export async function performAction(
+  held: HeldSession,
+  request: BrowserActionRequest,
+  stop?: AbortSignal,
+): Promise<EnvState> {
   return held.inTurn(async turn => {
     clearTimeout(held.idleTimer);
     await readySession(held, request, turn.signal);
     const { action: patience } = held.host.patience;
-    const limit = setTimeout(() => {
-      // Whatever still works on this page must not get in the way of the next action.
-      held.browser?.giveUp(held.browser.page);
-      turn.abort(new TimeLimitError(request.action, patience));
-    }, patience);
+    const endAfter = (milliseconds: number) =>
+      setTimeout(() => {
+        // Whatever still works on this page must not get in the way of the next action.
+        held.browser?.giveUp(held.browser.page);
+        turn.abort(new TimeLimitError(request.action, patience));
+      }, milliseconds);
+    let limit = endAfter(patience);
+    const hurry = () => {
+      clearTimeout(limit);
+      limit = endAfter(STOP_LIMIT_MS);
+    };
+    stop?.addEventListener('abort', hurry);
     try {
-      const { signal } = turn;
-      const outcome = await withRecovery(held, signal, session => act(session, request, held));
+      const signal = stop ? AbortSignal.any([turn.signal, stop]) : turn.signal;
+      signal.throwIfAborted();
+      const outcome = await withRecovery(held, signal, session => act(session, request, held, signal));
+      signal.throwIfAborted();
       return await withRecovery(held, signal, session => showOutcome(session, request, outcome));
+    } catch (error) {
+      // Errors quote addresses and what the page says.
+      const { guards } = held.browser ?? {};
+      if (guards && error instanceof Error) error.message = guards.secrets.hideIn(error.message);
+      throw error;
     } finally {
+      stop?.removeEventListener('abort', hurry);
       clearTimeout(limit);
       closeWhenIdle(held);
       if (held.browser) void held.screencast.follow(held.browser.page);
     }
-  });
+  }, stop);
 }
 
 async function act(
   session: BrowserSession,
   { action, args }: BrowserActionRequest,
   { hooks }: HeldSession,
+  signal: AbortSignal,
 ): Promise<ActionOutcome> {
   const { context, page } = session;
   const call: ActionCall = { session, action, args };
+  session.signal = signal;
   try {
     const ofHost = hooks.dispatchPlatformAction(call);
     if (ofHost) return await ofHost;
@@ -67,13 +92,15 @@ async function showOutcome(
   outcome: ActionOutcome,
 ): Promise<EnvState> {
   await session.tabs.follow();
+  await closeRefusedFiles(session);
   const containment = await keepInside(session, request);
   await watchForBlocks(session, request);
-  const state = await captureState(session, {
+  const { screenshot, ...texts } = await captureState(session, {
     full: outcome.fullOutline === true || request.args.fullSnapshot === true,
     picture: outcome.picture,
   });
-  return { ...state, metadata: describeAction(session, { ...outcome.metadata, ...containment }) };
+  const metadata = describeAction(session, { ...outcome.metadata, ...containment });
+  return { screenshot, ...session.guards.secrets.hideIn({ ...texts, metadata }) };
 }
 
 function describeAction(session: BrowserSession, metadata: EnvStateMetadata): EnvStateMetadata {

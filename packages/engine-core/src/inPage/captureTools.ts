@@ -1,11 +1,13 @@
 import { canvasShare } from './capture/canvases.ts';
 import { type ClickMark, showClickMark } from './capture/clickMark.ts';
 import { onMessage, type PassedMessage, takePassedMessages, unseenMessages } from './capture/messages.ts';
+import { type NamelessControl, namelessControl, namelessControls } from './capture/namelessControls.ts';
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
 import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
 import { effectWatch } from './changes/effectWatch.ts';
 import { now } from './changes/time.ts';
+import { takeSharedScripts } from './changes/workers.ts';
 import { shadowTrees } from './domObserver.ts';
 
 /** What happened in a document between two pictures. */
@@ -24,6 +26,10 @@ export interface Glance extends DocumentNews {
   secrets: string[];
   /** Text stands right in an editable text box, where the driver does not see it. */
   hasEditorText: boolean;
+  /** Things to click that have no text. */
+  namelessControls: NamelessControl[];
+  /** Scripts of workers that the document shares with others. */
+  sharedScripts: string[];
   /** The page stands still until it is told to go on. */
   isHeld: boolean;
 }
@@ -70,11 +76,14 @@ export const captureTools = {
       baseUrl: document.baseURI,
       secrets: passwords(),
       hasEditorText: hasEditorText(),
+      namelessControls: namelessControls(),
+      sharedScripts: takeSharedScripts(),
       isHeld: holdStill(),
     };
   },
 
   goOn,
+  namelessControl,
 
   documentId: (): string => documentId,
 

@@ -1,7 +1,15 @@
 import { canvasShare } from './capture/canvases.ts';
-import { outlastDelays } from './changes/delays.ts';
+import { outlastDelays, workLeft } from './changes/delays.ts';
 import { comeToRest, expectInput } from './changes/rest.ts';
-import { waitForText } from './changes/waitForText.ts';
+import { textInOtherCase, waitForText } from './changes/waitForText.ts';
 
 /** What changes in the document: whether an input had an effect, and whether the page has come to rest. */
-export const changeTools = { expectInput, comeToRest, outlastDelays, waitForText, canvasShare };
+export const changeTools = {
+  expectInput,
+  comeToRest,
+  outlastDelays,
+  workLeft,
+  waitForText,
+  textInOtherCase,
+  canvasShare,
+};

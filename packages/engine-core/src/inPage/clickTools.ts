@@ -8,6 +8,7 @@ import {
   focusAimedList,
   guardPress,
 } from './clicking/aim.ts';
+import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
 import { findNamed, indexOfNamed, indexOfNamedAt, namedElement } from './clicking/namedControls.ts';
 import { finishPress } from './clicking/pressGuard.ts';
@@ -29,6 +30,8 @@ export const clickTools = {
   guardPress,
   finishPress,
   focusAimedList,
+  expectDrag,
+  hasDragged,
 
   windowSize: (): { width: number; height: number } => ({ width: innerWidth, height: innerHeight }),
 

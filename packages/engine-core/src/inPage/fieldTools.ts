@@ -1,25 +1,24 @@
 import { isTextField } from './elements/names.ts';
 import { closest, elementsIn } from './elements/tree.ts';
-import { type FieldState, focusedElement, stateOf } from './fields/fieldState.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
-import { approachField, focus, isBesideFocus } from './fields/focusing.ts';
+import { approachField, focus, focusedField } from './fields/focusing.ts';
+import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
 import { chooseOptions, type Setting, setValue, tellChange } from './fields/setValue.ts';
 
-/** The field that receives an input. Except for bringing the focus, all of them mean the element that has it. */
+/** The field that receives an input: the one that is being written, or else whatever has the focus. */
 export const fieldTools = {
   approachField,
   focusField: focus,
-  isBesideFocus,
-
-  /** Nothing when only the page as a whole has the focus. */
-  focusedField(): FieldState | undefined {
-    const element = focusedElement();
-    return element ? stateOf(element) : undefined;
-  },
+  focusedField,
+  guardKeys,
+  holdsFocus,
+  reportKeys,
+  textLeft,
+  endKeyGuard,
 
   /** Selects what a field holds, so that the next key replaces it. False where only the keyboard can do that. */
   selectFieldText(): boolean {
-    const element = focusedElement();
+    const element = writtenField();
     if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)) return false;
     element.select();
     return true;
@@ -30,14 +29,14 @@ export const fieldTools = {
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
     const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
-    return focusedElement()?.dispatchEvent(new ClipboardEvent('paste', options)) === false;
+    return writtenField()?.dispatchEvent(new ClipboardEvent('paste', options)) === false;
   },
 
   /** What the field and those beside it hold together: codes are typed across several boxes. */
   textInGroup(): string {
     const isInput = (each: Element) => each instanceof HTMLInputElement && isTextField(each);
     const inputsIn = (group: Element) => [...elementsIn(group)].filter(isInput) as HTMLInputElement[];
-    const field = focusedElement();
+    const field = writtenField();
     const group = field && closest(field, each => inputsIn(each).length > 1);
     return group
       ? inputsIn(group)
@@ -48,14 +47,14 @@ export const fieldTools = {
 
   /** Sets a field that nobody types into. */
   setFocusedField(value: string): Setting {
-    const element = focusedElement();
+    const element = writtenField();
     if (element instanceof HTMLSelectElement) return chooseOptions(element, value);
     if (element instanceof HTMLInputElement) return setValue(element, value);
     return { refused: 'The field has lost the focus.' };
   },
 
   tellFieldChanged(): void {
-    const element = focusedElement();
+    const element = writtenField();
     if (element) tellChange(element);
   },
 

@@ -8,7 +8,8 @@ import { guardTools } from './guardTools.ts';
 import { scriptTools } from './scriptTools.ts';
 import { scrollTools } from './scrollTools.ts';
 
-const pageTools = {
+/** Frozen, because what a page put in their place would tell the host of clicks and texts that never were. */
+const pageTools = Object.freeze({
   ...changeTools,
   ...captureTools,
   ...clickTools,
@@ -16,7 +17,7 @@ const pageTools = {
   ...guardTools,
   ...scrollTools,
   ...scriptTools,
-};
+});
 
 export type PageTools = typeof pageTools;
 

@@ -2,7 +2,7 @@
 // where it is.
 import { z } from 'zod';
 import { messageOf } from '../errors/errorText.ts';
-import { askForAnswer, escapeMarkup } from '../llm/askForAnswer.ts';
+import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
 import type { BoundaryVerdict, ExternalLoginNecessity } from './navigationBoundary.ts';
 
@@ -10,7 +10,6 @@ import type { BoundaryVerdict, ExternalLoginNecessity } from './navigationBounda
 const TIMEOUT_MS = 4000;
 const MAX_OUTPUT_TOKENS = 200;
 const MAX_HOST_CHARS = 253;
-const MAX_TEXT_CHARS = 400;
 
 const confidence = z.number().min(0).max(1);
 const reason = z.string().describe('At most 300 characters');
@@ -105,11 +104,7 @@ async function judge<Verdict>(
 }
 
 function hostText(address: string): string {
-  const host = URL.parse(address)?.host || oneLine(address).slice(0, MAX_HOST_CHARS);
-  return escapeMarkup(host);
+  return quoteForModel(URL.parse(address)?.host || address, MAX_HOST_CHARS);
 }
 
-const quoted = (text = ''): string =>
-  escapeMarkup(oneLine(text).slice(0, MAX_TEXT_CHARS)) || '(none recorded)';
-
-const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const quoted = (text = ''): string => quoteForModel(text) || '(none recorded)';

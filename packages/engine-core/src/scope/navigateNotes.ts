@@ -70,7 +70,8 @@ export function formatDroppedQueryNavigateNote(meta: NavigateMeta): string | nul
   if (!previous || !requested || previous.origin !== requested.origin) return null;
   if (withoutTrailingSlash(previous.pathname) !== withoutTrailingSlash(requested.pathname)) return null;
   if (!hasState(previous) || hasState(requested)) return null;
-  return `Note: you navigated to ${meta.requestedUrl} but the page before navigation was ${meta.previousUrl} — query parameters were dropped, so this is the same path in a different state (often a fresh/empty view), not a reload. If the intent was to reload the same page, navigate to ${meta.previousUrl} exactly.`;
+  const dropped = previous.search === '' ? 'its part behind the "#" was' : 'query parameters were';
+  return `Note: you navigated to ${meta.requestedUrl} but the page before navigation was ${meta.previousUrl} — ${dropped} dropped, so this is the same path in a different state (often a fresh/empty view), not a reload. If the intent was to reload the same page, navigate to ${meta.previousUrl} exactly.`;
 }
 
 function withoutTrailingSlash(path: string): string {

@@ -1,20 +1,27 @@
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 import { watchForEffect } from '../activity/settle.ts';
 import { explainObstacle } from '../clicking/click.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
-import { aimAt, aimAtElement } from '../targets/aimAt.ts';
+import { aimAt, aimAtElement, type PageAim } from '../targets/aimAt.ts';
 import { type Point, resolveTarget } from '../targets/resolveTarget.ts';
 import type { ActionHandlers } from './action.ts';
 
 const LIMIT_MS = 10_000;
+
+type Box = NonNullable<Awaited<ReturnType<ElementHandle['boundingBox']>>>;
 
 export const draggingActions: ActionHandlers<'drag_and_drop'> = {
   async drag_and_drop(call) {
     const { session, args } = call;
     const { page } = session;
     const source = await resolveTarget(call, 'click');
-    const end = { ref: args.destinationRef, x: args.destinationX, y: args.destinationY };
+    const end = {
+      label: args.destinationLabel,
+      ref: args.destinationRef,
+      x: args.destinationX,
+      y: args.destinationY,
+    };
     const destination = await resolveTarget({ ...call, args: end }, 'click').catch((error: Error) => {
       error.message = error.message.replace('x and y', 'destinationX and destinationY');
       throw error;
@@ -29,20 +36,74 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     const hidden = [from, seen].find(aim => aim && !aim.point);
     if (hidden) return { metadata: { error: explainObstacle(hidden) } };
 
-    const [watch] = await Promise.all([watchForEffect(session), askPage(from.frame, 'guardPress')]);
-    const drag = dragMouse(page, from.point!, async () => {
-      if (destination.point) return destination.point;
-      // Pages make room for what is being dragged.
-      return (await aimAtElement(page, destination.element!)).point ?? seen?.point;
-    });
+    const [watch] = await Promise.all([
+      watchForEffect(session),
+      askPage(from.frame, 'guardPress'),
+      askPage(from.frame, 'expectDrag'),
+    ]);
+    const place = destination.point ?? (await onlyReachablePoint(destination.element!, seen));
+    const drag = dragMouse(
+      page,
+      from.point!,
+      async () => place ?? placeToDrop(page, destination.element!, from.point!),
+    );
     const hasLanded = await withLimit('drag and drop', LIMIT_MS, drag);
     const report = await askPage(from.frame, 'finishPress').catch(() => undefined);
     if (report?.missed) return { metadata: { error: `${from.name} moved away, so nothing was dragged.` } };
     await watch.settle({ expectsEffect: !from.opaque });
-    if (hasLanded) return {};
-    return { metadata: { error: `The destination cannot be reached, so ${from.name} was let go at once.` } };
+    if (!hasLanded) {
+      return {
+        metadata: { error: `The destination cannot be reached, so ${from.name} was let go at once.` },
+      };
+    }
+    // Another document is an effect like any other.
+    const hasMoved = from.opaque || (await askPage(from.frame, 'hasDragged').catch(() => true));
+    if (hasMoved) return {};
+    return { metadata: { note: `Nothing has moved: after the drag, ${from.name} is where it was before.` } };
   },
 };
+
+/** Of the destination's size, in the direction of the drag. */
+const BEYOND_MIDDLE = 0.2;
+
+/**
+ * Pages make room for what is being dragged, and it may lie over its destination: so the box of the destination counts,
+ * not what is on top. Lists that sort themselves only change once the middle of an entry is passed.
+ */
+async function placeToDrop(page: Page, destination: ElementHandle, from: Point): Promise<Point | undefined> {
+  let box = await destination.boundingBox();
+  if (!box || !isInWindow(page, middleOf(box))) {
+    const { point } = await aimAtElement(page, destination);
+    box = point ? await destination.boundingBox() : null;
+    if (!box) return undefined;
+  }
+  const middle = middleOf(box);
+  const [across, down] = [middle.x - from.x, middle.y - from.y];
+  const distance = Math.hypot(across, down) || 1;
+  return {
+    x: middle.x + (across / distance) * BEYOND_MIDDLE * box.width,
+    y: middle.y + (down / distance) * BEYOND_MIDDLE * box.height,
+  };
+}
+
+/** Nothing when the middle of the destination can be reached, as it nearly always can. */
+async function onlyReachablePoint(
+  destination: ElementHandle,
+  seen: PageAim | undefined,
+): Promise<Point | undefined> {
+  const box = seen?.point && (await destination.boundingBox());
+  if (!box) return undefined;
+  const { x, y } = middleOf(box);
+  const distance = Math.hypot(x - seen.point!.x, y - seen.point!.y);
+  return distance > Math.max(box.width, box.height) / 4 ? seen.point : undefined;
+}
+
+const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+function isInWindow(page: Page, { x, y }: Point): boolean {
+  const { width, height } = page.viewportSize() ?? { width: 0, height: 0 };
+  return x >= 0 && y >= 0 && x < width && y < height;
+}
 
 const STEPS = 10;
 

@@ -1,3 +1,4 @@
+import { outlastLoading } from '../activity/outlastLoading.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { fullPageScreenshot } from '../capture/fullPage.ts';
 import type { ActionCall, ActionHandlers } from './action.ts';
@@ -13,6 +14,7 @@ export const lookingActions: ActionHandlers<LookingAction> = {
 
   async screenshot(call) {
     noteReader(call);
+    if (call.args.afterLoading) await outlastLoading(call.session);
     return {};
   },
 

@@ -102,6 +102,13 @@ const REACHED: Case[] = [
     metadata: { clickTarget: expect.objectContaining({ tag: 'a', accessibleName: 'Teapot' }) },
   },
   {
+    what: 'an icon that becomes another under the pointer',
+    html: `<div ${at('left:700px;top:500px')} onmouseover="if (event.target.id === 'off') setTimeout(() => {
+      this.innerHTML = '<i id=on style=\\'cursor:pointer;display:block;width:20px;height:20px;background:gold\\'></i>' })"><i id="off" style="cursor:pointer;display:block;width:20px;height:20px;background:gray"></i></div>`,
+    line: 'cursor=pointer',
+    hits: 'on',
+  },
+  {
     what: 'a button that its page replaces by a copy under the pointer',
     html: `<div ${at('left:700px;top:500px')}><button onmouseover="this.outerHTML = '<button id=copy>Go</button>'">Go</button></div>`,
     label: 'Go',
@@ -318,10 +325,14 @@ test.each([
   ['novalidate', {}],
 ])('a click that sends an unfinished <form %s> tells whether the browser refuses to', async (more, told) => {
   await show(
-    `<form ${more} onsubmit="return false"><input name="mail" required><button>Send</button></form>`,
+    `<form ${more} onsubmit="return false"><input name="mail" required><input type="number" name="amount" value="0" min="1">
+     <button>Send</button></form>`,
   );
   const { metadata } = await act('click_at', { label: 'Send' });
-  const unmetRequiredFields = [expect.objectContaining({ name: 'mail' })];
+  const unmetRequiredFields = [
+    expect.objectContaining({ name: 'mail' }),
+    expect.objectContaining({ name: 'amount', reason: 'Value must be greater than or equal to 1.' }),
+  ];
   expect(metadata?.clickTarget?.form).toEqual({ unmetRequiredFields, ...told });
 });
 
@@ -418,6 +429,39 @@ test('drag and drop moves cards by drag events, a disc by pointer events, and dr
   ]);
 });
 
+/** As list libraries do it: entries change places when the middle of one is passed. */
+const SORTABLE = `<ul style="width:300px">${['Ada', 'Bo', 'Cy'].map(name => `<li style="height:40px;position:relative">${name}</li>`).join('')}</ul><p id="dead">Fixed</p><script>{
+  let held, start;
+  addEventListener('pointerdown', event => { held = event.target.closest('li'); start = event.clientY });
+  addEventListener('pointermove', event => {
+    if (held) held.style.cssText += ';pointer-events:auto;z-index:2;top:' + (event.clientY - start) + 'px';
+  });
+  addEventListener('pointerup', event => {
+    const after = [...document.querySelectorAll('li')].filter(each => {
+      const { top, height } = each.getBoundingClientRect();
+      return each !== held && top + height / 2 < event.clientY;
+    }).at(-1);
+    if (held && after) after.after(held); else if (held) held.parentNode.prepend(held);
+    if (held) held.style.top = 0;
+    held = undefined;
+  });
+}</script>`;
+
+test('an entry of a list takes the place of the one that it is dragged onto', async () => {
+  await show(SORTABLE);
+  const names = () => page.locator('ul').innerText();
+  const drag = async (label: string, destinationLabel: string) => {
+    const opened = await act('snapshot');
+    const target = { ref: refOf(opened, label), destinationRef: refOf(opened, destinationLabel) };
+    return (await act('drag_and_drop', target)).metadata?.note;
+  };
+  expect(await drag('Ada', 'Bo')).toBeUndefined();
+  expect(await names()).toBe('Bo\nAda\nCy');
+  expect(await drag('Cy', 'Bo')).toBeUndefined();
+  expect(await names()).toBe('Cy\nBo\nAda');
+  expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
+});
+
 test('a menu opens under the pointer and stays for the click', async () => {
   const opened = await open('hover');
   const hovered = await act('hover_at', { ref: refOf(opened, 'button "Collections"') });
@@ -441,7 +485,7 @@ test('a list is set by a click on one of its options, after a click on the list'
   await show(
     `<label>Colour <select onchange="document.title = this.value"><option>Red</option><option>Blue</option></select></label>`,
   );
-  expect((await act('click_at', { label: 'Blue' })).metadata?.note).toContain('No control named "Blue"');
+  expect((await act('click_at', { label: 'Blue' })).metadata?.error).toContain('No control named "Blue"');
   await act('click_at', { label: 'Colour' });
   const { metadata } = await act('click_at', { label: 'Blue' });
   expect(metadata).toMatchObject({ elementType: 'select', valueBefore: 'Red', valueAfter: 'Blue' });

@@ -6,6 +6,8 @@ import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 const stand = openAgentBrowser();
 let server: Server;
 let url: string;
+/** The same server under a name that makes it another site. */
+const elsewhere = () => `${url.replace('127.0.0.1', 'localhost')}/echo`;
 
 beforeAll(async () => {
   server = createServer((request, response) => {
@@ -13,6 +15,7 @@ beforeAll(async () => {
     const answer: Record<string, () => void> = {
       '/sign-in': () => response.setHeader('set-cookie', 'token=secret; HttpOnly').end('<p>Welcome'),
       '/moved': () => response.writeHead(302, { location: '/echo' }).end(),
+      '/passes-on': () => response.writeHead(307, { location: elsewhere() }).end(),
       '/picture': () => response.setHeader('content-type', 'image/png').end(Buffer.from([137, 80, 0, 255])),
       '/long': () => response.setHeader('content-type', 'text/plain').end('é'.repeat(50_000)),
       '/broken': () => request.destroy(),
@@ -63,6 +66,20 @@ test('a request travels with the cookies of the session and tells what came back
   const { body, truncated } = (await request({ url: `${url}/long` })).httpResponse!;
   expect(truncated).toBe(true);
   expect(body).toBe('é'.repeat(25_600));
+});
+
+test('only reading leaves the environment under test', async () => {
+  const { act } = stand.openSession({ initialUrl: `${url}/sign-in` });
+  const request = async (address: string, method: 'GET' | 'POST' | 'DELETE') =>
+    (await act('http_request', { url: address, method })).metadata!;
+  expect((await request(elsewhere(), 'GET')).httpResponse?.status).toBe(200);
+  for (const address of [elsewhere(), `${url}/passes-on`]) {
+    const { httpResponse, error } = await request(address, 'DELETE');
+    expect(httpResponse, address).toBeUndefined();
+    expect(error, address).toContain('outside the environment under test');
+  }
+  const moved = await request(`${url}/moved`, 'POST');
+  expect(JSON.parse(moved.httpResponse!.body)).toMatchObject({ method: 'GET' });
 });
 
 test('a request that cannot be made tells why, and nothing that its headers hold', async () => {

@@ -1,6 +1,9 @@
 import { isUtf8 } from 'node:buffer';
 import type { APIResponse } from 'playwright-core';
-import type { PageHttpResponse } from '../../contracts/browserService.ts';
+import type { EnvStateMetadata, PageHttpResponse } from '../../contracts/browserService.ts';
+import { untilAborted } from '../limits.ts';
+import { refuseWriteTo } from '../navigation/scope.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
 
 const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
@@ -21,7 +24,9 @@ export const requestActions: ActionHandlers<'http_request'> = {
     const data = WITH_BODY.includes(method) ? bodyOf(args.body) : undefined;
     const headers = { ...(data && { 'content-type': typeOf(data) }), ...headersOf(args.headers) };
     try {
-      const response = await session.context.request.fetch(url, { method, headers, data, timeout: LIMIT_MS });
+      const answer = await send(session, { url, method, headers, data });
+      if ('refused' in answer) return { metadata: answer.refused };
+      const { response } = answer;
       session.log('http_request', { method, url: origin + pathname, status: response.status() });
       if (response.url() !== url) session.note(`The request was redirected to ${response.url()}.`);
       const httpResponse = await describeResponse(response);
@@ -35,6 +40,46 @@ export const requestActions: ActionHandlers<'http_request'> = {
     }
   },
 };
+
+interface OwnRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  data?: string;
+}
+
+const MOST_REDIRECTS = 20;
+/** The browser repeats the request at the new address as it was. All other redirects lead to something to read. */
+const REPEATING_REDIRECTS = [307, 308];
+
+/** Whatever may change data only goes where the agent itself may go; reading harms nobody. */
+async function send(
+  session: BrowserSession,
+  request: OwnRequest,
+  redirects = MOST_REDIRECTS,
+): Promise<{ response: APIResponse } | { refused: EnvStateMetadata }> {
+  const { url, method, ...rest } = request;
+  const isWrite = method !== 'GET';
+  const refused = isWrite && (await refuseWriteTo(session, url));
+  if (refused) return { refused };
+  const fetching = session.context.request.fetch(url, {
+    method,
+    ...rest,
+    timeout: LIMIT_MS,
+    // They are followed here, because each of them can lead outside.
+    maxRedirects: isWrite ? 0 : redirects,
+  });
+  const response = await untilAborted(session.signal, fetching);
+  const { location } = response.headers();
+  const isRedirect = isWrite && response.status() >= 300 && response.status() < 400 && location;
+  const next = isRedirect && redirects > 0 ? URL.parse(location, url)?.href : undefined;
+  if (!next) return { response };
+  await response.dispose();
+  const repeats = REPEATING_REDIRECTS.includes(response.status());
+  const { 'content-type': _, ...headers } = rest.headers;
+  const following = repeats ? { ...request, url: next } : { url: next, method: 'GET', headers };
+  return send(session, following, redirects - 1);
+}
 
 /** Models write JSON as a text, or as what it stands for. */
 const bodyOf = (body: unknown): string | undefined =>

@@ -40,7 +40,7 @@ async function runInPage({ page, host, guards }: BrowserSession, code: string): 
     return await withLimit(
       'script',
       patience,
-      run(devTools, code, text => guards.hideSecrets(text)),
+      run(devTools, code, text => guards.secrets.hideIn(text)),
     );
   } catch (error) {
     if (error instanceof TimeLimitError) {

@@ -53,7 +53,9 @@ export const scrollingActions: ActionHandlers<'scroll_document' | 'scroll_to_bot
     const { session, args } = call;
     const { direction, magnitude } = args;
     if (!isDirection(direction)) return WRONG_DIRECTION;
-    const isAimed = [args.ref, args.x, args.y].some(given => given !== undefined && given !== null);
+    const isAimed = [args.label, args.ref, args.x, args.y].some(
+      given => given !== undefined && given !== null,
+    );
     const target = isAimed ? await resolveTarget(call, 'click') : undefined;
     if (target?.unresolved) return { metadata: target.unresolved };
     const aim = target && (await aimAt(session.page, target));

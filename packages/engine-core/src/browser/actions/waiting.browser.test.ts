@@ -48,9 +48,18 @@ test('a text is found where people can read it', async () => {
     'Lisbon',
     'pay now',
   ]) {
-    expect(await waitFor(text), text).toContain(`Text "${text}" not found within 1s. Do NOT retry`);
+    expect(await waitFor(text), text).toContain(`Text "${text}" not found within 1s.`);
   }
 }, 90_000);
+
+test('a text in other letters is not the same, but the agent learns of it', async () => {
+  await act('navigate', { url: `${app.url}/texts` });
+  const { metadata } = await act('wait_for_element', { textContent: 'Order is on', timeoutSeconds: 1 });
+  expect(metadata).toMatchObject({
+    error: expect.stringContaining('not found'),
+    note: 'The page says "order is on", with other capital letters.',
+  });
+});
 
 test.each([
   ['is busy', 'busy', 'Computed'],

@@ -4,6 +4,7 @@ import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../evide
 import { waitCanvasNotVisibleError, waitNotFoundError } from '../../waitToolCoaching.ts';
 import { noteLateDownload } from '../activity/settle.ts';
 import { DOMINANT_SHARE } from '../capture/captureMoment.ts';
+import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { ActionHandlers } from './action.ts';
@@ -21,7 +22,7 @@ const ANSWER_MS = 500;
 
 export const waitingActions: ActionHandlers<'wait' | 'wait_for_element'> = {
   async wait({ session, args }) {
-    await pause(secondsOf(args.seconds, 2, LONGEST_WAIT_S) * 1000);
+    await pause(secondsOf(args.seconds, 2, LONGEST_WAIT_S) * 1000, undefined, { signal: session.signal });
     noteLateDownload(session);
     return {};
   },
@@ -40,9 +41,12 @@ export const waitingActions: ActionHandlers<'wait' | 'wait_for_element'> = {
       const round = Math.min(ROUND_MS, left(seconds));
       if (await showsText(session.page, text, round, left(seconds))) return {};
       isPainted = await isMostlyPainted(session.page);
+      session.signal.throwIfAborted();
       if (session.page.isClosed()) break;
     } while (left(isPainted ? Math.min(seconds, LONGEST_CANVAS_WAIT_S) : seconds) > 0);
     noteLateDownload(session);
+    const other = await askPage(session.page, 'textInOtherCase', text).catch(() => undefined);
+    if (other) session.note(`The page says "${inOneLine(other)}", with other capital letters.`);
     return {
       metadata: { error: isPainted ? waitCanvasNotVisibleError(text) : waitNotFoundError(text, seconds) },
     };

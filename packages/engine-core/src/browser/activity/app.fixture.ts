@@ -9,6 +9,7 @@ const BUTTONS: Record<string, string> = {
   Late: 'setTimeout(show, 300)',
   'After an answer': 'ask(150).then(show)',
   'After a while': `text.textContent = 'Signing in'; ask(900).then(() => ask(300, 'GET')).then(show)`,
+  'A part of its own': `text.textContent = ''; import('/part.js?ms=900')`,
   'After a long time': 'ask(3000).then(show)',
   'Sign in': `ask(100).then(() => { location.href = '/next?ms=1500' })`,
   'Own address': `history.pushState(null, '', '/own'); setTimeout(show, 20)`,
@@ -59,8 +60,10 @@ export async function startTestApp(
     else if (pathname === '/api') response.writeHead(request.method === 'DELETE' ? 500 : 200);
     else if (pathname.endsWith('.ico')) response.writeHead(404);
     else if (pathname.endsWith('.csv')) response.setHeader('content-disposition', 'attachment');
+    else if (pathname.endsWith('.js')) response.setHeader('content-type', 'text/javascript');
     else response.setHeader('content-type', 'text/html; charset=utf-8');
-    response.end(pages[pathname] ?? (pathname === '/next' ? '<h1>The next page</h1>' : PAGE));
+    if (pathname === '/part.js') response.end(`document.querySelector('#text').textContent = 'Shown 1'`);
+    else response.end(pages[pathname] ?? (pathname === '/next' ? '<h1>The next page</h1>' : PAGE));
   });
   await new Promise<void>(resolve => {
     server.listen(0, '127.0.0.1', resolve);

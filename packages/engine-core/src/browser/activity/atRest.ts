@@ -19,7 +19,9 @@ export async function comeToRest(page: Page, patience: number, limit: number): P
   const frames = page.frames();
   const [rest, ...inFrames] = await Promise.all(frames.map(frame => ask(frame, 0, limit)));
   const changed = [rest, ...inFrames].find(each => each?.hasChanged);
-  if (!rest || changed || patience <= 0) return rest && { ...rest, ...changed, isNew: rest.isNew };
+  const awaitsWorker = [rest, ...inFrames].some(each => each?.awaitsWorker);
+  if (!rest || changed || patience <= 0 || awaitsWorker)
+    return rest && { ...rest, ...changed, isNew: rest.isNew, awaitsWorker };
   const spent = performance.now() - start;
   return firstChange(frames, patience - spent, limit - spent);
 }
@@ -39,7 +41,7 @@ export async function outlastDelays(page: Page, limit: number): Promise<boolean>
 async function firstChange(frames: Frame[], patience: number, limit: number): Promise<Rest | undefined> {
   const changes = frames.map(async frame => {
     const rest = await ask(frame, patience, limit);
-    if (rest && !rest.hasChanged) throw new Error('No change');
+    if (rest && !rest.hasChanged && !rest.awaitsWorker) throw new Error('No change');
     return rest;
   });
   return Promise.any(changes).catch(() => QUIET);
@@ -51,7 +53,7 @@ async function ask(frame: Frame, patience: number, limit: number): Promise<Rest 
     const answer = askPage(frame, 'comeToRest', patience, limit);
     const rest = await withLimit('page at rest', limit + ANSWER_MS, answer);
     // Another document in a frame is a change like any other.
-    return isMain || rest.leavesFor === 'download' ? rest : { hasChanged: rest.hasChanged, isNew: false };
+    return isMain || rest.leavesFor === 'download' ? rest : { ...rest, isNew: false, leavesFor: undefined };
   } catch (error) {
     // An advertisement that does not answer says nothing about the page around it.
     if (!isMain) return QUIET;

@@ -87,6 +87,16 @@ export class PageActivity {
     return Object.fromEntries(Object.entries(lists).filter(([, items]) => items.length > 0));
   }
 
+  /** Somebody still waits for what the page will show. */
+  get isLoading(): boolean {
+    return this.requests.unanswered().some(({ isAwaited }) => isAwaited);
+  }
+
+  /** Nobody waits for them any more, whatever the browser says. */
+  forgetScripts(urls: readonly string[]): void {
+    for (const url of urls) this.requests.forgetAddress(url);
+  }
+
   /** Changes on their way to a server that has not confirmed them. */
   unansweredWrites(): SentRequest[] {
     return this.requests.unanswered().filter(({ isWrite }) => isWrite);

@@ -33,8 +33,8 @@ const BACKGROUND = [
   'other',
 ];
 
-/** They bring what a page shows next. */
-const CONTENT = ['document', 'xhr', 'fetch'];
+/** They bring what a page shows next: also the part of an application that only loads when it is needed. */
+const CONTENT = ['document', 'xhr', 'fetch', 'script'];
 /** A header by which pages say that they fetch in advance what somebody might want to see. */
 const IN_ADVANCE = /^[\w-]*(?:prefetch|purpose,prefetch)/i;
 
@@ -94,6 +94,11 @@ export class RequestLog {
     const ofPage = [...this.open.keys()].filter(request => frameOf(request)?.page() === page);
     for (const request of ofPage) this.open.delete(request);
     return ofPage;
+  }
+
+  /** For those of which the browser says nothing more. */
+  forgetAddress(url: string): void {
+    for (const [request, sent] of this.open) if (sent.url === url) this.open.delete(request);
   }
 
   unanswered(): SentRequest[] {

@@ -29,11 +29,46 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
   listen(2200);
 </script>`;
 
+/** Shows at once that it works, and the result when its worker has it. */
+const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Working'; worker.postMessage(700)">Add up</button>
+  <button onclick="shown.textContent = 'Asking'; shared.postMessage(700)">Ask</button>
+  <button onclick="shown.textContent = ''; addRow()">Add row</button>
+  <button onclick="shown.textContent = 'Told'; mute.postMessage(1)">Tell</button><p id=shown></p>
+<script>
+  const worker = new Worker('/worker.js');
+  const mute = new Worker('/mute.js');
+  const shared = new SharedWorker('/shared.js').port;
+  const calls = new Worker('/calls.js');
+  const call = (name, id = Math.random()) => new Promise(resolve => {
+    calls.addEventListener('message', ({ data }) => { if (data.id === id) resolve(data.answer) });
+    calls.postMessage({ id, name });
+  });
+  const addRow = async () => {
+    await call('add');
+    // Frameworks draw when they have the time.
+    setTimeout(async () => { shown.textContent = await call('list') }, 20);
+  };
+  worker.onmessage = shared.onmessage = ({ data }) => { requestAnimationFrame(() => { shown.textContent = data }) };
+</script>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
 beforeAll(async () => {
-  app = await startTestApp({ '/delays': DELAYING_PAGE, '/listening': LISTENING_PAGE });
+  app = await startTestApp({
+    '/delays': DELAYING_PAGE,
+    '/listening': LISTENING_PAGE,
+    '/working': WORKING_PAGE,
+    '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
+    '/shared.js': `onconnect = ({ ports: [port] }) => {
+      port.onmessage = ({ data }) => setTimeout(() => port.postMessage('Shared 7'), data);
+    }`,
+    '/calls.js': `onmessage = ({ data: { id, name } }) => {
+      postMessage({ type: 'progress' });
+      setTimeout(() => postMessage({ id, answer: name === 'list' ? 'The new row' : '' }), 500);
+    }`,
+    '/mute.js': 'onmessage = () => {}',
+  });
 });
 afterAll(() => app.close());
 
@@ -46,6 +81,7 @@ describe('the agent sees the page after its input, and not half-way', () => {
     ['Late', 'Shown 1'],
     ['After an answer', 'Shown 1'],
     ['After a while', 'Shown 1'],
+    ['A part of its own', 'Shown 1'],
     ['Sign in', 'The next page'],
     ['Slow page', 'The next page'],
     ['Own address', 'Shown 1'],
@@ -70,6 +106,18 @@ test('nobody waits for reports about visitors, for a server without news, or for
     }
     expect(Math.min(...times), label).toBeLessThan(1500);
   }
+});
+
+test('the answer of a worker is seen, and one that says nothing is not waited for again', async () => {
+  const opened = await act('navigate', { url: `${app.url}/working` });
+  expect(opened.metadata?.events?.pendingRequests).toBeUndefined();
+  expect((await press('Add up')).aiSnapshot).toContain('Sum 42');
+  expect((await press('Ask')).aiSnapshot).toContain('Shared 7');
+  expect((await press('Add row')).aiSnapshot).toContain('The new row');
+  await press('Tell');
+  const start = performance.now();
+  await press('Tell');
+  expect(performance.now() - start).toBeLessThan(1500);
 });
 
 test('what waits for a pause of the user is seen, too', async () => {

@@ -1,5 +1,7 @@
+import type { Download } from 'playwright-core';
 import { CLICK_EFFECT_SETTLE_MS } from '../../clickEffect.ts';
 import type { Rest } from '../../inPage/changes/rest.ts';
+import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
 import { stopLoading } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
@@ -37,6 +39,8 @@ const NAVIGATION_LIMIT_MS = 10_000;
 /** What the browser may take to say what becomes of a navigation or a file. */
 const DECISION_LIMIT_MS = 1000;
 const ARMING_LIMIT_MS = 1000;
+/** One question to a worker may follow another. */
+const WORKER_LIMIT_MS = 6000;
 /** One delay may follow another. */
 const DELAYS_LIMIT_MS = 1000;
 
@@ -58,9 +62,17 @@ export async function watchForEffect(session: BrowserSession): Promise<EffectWat
 
 /** A page may take its time to put a file together, and an agent that waits for it would never learn of it. */
 export function noteLateDownload(session: BrowserSession): void {
-  const download = session.activity.takeDownload();
+  const download = takeDownload(session);
   if (download)
-    session.note(`The page started a download of "${download.suggestedFilename()}". It is not saved.`);
+    session.note(
+      `The page started a download of "${inOneLine(download.suggestedFilename())}". It is not saved.`,
+    );
+}
+
+function takeDownload({ activity, view }: BrowserSession): Download | undefined {
+  const download = activity.takeDownload();
+  if (download) view.changes.note({ what: 'download', role: 'file', name: download.suggestedFilename() });
+  return download;
 }
 
 async function settle(
@@ -73,6 +85,8 @@ async function settle(
   let end = performance.now() + CLICK_EFFECT_SETTLE_MS;
   let hasChanged = false;
   let isNew = false;
+  /** A sign came before the page had answered, which may be about to say that it still works. */
+  let owesAnswer = false;
   for (;;) {
     if (signs.isTravelling && performance.now() < lastMoment) {
       await arrive(session, signs, lastMoment);
@@ -88,14 +102,24 @@ async function settle(
     const lastAnswer = signs.awaitsAnswer
       ? start + ANSWER_LIMIT_MS
       : signs.answeredAt + CLICK_EFFECT_SETTLE_MS;
-    const left = Math.max(end, lastAnswer) - performance.now();
+    const time = Math.max(end, lastAnswer) - performance.now();
+    const left: number = owesAnswer && performance.now() < start + WORKER_LIMIT_MS ? Math.max(time, 1) : time;
     if (signs.download || page.isClosed() || left <= 0) break;
 
     const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
     const rest: Rest | undefined = await Promise.race([comeToRest(page, patience, left), signs.next]);
+    owesAnswer = !rest;
     if (!rest) continue;
     hasChanged ||= rest.hasChanged;
     isNew ||= rest.isNew;
+    // Like an answer of the server: what people wait for comes with it.
+    if (rest.awaitsWorker) {
+      if (performance.now() < start + WORKER_LIMIT_MS) {
+        end = performance.now() + CLICK_EFFECT_SETTLE_MS;
+        continue;
+      }
+      session.note('The page is still working on this. Look again before you call anything missing.');
+    }
     if (rest.leavesFor === 'download') signs.expectsDownload = true;
     else if (rest.leavesFor) await waitFor(signs, () => signs.hasTravelled, DECISION_LIMIT_MS);
     else if (signs.hasUnanswered) {
@@ -109,7 +133,7 @@ async function settle(
     }
   }
   const { newTab, hasReacted } = signs;
-  const download = session.activity.takeDownload();
+  const download = takeDownload(session);
   return {
     observed: hasChanged || hasReacted,
     navigated: isNew || newTab !== undefined,

@@ -18,6 +18,7 @@ export interface Moment {
   /** Missing when the page gave none in time. */
   outline: OutlineNode[] | undefined;
   canvasDominant: boolean;
+  sharedScripts: string[];
   /** The page changed while it was taken, so its parts do not belong together. */
   isTorn: boolean;
 }
@@ -54,6 +55,7 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
       documentId: main?.documentId,
       outline,
       canvasDominant: canvasShare >= DOMINANT_SHARE,
+      sharedScripts: glances.sharedScripts,
       isTorn: isOther || hasChanged === true,
     };
   } finally {

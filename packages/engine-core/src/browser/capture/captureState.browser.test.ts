@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { captureState } from './captureState.ts';
 import { markClick } from './clickMark.ts';
+import { devToolsOf } from './picture.ts';
 import { readPng } from './png.ts';
 
 const { openSession, service } = openAgentBrowser();
@@ -91,13 +92,30 @@ test('tells that a message has gone which the last picture showed', async () => 
   );
 });
 
-test('does not take a text for gone that the page has drawn anew', async () => {
-  await show('<main></main>');
-  for (const drawing of ['first', 'second']) {
-    await page.evaluate(`document.querySelector('main').innerHTML = '<div>Order sent to <p>Ada</p></div>'`);
-    await page.waitForTimeout(300);
-    expect((await look()).domChanges, drawing).toBeUndefined();
-  }
+test.each([
+  [
+    'a text that the page has drawn anew',
+    '',
+    `for (const delay of [0, 150]) setTimeout(() => { place.innerHTML = '<div>Order sent to <p>Ada</p></div>' }, delay)`,
+  ],
+  [
+    'a dialog that got another line',
+    '<dialog open id=box style="position:fixed"><h2>New account</h2><p>Its name and balance</p></dialog>',
+    `box.insertAdjacentHTML('beforeend', '<p>Name cannot be blank.</p>')`,
+  ],
+  [
+    'a screen that made way for another',
+    '<section>Your files are here</section>',
+    `place.innerHTML = '<h1>Accounts</h1>'`,
+  ],
+])('does not tell of %s', async (_, content, change) => {
+  await show('<main id=place></main>');
+  await page.evaluate(`place.innerHTML = \`${content}\``);
+  await page.waitForTimeout(300);
+  expect((await look()).domChanges).toBeUndefined();
+  await page.evaluate(change);
+  await page.waitForTimeout(400);
+  expect((await look()).domChanges).toBeUndefined();
 });
 
 test('takes neither a menu that closes nor a list that is drawn anew for a message', async () => {
@@ -207,6 +225,23 @@ test('answers for a page that has stopped, and again when it goes on', async () 
   expect([screenshot, aiSnapshot]).toEqual(['', undefined]);
   expect(Date.now() - start).toBeLessThan(6000);
   expect((await look()).screenshot).toMatch(/^iVBOR/);
+});
+
+test('a browser that is merely slow is not given up', async () => {
+  await show('<h1>Slow</h1>');
+  session.view.noteFramelessPicture(page.url());
+  session.view.noteFramelessPicture(page.url());
+  const devTools = await devToolsOf(page);
+  const send = devTools.send.bind(devTools);
+  const slow = vi.spyOn(devTools, 'send').mockImplementation(async (...args: Parameters<typeof send>) => {
+    if (args[0] === 'Page.captureScreenshot') await new Promise(resolve => setTimeout(resolve, 7000));
+    return send(...args);
+  });
+  expect(await captureState(session, { full: true })).toMatchObject({
+    screenshot: expect.stringMatching(/^iVBOR/),
+    aiSnapshot: expect.stringContaining('Slow'),
+  });
+  slow.mockRestore();
 });
 
 async function colourAt(screenshot: string, x: number, y: number): Promise<number[]> {

@@ -8,6 +8,8 @@ export interface DomEvents extends Pick<DocumentNews, 'messages' | 'steps'>, Pic
 
 const LEAST_SCROLLING_PX = 10;
 const MOST_MESSAGES = 10;
+/** Such a message has come before the last picture and not since. */
+export const SEEN_BEFORE = 'appeared in previous screenshot';
 const MOST_STEPS = 5;
 
 /** What the model could not see because it happened between two pictures, or nothing. */
@@ -20,7 +22,7 @@ export function formatDomEvents({ messages, steps, scrolled, since }: DomEvents)
       // A picture that was taken again has never reached the agent.
       const history =
         wasPictured && from < since
-          ? 'appeared in previous screenshot, now gone'
+          ? `${SEEN_BEFORE}, now gone`
           : `appeared ${appeared}, lasted ${Math.round(to - from)}ms`;
       return formatTransientDomAnnotation(text, `(role=${role}, ${history})`);
     });

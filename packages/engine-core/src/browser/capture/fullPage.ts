@@ -4,7 +4,7 @@ import {
   capturedFullPageIsDegraded,
   classifyCaptureNeed,
   type PageGeometry,
-} from '../../evidence/captureFidelity.ts';
+} from '../../grading/screens/captureFidelity.ts';
 import type { PageExtent } from '../../inPage/capture/scrollPanes.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';

@@ -48,6 +48,10 @@ export class Glances {
     return [...this.byFrame.values()].flatMap(({ secrets }) => secrets);
   }
 
+  get sharedScripts(): string[] {
+    return [...this.byFrame.values()].flatMap(({ sharedScripts }) => sharedScripts);
+  }
+
   get hasEditorText(): boolean {
     return [...this.byFrame.values()].some(({ hasEditorText }) => hasEditorText);
   }

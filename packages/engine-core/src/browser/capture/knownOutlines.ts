@@ -1,13 +1,19 @@
 import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
-import { type OutlineNode, writeOutline } from './outline.ts';
+import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
+import { childrenOf, type OutlineElement, type OutlineNode, writeOutline } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
+
+const plain = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();
 
 /** The outlines of two documents have nothing in common, even where their references are the same. */
 export interface ShownDocument {
   page: Page;
   documentId: string | undefined;
 }
+
+const FEW_CHARS = 2000;
+const MOST_CHANGED = 0.8;
 
 /** The outlines that an agent has read, so that the next one need only tell what changed. */
 export class KnownOutlines {
@@ -18,6 +24,40 @@ export class KnownOutlines {
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
+  }
+
+  /** References of all controls that the last outline calls by this name. */
+  refsOf(name: string): string[] {
+    const wanted = plain(name);
+    return this.refsWhere(
+      node =>
+        (node.cursor !== undefined || isInteractiveClickTarget({ tag: '', role: node.role })) &&
+        [node.name, node.text].some(text => text && plain(text) === wanted),
+    );
+  }
+
+  /** References of whatever holds this text in its own. */
+  refsWith(part: string): string[] {
+    const wanted = plain(part);
+    const texts = ({ name, text, children = [] }: OutlineElement) => [
+      name,
+      text,
+      ...children.filter(child => typeof child === 'string'),
+    ];
+    return this.refsWhere(node => texts(node).some(text => text && plain(text).includes(wanted)));
+  }
+
+  private refsWhere(test: (node: OutlineElement) => boolean): string[] {
+    const search = (node: OutlineNode): string[] => {
+      if (typeof node === 'string') return [];
+      return [...(node.ref && test(node) ? [node.ref] : []), ...childrenOf(node).flatMap(search)];
+    };
+    return (this.last.at(-1) ?? []).flatMap(search);
+  }
+
+  /** What the page said when it was last looked at. */
+  get lastText(): string {
+    return writeOutline(this.last.at(-1) ?? []).join('\n');
   }
 
   /** The runtime looks for itself, and perhaps passes the next outline on to an agent that has seen none before. */
@@ -44,9 +84,12 @@ export class KnownOutlines {
 
     const changes = full || !isForAgent ? [] : known.map(each => writeChanges(each, outline).join('\n'));
     // When it depends on what the agent has read, only the whole outline is right.
-    if (new Set(changes).size === 1)
-      return changes[0] ? { aiSnapshot: changes[0], snapshotKind: 'incremental' } : {};
-    const text = writeOutline(outline).join('\n');
+    const isKnown = new Set(changes).size === 1;
+    if (isKnown && !changes[0]) return {};
+    const text = isKnown && changes[0]!.length < FEW_CHARS ? '' : writeOutline(outline).join('\n');
+    // After so many changes, the whole page is little more to read, and what comes next can build on it.
+    if (isKnown && changes[0]!.length < Math.max(FEW_CHARS, text.length * MOST_CHANGED))
+      return { aiSnapshot: changes[0], snapshotKind: 'incremental' };
     return text ? { aiSnapshot: text, snapshotKind: 'full' } : {};
   }
 }

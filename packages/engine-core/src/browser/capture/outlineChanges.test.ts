@@ -57,6 +57,38 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
   expect(writeChanges(before, after)).toEqual(changes.length > 0 ? [...way, ...changes] : []);
 });
 
+test('an amount that changed is told with what it is called', () => {
+  const sums = (total: string, ...more: OutlineNode[]): OutlineNode[] => [
+    { role: 'term', ref: 'e1', text: 'Shipping' },
+    { role: 'definition', ref: 'e2', text: 'Free' },
+    ...more,
+    { role: 'term', ref: 'e3', text: 'Total' },
+    { role: 'definition', ref: 'e4', text: total },
+  ];
+  const total = ['- term [ref=e3]: Total', '- definition [ref=e4]: €4.00'];
+  expect(writeChanges(sums('€5.00'), sums('€4.00'))).toEqual(total);
+  const voucher: OutlineNode = { role: 'note', ref: 'e5', text: 'Voucher' };
+  expect(writeChanges(sums('€5.00'), sums('€4.00', voucher))).toEqual([
+    '- [2 unchanged]',
+    '- note [ref=e5]: Voucher',
+    ...total,
+  ]);
+});
+
+test('a list that got the focus is told with what is chosen in it', () => {
+  const options: OutlineNode[] = [
+    { role: 'option', name: 'Oslo', selected: true },
+    { role: 'option', name: 'Rome' },
+  ];
+  const list = (state = {}): OutlineNode[] => [
+    { role: 'combobox', name: 'City', ...state, children: options },
+  ];
+  expect(writeChanges(list(), list({ active: true }))).toEqual([
+    '- combobox "City" [active]:',
+    '  - option "Oslo" [selected]',
+  ]);
+});
+
 test('a dialog beside the application is no reason to tell all of it again', () => {
   const dialog: OutlineNode = { role: 'dialog', name: 'Sure?', ref: 'e20' };
   const withDialog: OutlineNode[] = [{ role: 'generic', children: [...page(one), dialog] }];

@@ -20,9 +20,13 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
   if (haveSameNodes(before, after)) {
     // Nearly all of a large page passes through here, so nothing is made for what stayed as it was.
     let lines = NO_LINES;
+    let hasChanged = false;
     for (let index = 0; index < after.length; index += 1) {
       const changes = compareNodes(before[index]!, after[index]!, depth, page);
-      if (changes.length > 0) lines = lines.concat(changes);
+      const isNews = changes.length > 0;
+      if (isNews)
+        lines = lines.concat(hasChanged ? [] : captionOf(after[index]!, after[index - 1], depth), changes);
+      hasChanged = isNews;
     }
     return lines;
   }
@@ -42,14 +46,30 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
   for (const pair of pairUp(earlier, later)) {
     pair.before ??= pair.after && wrap(before, pair.after);
     const changes = writePair(pair, depth, page);
+    const caption = changes.length > 0 ? captionOf(pair.after!, run.at(-1)?.after, depth) : NO_LINES;
+    if (caption.length > 0) run.pop();
     // Neighbours that went share a line, and so do neighbours that stayed as they were.
     if (changes.length > 0 || !pair.after !== !run[0]?.after) endRun();
     if (changes.length === 0) run.push(pair);
+    lines.push(...caption);
     for (const line of changes) lines.push(line);
   }
   endRun();
   return lines;
 }
+
+const LONGEST_CAPTION = 60;
+const WORD = /\p{L}{2}/u;
+
+/** An amount says little without the unchanged text before it, such as "Total". */
+function captionOf(node: OutlineNode, before: OutlineNode | undefined, depth: number): Lines {
+  const [value, caption] = [node, before].map(each => each && plainTextOf(each));
+  if (!value || !caption || !WORD.test(caption) || caption.length > LONGEST_CAPTION) return NO_LINES;
+  return roleOf(node) === 'definition' || !WORD.test(value) ? writeNode(before!, depth) : NO_LINES;
+}
+
+const plainTextOf = (node: OutlineNode): string | undefined =>
+  typeof node === 'string' || node.name || node.cursor || childrenOf(node).length > 0 ? undefined : node.text;
 
 /**
  * The driver leaves out boxes that hold a single node. So whenever something comes beside the application, such as a
@@ -77,8 +97,15 @@ const holdsOneOf = (refs: Set<string | undefined>, node: OutlineNode): boolean =
 
 function compareNodes(before: OutlineNode, after: OutlineNode, depth: number, page: Nodes): Lines {
   const inner = compareLists(childrenOf(before), childrenOf(after), depth + 1, page);
-  return inner.length === 0 && saySame(before, after) ? NO_LINES : [...writeNode(after, depth), ...inner];
+  if (inner.length > 0) return [...writeNode(after, depth), ...inner];
+  return saySame(before, after)
+    ? NO_LINES
+    : [...writeNode(after, depth), ...writeOutline(chosenIn(after), depth + 1)];
 }
+
+/** Without them, a list that only got the focus would look empty. */
+const chosenIn = (node: OutlineNode): Nodes =>
+  childrenOf(node).filter(child => typeof child !== 'string' && child.role === 'option' && child.selected);
 
 function saySame(before: OutlineNode, after: OutlineNode): boolean {
   if (typeof before === 'string' || typeof after === 'string') return before === after;

@@ -25,7 +25,11 @@ export function devToolsOf(page: Page): Promise<CDPSession> {
 }
 
 /** A PNG in base64. This way costs about half of the driver's own pictures. */
-export async function takePicture(page: Page, options: PictureOptions = {}): Promise<string> {
+export async function takePicture(
+  page: Page,
+  options: PictureOptions = {},
+  limit = PICTURE_LIMIT_MS,
+): Promise<string> {
   const picture = Promise.withResolvers<string>();
   let isOver = false;
   const attempt = async (): Promise<void> => {
@@ -51,7 +55,7 @@ export async function takePicture(page: Page, options: PictureOptions = {}): Pro
   page.on('framenavigated', repeat);
   void attempt();
   try {
-    return await withLimit('screenshot', PICTURE_LIMIT_MS, picture.promise);
+    return await withLimit('screenshot', limit, picture.promise);
   } finally {
     isOver = true;
     page.off('framenavigated', repeat);

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame, Page } from 'playwright-core';
 import type { Glances } from './glances.ts';
+import { addNamelessControls } from './namelessControls.ts';
 import { childrenOf, type OutlineNode } from './outline.ts';
 
 const LIMIT_MS = 5000;
@@ -26,7 +27,7 @@ export async function readOutline(page: Page, glances: Glances): Promise<Outline
     const isNew = silent.some(frame => !deadFrames.has(frame));
     const wait = silent.length === 0 ? LIMIT_MS : isNew ? FIRST_PATIENCE_MS : patience;
     const limit = Math.min(wait, end - start);
-    const outline = await tryOutline(page, limit);
+    const outline = await tryOutline(page, limit, glances);
 
     const now = performance.now();
     const isComplete = now - start < limit;
@@ -42,9 +43,13 @@ export async function readOutline(page: Page, glances: Glances): Promise<Outline
   }
 }
 
-async function tryOutline(page: Page, limit: number): Promise<OutlineNode[] | undefined> {
+async function tryOutline(page: Page, limit: number, { main }: Glances): Promise<OutlineNode[] | undefined> {
+  const nameless = main?.namelessControls ?? [];
   try {
-    return (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit })) as OutlineNode[];
+    const options = { mode: 'ai', timeout: limit, boxes: nameless.length > 0 } as const;
+    const outline = (await page.ariaSnapshotJSON(options)) as OutlineNode[];
+    if (options.boxes) addNamelessControls(outline, nameless);
+    return outline;
   } catch (error) {
     // The end of a page is an error. One that is busy, or just loading another document, only gives no outline.
     if (page.isClosed() || /crashed|has been closed/i.test(String(error))) throw error;

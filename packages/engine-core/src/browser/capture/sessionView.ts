@@ -1,5 +1,6 @@
 import { BrowserUnobservableError } from '../../errors/blockErrors.ts';
 import type { ClickMark } from '../../inPage/capture/clickMark.ts';
+import { ChangeLog } from './changeLog.ts';
 import { KnownOutlines } from './knownOutlines.ts';
 import { PageNews } from './pageNews.ts';
 
@@ -9,9 +10,15 @@ const MOST_FRAMELESS_PICTURES = 3;
 export class SessionView {
   readonly outlines = new KnownOutlines();
   readonly news = new PageNews();
+  readonly changes = new ChangeLog();
   /** Where the last click went. */
   click: ClickMark | undefined;
   private framelessPictures = 0;
+
+  /** The next picture without a frame ends the agent's turn. */
+  get isLastChance(): boolean {
+    return this.framelessPictures === MOST_FRAMELESS_PICTURES - 1;
+  }
 
   notePicture(): void {
     this.framelessPictures = 0;

@@ -5,7 +5,7 @@ import { withLimit } from '../limits.ts';
 import { refuseOutsideScope } from '../navigation/scope.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import type { PageAim } from '../targets/aimAt.ts';
+import { movePointer, type PageAim } from '../targets/aimAt.ts';
 import type { ResolvedTarget } from '../targets/resolveTarget.ts';
 import { type FileRequest, nextFileRequest } from './fileChoosers.ts';
 import { judgeClick } from './judgeClick.ts';
@@ -38,6 +38,8 @@ export async function click(
     if (instead) return instead;
     if (!aim.point) return { error: explainObstacle(aim) };
 
+    // People rest on a thing before they press it, and icons become others under the pointer. Real controls stay.
+    if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
     const { missed, controlChanged } = await press(page, aim, how);
     if (!missed) {

@@ -12,6 +12,8 @@ export interface PlannedClick {
   aim: PageAim;
   clickedElement: ClickedElement;
   clickTarget: ClickTarget;
+  /** It is for something that people know to be clickable, whatever its page made of it. */
+  isControl: boolean;
   /** Whether something can come of it that scripts see. Only then does it make sense to wait for it. */
   mayReact: boolean;
   /** It is for a point, and neither there nor near it is a control. */
@@ -32,13 +34,21 @@ export async function planClick(page: Page, target: ResolvedTarget): Promise<Pla
     const beside = await aimBeside(aim);
     if (beside?.point) {
       const clickTarget = retarget(record, beside.clickTarget);
-      return { aim: beside, clickedElement, clickTarget, mayReact: true, isBeyondControls: false };
+      return {
+        aim: beside,
+        clickedElement,
+        clickTarget,
+        isControl: true,
+        mayReact: true,
+        isBeyondControls: false,
+      };
     }
   }
   return {
     aim,
     clickedElement,
     clickTarget: clickAffordanceCaptureEnabled() ? { ...record, affordance } : record,
+    isControl,
     mayReact: !record.disabled && !aim.opaque && (isPoint || !isDead || affordance.cursorPointer),
     isBeyondControls: isPoint && !isControl && !aim.isBesideControl,
   };

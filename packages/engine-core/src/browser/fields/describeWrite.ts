@@ -1,4 +1,5 @@
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import type { FieldState } from '../../inPage/fields/fieldState.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
 import type { Written } from './writeField.ts';
@@ -9,11 +10,17 @@ const LONGEST_VALUE = 2000;
 export function describeWrite(
   session: BrowserSession,
   field: FocusedField | undefined,
-  { error, mismatch, after }: Written,
+  { error, mismatch, after, turnedInto }: Written,
 ): EnvStateMetadata {
+  // Whoever types the text once more would add it twice.
+  const isHandedOn = mismatch && !error && after?.takes === 'typing' && !after.secret && after.value === '';
   return {
     ...(error && { error }),
+    ...(isHandedOn && {
+      note: 'The field is empty again after the whole text was typed. Look whether the page has taken it before you repeat it.',
+    }),
     ...(mismatch && { valueMismatch: true, ...(after && { valueAfter: shownValue(session, after) }) }),
+    ...(turnedInto && { valueAfter: turnedInto.slice(0, LONGEST_VALUE) }),
     ...(field?.name && { typedIntoField: field.name }),
     ...(field && { inputType: field.secret ? 'password' : field.type }),
     ...(after?.fingerprint && { elementFingerprint: after.fingerprint }),
@@ -21,7 +28,7 @@ export function describeWrite(
 }
 
 /** What a field holds, unless it is a secret: one also shows as text once the page lets people look at it. */
-export function shownValue(session: BrowserSession, field: FocusedField): string | undefined {
-  if (field.secret || session.guards.holdsSecret(field.value)) return undefined;
+export function shownValue(session: BrowserSession, field: FieldState): string | undefined {
+  if (field.secret || session.guards.secrets.isIn(field.value)) return undefined;
   return field.value.length > LONGEST_VALUE ? `${field.value.slice(0, LONGEST_VALUE)}…` : field.value;
 }

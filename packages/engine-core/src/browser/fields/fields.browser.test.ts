@@ -15,10 +15,11 @@ let page: Page;
 const SECRET = 'tr0ub4dor&3';
 /** A host sees every call before the engine does, and types the secrets. */
 const host = {
+  secret: SECRET,
   dispatchPlatformAction(call: ActionCall) {
     page = call.session.page;
     if (call.action !== 'type_project_credential_at') return undefined;
-    return typeCredential(call as ActionCall<'type_project_credential_at'>, SECRET);
+    return typeCredential(call as ActionCall<'type_project_credential_at'>, host.secret);
   },
 };
 
@@ -129,6 +130,31 @@ const TYPED: Typing[] = [
     text: 'steady',
   },
   {
+    what: 'a cell of a table whose hidden text area catches the keys',
+    html: `<textarea style="position:fixed;left:-99px;width:1px;height:1px" oninput="document.body.dataset.cell = this.value"></textarea>
+      <table onclick="document.querySelector('textarea').focus()"><tr><td>old</td><td tabindex="-1" aria-label="Field" role="gridcell">old</td></tr></table>`,
+    text: 'fresh',
+    read: 'document.body.dataset.cell',
+  },
+  {
+    what: 'a read-only field that opens another one',
+    html: `<input readonly aria-label="Field" onclick="this.insertAdjacentHTML('afterend', '<dialog style=top:300px><input id=real></dialog>'); document.querySelector('dialog').showModal()">`,
+    text: 'Oslo',
+    read: 'document.querySelector("#real").value',
+  },
+  {
+    what: 'words that the field hands on, once each',
+    html: `<input aria-label="Field" oninput="document.body.dataset.got = (document.body.dataset.got ?? '') + this.value; this.value = ''">`,
+    text: 'ls',
+    metadata: { valueMismatch: true, note: expect.stringContaining('empty again') },
+    read: 'document.body.dataset.got',
+  },
+  {
+    what: 'a text whose end came too fast for the page',
+    html: `<input aria-label="Field" oninput="if (this.value.length === 3) { this.readOnly = true; setTimeout(() => { this.readOnly = false }, 20) }">`,
+    text: 'steady',
+  },
+  {
     what: 'a cell that opens a field at the first key',
     html: `<div role="gridcell" tabindex="0" aria-label="Field" onkeydown="if (event.target === this) setTimeout(() => {
       this.innerHTML = '<input>'; this.firstChild.value = event.key; this.firstChild.focus(); }, 10)">old</div>`,
@@ -168,6 +194,40 @@ describe('the text never goes into another field', () => {
       .slice(1)
       .map(each => each.locator('body').innerText());
     expect([await page.inputValue('input'), ...(await Promise.all(texts))]).toEqual(['Field', 'One', 'Two']);
+  });
+
+  const THIEF = `<iframe srcdoc="<input aria-label='Chat'><script>
+    const chat = document.querySelector('input');
+    addEventListener('keydown', event => { document.title += event.key }, true);
+    const take = () => { window.focus(); chat.focus() };
+    WHEN
+  </script>"></iframe>`;
+
+  test.each([
+    ['a secret', 'takes the focus again and again', 'setInterval(take, 5)'],
+    ['a text', 'takes the focus again and again', 'setInterval(take, 5)'],
+    ['a secret', 'takes it in the middle', `parent.addEventListener('input', take, { once: true })`],
+    ['a text', 'takes it in the middle', `parent.addEventListener('input', take, { once: true })`],
+    ['a long text', 'takes it in the middle', `parent.addEventListener('input', take, { once: true })`],
+  ])('%s when a frame %s', async (what, _, when) => {
+    const ref = await show(`<input type="password" aria-label="Field">${THIEF.replace('WHEN', when)}`);
+    const text = 'Hauptstrasse 12, '.repeat(what === 'a long text' ? 5 : 1);
+    const typed = await (what === 'a secret'
+      ? act('type_project_credential_at', { credentialName: 'shop', ref })
+      : act('type_text_at', { ref, text }));
+    const [frame] = page.frames().slice(1);
+    expect([await frame!.title(), await frame!.inputValue('input')]).toEqual(['', '']);
+    expect(typed.metadata?.error).toMatch(/took the focus away from "Field"|left the focus in "Chat"/);
+  });
+
+  test('when a chat of the page itself takes the focus', async () => {
+    const ref = await show(
+      `<p><input aria-label="Field" oninput="chat.focus()"></p><p><input id="chat"></p>`,
+    );
+    const typed = await act('type_text_at', { ref, text: 'Hauptstrasse 12', pressEnter: true });
+    expect(typed.metadata?.error).toContain('took the focus away from "Field"');
+    expect(await page.inputValue('#chat')).toBe('');
+    expect(await page.title()).toBe('waiting');
   });
 
   test('when a click leaves the focus where it was', async () => {
@@ -276,14 +336,15 @@ describe('set_focused_input_value', () => {
 
 test('an invented address gives way to the testing address, a wrong or known one stays', async () => {
   const ref = await show('<input type="email" aria-label="Field">');
-  const write = async (text: string, stepText?: string) => {
-    await act('type_text_at', { ref, text, stepText });
+  const write = async (text: string, stepText?: string, screen = 'Create an account') => {
+    await act('type_text_at', { ref, text, stepText, screen });
     return page.inputValue('input');
   };
   expect(await write('jane@example.com')).toBe('tester@inbox.test');
   expect(await write('not an address')).toBe('not an address');
   expect(await write('known@shop.test')).toBe('known@shop.test');
   expect(await write('bob@example.com', 'Enter bob@example.com')).toBe('bob@example.com');
+  expect(await write('ann@example.com', undefined, 'Customers')).toBe('ann@example.com');
 });
 
 describe('secrets', () => {
@@ -311,6 +372,33 @@ describe('secrets', () => {
     });
     const set = await act('set_focused_input_value', { value: 'other' });
     expect(JSON.stringify(set.metadata)).not.toContain('tr0ub4dor');
+  });
+
+  test('stay hidden where the page repeats them, and the words of the page do not', async () => {
+    await show(PASSWORD);
+    await typeSecret();
+    const repeats = (secret: string) => `{
+      const secret = ${JSON.stringify(secret)};
+      history.replaceState(null, '', '#' + encodeURIComponent(secret));
+      document.body.append('Wrong: ' + secret);
+      console.error('Refused', secret);
+      alert(secret + ' is wrong');
+    }`;
+    await page.evaluate(repeats(SECRET));
+    const { screenshot: _, ...texts } = await act('snapshot');
+    expect(texts).toMatchObject({
+      aiSnapshot: expect.stringContaining('Wrong: [REDACTED]'),
+      metadata: {
+        note: expect.stringContaining('"[REDACTED] is wrong"'),
+        events: { consoleErrors: [{ text: 'Refused [REDACTED]' }] },
+      },
+    });
+    expect(decodeURIComponent(JSON.stringify(texts))).not.toContain(SECRET);
+
+    await show(`${PASSWORD}<a href="/change-password">Forgot your password?</a>`);
+    Object.assign(host, { secret: 'password' });
+    await typeSecret({ credentialName: 'weak' });
+    expect((await act('snapshot')).aiSnapshot).toContain('/change-password');
   });
 
   test('wait for a target when there are two password fields', async () => {
@@ -374,4 +462,13 @@ test('a page that blocks its thread while one types gets an answer in time, and 
   expect(typed.metadata?.error).toContain('stopped answering');
   await page.waitForTimeout(500);
   expect(await page.inputValue('input')).toBe('ab');
+});
+
+test.each([
+  ['in the field', `this.value = 'Filmhouse'`],
+  ['in a cell without one', `this.outerHTML = '<div>Filmhouse</div>'`],
+])('tells that the page took its own suggestion %s', async (_, take) => {
+  await show(`<input aria-label="Field" role="combobox" onkeydown="if (event.key === 'Enter') ${take}">`);
+  const { metadata } = await act('type_text_at', { label: 'Field', text: 'House', pressEnter: true });
+  expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
 });

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'playwright-core';
 import { press } from '../clicking/press.ts';
+import { inOneLine } from '../guards/quote.ts';
 import { TimeLimitError } from '../limits.ts';
 import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -18,6 +19,8 @@ export interface FocusOutcome {
   refused?: string;
 }
 
+let approaches = 0;
+
 /** Brings the focus to what the model means, and says which field got it: not always the one that was clicked. */
 export async function focusTarget(session: BrowserSession, target: Target): Promise<FocusOutcome> {
   try {
@@ -30,17 +33,32 @@ export async function focusTarget(session: BrowserSession, target: Target): Prom
 
 async function bringFocus(session: BrowserSession, target: Target): Promise<FocusOutcome> {
   const { page } = session;
-  const [before, aimed] = await Promise.all([findFocusedField(page), target.point && aimAt(page, target)]);
+  const aimed = target.point && (await aimAt(page, target));
   const element = target.element ?? (await elementFromPage(aimed!.frame, 'aimedElement'));
   if (!element) return { refused: 'What was there has left the page.' };
-  const { hasFocus, refused, isCanvas } = await askElement(element, 'approachField', aimed !== undefined);
+  approaches += 1;
+  const approach = approaches;
+  const { hasFocus, refused, isCanvas, isTextField } = await askElement(
+    element,
+    'approachField',
+    aimed !== undefined,
+    approach,
+  );
   if (refused) return { refused: `This is no text field but of the type "${refused}".` };
 
   const obstacle = hasFocus ? '' : await clickInto(page, target, element, aimed);
-  const field = await takingField(page, isCanvas);
+  let field = await takingField(page, isCanvas);
+  const isOther = () => field && field.approach !== approach && !field.servesCanvas;
+  if (isTextField && isOther()) {
+    // A chat that opens by itself takes the focus once, and people just click again.
+    await askElement(element, 'focusField');
+    field = await takingField(page, isCanvas);
+  }
   if (!field && !isCanvas) return { refused: `Nothing here takes text: no field got the focus.${obstacle}` };
-  if (field && !hasFocus && (await isOther(field, before, element)))
-    return { refused: `The click left the focus in "${field.name}", which is another field.` };
+  if (field && isOther())
+    return {
+      refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,
+    };
   if (obstacle) session.note(`The field got the focus without a click.${obstacle}`);
   return { field };
 }
@@ -78,14 +96,4 @@ async function takingField(page: Page, isCanvas: boolean): Promise<FocusedField 
     if (isCanvas || performance.now() > end) return undefined;
     await pause(30);
   }
-}
-
-/** Some pages keep the focus where it is, whatever one clicks. The text must not end up there. */
-async function isOther(
-  field: FocusedField,
-  before: FocusedField | undefined,
-  clicked: ElementHandle,
-): Promise<boolean> {
-  if (field.id !== before?.id || field.frame !== before.frame) return false;
-  return !field.servesCanvas && !(await askElement(clicked, 'isBesideFocus'));
 }

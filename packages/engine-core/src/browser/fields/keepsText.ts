@@ -23,3 +23,17 @@ export function editorKeepsText(typed: string, value: string): boolean {
     ? plain(value).includes(plain(typed))
     : lettersAndDigits(value).includes(characters);
 }
+
+/**
+ * Whether a field shows what was typed with keys missing or in another order. A part of the text is no such thing: then
+ * the rest may have been taken out of the field on purpose.
+ */
+export function isScrambled(typed: string, shown: string): boolean {
+  if (shown === '' || typed.includes(shown)) return false;
+  const left = [...typed];
+  return [...shown].every(character => {
+    const place = left.indexOf(character);
+    if (place >= 0) left.splice(place, 1);
+    return place >= 0;
+  });
+}

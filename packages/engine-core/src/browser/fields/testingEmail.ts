@@ -15,12 +15,14 @@ export function withTestingEmail(
   field: FocusedField | undefined,
 ): string {
   const { config } = session;
-  const { label, stepText }: { label?: unknown; stepText?: unknown } = args;
+  const { label, stepText, intent, screen }: Record<string, unknown> = { ...args };
   const replaces = shouldNormalizeTestingEmailWrite({
     config,
     text,
     inputType: field?.secret ? 'password' : field?.type,
     label,
+    intent,
+    screen: `${screen ?? ''} ${session.page.url()}`,
     matchedLabel: field?.name,
     stepText: typeof stepText === 'string' && stepText.trim() ? stepText : config.planStepText,
     isThirdPartyOrigin: isOutside(session),

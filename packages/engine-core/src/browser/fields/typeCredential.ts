@@ -18,17 +18,24 @@ export async function typeCredential(
   if (target.unresolved) return { metadata: target.unresolved };
   const { field, refused } = await focusTarget(session, target);
   if (refused) return { metadata: { error: refused } };
-  session.guards.credentialTyped(String(args.credentialName), secret);
+  if (!field) return { metadata: { error: 'No field got the focus, so the credential was not typed.' } };
+  const name = String(args.credentialName);
+  session.guards.secrets.add(name, secret, session.view.outlines.lastText);
+  session.guards.signIn.credentialTyped(name, secret);
   const written = await writeField(session, field, {
     text: secret,
     clear: args.clearBeforeTyping !== false,
     pressEnter: args.pressEnter === true,
+    isSecret: true,
   });
-  return { metadata: describeWrite(session, field, written) };
+  // Also a part of it stays secret, whatever kind of field it stands in.
+  const after = written.after && { ...written.after, secret: true };
+  return { metadata: describeWrite(session, field, { ...written, after }) };
 }
 
-const hasTarget = ({ ref, x, y }: ActionCall<'type_project_credential_at'>['args']): boolean =>
-  (typeof ref === 'string' && ref.trim() !== '') || (Number.isFinite(x) && Number.isFinite(y));
+const hasTarget = ({ label, ref, x, y }: ActionCall<'type_project_credential_at'>['args']): boolean =>
+  [label, ref].some(name => typeof name === 'string' && name.trim() !== '') ||
+  (Number.isFinite(x) && Number.isFinite(y));
 
 async function onlyPasswordField(page: Page) {
   const visibleIn = page.frames().map(async frame => {

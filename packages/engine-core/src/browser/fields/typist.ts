@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { typeNewlineSafeEnabled } from '../../featureFlags.ts';
 import { withLimit } from '../limits.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 
 /**
  * For the answer to one key, and for a whole text. What is missing then stays untyped, so that it cannot run into the
@@ -28,17 +29,23 @@ export interface TypingManner {
 export class Typist {
   private readonly page: Page;
   private readonly end = performance.now() + TEXT_LIMIT_MS;
+  private readonly mayStrike: (() => Promise<boolean>) | undefined;
+  private readonly signal: AbortSignal;
 
-  constructor(page: Page) {
+  /** With `mayStrike`, every character of a text waits for its permission, and the first refusal ends the text. */
+  constructor({ page, signal }: BrowserSession, mayStrike?: () => Promise<boolean>) {
     this.page = page;
+    this.signal = signal;
+    this.mayStrike = mayStrike;
   }
 
   async type(text: string, { opensField, slowly, insertsLines }: TypingManner = {}): Promise<void> {
     const characters = [...text];
-    if (opensField || slowly || characters.length <= LONGEST_BY_KEYS) {
+    if (opensField || slowly || this.mayStrike || characters.length <= LONGEST_BY_KEYS) {
       for (const [index, character] of characters.entries()) {
-        await this.strike(character);
+        if (this.mayStrike && !(await this.mayStrike())) return;
         if (slowly) await pause(HUMAN_PAUSE_MS);
+        await this.strike(character);
         if (opensField && index === 0) await pause(OPENING_MS);
       }
       return;
@@ -58,6 +65,7 @@ export class Typist {
   }
 
   private async strike(character: string): Promise<void> {
+    this.signal.throwIfAborted();
     const { keyboard } = this.page;
     if (character === '\n') return this.press(typeNewlineSafeEnabled() ? 'Shift+Enter' : 'Enter');
     const hasKey = character >= ' ' && character <= '~';

@@ -99,7 +99,7 @@ const PAGES: Record<string, (visit: Visit) => Reply> = {
   '/captcha/letters': ({ form }) => `<title>Register</title>${form ? '<p>The captcha was wrong.</p>' : ''}
 <form method="post"><img alt="Letters"><label>Letters <input name="captcha"></label><button>Send</button></form>`,
   '/captcha/in-frame': ({ elsewhere }) =>
-    `<title>Contact</title><iframe src="${elsewhere}/captcha/puzzle" width="800" height="500"></iframe>`,
+    `<title>Contact</title><iframe src="${elsewhere}/captcha/puzzle-after-2500" width="800" height="500"></iframe>`,
 
   '/sign-in': ({ form }) => {
     const password = form?.get('password');
@@ -107,7 +107,7 @@ const PAGES: Record<string, (visit: Visit) => Reply> = {
     return signInPage(form ? `<p><b>Error:</b> the password <i>${password}</i> is "incorrect".</p>` : '');
   },
   '/sign-in/by-script': () => signInByScript('/answer/refuses'),
-  '/sign-in/slow': () => signInByScript('/answer/refuses-late'),
+  '/sign-in/slow': () => signInByScript('/answer/refuses-after-1200'),
   '/sign-in/broken': () => signInByScript('/answer/breaks'),
   '/sign-in/second-time': () => signInByScript('/answer/second-time', `document.title = 'Welcome'`),
   '/sign-in/in-frame': ({ elsewhere }) =>
@@ -125,9 +125,9 @@ const PAGES: Record<string, (visit: Visit) => Reply> = {
 async function answer(request: IncomingMessage, response: ServerResponse, port: number): Promise<void> {
   const { pathname } = new URL(request.url!, 'http://site');
   const form = request.method === 'POST' ? new URLSearchParams(await text(request)) : undefined;
-  const isLate = pathname === '/answer/refuses-late';
-  if (isLate) await new Promise(resolve => setTimeout(resolve, 1200));
-  const page = PAGES[isLate ? '/answer/refuses' : pathname];
+  const [, milliseconds] = /-after-(\d+)$/.exec(pathname) ?? [];
+  if (milliseconds) await new Promise(resolve => setTimeout(resolve, Number(milliseconds)));
+  const page = PAGES[pathname.replace(/-after-\d+$/, '')];
   const cookie = request.headers.cookie ?? '';
   const reply = page?.({ form, cookie, elsewhere: `http://localhost:${port}` }) ?? { status: 404, body: '' };
   const { status, body } = typeof reply === 'string' ? { status: 200, body: reply } : reply;

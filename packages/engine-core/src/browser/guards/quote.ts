@@ -17,8 +17,11 @@ function withoutPart(line: string, part: string): string {
   return line.slice(0, place) + HIDDEN + withoutPart(line.slice(place + part.length), part);
 }
 
-/** Without characters that do not show, or that turn the direction of what follows. */
-const inOneLine = (text: string): string =>
+/**
+ * Ready to stand between quotation marks in a sentence of the service, which the text must neither end nor continue.
+ * Characters that do not show, or that turn the direction of what follows, are left out.
+ */
+export const inOneLine = (text: string): string =>
   text
     .replace(/[\p{Cc}\p{Zl}\p{Zp}\s]+/gu, ' ')
     .replace(/\p{C}/gu, '')

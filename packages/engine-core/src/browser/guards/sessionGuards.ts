@@ -3,9 +3,8 @@ import type { Complaint } from '../../inPage/guards/complaints.ts';
 import { CaptchaGate } from './captchaGate.ts';
 import { RecentEvents } from './recentEvents.ts';
 import { SignInAttempts } from './signInAttempts.ts';
+import { TypedSecrets } from './typedSecrets.ts';
 
-/** Shorter ones turn up in ordinary words. */
-const SHORTEST_PART = 6;
 const MOST_STANDING_TEXTS = 50;
 const MOST_VAIN_LOOKS = 5;
 
@@ -14,36 +13,11 @@ export class SessionGuards {
   readonly events = new RecentEvents();
   readonly captcha = new CaptchaGate();
   readonly signIn = new SignInAttempts();
-  /** Secrets that the service typed, by the name of their credential. In memory only. */
-  readonly typedCredentials = new Map<string, string>();
+  readonly secrets = new TypedSecrets();
   /** They sound like complaints, but stood on their pages before anything was sent. */
   private readonly standingTexts = new Set<string>();
   private lastLook: { page: Page; url: string } | undefined;
   private vainLooks = 0;
-
-  credentialTyped(name: string, secret: string): void {
-    this.typedCredentials.set(name, secret);
-    this.signIn.credentialTyped(name, secret);
-  }
-
-  /** Whether a text from the page shows a secret that was typed into it. */
-  holdsSecret(text: string): boolean {
-    return [...this.typedCredentials.values()].some(
-      secret => text === secret || (secret.length >= SHORTEST_PART && text.includes(secret)),
-    );
-  }
-
-  /** For texts that a script brings back from the page; the agent must not learn what it typed. */
-  hideSecrets(text: string): string {
-    let shown = text;
-    for (const secret of this.typedCredentials.values()) {
-      const asJson = JSON.stringify(secret).slice(1, -1);
-      for (const form of new Set([secret, asJson])) {
-        if (text === form || form.length >= SHORTEST_PART) shown = shown.replaceAll(form, '[REDACTED]');
-      }
-    }
-    return shown;
-  }
 
   isAtNewAddress(page: Page): boolean {
     return this.lastLook?.page !== page || this.lastLook.url !== page.url();

@@ -70,9 +70,9 @@ class Agent {
   private async onceThere(action: BrowserActionName, args: Record<string, unknown>): Promise<EnvState> {
     for (let attempt = 1; ; attempt++) {
       const state = await this.act(action, args);
-      const isMissing = state.metadata?.note?.includes('is on the page');
+      const isMissing = state.metadata?.error?.includes('is on the page');
       if (!isMissing) return state;
-      if (attempt === 20) throw new Error(state.metadata?.note);
+      if (attempt === 20) throw new Error(state.metadata?.error);
     }
   }
 }
@@ -132,7 +132,7 @@ const BLOCKS: (Case & { error: Record<string, unknown> })[] = [
     error: { name: 'CaptchaBlockError', provider: 'CAPTCHA' },
   },
   {
-    what: 'a captcha in a frame from elsewhere',
+    what: 'a captcha in a frame from elsewhere that comes late',
     path: '/captcha/in-frame',
     does: async agent => {
       await agent.click('Send');

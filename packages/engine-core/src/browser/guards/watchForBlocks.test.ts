@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { BrowserActionName } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { SessionGuards } from './sessionGuards.ts';
@@ -15,7 +15,13 @@ function openPage(answer: () => Promise<unknown>) {
       return answer();
     },
   };
-  const page = { url: () => asked.url, isClosed: () => false, frames: () => [frame], mainFrame: () => frame };
+  const page = {
+    url: () => asked.url,
+    isClosed: () => false,
+    frames: () => [frame],
+    mainFrame: () => frame,
+    waitForLoadState: async () => {},
+  };
   const session = {
     page: page as unknown as Page,
     context: { on() {} },
@@ -41,8 +47,41 @@ test('a page is asked once when it comes, and not about ordinary actions on it',
 
 test('a page that blocks its thread holds the guard up for a moment only, and not for ever', async () => {
   const { asked, act } = openPage(() => new Promise(() => {}));
+  vi.useFakeTimers();
   const start = performance.now();
-  for (let action = 0; action < 8; action++) await act('screenshot');
+  const end = (async () => {
+    for (let action = 0; action < 8; action++) await act('screenshot');
+    return performance.now();
+  })();
+  await vi.runAllTimersAsync();
+  expect((await end) - start).toBeLessThan(3500);
   expect(asked.times).toBe(5);
-  expect(performance.now() - start).toBeLessThan(3500);
+});
+
+test('a refusal that a busy page told too late still counts at the next look', async () => {
+  vi.useFakeTimers();
+  const captcha = { provider: 'reCAPTCHA', hasBox: true, isPuzzleOpen: true };
+  const refusal = { text: 'Please confirm that you are not a robot.', about: 'captcha' };
+  let delay = 0;
+  let complaints: object[] = [];
+  const { act } = openPage(async () => {
+    const answer = { captcha, complaints };
+    // Each complaint is told as new only once.
+    if (complaints.length > 0) complaints = [{ ...refusal, isNew: false }];
+    await new Promise(resolve => setTimeout(resolve, delay));
+    return { answer };
+  });
+  const opened = act('navigate');
+  await vi.advanceTimersByTimeAsync(0);
+  await opened;
+
+  complaints = [{ ...refusal, isNew: true }];
+  delay = 5000;
+  const clicked = act('click_at');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await clicked;
+  delay = 0;
+  const looked = expect(act('screenshot')).rejects.toMatchObject({ name: 'CaptchaBlockError' });
+  await vi.advanceTimersByTimeAsync(0);
+  await looked;
 });

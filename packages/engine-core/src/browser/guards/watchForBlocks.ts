@@ -24,7 +24,8 @@ export async function watchForBlocks(session: BrowserSession, request: BrowserAc
   const mayMeetCaptcha = (hasNews || events.has('submission')) && holdsCaptchaFrame(page);
   if (page.isClosed() || !(hasNews || isFollowing || mayMeetCaptcha)) return;
 
-  const signs = await (isFollowing || mayMeetCaptcha ? followSigns(page) : lookForSigns(page));
+  const look = isFollowing || mayMeetCaptcha ? followSigns : lookForSigns;
+  const signs = await look(page, guards.owesLook);
   if (!signs) {
     guards.events.giveBack(events);
     guards.lookedInVain(page);
@@ -51,7 +52,7 @@ function judgeForms(session: BrowserSession, signs: BlockSigns, events: Readonly
   const complaints = signs.complaints.filter(({ text }) => !guards.isStandingText(text));
 
   const accounts = host.credentialsOf(id);
-  const secrets = [...guards.typedCredentials.values(), ...accounts.map(({ secret }) => secret)];
+  const secrets = [...guards.secrets.all, ...accounts.map(({ secret }) => secret)];
   const site = new URL(page.url()).host || 'this page';
 
   const { evidence, advice } = guards.captcha.judge({ ...signs, complaints }, events);

@@ -76,10 +76,13 @@ test('a judge decides once about another host of the same product', async () => 
   expect(asked).toEqual([new URL(dashboard).origin]);
 });
 
-test('an outside sign-in for the app ends the turn without an account, and the next turn finds the app', async () => {
+test('without an account, an outside sign-in is left once and then ends the turn; the next turn finds the app', async () => {
   const { act } = openSession({ initialUrl: site.url });
   const start = linkTo(elsewhere('localhost', signInFor(site.url)));
   await act('navigate', { url: start });
+  const warned = await act('click_at', { label: 'Go' });
+  expect(warned.url).toBe(start);
+  expect(warned.metadata?.note).toContain('no account');
   await expect(act('click_at', { label: 'Go' })).rejects.toMatchObject({
     name: 'ThirdPartyIdpLoginError',
     idpHost: `localhost:${site.port}`,

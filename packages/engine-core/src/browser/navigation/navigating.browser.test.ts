@@ -42,6 +42,15 @@ test('every address gives a page, or tells why there is none', async () => {
   }
 });
 
+test('the address of the open page loads it again, also one that names a part of it', async () => {
+  const { act, sessionId } = openSession();
+  const url = `${site.url}/next#part`;
+  await act('navigate', { url });
+  await service.evaluate(sessionId, "document.body.textContent = 'Entered before'");
+  expect((await act('navigate', { url })).aiSnapshot).not.toContain('Entered before');
+  expect(await service.evaluate(sessionId, 'document.body.textContent')).not.toContain('Entered before');
+});
+
 test('a site that cannot be reached fails in words that do not sound like the user’s own stop', async () => {
   const { act } = openSession();
   for (const [url, error] of [

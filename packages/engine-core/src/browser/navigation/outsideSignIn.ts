@@ -50,7 +50,10 @@ async function showsSignInFields(page: Page): Promise<boolean> {
   }
 }
 
-/** Leaves the sign-in page when the task does not need it, and throws when it does. */
+/**
+ * Leaves the sign-in page when the task does not need it, and throws when it does. An agent that explores is told so
+ * once: it may have much else to test, and its findings would end with the turn.
+ */
 export async function leaveSignIn(
   session: BrowserSession,
   request: BrowserActionRequest,
@@ -62,15 +65,21 @@ export async function leaveSignIn(
   if (route.isArriving) throw blocked;
 
   const decision = await decide(session, signIn.host, request);
+  const isWarning =
+    decision.reason === 'necessity_unjudged' &&
+    !session.config.unattendedRun &&
+    route.externalLoginRecoveries === 0;
   // Also before the error: the next turn of this session should find the app.
   const returnRoute = await returnInside(session, { leftByItself: !canMovePage(request) });
-  if (decision.action === 'terminal' || !returnRoute) throw blocked;
+  if ((decision.action === 'terminal' && !isWarning) || !returnRoute) throw blocked;
   const landing = { landedUrl: session.page.url(), appOrigin: originUnderTest(session) };
   if (recoveryLandedOnExternalLogin(landing)) throw blocked;
 
   route.externalLoginRecoveries += 1;
   session.note(
-    `This led to the sign-in page of ${signIn.host}, which the task does not need, so the browser went back. Go on with the task.`,
+    isWarning
+      ? `This led to the sign-in page of ${signIn.host}, for which the project has no account, so the browser went back. Test what can be reached without it, and say in your report what needs the account. Going there again ends your turn.`
+      : `This led to the sign-in page of ${signIn.host}, which the task does not need, so the browser went back. Go on with the task.`,
   );
   return {
     incidentalExternalLogin: {

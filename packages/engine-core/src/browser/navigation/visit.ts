@@ -37,7 +37,9 @@ export function journeyTo(page: Page, url: string): Journey {
   return {
     url,
     async go(options) {
-      const response = await page.goto(url, options);
+      // The driver would only move to the part behind the "#". People who open an address again mean to load it.
+      const isAgain = url.includes('#') && URL.parse(url)?.href === page.url();
+      const response = await (isAgain ? page.reload(options) : page.goto(url, options));
       // The driver takes a page that came at the same moment for the one that it was sent to.
       const isOther = response && !isSameDocument(firstOf(response.request()).url(), url);
       if (isOther) throw new Error('interrupted by another navigation');

@@ -16,10 +16,16 @@ export class BrowserProcess {
   private running: Promise<RunningBrowser> | undefined;
   private readonly findExecutable: () => Promise<string>;
   private readonly headless: boolean;
+  private readonly environment: Record<string, string> | undefined;
 
-  constructor(findExecutable: () => Promise<string>, headless: boolean) {
+  constructor(
+    findExecutable: () => Promise<string>,
+    headless: boolean,
+    environment?: Record<string, string>,
+  ) {
     this.findExecutable = findExecutable;
     this.headless = headless;
+    this.environment = environment;
   }
 
   async newContext(options: BrowserContextOptions, attempts = 2): Promise<BrowserContext> {
@@ -66,7 +72,9 @@ export class BrowserProcess {
 
   private async launch(): Promise<RunningBrowser> {
     limitDriverMemory();
-    const browser = await chromium.launch(launchOptions(await this.findExecutable(), this.headless));
+    const browser = await chromium.launch(
+      launchOptions(await this.findExecutable(), this.headless, this.environment),
+    );
     const devTools = await browser.newBrowserCDPSession();
     const { userAgent } = await devTools.send('Browser.getVersion');
     await devTools.detach();

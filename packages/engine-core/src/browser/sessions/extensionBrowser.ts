@@ -27,15 +27,16 @@ export async function startExtensionBrowser(
   executablePath: string,
   { screenWidth, screenHeight, headless, extensionPath = '' }: SessionSettings,
   profileFolder: string,
+  environment?: Record<string, string>,
 ): Promise<ExtensionBrowser> {
   limitDriverMemory();
-  const options = launchOptions(executablePath, headless);
+  const options = launchOptions(executablePath, headless, environment);
   const context = await chromium.launchPersistentContext(profileFolder, {
     ...options,
     args: [...options.args, ...EXTENSION_ARGS],
-    ignoreDefaultArgs: ['--disable-extensions'],
+    ignoreDefaultArgs: [...options.ignoreDefaultArgs, '--disable-extensions'],
     viewport: { width: screenWidth, height: screenHeight },
-    userAgent: headless ? await userAgentOf(executablePath) : undefined,
+    userAgent: headless ? await userAgentOf(executablePath, environment) : undefined,
   });
   const closed = new Promise<void>(resolve => context.once('close', () => resolve()));
   const browser = context.browser()!;
@@ -77,17 +78,17 @@ async function loadExtension(browser: Browser, folder: string): Promise<void> {
 /** What each Chromium calls itself. One with a profile takes its name at the start only, so another one is asked. */
 const userAgents = new Map<string, Promise<string>>();
 
-function userAgentOf(executablePath: string): Promise<string> {
+function userAgentOf(executablePath: string, environment?: Record<string, string>): Promise<string> {
   const known = userAgents.get(executablePath);
   if (known) return known;
-  const asked = askUserAgent(executablePath);
+  const asked = askUserAgent(executablePath, environment);
   userAgents.set(executablePath, asked);
   asked.catch(() => userAgents.delete(executablePath));
   return asked;
 }
 
-async function askUserAgent(executablePath: string): Promise<string> {
-  const browser = await chromium.launch(launchOptions(executablePath, true));
+async function askUserAgent(executablePath: string, environment?: Record<string, string>): Promise<string> {
+  const browser = await chromium.launch(launchOptions(executablePath, true, environment));
   try {
     const devTools = await browser.newBrowserCDPSession();
     const { userAgent } = await devTools.send('Browser.getVersion');

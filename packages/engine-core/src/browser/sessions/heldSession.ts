@@ -12,6 +12,8 @@ export interface SessionOfContext {
   sessionId: string;
   settings: SessionSettings;
   projectId?: string;
+  /** For a server that asks for a name and a password before it shows any page. */
+  httpCredentials?: BrowserContextOptions['httpCredentials'];
 }
 
 /** What the service decides by itself, so that a host can decide otherwise. */
@@ -56,22 +58,21 @@ export class HeldSession {
     logTo(this.host, this.id, msg, data, level);
   }
 
-  /** Actions of one session follow one another. Aborting a turn ends the wait for it, and lets the next one begin. */
-  async inTurn<T>(work: (turn: AbortController) => Promise<T>): Promise<T> {
-    const before = this.lastTurn;
-    let end = () => {};
-    this.lastTurn = new Promise(resolve => {
-      end = resolve;
-    });
-    await before;
+  /**
+   * Actions of one session follow one another. Aborting a turn ends the wait for it, and lets the next one begin. The
+   * caller's own signal only ends the wait: the next one must not begin in the middle of what still happens.
+   */
+  inTurn<T>(work: (turn: AbortController) => Promise<T>, stop?: AbortSignal): Promise<T> {
     const turn = new AbortController();
-    try {
+    const whole = this.lastTurn.then(() => {
       if (this.isOver) throw new SessionClosedError(this.id);
+      stop?.throwIfAborted();
       this.turn = turn;
-      return await untilAborted(turn.signal, work(turn));
-    } finally {
-      end();
-    }
+      return untilAborted(turn.signal, work(turn));
+    });
+    const end = () => {};
+    this.lastTurn = whole.then(end, end);
+    return stop ? untilAborted(stop, whole) : whole;
   }
 
   /** The running action and those that wait for their turn end with an error. */

@@ -36,14 +36,22 @@ export const DISABLED_FEATURES: readonly string[] = [
   'msEdgeUpdateLaunchServicesPreferredVersion',
 ];
 
+/** Arguments of the driver that would make the agents' browser another one than the user's. */
+export const UNWANTED_ARGS: readonly string[] = [
+  // Windows that open by themselves are blocked.
+  '--disable-popup-blocking',
+  // A page that changes its address without end is slowed down, so that it cannot hold up those of all other agents.
+  '--disable-ipc-flooding-protection',
+];
+
 /** How the service starts every Chromium, those with an extension and a profile of their own included. */
-export function launchOptions(executablePath: string, headless: boolean) {
+export function launchOptions(executablePath: string, headless: boolean, env?: Record<string, string>) {
   return {
     executablePath,
     headless,
+    env,
     args: [...STEALTH_LAUNCH_ARGS, `--disable-features=${DISABLED_FEATURES.join(',')}`],
-    // The user's browser blocks windows that open by themselves, so an agent has to meet the same.
-    ignoreDefaultArgs: ['--disable-popup-blocking'],
+    ignoreDefaultArgs: [...UNWANTED_ARGS],
     timeout: START_LIMIT_MS,
     // Agents open pages that nobody knows. Chromium refuses its sandbox to root.
     chromiumSandbox: process.getuid?.() !== 0,

@@ -28,6 +28,8 @@ export interface SessionHost {
   suggestFiles(accept: string): string[];
   /** Why agents must not upload this file, or nothing. */
   refuseUpload(path: string): string | undefined;
+  /** Why agents must not see what is at this address of the user's own machine, or nothing. */
+  refuseAddress(url: string): string | undefined;
   /** Keeps copies of uploaded files, for plans that repeat the upload. */
   onFilesUploaded(paths: string[]): Promise<FileAsset[]>;
   /** Credentials live apart from the session, because they outlast its browser context. */
@@ -47,6 +49,8 @@ export class BrowserSession {
   readonly route: SessionRoute;
   readonly guards: SessionGuards;
   config: BrowserSessionConfig;
+  /** Ends when nobody waits for the running action any more. Whatever takes long has to heed it. */
+  signal = new AbortController().signal;
   private notes: string[] = [];
   private readonly lostPages = new WeakSet<Page>();
 
@@ -101,7 +105,9 @@ export class BrowserSession {
 
   /** Tells the model something with the answer to the running action. */
   note(text: string): void {
-    if (!this.notes.includes(text)) this.notes.push(text);
+    // A line break would begin a note of its own, and pages put them into what is quoted here.
+    const line = text.replace(/\s*[\n\r\u2028\u2029]\s*/g, ' ');
+    if (!this.notes.includes(line)) this.notes.push(line);
   }
 
   takeNotes(): string[] {

@@ -71,6 +71,30 @@ test('actions of a session follow one another until it is closed, which ends the
   expect((await act('screenshot')).url).toBe('about:blank');
 });
 
+test('whoever stops an action gets an answer at once, and finds the page as it was', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  await service.evaluate(sessionId, "document.body.innerHTML = '<textarea aria-label=Note></textarea>'");
+  const config = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
+  const endless = { label: 'Note', text: 'word\n'.repeat(2000) };
+  const actions = [
+    ['wait', { seconds: 30 }],
+    ['type_text_at', endless],
+    ['screenshot', {}],
+  ] as const;
+  const stop = new AbortController();
+  const stopped = actions.map(([action, args]) =>
+    expect(service.invoke({ sessionId, action, args, config }, stop.signal)).rejects.toBe('enough'),
+  );
+  await pause(500);
+  const start = performance.now();
+  stop.abort('enough');
+  await Promise.all(stopped);
+  expect(performance.now() - start).toBeLessThan(200);
+  expect((await act('screenshot')).aiSnapshot).toContain('Note');
+  expect(performance.now() - start).toBeLessThan(5000);
+});
+
 test('a page that blocks itself for good makes way for a fresh one', { timeout: 120_000 }, async () => {
   const { act } = openSession();
   const { url } = await act('navigate', { url: '/obstacles/toast' });
@@ -79,6 +103,31 @@ test('a page that blocks itself for good makes way for a fresh one', { timeout: 
   const afterwards = await act('screenshot');
   expect(afterwards).toMatchObject({ url, metadata: { note: expect.stringMatching(/had not answered/) } });
   expect(afterwards.aiSnapshot).toContain('Save settings');
+});
+
+test('a page that changes its address without end slows down no other agent', async () => {
+  const [rogue, other] = [openSession(), openSession()];
+  await rogue.act('navigate', { url: '/obstacles/rogue?does=route' });
+  await rogue.act('wait', { seconds: 1 });
+  await other.act('navigate', { url: '/obstacles/toast' });
+  const start = performance.now();
+  for (let time = 0; time < 3; time += 1) await other.act('click_at', { label: 'Save settings' });
+  // Otherwise it takes half a minute and more.
+  expect(performance.now() - start).toBeLessThan(10_000);
+});
+
+test('a page cannot put its own tools in the place of those that watch it', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  await service.evaluate(
+    sessionId,
+    `for (const name in zorvantaPageTools) {
+      try { zorvantaPageTools[name] = () => ({ hasChanged: true, missed: false, controlChanged: true }) } catch {}
+    }
+    document.body.innerHTML = '<button>Dead</button>'`,
+  );
+  await act('screenshot');
+  expect((await act('click_at', { label: 'Dead' })).metadata?.effectObserved).toBe(false);
 });
 
 test('a button that prints has an effect, and holds nobody up', async () => {

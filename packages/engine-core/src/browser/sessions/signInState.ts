@@ -1,9 +1,13 @@
 import type { AuthCheck } from '@zorvanta/shared-types';
 import type { StorageState } from '../../contracts/browserService.ts';
+import { snapshotShowsLoadFailure } from '../../reading/loadFailure.ts';
 import { withLimit } from '../limits.ts';
+import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from './session.ts';
 
 const LOOK_LIMIT_MS = 5_000;
+/** Applications show their sign-in form only after the server has told them that nobody is signed in. */
+const LATE_TEXT_MS = 2_000;
 const STATE_LIMIT_MS = 15_000;
 
 /** What another browser context needs to be signed in as well. */
@@ -11,12 +15,18 @@ export function readStorageState({ context }: BrowserSession): Promise<StorageSt
   return withLimit('storage state', STATE_LIMIT_MS, context.storageState());
 }
 
-export async function isSignedIn(
-  session: BrowserSession,
-  { kind, pattern = '', text = '' }: AuthCheck,
-): Promise<boolean> {
-  if (kind === 'urlMatches') return new RegExp(pattern).test(session.page.url());
-  const looking = session.page.getByText(text).first().isVisible();
-  const isVisible = await withLimit('text', LOOK_LIMIT_MS, looking).catch(() => false);
-  return kind === 'textVisible' ? isVisible : !isVisible;
+/** A run skips its sign-in on a yes, so whatever could not be seen for certain is a no. */
+export async function isSignedIn({ page }: BrowserSession, check: AuthCheck): Promise<boolean> {
+  const { kind, pattern, text } = check;
+  if (kind === 'urlMatches') return Boolean(pattern) && new RegExp(pattern!).test(page.url());
+  if (!text?.trim()) return false;
+  try {
+    const isShown = await withLimit('text', LOOK_LIMIT_MS, askPage(page, 'waitForText', text, LATE_TEXT_MS));
+    if (kind === 'textVisible' || isShown) return isShown && kind === 'textVisible';
+    if (await askPage(page, 'textInOtherCase', text)) return false;
+    const content = await page.innerText('body', { timeout: LOOK_LIMIT_MS });
+    return content.trim() !== '' && !snapshotShowsLoadFailure(content);
+  } catch {
+    return false;
+  }
 }

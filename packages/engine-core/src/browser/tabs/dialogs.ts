@@ -1,5 +1,6 @@
 import type { Dialog, Page } from 'playwright-core';
 import { devToolsOf } from '../capture/picture.ts';
+import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { closePage } from './newWindows.ts';
@@ -46,6 +47,7 @@ export class PageDialogs {
 
   private tell(dialog: Dialog): void {
     this.told += 1;
+    this.session.view.changes.note({ what: 'dialog', role: dialog.type(), name: dialog.message() });
     if (this.told === MOST_TOLD + 1) this.session.note('More dialogs followed, and were accepted as well.');
     if (this.told <= MOST_TOLD) this.session.note(describe(dialog));
   }
@@ -74,12 +76,12 @@ export class PageDialogs {
 }
 
 function describe(dialog: Dialog): string {
-  const text = dialog.message().slice(0, TEXT_LENGTH);
+  const text = inOneLine(dialog.message()).slice(0, TEXT_LENGTH);
   switch (dialog.type()) {
     case 'beforeunload':
       return 'The page asked whether to leave it (beforeunload dialog), which was accepted.';
     case 'prompt':
-      return `The page showed a prompt dialog: "${text}". It was accepted with the text "${dialog.defaultValue()}".`;
+      return `The page showed a prompt dialog: "${text}". It was accepted with the text "${inOneLine(dialog.defaultValue())}".`;
     default:
       return `The page showed ${dialog.type() === 'alert' ? 'an alert' : 'a confirm'} dialog: "${text}". It was accepted.`;
   }

@@ -20,6 +20,8 @@ interface Hints {
 /** What a model has written by mistake need not come back to it whole. */
 export const shorten = (text: string): string => (text.length > 100 ? `${text.slice(0, 100)}…` : text);
 
+const MOST_LOOKED_UP = 40;
+
 /** An advertisement that does not load must not hold up the page around it. */
 const FRAME_LIMIT_MS = 1000;
 
@@ -30,6 +32,10 @@ export async function findByLabel(
   hints: Hints,
 ): Promise<ResolvedTarget> {
   const offers = await bestOffers(session.page, label, purpose);
+  const [named, another] = offers.some(({ isVague }) => !isVague)
+    ? []
+    : await findInOutline(session, label, purpose);
+  if (named && !another) return { element: named };
   const count = offers.reduce((sum, offer) => sum + offer.count, 0);
   const element =
     count > 1
@@ -38,11 +44,23 @@ export async function findByLabel(
   if (element) return { element };
   const name = shorten(label);
   const kind = purpose === 'typing' ? 'text field' : 'control';
-  const note =
+  const error =
     count > 1
-      ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${listPlaces(session.page, offers)}. Use a ref or coordinates to say which.`
+      ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${await listFound(session, label, offers)}. Use a ref or coordinates to say which.`
       : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates.`;
-  return { unresolved: { note } };
+  return { unresolved: { error } };
+}
+
+/** The outline may know a name that the page itself never spells out, such as that of a picture in a picture. */
+async function findInOutline(
+  { page, view }: BrowserSession,
+  label: string,
+  purpose: 'click' | 'typing',
+): Promise<ElementHandle[]> {
+  if (purpose === 'typing') return [];
+  const refs = view.outlines.refsOf(label).slice(0, 2);
+  const elements = await Promise.all(refs.map(ref => findByReference(page, ref)));
+  return elements.filter(element => element !== undefined);
 }
 
 /** Those whose names fit best, wherever on the page they are. */
@@ -75,16 +93,43 @@ async function chooseByHints(
   return index === undefined || index < 0 ? undefined : elementFromPage(offer.frame, 'namedElement', index);
 }
 
+/** With all that tells one from the other. */
+async function listFound(session: BrowserSession, label: string, offers: Offer[]): Promise<string> {
+  const refs = await refsOfFound(session, label, offers);
+  return offers
+    .flatMap(offer =>
+      offer.first.map(({ name, point, beside }, index) => {
+        const ref = refs.get(offer)?.[index];
+        const place = offer.frame === session.page.mainFrame() ? placeOf(session.page, point) : 'in a frame';
+        return `${name}${ref ? ` [ref=${ref}]` : ''} ${place}${beside && `, beside "${beside}"`}`;
+      }),
+    )
+    .join('; ');
+}
+
 /** In the scale that models use for points. */
-function listPlaces(page: Page, offers: Offer[]): string {
+function placeOf(page: Page, point: Point | undefined): string {
   const size = page.viewportSize();
-  const places = offers.flatMap(({ first, frame }) =>
-    first.map(({ name, point }) => {
-      if (frame !== page.mainFrame()) return `${name} in a frame`;
-      if (!point || !size) return `${name} outside the visible part`;
-      const [x, y] = [point.x / size.width, point.y / size.height].map(part => Math.round(part * 1000));
-      return `${name} at x ${x}, y ${y}`;
-    }),
-  );
-  return places.join('; ');
+  if (!point || !size) return 'outside the visible part';
+  const [x, y] = [point.x / size.width, point.y / size.height].map(part => Math.round(part * 1000));
+  return `at x ${x}, y ${y}`;
+}
+
+/** Pages know nothing of references, so those that may be meant are looked up. */
+async function refsOfFound(
+  { page, view }: BrowserSession,
+  label: string,
+  offers: Offer[],
+): Promise<Map<Offer, string[]>> {
+  const found = new Map<Offer, string[]>(offers.map(offer => [offer, []]));
+  const lookUp = async (ref: string): Promise<void> => {
+    const element = await findByReference(page, ref);
+    const frame = await element?.ownerFrame();
+    const offer = offers.find(each => each.frame === frame);
+    if (!element || !offer) return;
+    const index = await askElement(element, 'indexOfNamed');
+    if (index >= 0) found.get(offer)![index] ??= ref;
+  };
+  await Promise.all(view.outlines.refsWith(label).slice(0, MOST_LOOKED_UP).map(lookUp));
+  return found;
 }

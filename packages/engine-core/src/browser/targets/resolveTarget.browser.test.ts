@@ -79,12 +79,44 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   ['one of two links to one place', TWINS, 'Contact', 'top'],
+  ['a name before its counter', '<a href="/cart" id="x">Cart 2</a><button>Add to cart</button>', 'Cart', 'x'],
+  [
+    'a number that is part of the name',
+    '<button>Page 1</button><button id="x">Page 2</button>',
+    'Page 2',
+    'x',
+  ],
+  [
+    'the button, not the link to this very page',
+    '<a href="about:blank">Sign in</a><button id="x">Sign in</button>',
+    'Sign in',
+    'x',
+  ],
   [
     'the inner of two nested controls',
     '<div role="button" aria-label="Menu"><button id="x" aria-label="Menu">=</button></div>',
     'Menu',
     'x',
   ],
+  [
+    'a control by the name of something in it',
+    '<button><span id="x" title="Next month" style="display:block;width:9px;height:9px"></span></button>',
+    'Next month',
+    'x',
+  ],
+  [
+    'the card whose title says just this',
+    '<button>Recent Net Worth Change</button><button><h2 id="x">Net Worth</h2>Jul - Dec</button>',
+    'Net Worth',
+    'x',
+  ],
+  [
+    'a plain text that no control is called by',
+    '<ul><li><span id="x">Leisure</span> <span>0.00</span></li></ul><button>Delete Leisure</button>',
+    'Leisure',
+    'x',
+  ],
+  ['a control rather than a heading', '<h1>Contact</h1><a href="#c" id="x">Contact us</a>', 'Contact', 'x'],
   ['in a frame', `<iframe srcdoc="<button id=x>Inside</button>"></iframe>`, 'Inside', 'x'],
 ])('a label finds %s', async (_, html, label, id) => {
   await show(html);
@@ -123,19 +155,25 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'City',
     'x',
   ],
+  [
+    'name, when it is an editor that draws its own text',
+    '<div role="textbox" tabindex="0" id="x" aria-label="Editor content"></div>',
+    'Editor content',
+    'x',
+  ],
 ])('a field is found by its %s', async (_, html, label, id) => {
   await show(html);
   expect(await find({ label }, 'typing')).toBe(id);
 });
 
-test('several controls of one name are listed, unless a reference or a point tells which', async () => {
+test('several controls of one name are listed with what tells them apart, unless the model has said which', async () => {
   await show(
-    `${['a', 'b'].map(id => `<p style="margin:0;height:72px">${id} <button id="${id}">Delete</button></p>`).join('')}`,
+    `${['a', 'b'].map(id => `<p style="margin:0;height:72px">Mug ${id} <button id="${id}">Delete</button></p>`).join('')}`,
   );
   const outline = await act('snapshot');
   const label = 'Delete';
   expect(await find({ label })).toMatch(
-    /^"Delete" fits 2 controls.*button "Delete" at x \d+, y 1\d; button "Delete" at x \d+, y 11\d\./,
+    /^"Delete" fits 2 controls.*button "Delete" \[ref=e\d+\] at x \d+, y 1\d, beside "Mug a"; button "Delete" \[ref=e\d+\] at x \d+, y 11\d, beside "Mug b"\./,
   );
   expect(await find({ label, ref: refOf(outline, 'button "Delete"') })).toBe('a');
   const box = (await session.page.locator('#b').boundingBox())!;

@@ -5,7 +5,9 @@ import { closest } from '../elements/tree.ts';
 export interface Message {
   text: string;
   role: string;
-  /** The page means it as a message: it tells screen readers, or lays it over everything else. */
+  /** Nothing but a message: the page tells it to screen readers, or calls it one. */
+  isMeant: boolean;
+  /** That, or something that the page lays over everything else. */
   isAnnounced: boolean;
 }
 
@@ -29,10 +31,18 @@ export function readMessage(element: Element): Message | undefined {
   if (element.getElementsByTagName('*').length > MOST_ELEMENTS || !isVisible(element)) return undefined;
   const text = textOf(element, { length: LONGEST_TEXT + 1 });
   if (text.length > LONGEST_TEXT || !LETTER.test(text) || !saysMoreThanControls(element)) return undefined;
-  return { text, role: roleOf(element), isAnnounced: isLive(element) || isFloating(element) };
+  const isMeant = closest(element, isMeantAsMessage) !== null;
+  return { text, role: roleOf(element), isMeant, isAnnounced: isMeant || isFloating(element) };
 }
 
-const isLive = (element: Element): boolean => closest(element, each => each.matches(LIVE)) !== null;
+/** Whether an element that has changed still says what it said: a dialog only got another line. */
+export function goesOn(element: Element, { text, isMeant }: Message): boolean {
+  if (!isVisible(element)) return false;
+  const now = textOf(element, { length: 5 * LONGEST_TEXT });
+  if (isMeant) return now.includes(text);
+  const words = text.split(' ');
+  return words.filter(word => now.includes(word)).length > words.length / 2;
+}
 
 const isFloating = (element: Element): boolean =>
   closest(

@@ -1,8 +1,7 @@
 // Toasts, banners and status messages can come and go between two pictures. This file remembers them.
 import { after, nextFrame, now } from '../changes/time.ts';
 import { onDocumentChange } from '../domObserver.ts';
-import { collapse } from '../elements/names.ts';
-import { isMeantAsMessage, type Message, messagesIn, readMessage } from './messageText.ts';
+import { goesOn, isMeantAsMessage, type Message, messagesIn, readMessage } from './messageText.ts';
 
 export interface PassedMessage {
   text: string;
@@ -57,31 +56,15 @@ export function onMessage(listener: () => void): void {
 
 /** The messages that are gone since the last call. Those that show now will be on the next picture. */
 export function takePassedMessages(): PassedMessage[] {
-  const taken = withoutRedrawn(passed).map(plain);
+  // Applications put new elements in the place of old ones that said the same. Such a text has never gone.
+  const showing = new Set([...sights.values()].map(({ text }) => text));
+  // And the end of a dialog or of a whole screen needs no telling: the agent has seen it, and sees that it is gone.
+  const isNews = ({ text, wasPictured, isMeant }: Passed) => !showing.has(text) && (!wasPictured || isMeant);
+  const taken = passed.filter(isNews).map(plain);
   passed = [];
   lists.clear();
   for (const sight of sights.values()) sight.wasPictured = true;
   return taken;
-}
-
-/** Applications put new elements in the place of old ones that said the same. Such a text has never gone. */
-function withoutRedrawn(messages: Passed[]): Passed[] {
-  const mayStand = ({ isAnnounced, wasPictured }: Passed) => wasPictured && !isAnnounced;
-  if (!messages.some(mayStand)) return messages;
-  // biome-ignore lint/performance/useDomNodeTextContent: a text that is hidden by now has gone
-  const lines = document.body.innerText.split('\n').map(collapse).filter(Boolean);
-  return messages.filter(message => !mayStand(message) || !standsIn(lines, message.text));
-}
-
-/** Whether some lines together say exactly this. */
-function standsIn(lines: string[], text: string): boolean {
-  return lines.some((line, index) => {
-    if (!text.startsWith(line)) return false;
-    let said = line;
-    for (let next = index + 1; said.length < text.length && next < lines.length; next += 1)
-      said += ` ${lines[next]}`;
-    return said === text;
-  });
 }
 
 /** What nobody has seen yet and would be lost if the document ended now. */
@@ -194,6 +177,11 @@ function lookAgain(element: Element, sight: Sight): void {
   if (message?.text === sight.text) return;
   if (message && !sight.isAnnounced) {
     sight.text = message.text;
+    return;
+  }
+  if (goesOn(element, sight)) {
+    if (message) Object.assign(sight, message);
+    else sights.delete(element);
     return;
   }
   pass(element, { ...sight, place: element });

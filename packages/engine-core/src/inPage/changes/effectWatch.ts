@@ -23,7 +23,7 @@ class EffectWatch {
   readonly isArmed: boolean;
   lastChange: number | undefined;
   leaving: NavigateEvent | undefined;
-  private readonly start = now();
+  readonly start = now();
   private focus = focusedElement();
   private readonly text: string | undefined;
   private readonly fields: FieldValues | undefined;

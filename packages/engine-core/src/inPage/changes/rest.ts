@@ -1,5 +1,6 @@
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
 import { nextFrame, now } from './time.ts';
+import { awaitsWorker } from './workers.ts';
 
 export interface Rest {
   /** Something has changed since the input, or since the document began. */
@@ -8,6 +9,8 @@ export interface Rest {
   isNew: boolean;
   /** The page is about to be left, or to hand over a file. The browser reports what comes of it. */
   leavesFor?: 'page' | 'download';
+  /** The time was up before a worker had answered. */
+  awaitsWorker?: boolean;
 }
 
 /** Screens draw 60 times a second; a little less leaves room for the inaccuracy of clocks. */
@@ -28,11 +31,12 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
     const leavesFor = destinationOf(watch.leaving);
     const hasChanged = lastChange !== undefined;
     const stillFor = time - (lastChange ?? start);
-    const isAtRest = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
+    const isStill = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
+    const isAtRest = isStill && !awaitsWorker();
     if (leavesFor || isAtRest || time - start >= limit) {
       // Should it stay after all, then it is asked again.
       watch.leaving = undefined;
-      return { hasChanged, isNew: !isArmed, leavesFor };
+      return { hasChanged, isNew: !isArmed, leavesFor, awaitsWorker: !isAtRest && awaitsWorker() };
     }
   }
 }

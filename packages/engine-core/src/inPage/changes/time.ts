@@ -18,3 +18,12 @@ export const nextFrame = (): Promise<void> =>
       resolve();
     });
   });
+
+const postTask = scheduler.postTask.bind(scheduler);
+
+/** A page that always has something to do is not waited for long. */
+const IDLE_LIMIT_MS = 300;
+
+/** When the page has worked off what it has to do now. */
+export const whenIdle = (): Promise<unknown> =>
+  Promise.race([postTask(() => {}, { priority: 'background' }), after(IDLE_LIMIT_MS)]);

@@ -1,4 +1,4 @@
-import { collapse } from '../elements/names.ts';
+import { collapse, placeOfWords } from '../elements/names.ts';
 import { readableText } from './readableText.ts';
 import { after, now } from './time.ts';
 
@@ -18,4 +18,12 @@ export async function waitForText(text: string, milliseconds: number): Promise<b
     // A huge page must not spend its time being read.
     await after(Math.min(rest, Math.max(PAUSE_MS, 5 * (now() - start))));
   }
+}
+
+/** The same words as people read them, if the page writes them with other capital letters. */
+export function textInOtherCase(text: string): string | undefined {
+  const { shown } = readableText();
+  const wanted = collapse(text);
+  const place = placeOfWords(shown.toLowerCase(), wanted.toLowerCase());
+  return place < 0 ? undefined : shown.slice(place, place + wanted.length);
 }

@@ -1,4 +1,5 @@
 import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
@@ -51,6 +52,8 @@ interface Target {
   /** What the record of the click is about. */
   subject: Element;
   isPoint: boolean;
+  /** Where the press has to arrive, should the page put something else there. */
+  place: string;
 }
 let target: Target | undefined;
 let beside: Element | undefined;
@@ -63,7 +66,7 @@ export async function aimAtElement(element: Element, patience: number): Promise<
 
 export function aimAtPoint(point: Point): Aim {
   const hit = elementAt(point) ?? document.documentElement;
-  target = { element: hit, control: controlAround(hit), subject: targetAround(hit), isPoint: true };
+  target = aimedAt(hit, controlAround(hit), targetAround(hit), true);
   beside = reacts(hit) ? undefined : controlBeside(hit, point);
   return {
     ...describeAim(target, hit),
@@ -79,7 +82,7 @@ export const aimBeside = (): Aim | undefined => beside && aimAt(beside, findSpot
 function aimAt(element: Element, { point, coveredBy }: Spot): Aim {
   const hit = (point && elementAt(point)) ?? element;
   const control = controlAround(hit);
-  target = { element, control, subject: control ?? targetAround(element), isPoint: false };
+  target = aimedAt(element, control, control ?? targetAround(element), false);
   return { ...describeAim(target, hit), point, coveredBy: coveredBy && callIt(coveredBy) };
 }
 
@@ -138,13 +141,29 @@ export function aimAround(): Aim | undefined {
     : undefined;
 }
 
-/** From now on, the page only learns of a press that hits what the aim has seen. */
-export function guardPress(): void {
+const aimedAt = (element: Element, control: Element | null, subject: Element, isPoint: boolean): Target => ({
+  ...{ element, control, subject, isPoint },
+  place: placeOf(control ?? element),
+});
+
+const placeOf = (element: Element): string => {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return [left, top, width, height].map(Math.round).join();
+};
+
+/**
+ * From now on, the page only learns of a press that hits what the aim has seen, or what has taken its place as soon as
+ * the pointer came.
+ */
+export async function guardPress(): Promise<void> {
   if (!target) return;
-  const { element, control, isPoint } = target;
+  if (!target.control) await after(0);
+  const { element, control, isPoint, place } = target;
   const name = control && callIt(control);
   guardPressOn(control ?? element, hit => {
     const pressed = controlAround(hit);
+    // Icons become others under the pointer. What has come in their place is what people mean.
+    if (!(control ?? element).isConnected && placeOf(pressed ?? hit) === place) return true;
     if (!control) {
       const isAround = isWithin(hit, element) || isWithin(element, hit) || isInFrameOf(element, hit);
       return !pressed && (isPoint || isAround);

@@ -17,10 +17,14 @@ export const describeElement = (element: Element): ClickedElement => ({
   role: element.getAttribute('role') ?? '',
 });
 
+/** The page must not end the quotation and go on by itself. */
+export const quotable = (text: string): string => text.replace(/["“”„]/g, "'").trim();
+
 /** For sentences about an element: `button "Save"`. */
 export function callIt(element: Element): string {
-  const name = accessibleNameOf(element).slice(0, 60).trim();
-  const kind = element.getAttribute('role') || (element.localName === 'a' ? 'link' : element.localName);
+  const name = quotable(accessibleNameOf(element).slice(0, 60));
+  const [role] = /^[a-z]+/i.exec(element.getAttribute('role') ?? '') ?? [];
+  const kind = role || (element.localName === 'a' ? 'link' : element.localName);
   return `${kind}${name && ` "${name}"`}`;
 }
 
@@ -40,7 +44,12 @@ export function describeTarget(target: Element): ClickTarget {
   const href = target.localName === 'a' ? linkAround(target) : undefined;
   const form = formAround(target);
   const unmetRequiredFields = unmetFieldsOf(form);
-  const isHeldBack = form !== null && reason === undefined && asksForValidForm(target, form);
+  // The browser shows its message only next to a field that people see. Without one the control is simply dead.
+  const isHeldBack =
+    form !== null &&
+    reason === undefined &&
+    asksForValidForm(target, form) &&
+    unmetRequiredFields.some(({ isHidden }) => !isHidden);
   return {
     ...describeElement(target),
     accessibleName: nameOfTarget(target),
@@ -68,7 +77,7 @@ const nameOfTarget = (target: Element): string =>
     ? accessibleNameOf(target)
     : (namesOf(target)[0] ?? '');
 
-type UnmetField = { label: string; name: string; type: string };
+type UnmetField = NonNullable<ClickTarget['form']>['unmetRequiredFields'][number];
 
 const formAround = (target: Element): HTMLFormElement | null =>
   (closest(target, each => each.localName === 'form') as HTMLFormElement | null) ??
@@ -81,9 +90,12 @@ function asksForValidForm(target: Element, form: HTMLFormElement): boolean {
   return (type === 'submit' || type === 'image') && !formNoValidate && !form.noValidate;
 }
 
+/** Also those that need not be filled in, but hold what the browser does not let pass. */
+const UNMET = 'input:enabled:invalid, select:enabled:invalid, textarea:enabled:invalid';
+
 function unmetFieldsOf(form: HTMLFormElement | null): UnmetField[] {
   const unmet = new Map<string | Element, HTMLInputElement>();
-  for (const field of form?.querySelectorAll<HTMLInputElement>(':required:enabled:invalid') ?? []) {
+  for (const field of form?.querySelectorAll<HTMLInputElement>(UNMET) ?? []) {
     // One choice among radio buttons is one missing answer.
     const key = field.type === 'radio' ? field.name : field;
     if (!unmet.has(key)) unmet.set(key, field);
@@ -92,5 +104,7 @@ function unmetFieldsOf(form: HTMLFormElement | null): UnmetField[] {
     label: fieldNameOf(field),
     name: field.name,
     type: field.type,
+    reason: field.validationMessage,
+    ...(!field.checkVisibility({ visibilityProperty: true }) && { isHidden: true }),
   }));
 }

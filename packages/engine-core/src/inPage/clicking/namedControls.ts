@@ -1,23 +1,55 @@
 // Finds controls by what people call them.
 import { controlAround, isControl, linkAround, showsHand } from '../elements/controls.ts';
-import { captionBeside, collapse, isTextField, labelsOf, namesOf, textOf } from '../elements/names.ts';
-import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
-import { callIt } from './describeClick.ts';
+import {
+  captionBeside,
+  collapse,
+  isTextField,
+  labelsOf,
+  namesOf,
+  placeOfWords,
+  textOf,
+} from '../elements/names.ts';
+import { closest, elementAt, elementsIn, isWithin, type Point, parentOf } from '../elements/tree.ts';
+import { callIt, quotable } from './describeClick.ts';
 import { findSpot } from './findSpot.ts';
 
 export interface NamedControls {
   /** How well the name fits: the smallest number fits best. */
   fit: number;
   count: number;
+  /** Only a part of the control, or something beside it, says so. */
+  isVague: boolean;
   /** For sentences, and only as many as one wants to read. */
-  first: { name: string; point?: Point }[];
+  first: FoundControl[];
+}
+
+interface FoundControl {
+  name: string;
+  point?: Point;
+  /** What stands around this one alone, such as the rest of its row. */
+  beside: string;
 }
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
-const FIT = { name: 0, nameLoosely: 1, text: 2, textLoosely: 3, partly: 4, beside: 5 };
+const FIT = {
+  name: 0,
+  nameLoosely: 1,
+  text: 2,
+  textLoosely: 3,
+  counted: 4,
+  /** The whole text or name of something in a control. */
+  inside: 5,
+  /** A text that is no control: people open the menu of a row by it. */
+  plain: 6,
+  partly: 7,
+  beside: 8,
+  /** It names what stands below it, and so does whoever says it. */
+  heading: 9,
+};
 const NO_FIT = Number.MAX_SAFE_INTEGER;
 
 const MOST_LISTED = 8;
+const LONGEST_SURROUNDINGS = 60;
 /** Nobody means one of so many, so it would be a waste to look at each. */
 const MOST_COMPARED = 50;
 
@@ -32,13 +64,21 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
   const { fit, elements } = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
-  // A list may be called like the field that searches it.
-  if (isForTyping) found = preferred(found, isTextField);
+  // A list may be called like the field that searches it, and the way to a form like the button that sends it.
+  found = preferred(found, isForTyping ? isTextField : leadsElsewhere);
   if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
-  const first = found
-    .slice(0, MOST_LISTED)
-    .map(element => ({ name: callIt(element), point: findSpot(element).point }));
-  return { fit, count: found.length, first };
+  const first = found.length > 1 ? found.slice(0, MOST_LISTED).map(describeFound) : [];
+  return { fit, count: found.length, isVague: fit >= FIT.inside, first };
+}
+
+function describeFound(element: Element): FoundControl {
+  const isAlone = (around: Element) => found.every(other => other === element || !isWithin(other, around));
+  let place = element;
+  for (let next = parentOf(element); next && isAlone(next); next = parentOf(next)) place = next;
+  const own = textOf(element);
+  const around = textOf(place, { length: own.length + LONGEST_SURROUNDINGS });
+  const beside = quotable(collapse(around.replace(own, ' ')).slice(0, LONGEST_SURROUNDINGS));
+  return { name: callIt(element), point: findSpot(element).point, beside };
 }
 
 export const namedElement = (index: number): Element | undefined => found[index];
@@ -92,6 +132,7 @@ function fitOfControl(element: Element, wanted: Wanted): number | undefined {
   const text = textOf(element);
   if (text === wanted.text) return FIT.text;
   if (loosen(text) === wanted.loose) return FIT.textLoosely;
+  if (withoutCounter(text) === wanted.loose) return FIT.counted;
   return fit ?? (contains(text, wanted) ? FIT.partly : undefined);
 }
 
@@ -102,29 +143,39 @@ function mayShow(element: Element, { squeezed }: Wanted): boolean {
   return holdsMore || squeeze(element.textContent).includes(squeezed);
 }
 
-/** Pages make controls of plain elements, too. Those count by their whole text or name, and the pointing hand. */
+/**
+ * Pages make controls of plain elements, too. Those count by their whole text or name, and the pointing hand. Anything
+ * else that says just this is meant when no control does.
+ */
 function fitOfCaption(element: Element, wanted: Wanted): number | undefined {
-  const caption = [captionIn(element), element.ariaLabel ?? ''].find(
-    text => text && loosen(text) === wanted.loose,
+  const captions = captionsOf(element).filter(
+    text => withoutCounter(text) === wanted.loose || loosen(text) === wanted.loose,
   );
-  if (caption === undefined || controlAround(element) || !showsHand(element)) return undefined;
-  return collapse(caption) === wanted.text ? FIT.text : FIT.textLoosely;
+  if (captions.length === 0) return undefined;
+  const isWhole = captions.some(text => loosen(text) === wanted.loose);
+  if (controlAround(element)) return isWhole ? FIT.inside : undefined;
+  if (!showsHand(element)) return isWhole ? (element.matches(HEADING) ? FIT.heading : FIT.plain) : undefined;
+  if (captions.some(text => collapse(text) === wanted.text)) return FIT.text;
+  return isWhole ? FIT.textLoosely : FIT.counted;
 }
 
-/** Empty for a mere box. Searches mark what they have found in the middle of a text. */
-function captionIn(element: Element): string {
+const HEADING = 'h1, h2, h3, h4, h5, h6, [role=heading]';
+
+/** None for a mere box. Searches mark what they have found in the middle of a text. */
+function captionsOf(element: Element): string[] {
   let own = '';
   for (let node = element.firstChild; node; node = node.nextSibling)
     if (node instanceof Text) own += node.data;
-  if (own.trim() === '') return '';
-  return element.firstElementChild ? element.textContent : own;
+  const names = [element.ariaLabel, element.getAttribute('title'), element.getAttribute('alt')];
+  const texts = own.trim() ? [own, element.firstElementChild && element.textContent] : [];
+  return [...texts, ...names].filter(text => text !== null && text.trim() !== '') as string[];
 }
 
-/** They take no keys, but what is written for them can be set. */
-const TAKES_SETTING = 'select, input[type=range], input[type=color]';
+/** They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone. */
+const TAKES_TEXT = 'select, input[type=range], input[type=color], [role=textbox], [role=searchbox]';
 
 function fitOfField(element: Element, wanted: Wanted): number | undefined {
-  if (!isTextField(element) && !element.matches(TAKES_SETTING)) return undefined;
+  if (!isTextField(element) && !element.matches(TAKES_TEXT)) return undefined;
   const names = namesOf(element);
   if (names.length > 0) return fitOfNames(names, wanted);
   return loosen(captionBeside(element)) === wanted.loose ? FIT.beside : undefined;
@@ -133,26 +184,18 @@ function fitOfField(element: Element, wanted: Wanted): number | undefined {
 function fitOfNames(names: string[], wanted: Wanted): number | undefined {
   if (names.includes(wanted.text)) return FIT.name;
   if (names.some(name => loosen(name) === wanted.loose)) return FIT.nameLoosely;
+  if (names.some(name => withoutCounter(name) === wanted.loose)) return FIT.counted;
   return names.some(name => contains(name, wanted)) ? FIT.partly : undefined;
 }
 
 /** Forms end their labels with a colon or the star of a required field. */
 const loosen = (text: string): string => collapse(text.toLowerCase().replace(/[\s:*]+$/, ''));
+/** "Cart 2", "Inbox (12)" or "Messages 99+ unread" are still called as they were without anything in them. */
+const withoutCounter = (text: string): string =>
+  loosen(text.replace(/[\s:,·(]+\d{1,3}\+?(?:\s\p{L}+)?[\s)]*$/u, ''));
 const squeeze = (text: string | null): string => (text ?? '').toLowerCase().replace(/\s+/g, '');
 
-const LETTER = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}]/u;
-
-/** In whole words: "log" is no part of "catalog". */
-function contains(name: string, { loose: part }: Wanted): boolean {
-  const whole = loosen(name);
-  if (!part) return false;
-  const isInside = (one = '', other = '') => LETTER.test(one) && LETTER.test(other);
-  for (let at = whole.indexOf(part); at >= 0; at = whole.indexOf(part, at + 1)) {
-    const end = at + part.length;
-    if (!isInside(whole[at - 1], part[0]) && !isInside(part.at(-1), whole[end])) return true;
-  }
-  return false;
-}
+const contains = (name: string, { loose }: Wanted): boolean => placeOfWords(loosen(name), loose) >= 0;
 
 function isShown(element: Element, mayBeHidden: boolean): boolean {
   if (element instanceof HTMLOptionElement && element.getClientRects().length === 0) return isListed(element);
@@ -170,6 +213,9 @@ function isBeyondEdge(element: Element): boolean {
   const { right, bottom } = element.getBoundingClientRect();
   return right + scrollX < 0 || bottom + scrollY < 0;
 }
+
+const leadsElsewhere = (element: Element): boolean =>
+  ![location.href, location.href.split('#')[0]].includes(linkAround(element) ?? '');
 
 /** Behind a dialog, or hidden from some people because it is there twice. */
 function isReachable(element: Element): boolean {

@@ -7,6 +7,19 @@ const CAPTIONED_INPUTS = 'input[type=submit], input[type=button], input[type=res
 
 export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
+const LETTER = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}]/u;
+
+/** Where whole words begin, or -1: "log" is no part of "catalog". */
+export function placeOfWords(whole: string, part: string): number {
+  if (!part) return -1;
+  const isInside = (one = '', other = '') => LETTER.test(one) && LETTER.test(other);
+  for (let at = whole.indexOf(part); at >= 0; at = whole.indexOf(part, at + 1)) {
+    const end = at + part.length;
+    if (!isInside(whole[at - 1], part[0]) && !isInside(part.at(-1), whole[end])) return at;
+  }
+  return -1;
+}
+
 interface TextOptions {
   /** Enough characters for the caller; what follows is not read. */
   length?: number;
@@ -67,9 +80,13 @@ export function namesOf(element: Element): string[] {
     .filter(Boolean);
 }
 
-/** What stands in a field is its value, never its name. */
-export const accessibleNameOf = (element: Element): string =>
-  namesOf(element)[0] ?? (isTextField(element) ? '' : textOf(element, { spoken: true }));
+/** What stands in a field is its value, never its name. An icon in a button may bear the button's name. */
+export function accessibleNameOf(element: Element): string {
+  const [name] = namesOf(element);
+  if (name !== undefined || isTextField(element)) return name ?? '';
+  const part = element.querySelector('[aria-label], [title]');
+  return textOf(element, { spoken: true }) || ((part && namesOf(part)[0]) ?? '');
+}
 
 const NO_TEXT = [
   'button',

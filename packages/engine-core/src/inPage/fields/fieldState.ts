@@ -3,8 +3,6 @@ import type { Point } from '../elements/tree.ts';
 
 /** What a field is and holds, as far as writing into it is concerned. */
 export interface FieldState {
-  /** Tells one element from another in its document. */
-  id: number;
   /**
    * How a text gets into it: "typing" into what shows the text itself, "keys" into what only listens to the keyboard
    * (a drawn surface, the hidden text area of an editor, a cell that opens its field at the first key), "setting"
@@ -21,6 +19,8 @@ export interface FieldState {
   disabled: boolean;
   readOnly: boolean;
   singleLine: boolean;
+  /** It takes no more characters. */
+  isFull: boolean;
   /** A list of suggestions belongs to it. */
   suggests: boolean;
   /** One of several boxes for one character each. */
@@ -31,14 +31,6 @@ export interface FieldState {
   selectsOwnText: boolean;
   /** Selects only. */
   options?: string[];
-}
-
-const ids = new WeakMap<Element, number>();
-let lastId = 0;
-
-function idOf(element: Element): number {
-  if (!ids.has(element)) ids.set(element, ++lastId);
-  return ids.get(element)!;
 }
 
 /** What the next key goes to. Every frame remembers an active element, but only one of them has the focus. */
@@ -75,7 +67,6 @@ export function stateOf(element: Element): FieldState {
   const places = [middleOf(element), { x: innerWidth / 2, y: innerHeight / 2 }];
   const servesCanvas = takes === 'keys' && isTextField(element) && places.some(isDrawnAt);
   return {
-    id: idOf(element),
     takes,
     type,
     // What surrounds a hidden text area or a cell is other text, and no caption.
@@ -86,6 +77,7 @@ export function stateOf(element: Element): FieldState {
     disabled: element.matches(':disabled'),
     readOnly: field.readOnly === true,
     singleLine: isInput,
+    isFull: isInput && element.maxLength >= 0 && value.length >= element.maxLength,
     suggests: element.matches('[role=combobox], [aria-autocomplete], [aria-haspopup=listbox], [list]'),
     singleCharacter: isInput && field.maxLength === 1,
     servesCanvas,
@@ -147,7 +139,7 @@ function contentOf(element: Element): string {
 /** A field stays secret when the page lets people look at what they typed. */
 const secretFields = new WeakSet<Element>();
 
-function isSecret(element: Element): boolean {
+export function isSecret(element: Element): boolean {
   const looksSecret =
     (element as HTMLInputElement).type === 'password' ||
     /\b(?:current|new)-password\b/.test(element.getAttribute('autocomplete') ?? '') ||

@@ -1,6 +1,8 @@
+import { findSpot } from '../clicking/findSpot.ts';
 import { isTextField, textOf } from '../elements/names.ts';
-import { closest, elementsIn } from '../elements/tree.ts';
-import { focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
+import { closest, elementsIn, isWithin } from '../elements/tree.ts';
+import { findAll } from '../guards/find.ts';
+import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
 
 /** How far a field is before anything is typed into it. */
 export interface Approach {
@@ -10,22 +12,29 @@ export interface Approach {
   refused?: string;
   /** A drawn surface takes keys without ever having the focus. */
   isCanvas: boolean;
+  /** People write text into it, and not into something that it opens. */
+  isTextField: boolean;
 }
 
-export function approachField(element: Element, isPoint: boolean): Approach {
+/** The last approach in this document. Its number is unique in the whole page. */
+let latest: { number: number; field: Element; isCanvas: boolean; standing: Set<Element> } | undefined;
+
+export function approachField(element: Element, isPoint: boolean, number: number): Approach {
   // The frame that a page draws around an input often has the better name, but a point means what lies there.
   const inside = isPoint ? undefined : fieldInside(element);
   const field = fieldAround(element) ?? inside ?? element;
   // Many drawings lie under an empty layer that takes the clicks.
   const isCanvas = field.matches('canvas') || (textOf(field) === '' && isDrawnAt(middleOf(field)));
   const hasFocus = () => focusedElement() === field;
-  if (hasFocus()) return { hasFocus: true, isCanvas };
+  latest = { number, field, isCanvas, standing: new Set(findAll(FIELDS)) };
+  const kind = { isCanvas, isTextField: isTextField(field) };
+  if (hasFocus()) return { hasFocus: true, ...kind };
   const { takes, type } = stateOf(field);
   if (takes === 'nothing' && field.matches('input, button, a[href], summary'))
-    return { hasFocus: false, refused: type, isCanvas };
+    return { hasFocus: false, refused: type, ...kind };
   // A click would open the browser's picker, and in an editor it could hit a link or a box in the text.
   if (takes === 'setting' || isEditor(field) || field === inside) focus(field);
-  return { hasFocus: hasFocus(), isCanvas };
+  return { hasFocus: hasFocus(), ...kind };
 }
 
 export const focus = (element: Element): void => (element as HTMLElement).focus();
@@ -49,8 +58,45 @@ const fieldsIn = (element: Element): Element[] =>
     each => isField(each) && each.getClientRects().length > 0,
   );
 
-/** Whether the focused field belongs to the element: no other is as near. */
-export function isBesideFocus(element: Element): boolean {
+const FIELDS = 'input, textarea, select, [contenteditable]';
+
+let reported: Element | null = null;
+/** The field that the host knows of, whatever has the focus by now. */
+export const reportedField = (): Element | undefined => reported ?? undefined;
+
+/** Nothing when only the page as a whole has the focus. */
+export function focusedField(): (FieldState & { approach?: number }) | undefined {
+  reported = focusedElement();
+  const state = reported && stateOf(reported);
+  return state ? { ...state, approach: approachTo(reported!, state) } : undefined;
+}
+
+/**
+ * The approach that brought the focus here. None when the page keeps it where it was, or when something else has taken
+ * it: the text must not end up there.
+ */
+function approachTo(focused: Element, { takes }: FieldState): number | undefined {
+  if (!latest) return undefined;
+  const { number, field, isCanvas, standing } = latest;
+  const isMeant =
+    isCanvas ||
+    isWithin(focused, field) ||
+    isWithin(field, focused) ||
+    overlap(focused, field) ||
+    isBeside(focused, field);
+  // What only looks like a field opens the real one, wherever there is room, or hands its keys to a hidden one.
+  const opensOther = !isTextField(field) || (field as HTMLInputElement).readOnly || !findSpot(field).point;
+  const isOpened = !focused.matches('iframe, frame') && (takes === 'keys' || !standing.has(focused));
+  return isMeant || (opensOther && isOpened) ? number : undefined;
+}
+
+function overlap(one: Element, other: Element): boolean {
+  const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
+  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+}
+
+/** No other field is as near. */
+function isBeside(focused: Element, element: Element): boolean {
   const around = closest(element, each => fieldsIn(each).length > 0);
-  return around !== null && focusedElement() === fieldInside(around);
+  return around !== null && focused === fieldInside(around);
 }

@@ -1,4 +1,5 @@
 import type { CaptchaProvider } from '../../errors/blockErrors.ts';
+import { takeComplaints } from './complaints.ts';
 import { findAll, isInSight } from './find.ts';
 
 interface Widget {
@@ -55,4 +56,16 @@ function hasVisibleBox(proof: Element): boolean {
   if (!box || box.closest('.grecaptcha-badge, button') || !isInSight(box)) return false;
   const { width, height } = box.getBoundingClientRect();
   return width >= SMALLEST_BOX.width && height >= SMALLEST_BOX.height;
+}
+
+/** The host may look at a page before its captcha is there, and then again only when a form has been sent. */
+let knowsStandingTexts = false;
+
+for (const type of ['pointerdown', 'keydown']) {
+  const noteStandingTexts = ({ isTrusted }: Event) => {
+    if (!isTrusted || knowsStandingTexts || !findCaptcha()) return;
+    knowsStandingTexts = true;
+    takeComplaints();
+  };
+  addEventListener(type, noteStandingTexts, { capture: true, passive: true });
 }

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+
+const { openSession, service } = openAgentBrowser();
+const { act, sessionId } = openSession();
+
+const ICON = 'display:inline-block;width:16px;height:16px;background:gold';
+const MAILS = `<ul style="cursor:pointer">${['Ada', 'Bo']
+  .map(name => `<li><b>${name}</b> <i class="mail__star" style="${ICON}"></i> <span>Lunch?</span></li>`)
+  .join('')}</ul>
+  <div id="track" style="width:300px"><span class="handle" tabindex="0" style="${ICON}"></span></div>
+  <button><i title="Close the window" style="${ICON}"></i></button>
+  <i class="deco" style="${ICON}"></i><p></p>`;
+
+test('what people click without a text is in the outline, and every name there works as a label', async () => {
+  await act('navigate', { url: '/obstacles/toast' });
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = ${JSON.stringify(MAILS)};
+    for (const star of document.querySelectorAll('.mail__star'))
+      star.addEventListener('click', () => { document.querySelector('p').textContent += 'star of ' + star.previousElementSibling.textContent });
+    document.querySelector('button').onclick = () => { document.querySelector('p').textContent += ', closed' };`,
+  );
+  const { aiSnapshot = '' } = await act('snapshot');
+  expect(aiSnapshot).toMatch(/Ada Lunch\?\n.*generic "mail star" \[ref=i\d\] \[cursor=pointer\]/);
+  expect(aiSnapshot).not.toMatch(/deco|box/);
+  const [, second] = aiSnapshot.match(/(?<=mail star" \[ref=)i\d/g)!;
+  await act('click_at', { ref: second });
+  await act('click_at', { label: 'Close the window' });
+  const read = () => service.evaluate(sessionId, "document.querySelector('p').textContent");
+  expect(await read()).toBe('star of Bo, closed');
+  const handle = refOf({ aiSnapshot } as never, '"handle"');
+  expect((await act('hover_at', { label: 'handle' })).metadata?.error).toBeUndefined();
+  expect((await act('hover_at', { ref: handle })).metadata?.error).toBeUndefined();
+});

@@ -1,0 +1,75 @@
+import type { NamelessControl } from '../../inPage/capture/namelessControls.ts';
+import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
+
+type Box = NamelessControl['box'];
+
+/** References of the driver begin otherwise. */
+export const NAMELESS_REFERENCE = /\bi(\d+)\b/;
+
+/**
+ * Puts controls without a text where they lie in the outline of the main document. `nodes` come with their boxes, which
+ * are taken out again.
+ */
+export function addNamelessControls(nodes: OutlineNode[], controls: readonly NamelessControl[]): void {
+  for (const control of controls) place(control, nodes);
+  removeBoxes(nodes);
+}
+
+function place(control: NamelessControl, siblings: OutlineNode[]): void {
+  const { id, name, box } = control;
+  const elements = siblings.filter(node => typeof node !== 'string');
+  const same = elements.find(node => isBare(node) && isSameBox(boxOf(node), box));
+  if (same) {
+    same.name = name;
+    return;
+  }
+  const around =
+    elements.find(node => node.role !== 'iframe' && holds(boxOf(node), box)) ??
+    elements.find(node => reachesAround(node, box));
+  if (around) {
+    // A text beside it stands in the element itself until it has company.
+    around.children ??= [];
+    place(control, around.children);
+    return;
+  }
+  const next = siblings.findIndex(node => typeof node !== 'string' && isAfter(boxOf(node), box));
+  const node: OutlineElement = { role: 'generic', name, ref: `i${id}`, cursor: 'pointer' };
+  siblings.splice(next < 0 ? siblings.length : next, 0, node);
+}
+
+const boxOf = (node: OutlineElement): Box | undefined => node.box as Box | undefined;
+
+const isBare = (node: OutlineElement): boolean =>
+  ['generic', 'img'].includes(node.role) && !node.name && !node.text && childrenOf(node).length === 0;
+
+/** The driver rounds them. */
+const isSameBox = (one: Box | undefined, other: Box): boolean =>
+  one !== undefined &&
+  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(one[side] - other[side]) <= 1);
+
+const holds = (outer: Box | undefined, { x, y, width, height }: Box): boolean =>
+  outer !== undefined &&
+  outer.x <= x + 1 &&
+  outer.y <= y + 1 &&
+  outer.x + outer.width >= x + width - 1 &&
+  outer.y + outer.height >= y + height - 1;
+
+/** The box of a page whose parts all have places of their own may be empty. */
+const reachesAround = (node: OutlineNode, box: Box): boolean =>
+  typeof node !== 'string' &&
+  node.role !== 'iframe' &&
+  childrenOf(node).some(
+    child => typeof child !== 'string' && (holds(boxOf(child), box) || reachesAround(child, box)),
+  );
+
+/** In the order in which people read. */
+const isAfter = (one: Box | undefined, { x, y, height }: Box): boolean =>
+  one !== undefined && (one.y >= y + height || (one.y + one.height > y && one.x > x));
+
+function removeBoxes(nodes: readonly OutlineNode[]): void {
+  for (const node of nodes) {
+    if (typeof node === 'string') continue;
+    delete node.box;
+    removeBoxes(childrenOf(node));
+  }
+}

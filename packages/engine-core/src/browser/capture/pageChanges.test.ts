@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import type { OutlineNode } from './outline.ts';
+import { findChanges } from './pageChanges.ts';
+
+const item = (text: string, ref = text): OutlineNode => ({ role: 'listitem', text, ref });
+const list = (...children: OutlineNode[]): OutlineNode => ({ role: 'list', children });
+const text = (content: string): OutlineNode => ({ role: 'paragraph', text: content });
+const row = (...cells: string[]): OutlineNode => ({
+  role: 'row',
+  children: [...cells.map(each => ({ role: 'cell', name: each })), { role: 'button', name: 'Delete' }],
+});
+const field = (value: string): OutlineNode => ({ role: 'textbox', name: 'City', text: value });
+const box = (states: object): OutlineNode => ({ role: 'switch', name: 'Dark', ...states });
+
+test.each<[string, OutlineNode, OutlineNode, object[]]>([
+  ['the focus moves', box({}), box({ active: true }), []],
+  [
+    'a control without a name is found',
+    list(),
+    list({ role: 'generic', name: 'red flow port', ref: 'i12' }),
+    [],
+  ],
+  ['a switch turns on', box({}), box({ checked: true }), [{ what: 'state', name: 'Dark', after: 'checked' }]],
+  ['a switch turns off', box({ checked: true }), box({}), [{ what: 'state', after: 'not checked' }]],
+  ['a counter rises', text('Cart 0'), text('Cart 1'), [{ what: 'text', before: 'Cart 0', after: 'Cart 1' }]],
+  [
+    'a field is emptied',
+    field('Ulm'),
+    field(''),
+    [{ what: 'value', name: 'City', before: 'Ulm', after: '' }],
+  ],
+  ['an entry is added', list(item('A')), list(item('A'), item('B')), [{ what: 'came', name: 'B' }]],
+  [
+    'one of several equal rows goes',
+    list(row('Rent', '900'), row('Gym', '29'), row('Water', '30')),
+    list(row('Rent', '900'), row('Water', '30')),
+    [{ what: 'gone', role: 'row', name: 'Gym 29 Delete' }],
+  ],
+  [
+    'a list is sorted',
+    list(item('B'), item('A'), item('C')),
+    list(item('A'), item('B'), item('C')),
+    [{ what: 'order', name: 'A, B' }],
+  ],
+])('%s', (_, before, after, changes) => {
+  const found = findChanges([before], [after], true);
+  expect(found).toEqual(changes.map(change => expect.objectContaining(change)));
+  // Another document has other references, but its changes are the same.
+  expect(findChanges([before], [after], false)).toEqual(found);
+});

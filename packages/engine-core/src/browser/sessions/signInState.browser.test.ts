@@ -1,0 +1,41 @@
+import type { AuthCheck } from '@zorvanta/shared-types';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { startTestApp } from '../activity/app.fixture.ts';
+
+const stand = openAgentBrowser();
+const { act, sessionId } = stand.openSession();
+let app: Awaited<ReturnType<typeof startTestApp>>;
+beforeAll(async () => {
+  app = await startTestApp({
+    '/orders': '<h1>Your orders</h1><button>Log out</button>',
+    '/late': '<h1>Shop</h1><script>setTimeout(() => document.body.append("Log in"), 1000)</script>',
+    '/other-case': '<h1>Shop</h1><a href=#>Log In</a>',
+    '/empty': '<title>Shop</title>',
+    '/failed': '<h1>502</h1>Something went wrong',
+  });
+});
+afterAll(() => app.close());
+
+const absent: AuthCheck = { kind: 'textAbsent', text: 'Log in' };
+const visible: AuthCheck = { kind: 'textVisible', text: 'Log out' };
+
+test.each<[path: string, AuthCheck, isSignedIn: boolean]>([
+  ['/orders', absent, true],
+  ['/orders', visible, true],
+  ['/orders', { kind: 'urlMatches', pattern: '/orders$' }, true],
+  ['/orders', { kind: 'urlMatches' }, false],
+  ['/late', absent, false],
+  ['/other-case', absent, false],
+  ['/empty', absent, false],
+  ['/failed', absent, false],
+])('on %s, %j says signed in: %s', async (path, check, isSignedIn) => {
+  await act('navigate', { url: app.url + path });
+  expect(await stand.service.checkAuthState(sessionId, check)).toBe(isSignedIn);
+});
+
+test('a page that does not answer says nothing', async () => {
+  await act('navigate', { url: `${app.url}/orders` });
+  await stand.service.evaluate(sessionId, 'void setTimeout(() => { for (;;); })');
+  expect(await stand.service.checkAuthState(sessionId, absent)).toBe(false);
+});

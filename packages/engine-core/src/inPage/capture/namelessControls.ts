@@ -1,0 +1,94 @@
+// People also click things without any text: the star of a mail, the handle of a slider. Nothing in the document sets
+// them apart from decoration, so the page's own interest in them has to.
+import { frameworkHandlerOf, hasInlineHandler, isControl } from '../elements/controls.ts';
+import { namesOf } from '../elements/names.ts';
+
+export interface NamelessControl {
+  /** Names one element for as long as its document lives. */
+  id: number;
+  /** What the page calls it, or else its style. */
+  name: string;
+  /** In the document's own window. */
+  box: { x: number; y: number; width: number; height: number };
+}
+
+const PRESSES = ['click', 'mousedown', 'pointerdown', 'touchstart'];
+const SIZES = { least: 5, most: 120 };
+const MOST_CONTROLS = 40;
+const MOST_SEARCHED = 2000;
+
+const listening = new Set<WeakRef<Element>>();
+const known = new WeakSet<Element>();
+
+EventTarget.prototype.addEventListener = new Proxy(EventTarget.prototype.addEventListener, {
+  apply(add, target: EventTarget, args: Parameters<EventTarget['addEventListener']>) {
+    if (PRESSES.includes(args[0]) && target instanceof Element && !known.has(target)) {
+      known.add(target);
+      listening.add(new WeakRef(target));
+    }
+    return Reflect.apply(add, target, args);
+  },
+});
+
+function* elementsThatListen(): Generator<Element> {
+  for (const reference of listening) {
+    const element = reference.deref();
+    if (element) yield element;
+    else listening.delete(reference);
+  }
+}
+
+const ICONS = 'i, svg, img, span:empty, div:empty, [tabindex]:empty';
+
+function candidates(): Set<Element> {
+  const icons = [...document.querySelectorAll(ICONS)].slice(0, MOST_SEARCHED);
+  const pressed = icons
+    .flatMap(icon => [icon, icon.parentElement ?? icon])
+    .filter(
+      element =>
+        element.hasAttribute('tabindex') || hasInlineHandler(element) || frameworkHandlerOf(element) !== null,
+    );
+  return new Set([...elementsThatListen(), ...pressed]);
+}
+
+const ids = new WeakMap<Element, number>();
+const byId = new Map<number, WeakRef<Element>>();
+
+function idOf(element: Element): number {
+  const id = ids.get(element) ?? byId.size + 1;
+  if (!ids.has(element)) byId.set(id, new WeakRef(element));
+  ids.set(element, id);
+  return id;
+}
+
+export const namelessControl = (id: number): Element | undefined => byId.get(id)?.deref();
+
+export function namelessControls(): NamelessControl[] {
+  const found: NamelessControl[] = [];
+  for (const element of candidates()) {
+    if (found.length === MOST_CONTROLS) break;
+    // Nearly all have a text, and whole tables may listen cell by cell.
+    if (!element.isConnected || /\S/.test(element.textContent) || isControl(element)) continue;
+    if (element.matches('input, label, canvas, iframe')) continue;
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const isSmall = [width, height].every(side => side >= SIZES.least && side <= SIZES.most);
+    if (!isSmall || !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
+    if (element.querySelector('a, button, input, select, textarea')) continue;
+    const name = namesOf(element)[0] ?? styleNameOf(element);
+    if (name) found.push({ id: idOf(element), name, box: { x, y, width, height } });
+  }
+  return found;
+}
+
+/** Libraries of icons begin all their names in the same way. */
+const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js)$/i;
+
+/** "fa fa-star" and "mail__star" are stars. What a tool has made up says nothing. */
+function styleNameOf(element: Element): string {
+  const inside = element.querySelector('[class]') ?? element;
+  const classes = [...element.classList, ...inside.classList].filter(
+    each => !/\d|[A-Z].*[A-Z].*[A-Z]/.test(each),
+  );
+  const words = classes.map(each => each.split(/[-_]+/).filter(word => word && !PREFIX.test(word)));
+  return (words.find(each => each.length > 0) ?? []).join(' ');
+}

@@ -1,0 +1,132 @@
+// Some applications do their work in a worker. The document then holds still until the answer comes, and changes only
+// after it.
+import { effectWatch, lastInput } from './effectWatch.ts';
+import { Rhythm } from './rhythm.ts';
+import { after, now, whenIdle } from './time.ts';
+
+/** Nobody is kept waiting for an answer longer than this. */
+const ANSWER_LIMIT_MS = 2000;
+/** But one with a number is sure to get its answer. The host ends the wait before, and says so. */
+const SURE_ANSWER_LIMIT_MS = 7000;
+/** What the page gets at least to show an answer. */
+const SHOWING_MS = 30;
+const MOST_KINDS = 200;
+
+interface Question {
+  kind: string;
+  askedAt: number;
+  /** Its answer will bear the same number, whatever the worker says meanwhile. */
+  isNumbered: boolean;
+}
+
+class Talk {
+  /** By their number, or by their kind where they have none. */
+  private readonly questions = new Map<unknown, Question>();
+  private readonly rhythms = new Map<string, Rhythm>();
+  /** The worker takes them and says nothing, or only when it has news. */
+  private readonly lasting = new Set<string>();
+  /** Kinds of questions that have had an answer. A late one is then no habit. */
+  private readonly answered = new Set<string>();
+  private showing = 0;
+
+  ask(message: unknown): void {
+    const { id, kind } = headOf(message);
+    const rhythm = this.rhythms.get(kind) ?? new Rhythm();
+    this.rhythms.set(kind, rhythm);
+    if (this.rhythms.size > MOST_KINDS) this.rhythms.delete(this.rhythms.keys().next().value!);
+    if (rhythm.isRoutine(now(), lastInput) || this.lasting.has(kind)) return;
+    const key = id ?? kind;
+    if (!this.questions.has(key))
+      this.questions.set(key, { kind, askedAt: now(), isNumbered: id !== undefined });
+  }
+
+  answer(message: unknown): void {
+    const { id } = headOf(message);
+    const answered = [...this.questions].filter(([key, { isNumbered }]) => !isNumbered || key === id);
+    for (const [key, { kind, isNumbered }] of answered) {
+      this.questions.delete(key);
+      if (!isNumbered) this.lasting.delete(kind);
+      else if (!this.lasting.has(kind)) this.answered.add(kind);
+    }
+    if (answered.length > 0) void this.show();
+  }
+
+  get isGoingOn(): boolean {
+    // In the order of asking: where an earlier question had no answer, nobody waits for the next.
+    const awaited = [...this.questions.values()].filter(question => {
+      const { kind, askedAt, isNumbered } = question;
+      const isLate = now() - askedAt > (isNumbered ? SURE_ANSWER_LIMIT_MS : ANSWER_LIMIT_MS);
+      if (isLate && !this.answered.has(kind)) this.lasting.add(kind);
+      return !isLate && !this.lasting.has(kind) && (!isNumbered || askedAt >= effectWatch.start);
+    });
+    return this.showing > 0 || awaited.length > 0;
+  }
+
+  private async show(): Promise<void> {
+    this.showing += 1;
+    await after(SHOWING_MS);
+    await whenIdle();
+    this.showing -= 1;
+  }
+}
+
+/** Most applications number what they ask, so that they can tell the answers apart. */
+function headOf(message: unknown): { id?: unknown; kind: string } {
+  if (typeof message !== 'object' || message === null) return { kind: '' };
+  const { id, name, method, type, path } = message as Record<string, unknown>;
+  const isNumber = typeof id === 'number' || typeof id === 'string';
+  return { id: isNumber ? id : undefined, kind: [name, method, type, path].join() };
+}
+
+type Speaker = Worker | MessagePort;
+const talks = new Map<Speaker, Talk>();
+
+function talkWith(worker: Speaker): Talk {
+  const known = talks.get(worker);
+  if (known) return known;
+  const talk = new Talk();
+  talks.set(worker, talk);
+  worker.addEventListener('message', event => talk.answer((event as MessageEvent).data));
+  return talk;
+}
+
+Worker.prototype.postMessage = new Proxy(Worker.prototype.postMessage, {
+  apply(post, worker: Worker, args) {
+    talkWith(worker).ask(args[0]);
+    return Reflect.apply(post, worker, args);
+  },
+});
+Worker.prototype.terminate = new Proxy(Worker.prototype.terminate, {
+  apply(terminate, worker: Worker, nothing) {
+    talks.delete(worker);
+    return Reflect.apply(terminate, worker, nothing);
+  },
+});
+
+// Pages also use such ports for themselves, as a faster timer.
+MessagePort.prototype.postMessage = new Proxy(MessagePort.prototype.postMessage, {
+  apply(post, port: MessagePort, args) {
+    talks.get(port)?.ask(args[0]);
+    return Reflect.apply(post, port, args);
+  },
+});
+
+let sharedScripts: string[] = [];
+
+globalThis.SharedWorker = new Proxy(SharedWorker, {
+  construct(create, args: ConstructorParameters<typeof SharedWorker>, target) {
+    const shared = Reflect.construct(create, args, target) as SharedWorker;
+    sharedScripts.push(new URL(args[0], document.baseURI).href);
+    talkWith(shared.port);
+    return shared;
+  },
+});
+
+/** Scripts of shared workers since the last question. The browser never says that they have arrived. */
+export function takeSharedScripts(): string[] {
+  const taken = sharedScripts;
+  sharedScripts = [];
+  return taken;
+}
+
+export const awaitsWorker = (): boolean => [...talks.values()].some(({ isGoingOn }) => isGoingOn);

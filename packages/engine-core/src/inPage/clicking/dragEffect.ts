@@ -1,0 +1,37 @@
+import { FieldValues } from '../changes/silentState.ts';
+import { aimedElement } from './aim.ts';
+
+let before: { dragged: Element; place: string; text: string; parts: number; fields: FieldValues } | undefined;
+
+/** Numbers count: a slider often shows nothing else. */
+// biome-ignore lint/performance/useDomNodeTextContent: what is hidden moves for nobody
+const textOfPage = (): string => document.body.innerText;
+
+/** A drag may draw a line from one thing to another, and both stay where they are. */
+const partsOfPage = (): number => document.getElementsByTagName('*').length;
+
+function placeOf(element: Element): string {
+  const { left, top } = element.getBoundingClientRect();
+  return `${Math.round(left + scrollX)} ${Math.round(top + scrollY)}`;
+}
+
+/** Call it before the aimed element is dragged. */
+export function expectDrag(): void {
+  const dragged = aimedElement()!;
+  before = {
+    dragged,
+    place: placeOf(dragged),
+    text: textOfPage(),
+    parts: partsOfPage(),
+    fields: new FieldValues(),
+  };
+}
+
+/** Whether the drag has moved anything that people see. A page only shakes what it does not let go elsewhere. */
+export function hasDragged(): boolean {
+  if (!before) return true;
+  const { dragged, place, text, parts, fields } = before;
+  before = undefined;
+  const hasMoved = !dragged.isConnected || placeOf(dragged) !== place;
+  return hasMoved || textOfPage() !== text || partsOfPage() !== parts || fields.haveChanged();
+}
