@@ -1,0 +1,137 @@
+// Whether a plan's words want something to be gone. A wait for a text that failed is right for such a step, and wrong for
+// every other.
+import type { PlanStep } from '@zorvanta/shared-types';
+import { withoutConditions } from './clauses.ts';
+import { ABSENT, clausesOf, denialsIn, isDeniedAt, matcherOf, NEGATION } from './negation.ts';
+import { JUST_NOT } from './negators.ts';
+import { withoutUrls } from './urls.ts';
+
+// ---- The text in question
+
+/** In its place, so that the sentence around it stays one. Labels such as "No results" or "Close" say nothing. */
+const TARGET = 'thetarget';
+const TARGET_WORD = 'something';
+
+/** No label is longer, and no pattern can be much longer. */
+const LONGEST_TARGET = 1000;
+
+function withoutTarget(text: string, target: string): string {
+  const prose = withoutUrls(text).toLowerCase();
+  const words = target
+    .slice(0, LONGEST_TARGET)
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu);
+  return words ? prose.replace(wholeWords(words.join('[^\\p{L}\\p{N}]+')), TARGET) : prose;
+}
+
+/** Its single words, too: "Coupon is removed" tells of a label "Coupon removed". */
+function withoutTargetWords(text: string, target: string): string {
+  const words = target
+    .slice(0, LONGEST_TARGET)
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]{4,}/gu);
+  const prose = withoutTarget(text, target);
+  return words ? prose.replace(wholeWords(words.join('|')), TARGET_WORD) : prose;
+}
+
+const wholeWords = (pattern: string): RegExp => new RegExp(matcherOf(pattern).source, 'gu');
+
+// ---- Any sign of a negation or an absence
+
+const MARKER = matcherOf(
+  [
+    NEGATION,
+    ABSENT,
+    'un-?checked|nowhere|away|any ?more|fewer|gr[ae]yed[ -]+out|(?:free|devoid|empty|emptied) of|fail(?:s|ed|ing)? to',
+    'empty|blank|erased?|erases|erasing|purged|revoked|expired|gone',
+    '(?:remov|delet|exclud|collaps|clos|hid)(?:es?|ed|ing|[ai]ble)|hidden|(?:discard|clear)(?:s|ed|ing)?|omit(?:s|ted|ting)?|dismiss(?:es|ed|ing|ible)?',
+    'left the (?:list|page|view|table|grid|queue|board|column|results?|inbox|folder)|mov(?:es?|ed|ing) to (?:the )?(?:trash|bin|archive|recycle bin)',
+    'exit(?:s|ed|ing)? the|drop(?:s|ped|ping)? out of|f(?:alls?|allen|ell) off|ceas(?:es?|ed|ing) to',
+    'counts? (?:drop(?:s|ped)?|decreased?|decreases|go(?:es)? down|went down|falls?|fell)',
+    '(?:zero|0) (?:rows?|items?|results?|records?|entry|entries|elements?|matches|cards?)',
+    'str(?:uck|ike)[ -]?through|back to (?:(?:its|the|their) )?defaults?',
+    'entfern\\p{L}*|(?:ge)?lösch\\p{L}*|schließ\\p{L}*|geschlossen|leer\\p{L}*|supprim\\p{L}*|ferm(?:e|é|ée)s?|vid(?:e|é|ée)s?',
+    'elimin\\p{L}*|borr\\p{L}*|cierra\\p{L}*|cerrad[ao]s?|lost|verloren|perdue?s?|perdid[ao]s?',
+  ].join('|'),
+);
+
+/** A wide screen, for rules that may act only on a step that wants something to be there. */
+export const textCarriesNegationOrAbsenceMarker = (text: string | undefined, target: string): boolean =>
+  MARKER.test(withoutTarget(text ?? '', target).replace(/\s+/g, ' '));
+
+export const stepCarriesNegationOrAbsenceMarker = (
+  step: Pick<PlanStep, 'text' | 'criteria'> | undefined,
+  target: string,
+): boolean =>
+  [step?.text, ...(step?.criteria ?? []).map(({ check }) => check)].some(text =>
+    textCarriesNegationOrAbsenceMarker(text, target),
+  );
+
+const NEGATED = matcherOf(`${NEGATION}|except|other than|apart from|besides|unlike|außer|sauf|excepto|salvo`);
+
+export const checkTextHasNegation = (text: string | undefined): boolean =>
+  NEGATED.test(withoutUrls(text ?? '').replace(/\bno\.(?=\s?\d)/gi, ' '));
+
+// ---- An absence that is wanted
+
+const IS =
+  'is|are|was|were|be|been|remain(?:s|ed)?|stay(?:s|ed)?|now|already|still|ist|sind|wird|wurde|est|sont|está|están|has|have|had|gets|got';
+const GONE = matcherOf(
+  [
+    `(?:${IS}) (?:\\p{L}+ and )?(?:removed|deleted|gone|absent|hidden|invisible|collapsed|dismissed|closed|empty|cleared|gr[ae]yed[ -]out)`,
+    '(?:ist|sind|wird|werden|wurden?) (?:\\p{L}+ ){0,6}(?:entfernt|gelöscht|geschlossen|ausgeblendet|weg)',
+    `(?:${IS}) (?:entfernt|gelöscht|geschlossen|leer|supprimée?s?|fermée?s?|vid(?:e|é|ée)s?|eliminad[ao]s?|cerrad[ao]s?|vac[íi][ao]s?)`,
+    '(?:leaves?|left) (?:the|their) (?:list|page|view|table|queue|board|column|inbox|folder)',
+    'se (?:elimin|borr|cierr|quit)\\p{L}*|closes|collapses|go(?:es|ne)? away|went away|(?:disappear|vanish)\\p{L}*|verschw[iu]nd\\p{L}*|dispar\\p{L}*|desaparec\\p{L}*',
+  ].join('|'),
+);
+const THERE = matcherOf(
+  'present|there|visible|show(?:s|n|ing)?|display(?:s|ed|ing)?|listed|lists|list the|appear(?:s|ed|ing)?|exist(?:s|ing)?|finds?|found|seen?|offered|available|accessible|contains?|includes?|says|reads|affichée?s?|visibles?|présente?s?',
+);
+const NEGATOR_NEXT = new RegExp(`^[\\s"']*${matcherOf(`${NEGATION}|${ABSENT}`).source}`, 'iu');
+
+/** Whether it says that its text is gone. What says "no longer hidden" wants it to be there. */
+export function checkTextAssertsAbsence(text: string | undefined, target: string): boolean {
+  const prose = withoutTargetWords(text ?? '', target).replace(/\s+/g, ' ');
+  const clauses = clausesOf(withoutConditions(prose).trim() || prose);
+  const about = clauses.filter(
+    clause => clause.includes(TARGET) && (THERE.test(clause) || assertsAbsence(clause)),
+  );
+  return (about.length > 0 ? about : clauses).some(assertsAbsence);
+}
+
+const IS_NO_TARGET = new RegExp(`${TARGET_WORD} (?:is|are|was|were|ist|sind|est|sont)$`);
+
+function assertsAbsence(clause: string): boolean {
+  const gone = GONE.exec(clause);
+  if (gone && !isDeniedAt(clause, gone.index + gone[0].length - 1, gone.index + gone[0].length)) return true;
+  return denialsIn(clause).some(({ start, end }) => {
+    const denied = clause.slice(start, end);
+    // "Does not have to reload to see it"
+    if (/^(?:have|need) to /.test(denied)) return false;
+    // "No lamp is in the cart", but not "no lamp is lost"
+    if (IS_NO_TARGET.test(denied)) return true;
+    return denied.includes(TARGET) || THERE.test(denied) || NEGATOR_NEXT.test(clause.slice(end));
+  });
+}
+
+// ---- Messages of a page
+
+const TAKEN =
+  'removed|deleted|not found|entfernt|gelöscht|nicht gefunden|supprimée?s?|retirée?s?|introuvables?|eliminad[ao]s?';
+const REMOVAL = new RegExp(
+  [
+    `${TARGET}["'”»)]* (?:(?:was|were|is|are|has been|have been|wurden?|a été|ont été|fue|ha sido)(?: \\p{L}+ly)? )?(?:${TAKEN})(?!\\p{L})`,
+    `(?<!\\p{L})(?:removed|deleted|(?:no results|nothing found) for) ["'“«]?${TARGET}`,
+  ].join('|'),
+  'u',
+);
+
+const JUST_DENIED = new RegExp(`(?<!\\p{L})${JUST_NOT}[ -]["'“«]?${TARGET}`, 'u');
+
+/** "Blue shirt was removed from your cart", "Not in stock": the page names what is not there. */
+export function tellsRemoval(pageText: string, target: string): boolean {
+  const text = withoutTarget(pageText, target).replace(/\s+/g, ' ');
+  // "Invoice no 5"
+  return REMOVAL.test(text) || (!/^\P{L}*\d/u.test(target) && JUST_DENIED.test(text));
+}

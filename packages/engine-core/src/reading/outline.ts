@@ -1,0 +1,157 @@
+// The one reader of page outlines. Rules that look for a text on a page have to go by what people read there: the marks
+// of the format itself, such as "[active]", the words of an address or "button", are on every page.
+import { remembering } from './remembering.ts';
+
+export interface OutlineNode {
+  /** In lower case; '' for a line that is no node of an outline, and then all of it is `text`. */
+  role: string;
+  /** What the element is called. */
+  name: string;
+  /** The text of a paragraph, or what a field holds. */
+  value: string;
+  /** Name and value, as people read them one after the other. */
+  text: string;
+  /** Such as "checked", "disabled" or "level=2"; never what changes with the focus or the pointer. */
+  states: readonly string[];
+  url?: string;
+  placeholder?: string;
+  depth: number;
+}
+
+/** A message that came and went between two pictures. Nobody sees it now; its state tells when that was. */
+export const PASSING_MESSAGE_ROLE = 'transient';
+const PASSING_MESSAGE = /^\u26a1 transient: "([^"]*)" ?(.*)$/;
+
+/** Who cuts outlines, or tells only what changed, says so in brackets. */
+const NOTE = /^(?:- )?\[.*\]$/;
+/** How the page was left since the last picture: words of addresses, and none of the page. */
+const STEP = /^(?:navigated to |hash changed to |scrolled by )/;
+const PROPERTY = /^- \/(\w+): ?(.*)$/;
+const ROLE = /^[a-z][\w-]*(?=[ :]|$)/i;
+// Without quotation marks inside, so that a line of nothing but marks is read once and not once for each of them.
+const STATES = '(?: \\[[^"[\\]]{1,200}\\])';
+const ENDING = '(?::(?: (.*))?)?$';
+const BEHIND_NAME = new RegExp(`"(${STATES}*)${ENDING}`, 'y');
+const BEHIND_NAME_WITH_STATES = new RegExp(`"(${STATES}+)${ENDING}`, 'y');
+const BEHIND_ROLE = new RegExp(`(${STATES}*)${ENDING}`, 'y');
+const PASSING_STATE = /^(?:ref=|cursor=|active$)/;
+
+/** Every claim looks at the same few screens again. This holds ten long ones. */
+const REMEMBERED_CHARS = 800_000;
+
+/** Its nodes from top to bottom. Lines that are not part of an outline come as nodes without a role. */
+export const readOutline: (outline: string) => readonly OutlineNode[] = remembering(
+  REMEMBERED_CHARS,
+  readLines,
+);
+
+// ---- Reading
+
+function readLines(outline: string): OutlineNode[] {
+  const nodes: OutlineNode[] = [];
+  for (const line of outline.split(/\r\n?|\n/)) {
+    const content = line.trim();
+    if (content === '' || NOTE.test(content) || STEP.test(content)) continue;
+    const depth = depthOf(line);
+    const [, property, value = ''] = PROPERTY.exec(content) ?? [];
+    if (!property) {
+      const node = readNode(content, depth);
+      if (!raiseCents(nodes, node)) nodes.push(node);
+    } else if (property === 'url' || property === 'placeholder') {
+      const owner = nodes.at(-1);
+      if (owner && owner.depth < depth) owner[property] = unquote(value);
+    }
+  }
+  return nodes.flatMap((node, index) => {
+    if (isOnlyText(nodes, index)) return [];
+    return isOnlyText(nodes, index + 1) ? [withValue(node, nodes[index + 1]!.value)] : [node];
+  });
+}
+
+/** Shops write "€12" and small cents behind it in an element of their own. Apart, both would be other amounts. */
+function raiseCents(nodes: OutlineNode[], { role, value }: OutlineNode): boolean {
+  const last = nodes.at(-1);
+  if (role !== 'superscript' || !/^\d\d$/.test(value) || !last || !/\d[.,]?$/.test(last.value)) return false;
+  const raised = value.replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!);
+  nodes[nodes.length - 1] = withValue(last, last.value + raised);
+  return true;
+}
+
+function depthOf(line: string): number {
+  const blanks = line.slice(0, line.length - line.trimStart().length);
+  return Math.floor(blanks.replaceAll('\t', '  ').length / 2);
+}
+
+/** An element with an address or a placeholder has its text in a line below, though nothing else is in it. */
+function isOnlyText(nodes: readonly OutlineNode[], index: number): boolean {
+  const [parent, node, next] = [nodes[index - 1], nodes[index], nodes[index + 1]];
+  if (node?.role !== 'text' || !parent?.role || parent.value || parent.depth >= node.depth) return false;
+  return !next || next.depth < node.depth;
+}
+
+function readNode(content: string, depth: number): OutlineNode {
+  const [, passing, history] = PASSING_MESSAGE.exec(content) ?? [];
+  if (passing !== undefined) {
+    const states = history ? [history] : [];
+    return withValue({ ...EMPTY, role: PASSING_MESSAGE_ROLE, states, depth }, passing);
+  }
+  const parts = content.startsWith('- ') ? readParts(withoutQuotedKey(content.slice(2))) : undefined;
+  if (!parts) return withValue({ ...EMPTY, depth }, content);
+  const { role, name, states, value } = parts;
+  return withValue({ ...EMPTY, role: role.toLowerCase(), name, states, depth }, value);
+}
+
+const EMPTY: OutlineNode = { role: '', name: '', value: '', text: '', states: [], depth: 0 };
+
+const withValue = (node: OutlineNode, value: string): OutlineNode => ({
+  ...node,
+  value,
+  text: node.name === value ? value : [node.name, value].filter(Boolean).join(' '),
+});
+
+function readParts(content: string) {
+  const role = ROLE.exec(content)?.[0];
+  if (!role) return undefined;
+  const start = role.length + 2;
+  if (!content.startsWith(' "', role.length)) {
+    const match = matchAt(BEHIND_ROLE, content, role.length);
+    return match && { role, name: '', ...match };
+  }
+  // A name may hold quotation marks and colons itself. Only the format has states behind one.
+  for (const pattern of [BEHIND_NAME_WITH_STATES, BEHIND_NAME]) {
+    for (let end = content.indexOf('"', start); end >= 0; end = content.indexOf('"', end + 1)) {
+      const match = matchAt(pattern, content, end);
+      if (match) return { role, name: unescapeQuotes(content.slice(start, end)), ...match };
+    }
+  }
+  return undefined;
+}
+
+function matchAt(pattern: RegExp, content: string, position: number) {
+  pattern.lastIndex = position;
+  const match = pattern.exec(content);
+  if (!match) return undefined;
+  const states = (match[1] ?? '').slice(2, -1).split('] [');
+  return {
+    states: states.filter(state => state && !PASSING_STATE.test(state)),
+    value: unquote(match[2] ?? ''),
+  };
+}
+
+// ---- Quoting
+
+/** Some writers put all before the colon into single quotation marks, once it holds a colon itself. */
+function withoutQuotedKey(content: string): string {
+  const key = /^'((?:[^']|'')*)'(?=:|$)/.exec(content);
+  return key ? key[1]!.replaceAll("''", "'") + content.slice(key[0].length) : content;
+}
+
+/** Only when the marks enclose all of it: not `"Fast" and "cheap"`. */
+function unquote(value: string): string {
+  const inside = /^"((?:[^"\\]|\\.)*)"$/.exec(value.trim())?.[1];
+  return inside === undefined ? value.trim() : unescapeQuotes(inside);
+}
+
+/** Who escapes quotation marks escapes backslashes, too; without either, a backslash is the page's own. */
+const unescapeQuotes = (text: string): string =>
+  text.includes('\\"') ? text.replace(/\\(["\\])/g, '$1') : text;

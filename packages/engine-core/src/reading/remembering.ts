@@ -1,0 +1,22 @@
+/** Reads each text once, and forgets what was not asked for in a long time, once it holds so many characters. */
+export function remembering<Reading>(
+  mostChars: number,
+  read: (text: string) => Reading,
+): (text: string) => Reading {
+  /** In the order of their last use. */
+  const readings = new Map<string, Reading>();
+  let chars = 0;
+  return text => {
+    const isKnown = readings.has(text);
+    const reading = isKnown ? readings.get(text)! : read(text);
+    if (isKnown) readings.delete(text);
+    else chars += text.length;
+    readings.set(text, reading);
+    for (const oldest of readings.keys()) {
+      if (chars <= mostChars) break;
+      readings.delete(oldest);
+      chars -= oldest.length;
+    }
+    return reading;
+  };
+}

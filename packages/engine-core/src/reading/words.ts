@@ -1,0 +1,72 @@
+// Texts as they are compared: people, models and pages write the same words with other marks, cases and blanks.
+
+const SINGLE_QUOTES = /[\u2018\u2019\u201a\u2032\u00b4`]/g;
+const DOUBLE_QUOTES = /[\u201c\u201d\u201e\u2033\u00ab\u00bb\u300c-\u300f\uff02]/g;
+
+/** Models write typographic marks as often as straight ones. Keeps every character's position. */
+export function unifyQuotes(text: string): string {
+  return text.replace(SINGLE_QUOTES, "'").replace(DOUBLE_QUOTES, '"');
+}
+
+export function normalizeNegativeStateText(text: string | null | undefined): string {
+  return unifyQuotes(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .toLowerCase();
+}
+
+/** What a text says, without any marks: names and quotes are compared in this form. */
+export function wordsOnly(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+}
+
+/** For comparing texts in which clocks and counters go on by themselves. */
+export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '0');
+
+/** For texts that people read, who should see that something is missing. */
+export function clipped(text: string, length: number): string {
+  const whole = text.trim();
+  return whole.length > length ? `${whole.slice(0, length)}…` : whole;
+}
+
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+const QUOTES =
+  /"([^"]{2,80})"|`([^`]{2,80})`|(?<=^|[\s([{:>])'([^']{2,80}(?:'[a-z][^']{0,80})?)'(?=[\s.,;:!?)\]}>]|$)/g;
+
+/** What stands in quotation marks, with the span that the marks take up. */
+export function quotesIn(text: string): { quote: string; start: number; end: number }[] {
+  return [...text.matchAll(QUOTES)].map(({ index: start, ...match }) => ({
+    quote: (match[1] ?? match[2] ?? match[3] ?? '').trim(),
+    start,
+    end: start + match[0].length,
+  }));
+}
+
+/** Whether the text says this, and not only holds its letters: "$499" does not mention "$49", nor "token" "ok". */
+export function mentions(text: string, part: string): boolean {
+  for (let start = text.indexOf(part); start >= 0; start = text.indexOf(part, start + 1)) {
+    if (isInNumber(text, start) || isInNumber(text, start + part.length)) continue;
+    const startsInWord = /^[a-z]{2}$/i.test(text.slice(Math.max(0, start - 1), start + 1));
+    if (!startsInWord) return true;
+  }
+  return false;
+}
+
+/** Also between a digit and the mark that joins it to the next one. */
+function isInNumber(text: string, position: number): boolean {
+  const [before, after] = [text[position - 1] ?? '', text[position] ?? ''];
+  const left = '.,'.includes(before) ? text[position - 2] : before;
+  const right = '.,'.includes(after) ? text[position + 1] : after;
+  return isDigit(left) && isDigit(right);
+}
+
+const isDigit = (character = ''): boolean => character >= '0' && character <= '9';
+
+/** Finds the second word or phrase at most so many characters behind the first. Both are alternatives. */
+export function followedBy(first: string, distance: number, second: string): RegExp {
+  return new RegExp(`\\b(?:${first})\\b.{0,${distance}}?\\b(?:${second})\\b`);
+}
