@@ -16,11 +16,11 @@ import {
 import type { ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { median, type Report } from './figure.ts';
+import { outlineOf } from './outline.ts';
 
 const ITERATIONS = 300;
 /** The first iterations run before the code is compiled for speed. */
 const WARMED_UP = 100;
-const OUTLINE_CHARS = 60_000;
 const SCREENSHOT_CHARS = 150_000;
 
 export async function measure(report: Report): Promise<void> {
@@ -97,7 +97,7 @@ class BenchAgent extends BaseRuntime {
   }
 
   handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return this.executeAction(call, context);
+    return this.actionPaths.executeAction(call, context);
   }
 }
 
@@ -152,18 +152,6 @@ function instantBrowser(): IComputerUseService {
     },
     async cleanupSession() {},
   };
-}
-
-function outlineOf(page: number): string {
-  let outline = '';
-  for (let ref = 1; outline.length < OUTLINE_CHARS - 150; ref += 3) {
-    outline += `- listitem [ref=e${ref}]:
-  - link "Product ${page}-${ref}" [ref=e${ref + 1}] [cursor=pointer]
-  - text: In stock, delivered tomorrow
-  - button "Add to cart" [ref=e${ref + 2}]
-`;
-  }
-  return outline;
 }
 
 /** Copies what it is given, as the page's database does before it answers. */

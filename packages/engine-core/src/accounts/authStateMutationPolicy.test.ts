@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../../tests/processorTime.ts';
 import { AuthStateMutationRefusedError, assessAuthStateMutation } from './authStateMutationPolicy.ts';
 
 test.each([
@@ -76,7 +77,6 @@ test('the refusal names what was written and why', () => {
 test('a huge script is read in no time', () => {
   const filler = 'x'.repeat(500_000) + ' '.repeat(500_000);
   const script = `localStorage.setItem('page', '${filler}'); localStorage.note = role${filler}`;
-  const start = performance.now();
-  expect(assessAuthStateMutation(script)).toEqual({ blocked: false });
-  expect(performance.now() - start).toBeLessThan(1000);
+  const time = processorTime(() => expect(assessAuthStateMutation(script)).toEqual({ blocked: false }));
+  expect(time).toBeLessThan(1000);
 });

@@ -1,7 +1,7 @@
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { IComputerUseService, StorageState } from '../contracts/browserService.ts';
-import { seedSessionAuthProfile } from './browserProfile.ts';
+import { captureProjectBrowserProfile, seedSessionAuthProfile } from './browserProfile.ts';
 
 const profile: StorageState = {
   cookies: [{ name: 'session' }],
@@ -37,4 +37,26 @@ test.each<[string, Partial<SessionConfig>, () => Promise<StorageState | null>]>(
   const { outcome, config } = await seed(given, getProfile);
   expect(outcome.seeded).toBe(false);
   expect(config).toEqual(given);
+});
+
+test.each<[string, StorageState, kept: object[], outcome: object]>([
+  ['a sign-in is kept', profile, [{ ...profile, account: 'Buyer' }], { captured: true }],
+  [
+    'an empty browser replaces nothing',
+    { cookies: [], origins: profile.origins.slice(1) },
+    [],
+    { captured: false, reason: 'empty' },
+  ],
+])('%s for the next session', async (_, state, expected, outcome) => {
+  const kept: object[] = [];
+  const computerUseService = {
+    getStorageState: async () => state,
+    saveProjectProfile: async (_project: string, saved: object) => void kept.push(saved),
+  } as Partial<IComputerUseService> as IComputerUseService;
+  expect(await captureProjectBrowserProfile('s1', 'p1', { computerUseService }, 'Buyer')).toEqual(outcome);
+  expect(kept).toEqual(expected);
+  expect(await captureProjectBrowserProfile('s1', 'p1', {})).toEqual({
+    captured: false,
+    reason: 'unavailable',
+  });
 });

@@ -1,30 +1,71 @@
-// A project's saved sign-in on its way into a new session.
+// A project's saved sign-in: kept at the end of one session, and brought into the next.
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 
-const NOTHING_SEEDED = { seeded: false, cookies: 0, origins: 0 };
+type BrowserDeps = Pick<BaseDeps, 'computerUseService'>;
+type SignInSeed = Required<Pick<SessionConfig, 'seedCookies' | 'seedLocalStorage'>>;
+
+export interface ProfileSeedOutcome {
+  seeded: boolean;
+  cookies: number;
+  /** With something in their local storage. */
+  origins: number;
+}
+
+export const NO_PROFILE_SEED: Readonly<ProfileSeedOutcome> = { seeded: false, cookies: 0, origins: 0 };
+
+export interface ProfileCaptureOutcome {
+  captured: boolean;
+  /** "unavailable": the browser service keeps no profiles. "empty": the browser holds no sign-in to keep. */
+  reason?: 'unavailable' | 'empty';
+}
+
+/**
+ * Keeps the browser's sign-in for the project's next sessions. `account` is the test account that is signed in: a plan
+ * for another one then signs in anew. Throws when the browser has no such session.
+ */
+export async function captureProjectBrowserProfile(
+  browserSessionId: string,
+  projectId: string,
+  { computerUseService: browser }: BrowserDeps,
+  account?: string,
+): Promise<ProfileCaptureOutcome> {
+  if (!browser?.getStorageState || !browser.saveProjectProfile) {
+    return { captured: false, reason: 'unavailable' };
+  }
+  const state = await browser.getStorageState(browserSessionId);
+  if (!seedOf(state)) return { captured: false, reason: 'empty' };
+  await browser.saveProjectProfile(projectId, { ...state, ...(account && { account }) });
+  return { captured: true };
+}
 
 /** Lets the session begin signed in, as the project's last one ended, unless it has to begin signed out. */
 export async function seedSessionAuthProfile(
   session: ChatSession,
   projectId: string,
-  { computerUseService }: Pick<BaseDeps, 'computerUseService'>,
-): Promise<typeof NOTHING_SEEDED> {
+  { computerUseService }: BrowserDeps,
+): Promise<ProfileSeedOutcome> {
   const { config } = session;
-  if (!config || config.persistBrowserProfile === false || config.forceLoggedOut) return NOTHING_SEEDED;
-  const profile = await computerUseService?.getProjectProfile?.(projectId).catch(() => null);
-  const seed = storageStateToSeed(profile);
-  const counts = { cookies: seed.seedCookies.length, origins: seed.seedLocalStorage.length };
-  if (counts.cookies + counts.origins === 0) return NOTHING_SEEDED;
+  if (!config || config.persistBrowserProfile === false || config.forceLoggedOut) return NO_PROFILE_SEED;
+  const seed = seedOf(await computerUseService?.getProjectProfile?.(projectId).catch(() => null));
+  if (!seed) return NO_PROFILE_SEED;
   session.config = { ...config, ...seed };
-  return { seeded: true, ...counts };
+  return outcomeOf(seed);
+}
+
+/** Nothing when nobody can be signed in by it. */
+export function seedOf(state: Partial<StorageState> | null | undefined): SignInSeed | undefined {
+  const seed = storageStateToSeed(state);
+  return seed.seedCookies.length + seed.seedLocalStorage.length > 0 ? seed : undefined;
+}
+
+export function outcomeOf({ seedCookies, seedLocalStorage }: SignInSeed): ProfileSeedOutcome {
+  return { seeded: true, cookies: seedCookies.length, origins: seedLocalStorage.length };
 }
 
 /** What a browser exported, as a session's configuration holds it. */
-export function storageStateToSeed(
-  state: Partial<StorageState> | null | undefined,
-): Required<Pick<SessionConfig, 'seedCookies' | 'seedLocalStorage'>> {
+export function storageStateToSeed(state: Partial<StorageState> | null | undefined): SignInSeed {
   const cookies = Array.isArray(state?.cookies) ? state.cookies : [];
   const origins = Array.isArray(state?.origins) ? state.origins : [];
   return {

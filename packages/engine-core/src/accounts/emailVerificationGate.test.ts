@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { processorTime } from '../../../../tests/processorTime.ts';
 import {
   evaluateVerificationCodeWrite,
   extractCandidateCodes,
@@ -52,10 +53,11 @@ describe('the text of an HTML mail', () => {
   });
 
   test('is found fast in a mail that is built to be slow', () => {
-    const start = performance.now();
-    for (const piece of ['<script>', '<script ', '<', '</script', '&#1', '- ']) {
-      extractCandidateCodes(htmlToComparableText(piece.repeat(100_000)));
-    }
-    expect(performance.now() - start).toBeLessThan(2000);
+    const time = processorTime(() => {
+      for (const piece of ['<script>', '<script ', '<', '</script', '&#1', '- ']) {
+        extractCandidateCodes(htmlToComparableText(piece.repeat(100_000)));
+      }
+    });
+    expect(time).toBeLessThan(2000);
   });
 });

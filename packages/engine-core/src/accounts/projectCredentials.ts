@@ -1,6 +1,6 @@
 // The project's test accounts on their way into a session. Models see names and logins; secrets go to the browser
 // service alone.
-import type { ChatSession } from '@zorvanta/shared-types';
+import { type ChatSession, credentialNameKey } from '@zorvanta/shared-types';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
@@ -35,6 +35,11 @@ export async function listProjectCredentialsForLoginPolicy(
     // The names and logins alone still tell most identities.
   }
   return (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
+}
+
+/** Whether the text means this account, by its name or by its login. */
+export function meansAccount(text: string, { name, login }: CredentialSummary): boolean {
+  return [name, login ?? ''].map(credentialNameKey).includes(credentialNameKey(text));
 }
 
 // ---- Login identities

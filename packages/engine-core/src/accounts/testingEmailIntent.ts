@@ -7,6 +7,12 @@ const ACCOUNT_CREATION = [
   'create (an? )?account',
   'new account',
   'activate (your )?account',
+  'registrier\\w*',
+  'konto (erstellen|anlegen|eröffnen)',
+  "(s['’])?inscri(re|ption)",
+  'créer un compte',
+  'registr(o|ar|arse)',
+  'crear (una )?cuenta',
 ];
 
 const EMAIL_VERIFICATION = [

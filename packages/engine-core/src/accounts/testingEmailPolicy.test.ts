@@ -73,8 +73,8 @@ test('e-mail can be verified only where the inbox can be read', () => {
   expect(hasEmailVerificationCapability({ availableCapabilities })).toBe(false);
 });
 
-const emailField = { config, text: 'jane@example.com', inputType: 'EMAIL' };
-const usernameField = { config, label: 'Username' };
+const emailField = { config, text: 'jane@example.com', inputType: 'EMAIL', screen: 'Sign-up form' };
+const usernameField = { config, label: 'Username', stepText: 'Create an account' };
 
 test.each([
   ['an invented address', emailField, true],
@@ -84,6 +84,9 @@ test.each([
     true,
   ],
   ['an address as user name', { ...usernameField, text: 'jane@example.com' }, true],
+  ['an address to search for', { ...emailField, label: 'Search', intent: 'Find the new account' }, false],
+  ['an address to invite', { ...emailField, screen: 'Invite people', stepText: 'Test the sign-up' }, false],
+  ['an address at the login', { ...emailField, screen: 'Log in' }, false],
   ['a user name', { ...usernameField, text: 'jane' }, false],
   ['an address in a field for anything', { config, text: 'jane@example.com', label: 'Notes' }, false],
   ['the marker', { config, text: ' {{ Unique-Email }} ', label: 'Notes' }, true],
@@ -217,13 +220,11 @@ test('the prompt offers a token that the runtime knows, and only tools that the 
   const runner =
     buildTestingEmailPromptSection(policy, { reader: 'runner' }) +
     buildUserProvidedEmailPromptSection('me@home.test', { reader: 'runner' });
-  expect(isTestEmailMarker(/Type either "([^"]+)"/.exec(explorer)?.[1])).toBe(true);
+  expect(isTestEmailMarker(/type "([^"]+)"/.exec(explorer)?.[1])).toBe(true);
   expect(explorer).not.toMatch(/run_complete|propose_update/);
   expect(runner).not.toMatch(/assistant_v2_report|draftTestCase|ask_user/);
-  expect(buildTestingEmailPromptSection({ ...policy, canCheckInbox: false })).not.toContain(
-    'Between `check_email`',
-  );
+  expect(buildTestingEmailPromptSection({ ...policy, canCheckInbox: false })).not.toContain('check_email');
   vi.stubEnv('ZORVANTA_CREDENTIAL_GUARD', '0');
-  expect(buildTestingEmailPromptSection(policy)).not.toContain('ONLY for creating a NEW account');
+  expect(buildTestingEmailPromptSection(policy)).not.toContain('Sign in with it only');
   expect(buildTestingEmailPromptSection({ ...policy, enabled: false })).toBe('');
 });

@@ -1,7 +1,7 @@
 // Which e-mail address a session's agents sign up with, and when it takes the place of an address they type.
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../featureFlags.ts';
-import { describesLoginIdentityFailure } from './testingEmailIntent.ts';
+import { describesLoginIdentityFailure, indicatesEmailVerificationIntent } from './testingEmailIntent.ts';
 
 type Config = Partial<SessionConfig> | null | undefined;
 
@@ -138,8 +138,9 @@ export interface FieldWrite extends FieldHints {
 export function shouldNormalizeTestingEmailWrite(
   write: FieldWrite & { isThirdPartyOrigin?: boolean },
 ): boolean {
-  if (getActiveTestEmail(write.config) === null || write.isThirdPartyOrigin) return false;
-  return writesInventedAddress(write);
+  if (getActiveTestEmail(write.config) === null || write.isThirdPartyOrigin || isPasswordField(write))
+    return false;
+  return isTestEmailMarker(write.text) || (writesInventedAddress(write) && isForSignUp(write));
 }
 
 /** Puts the active testing address where the arguments hold its marker. Changes the arguments in place. */
@@ -173,8 +174,11 @@ export function shouldBlockDiscoveryEmailWrite({
   const argument = WRITTEN_ARGUMENT.get(actionName);
   if (hints.config?.isDiscoveryRun !== true || !argument) return false;
   const write = { ...hints, text: argument === 'text' ? text : value };
+  if (isPasswordField(write)) return false;
   return (
-    writesInventedAddress(write) || (isEmailField(write) && !isPasswordField(write) && !isIntended(write))
+    isTestEmailMarker(write.text) ||
+    writesInventedAddress(write) ||
+    (isEmailField(write) && !isIntended(write))
   );
 }
 
@@ -192,13 +196,26 @@ export function writtenText(actionName: string, args: Record<string, unknown>): 
 }
 
 function writesInventedAddress(write: FieldWrite): boolean {
-  if (isPasswordField(write)) return false;
-  if (isTestEmailMarker(write.text)) return true;
-  if (!isEmailLike(write.text) || isIntended(write)) return false;
+  if (!isEmailLike(write.text) || isIntended(write) || isSearchField(write)) return false;
   const { label, matchedLabel, intent, screen, stepText } = write;
   const hints = [label, matchedLabel, intent, screen, stepText];
   return isEmailField(write) || hasEmailFieldHint(...hints) || hasIdentityFieldHint(...hints);
 }
+
+/** Addresses are also searched for, invited, written to and tried out at the login, and there another one is wrong. */
+function isForSignUp({ label, matchedLabel, intent, screen, stepText }: FieldWrite): boolean {
+  const aboutField = [label, matchedLabel, intent, screen];
+  if (indicatesEmailVerificationIntent(...aboutField)) return true;
+  return !anyMatches(OTHER_PURPOSE, aboutField) && indicatesEmailVerificationIntent(stepText);
+}
+
+const OTHER_PURPOSE =
+  /\b(?:log ?in|sign ?in|invit\w*|share|recipient|colleague|team ?mate|friend|customer|contact|forward|anmeld\w*|einlad\w*|connexion|iniciar sesi[óo]n)\b/i;
+
+const SEARCH = /\b(?:search\w*|find|filter\w*|look ?up|such\w*|recherche\w*|busca\w*)\b/i;
+
+const isSearchField = ({ inputType, label, matchedLabel }: FieldHints): boolean =>
+  isInputType(inputType, 'search') || anyMatches(SEARCH, [label, matchedLabel]);
 
 function isEmailField({ inputType, label, matchedLabel }: FieldHints): boolean {
   return isInputType(inputType, 'email') || hasEmailFieldHint(label, matchedLabel);
@@ -290,6 +307,6 @@ function originOf(url: unknown): string | null {
 }
 
 /** The text as a pattern in which every character stands for itself. */
-function escapeForPattern(text: string): string {
+export function escapeForPattern(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|-]/g, '\\$&');
 }

@@ -1,17 +1,22 @@
 import type { z } from 'zod';
 import type { MeteringContext } from '../contracts/metering.ts';
-import { generate, type LanguageModel } from './modelClient.ts';
+import { generate, type LanguageModel, type ModelAnswer, type ModelRequest } from './modelClient.ts';
 import { emitAuxiliaryLlmUsage } from './usage.ts';
 
-export interface FixedFormQuestion {
+export interface SmallQuestion {
   model: LanguageModel;
   prompt: string;
-  /** The form of the answer. */
-  schema: z.ZodObject;
+  /** Base64 PNG, shown behind the prompt. */
+  images?: readonly string[];
   maxOutputTokens: number;
   timeoutMs: number;
   abortSignal?: AbortSignal;
   meter?: MeteringContext;
+}
+
+export interface FixedFormQuestion extends SmallQuestion {
+  /** The form of the answer. */
+  schema: z.ZodObject;
 }
 
 const ANSWER_TOOL = 'return_answer';
@@ -21,21 +26,33 @@ const ANSWER_TOOL = 'return_answer';
  * the form, and nothing when it wrote none. Throws when the call fails or takes too long; there is no second try.
  */
 export async function askForAnswer({
-  model,
-  prompt,
   schema,
-  maxOutputTokens,
-  timeoutMs,
-  abortSignal,
-  meter,
+  ...question
 }: FixedFormQuestion): Promise<Record<string, unknown> | undefined> {
-  const timeout = AbortSignal.timeout(timeoutMs);
-  const startedAt = Date.now();
-  const answer = await generate({
-    model,
-    messages: [{ role: 'user', content: prompt }],
+  const answer = await ask(question, {
     tools: { [ANSWER_TOOL]: { description: 'Return the answer', inputSchema: schema } },
     toolChoice: { type: 'tool', toolName: ANSWER_TOOL },
+  });
+  return answer.toolCalls[0]?.input;
+}
+
+/** The same for an answer in plain text. One that was cut off counts as none: half a value is another value. */
+export async function askForText(question: SmallQuestion): Promise<string> {
+  const answer = await ask(question);
+  return answer.finishReason === 'length' ? '' : answer.text;
+}
+
+async function ask(
+  { model, prompt, images = [], maxOutputTokens, timeoutMs, abortSignal, meter }: SmallQuestion,
+  form: Pick<ModelRequest, 'tools' | 'toolChoice'> = {},
+): Promise<ModelAnswer> {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  const startedAt = Date.now();
+  const pictures = images.map(image => ({ type: 'image' as const, image }));
+  const answer = await generate({
+    model,
+    messages: [{ role: 'user', content: [{ type: 'text', text: prompt }, ...pictures] }],
+    ...form,
     temperature: 0,
     maxOutputTokens,
     maxRetries: 0,
@@ -44,8 +61,13 @@ export async function askForAnswer({
     providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
   });
   emitAuxiliaryLlmUsage(meter, model, answer, { durationMs: Date.now() - startedAt });
-  return answer.toolCalls[0]?.input;
+  return answer;
 }
 
 /** Keeps a text from closing its own tag and passing for a part of the question. */
 export const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+
+/** A text of a page or a plan as a question holds it: on one line, cut, and unable to close its tag. */
+export const quoteForModel = (text: string, maxChars = MAX_QUOTED_CHARS): string =>
+  escapeMarkup(text.replace(/\s+/g, ' ').trim().slice(0, maxChars));
+const MAX_QUOTED_CHARS = 400;

@@ -145,10 +145,35 @@ function offered(tools: OfferedTools): Promise<NonNullable<ModelCallOptions['too
       type: 'function' as const,
       name,
       description: tool.description,
-      inputSchema: await schemaOf(tool).jsonSchema,
+      inputSchema: await describeSchema(schemaOf(tool)),
     })),
   );
 }
+
+const descriptions = new WeakMap<ToolSchema, JSONSchema7>();
+
+/** Models pay for every word of it at every call, and these tell them nothing. */
+async function describeSchema(schema: ToolSchema): Promise<JSONSchema7> {
+  const known = descriptions.get(schema);
+  if (known) return known;
+  const description = withoutFormalities(await schema.jsonSchema);
+  descriptions.set(schema, description);
+  return description;
+}
+
+function withoutFormalities<Value>(value: Value): Value {
+  if (Array.isArray(value)) return value.map(withoutFormalities) as Value;
+  if (typeof value !== 'object' || value === null) return value;
+  const members = Object.entries(value).filter(([key, member]) => !isFormality(key, member));
+  return Object.fromEntries(members.map(([key, member]) => [key, withoutFormalities(member)])) as Value;
+}
+
+const isFormality = (key: string, value: unknown): boolean =>
+  (key === '$schema' && typeof value === 'string') ||
+  (key === 'additionalProperties' && (value === false || isEmptyObject(value)));
+
+const isEmptyObject = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null && Object.keys(value).length === 0;
 
 // ---- The request
 

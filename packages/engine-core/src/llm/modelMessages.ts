@@ -82,7 +82,26 @@ export interface ModelToolResultPart {
 /** Providers refuse empty texts and messages, so these are left out. */
 export function toPrompt(system: string | undefined, messages: ModelMessage[]): LanguageModelV3Prompt {
   const prompt = messages.map(toPromptMessage).filter(message => message.content.length > 0);
-  return system ? [{ role: 'system', content: system }, ...prompt] : prompt;
+  if (!system) return prompt;
+  const settled = lastSettled(prompt);
+  return [
+    { role: 'system', content: system, providerOptions: KEPT },
+    ...prompt.map((message, index) => (index === settled ? { ...message, providerOptions: KEPT } : message)),
+  ];
+}
+
+/**
+ * An agent sends nearly the same request again and again. Most providers notice by themselves; this one keeps what
+ * stands before such a mark, the tools included.
+ */
+const KEPT: ProviderData = { anthropic: { cacheControl: { type: 'ephemeral' } } };
+
+/** Of a conversation only the newest two pictures stay, so what stands before them does not change any more. */
+function lastSettled(prompt: LanguageModelV3Prompt): number {
+  const withPicture = prompt.flatMap(({ role, content }, index) =>
+    role === 'user' && content.some(({ type }) => type === 'file') ? [index] : [],
+  );
+  return (withPicture.at(-2) ?? 0) - 1;
 }
 
 function toPromptMessage(message: ModelMessage): LanguageModelV3Message {

@@ -1,29 +1,12 @@
 import { z } from 'zod';
-import type { MeteringContext } from '../contracts/metering.ts';
-import { messageOf } from '../errors/errorText.ts';
-import { askForAnswer, escapeMarkup } from '../llm/askForAnswer.ts';
-import type { LanguageModel } from '../llm/modelClient.ts';
-
-/** A check whose expected value, remembered from earlier, is not what this run has observed. */
-export interface DriftItem {
-  checkText: string;
-  pinnedValue: string;
-  observedValue: string;
-  provenance: DriftProvenance;
-}
-
-/** Where the expected value comes from: so many earlier passes in a row, or the plan's author. */
-export type DriftProvenance = { kind: 'confirmed-grounding'; greens?: number } | { kind: 'pinned' };
-
-export interface DriftVerdict {
-  /** "cosmetic": the same meaning in other words. */
-  relation: 'cosmetic' | 'critical';
-  reason: string;
-}
+import type { DriftItem, DriftProvenance, DriftVerdict } from '../../contracts/grading.ts';
+import type { MeteringContext } from '../../contracts/metering.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
+import type { LanguageModel } from '../../llm/modelClient.ts';
 
 const TIMEOUT_MS = 8000;
 const ITEMS_PER_CALL = 8;
-const MAX_TEXT_CHARS = 400;
 
 const VERDICT = z.object({
   index: z.number().int(),
@@ -79,9 +62,9 @@ function buildDriftPrompt(items: readonly DriftItem[]): string {
   const blocks = items.map(({ checkText, pinnedValue, observedValue, provenance }, index) =>
     [
       `<item index="${index}">`,
-      `<check>${quoted(checkText)}</check>`,
-      `<expected_value>${quoted(pinnedValue)}</expected_value>`,
-      `<observed_value>${quoted(observedValue)}</observed_value>`,
+      `<check>${quoteForModel(checkText)}</check>`,
+      `<expected_value>${quoteForModel(pinnedValue)}</expected_value>`,
+      `<observed_value>${quoteForModel(observedValue)}</observed_value>`,
       `<provenance>${renderProvenance(provenance)}</provenance>`,
       '</item>',
     ].join('\n'),
@@ -98,14 +81,6 @@ ${blocks.join('\n')}
 
 Return a verdict for EVERY item: its 0-based "index", its "relation" and a one-line "reason".`;
 }
-
-const quoted = (text: string): string =>
-  escapeMarkup(
-    text
-      .replace(/[\r\n]+/g, ' ')
-      .slice(0, MAX_TEXT_CHARS)
-      .trim(),
-  );
 
 const USUAL_GREENS = 3;
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { modelThatAnswers } from '../llm/scriptedAnswer.fixture.ts';
-import { type DriftItem, judgeCriterionDrift } from './criterionDriftJudge.ts';
+import type { DriftItem } from '../../contracts/grading.ts';
+import { modelThatAnswers } from '../../llm/scriptedAnswer.fixture.ts';
+import { judgeCriterionDrift } from './criterionDriftJudge.ts';
 
 const item = (observedValue: string, greens = 5.9): DriftItem => ({
   checkText: 'The total',

@@ -1,0 +1,101 @@
+import type { PlanStep, SessionConfig, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import type { ProjectProfile } from '../contracts/browserService.ts';
+import { type ProjectAuthContextInput, resolveProjectAuthContext } from './authContext.ts';
+import { mergeSkippedStepResults } from './authPrepass.ts';
+
+const login = (credentialRole: string): PlanStep => ({
+  text: 'Log in',
+  type: 'setup',
+  authRole: 'login',
+  credentialRole,
+});
+const probe: PlanStep = {
+  text: 'Look',
+  type: 'setup',
+  authRole: 'probe',
+  authCheck: { kind: 'textVisible', text: 'Log out' },
+};
+const prepare: PlanStep = { text: 'Empty the cart', type: 'setup' };
+const act: PlanStep = { text: 'Order a lamp', type: 'action' };
+
+const profile: ProjectProfile = { cookies: [{ name: 'session' }], origins: [] };
+const buyer = { name: 'Buyer', login: 'ann@shop.test', secret: 'x' };
+const run = (steps: PlanStep[], rest: Partial<ProjectAuthContextInput> = {}): ProjectAuthContextInput => ({
+  runKind: 'runner_plan',
+  sessionConfig: { persistBrowserProfile: true },
+  testPlan: { steps },
+  capturedProfile: profile,
+  projectCredentials: [buyer],
+  ...rest,
+});
+const plan = [probe, login('Buyer'), prepare, act];
+const keptFor = (account: string) => ({ capturedProfile: { ...profile, account } });
+
+test.each<[string, ProjectAuthContextInput, skippable: number[]]>([
+  ['a browser that may be signed in', run(plan), [0, 1]],
+  ['the sign-in of the same account', run(plan, keptFor('buyer')), [0, 1]],
+  ['a plan that names the login', run([probe, login('ANN@shop.test'), act], keptFor('Buyer')), [0, 1]],
+  ['the sign-in of another account', run(plan, keptFor('Admin')), []],
+  ['two people', run([probe, login('Admin'), login('Buyer'), act]), []],
+  ['a browser that brings no sign-in', run(plan, { capturedProfile: null }), []],
+  ['a project that keeps none', run(plan, { sessionConfig: {} }), []],
+  ['a test of the sign-in', run([], { testPlan: { steps: plan, authMode: 'under_test' } }), []],
+  [
+    'a session that begins signed out',
+    run(plan, { sessionConfig: { persistBrowserProfile: true, forceLoggedOut: true } }),
+    [],
+  ],
+  ['a look that says nothing', run([{ ...probe, authCheck: undefined }, login('Buyer'), act]), []],
+  ['a sign-in in the middle', run([act, probe, login('Buyer')]), []],
+])('a run may skip its sign-in: %s', (_, input, skippable) => {
+  expect(resolveProjectAuthContext(input).runner?.conditionalAuthStepIndexes).toEqual(skippable);
+});
+
+const seeds: Partial<SessionConfig> = { seedCookies: profile.cookies, seedLocalStorage: [] };
+const noSeeds = { seedCookies: undefined, seedLocalStorage: undefined };
+const child = (
+  sessionConfig: Partial<SessionConfig>,
+  areaIntent?: ProjectAuthContextInput['areaIntent'],
+): ProjectAuthContextInput => ({
+  runKind: 'live_child',
+  sessionConfig,
+  areaIntent,
+  capturedProfile: profile,
+});
+
+test.each<[string, ProjectAuthContextInput, patch: Partial<SessionConfig>, mayKeep: boolean]>([
+  ['a run', run(plan), seeds, true],
+  ['a run of a project that keeps none', run(plan, { sessionConfig: {} }), {}, false],
+  ['a run for another account', run(plan, keptFor('Admin')), noSeeds, true],
+  ['an agent in a chat', child({}), seeds, false],
+  ['an agent of a project that keeps none', child({ persistBrowserProfile: false }), {}, false],
+  [
+    'an agent that tests the sign-in',
+    child({ persistBrowserProfile: true }, { authMode: 'under_test', startState: 'logged_out' }),
+    noSeeds,
+    false,
+  ],
+])('%s begins with the right sign-in', (_, input, patch, mayKeep) => {
+  const context = resolveProjectAuthContext(input);
+  const { seedCookies, seedLocalStorage, forceLoggedOut } = context.sessionConfigPatch;
+  expect({ seedCookies, seedLocalStorage }).toEqual({ ...noSeeds, ...patch });
+  // An inherited sign-in goes only when the patch says so.
+  expect('seedCookies' in context.sessionConfigPatch).toBe('seedCookies' in patch);
+  expect(context.profileSeed.seeded).toBe(patch === seeds);
+  expect(context.profileCaptureAllowed).toBe(mayKeep);
+  expect(context.freshContextRequired).toBe(forceLoggedOut);
+});
+
+test('a skipped step is reported as skipped, whatever the agent says', () => {
+  const reported: TestPlanV2StepResult[] = [
+    { stepIndex: 3, status: 'passed' },
+    { stepIndex: 2, status: 'failed' },
+  ];
+  const merged = mergeSkippedStepResults([0, 1], reported, plan);
+  expect(merged.map(({ stepIndex, status }) => [stepIndex, status])).toEqual([
+    [1, 'skipped'],
+    [2, 'skipped'],
+    [3, 'passed'],
+  ]);
+});

@@ -1,0 +1,66 @@
+// Whether a run of a saved plan may skip the steps that sign in, because the browser brought the sign-in along.
+import {
+  detectCredential,
+  type PlanStep,
+  type SessionConfig,
+  signsInSeveralIdentities,
+  type TestPlanRecord,
+  type TestPlanV2StepResult,
+  typedCredentialRole,
+} from '@zorvanta/shared-types';
+
+export type AuthPrepassDecision =
+  | { mode: 'run_all' }
+  /** If the page shows a signed-in user, these steps are skipped. Counted from 0. */
+  | { mode: 'probe'; setupStepIndexes: number[] };
+
+export type AuthPlan = Pick<TestPlanRecord, 'steps' | 'authMode'>;
+
+const SKIPPED_NOTE = 'Auth precondition already satisfied — session authenticated; setup step skipped.';
+
+export function decideAuthPrepass(
+  plan: AuthPlan,
+  { forceLoggedOut, persistBrowserProfile }: Pick<SessionConfig, 'forceLoggedOut' | 'persistBrowserProfile'>,
+): AuthPrepassDecision {
+  const setup = leadingSetupOf(plan);
+  const canProbe = setup.some(({ authRole, authCheck }) => authRole === 'probe' && authCheck);
+  if (forceLoggedOut || plan.authMode === 'under_test' || !persistBrowserProfile || !canProbe) {
+    return { mode: 'run_all' };
+  }
+  // The page tells that somebody is signed in, not which of them.
+  if (signsInSeveralIdentities(loginStepsIn(setup))) return { mode: 'run_all' };
+  return { mode: 'probe', setupStepIndexes: setup.flatMap((step, index) => (step.authRole ? [index] : [])) };
+}
+
+/** The account that the plan signs in with before it begins to test, as the plan calls it. */
+export function accountOfSetup(plan: AuthPlan): string | undefined {
+  const steps = loginStepsIn(leadingSetupOf(plan));
+  return steps.map(typedCredentialRole).find(role => role !== null) ?? detectCredential(steps);
+}
+
+function leadingSetupOf({ steps }: AuthPlan): PlanStep[] {
+  const end = steps.findIndex(({ type }) => type !== 'setup');
+  return end < 0 ? steps : steps.slice(0, end);
+}
+
+const loginStepsIn = (steps: readonly PlanStep[]): PlanStep[] =>
+  steps.filter(({ authRole }) => authRole === 'login');
+
+/** Says of each skipped step that it was, whatever the agent reported of it. Skipped steps count from 0. */
+export function mergeSkippedStepResults(
+  skippedStepIndexes: readonly number[],
+  reported: TestPlanV2StepResult[],
+  steps: readonly PlanStep[],
+): TestPlanV2StepResult[] {
+  if (skippedStepIndexes.length === 0) return reported;
+  const skipped = skippedStepIndexes.map(
+    (index): TestPlanV2StepResult => ({
+      stepIndex: index + 1,
+      status: 'skipped',
+      note: SKIPPED_NOTE,
+      step: steps[index],
+    }),
+  );
+  const others = reported.filter(({ stepIndex }) => !skippedStepIndexes.includes(stepIndex - 1));
+  return [...skipped, ...others].sort((a, b) => a.stepIndex - b.stepIndex);
+}

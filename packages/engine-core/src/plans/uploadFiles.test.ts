@@ -1,0 +1,97 @@
+import type { FileAsset, PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { testHostileTexts } from '../reading/hostileText.fixture.ts';
+import {
+  findNamedUploadFile,
+  findUnresolvableUploadSteps,
+  resolveUploadStepFilePaths,
+  type UploadStores,
+} from './uploadFiles.ts';
+
+test.each<[text: string, name: string | undefined]>([
+  ["Upload 'contract.pdf'", 'contract.pdf'],
+  ['Upload “Offer 2 (final).PDF” to the form', 'Offer 2 (final).PDF'],
+  ['Upload the file (report_v1.2.xlsx).', 'report_v1.2.xlsx'],
+  ['Upload Übersicht.docx', 'Übersicht.docx'],
+  ['Upload the invoice', undefined],
+  ['Upload any .pdf file', undefined],
+  ['Upload a picture (*.png, .jpg)', undefined],
+  ["Press 'Drop your .pdf' and upload a file", undefined],
+  ['Upload the file from https://shop.test/prices.pdf', undefined],
+  ['Upload the file from shop.test/prices.pdf', undefined],
+  ['Upload a document, e.g. "report.pdf"', undefined],
+])('"%s" asks for the file %s', (text, name) => {
+  expect(findNamedUploadFile(text)).toBe(name);
+});
+
+const store = (...held: string[]) => ({
+  getAbsolutePath: async (path: string) => {
+    if (held.includes(path)) return `/store/${path}`;
+    throw new Error('Not here');
+  },
+});
+const stores: UploadStores = {
+  testAssetStorageService: store('asset'),
+  attachmentStorageService: {
+    ...store('attachment', ''),
+    fetchRemoteCopy: async (url, name) => {
+      if (url.includes('gone')) throw new Error('Failed to download: 404');
+      return `/tmp/${name}`;
+    },
+  },
+  sampleFilesService: {
+    list: async () => [{ name: 'Sample', absolutePath: 'C:\\samples\\Sample.pdf', mimeTypes: [] }],
+  },
+};
+
+const file = (storedPath: string, r2Url?: string): FileAsset => ({
+  storedPath,
+  originalName: 'a.pdf',
+  r2Url,
+});
+const upload = (text: string, ...fileAssets: FileAsset[]): PlanStep => ({
+  text: `Upload ${text}`,
+  type: 'action',
+  fileAssets,
+});
+
+test('files come from the stores or from afar, and never from where a plan says', async () => {
+  const steps = [
+    upload('it', file('asset')),
+    upload('it', file('/etc/hostname'), file('attachment')),
+    upload('it', file('', 'https://files.test/a')),
+    upload('it', file('/etc/hostname', 'https://files.test/gone')),
+    upload('it', file('/etc/hostname')),
+    { ...upload('it', file('/etc/hostname')), type: 'verify' as const },
+  ];
+  expect([...(await resolveUploadStepFilePaths(steps, stores))]).toEqual([
+    [1, '/store/asset'],
+    [2, '/store/attachment'],
+    [3, '/tmp/a.pdf'],
+  ]);
+  const failure = { stepText: 'Upload it', fileName: 'a.pdf', reason: 'assets_unresolvable' };
+  expect(await findUnresolvableUploadSteps(steps, stores)).toEqual([
+    { ...failure, stepNumber: 4, errors: ['"a.pdf": Failed to download: 404'] },
+    { ...failure, stepNumber: 5, errors: ['"a.pdf" (/etc/hostname): not found in any storage and no r2Url'] },
+  ]);
+});
+
+test('a step without files needs one only when it names it and the host has no such sample', async () => {
+  const steps = [
+    upload('the invoice', file('asset')),
+    upload('it again and open a.pdf'),
+    upload("'sample.PDF'"),
+    upload("'other.pdf'"),
+    upload('the invoice'),
+  ];
+  expect(await findUnresolvableUploadSteps(steps, stores)).toEqual([
+    {
+      stepNumber: 4,
+      stepText: "Upload 'other.pdf'",
+      fileName: 'other.pdf',
+      reason: 'named_file_without_assets',
+    },
+  ]);
+});
+
+testHostileTexts({ findNamedUploadFile });
