@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../tests/processorTime.ts';
 import { detectAuthMethod, detectCredential, normalizeAuthSetup } from './authSetup.ts';
 import type { PlanStep } from './records/plans.ts';
 
@@ -69,10 +70,11 @@ test.each([
 
 test('long texts of a careless model are read in no time', () => {
   const texts = ['a'.repeat(200_000), `'${'@'.repeat(200_000)}`, `email${' '.repeat(200_000)}`];
-  const start = performance.now();
-  for (const text of texts) {
-    detectCredential([{ text }]);
-    detectAuthMethod([{ text }]);
-  }
-  expect(performance.now() - start).toBeLessThan(1000);
+  const time = processorTime(() => {
+    for (const text of texts) {
+      detectCredential([{ text }]);
+      detectAuthMethod([{ text }]);
+    }
+  });
+  expect(time).toBeLessThan(1000);
 });

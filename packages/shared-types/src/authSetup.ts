@@ -51,7 +51,7 @@ export function canonicalizeLoginRun(loginSteps: PlanStep[]): PlanStep[] {
   ];
 }
 
-function signsInSeveralIdentities(loginSteps: readonly PlanStep[]): boolean {
+export function signsInSeveralIdentities(loginSteps: readonly PlanStep[]): boolean {
   const identities = loginSteps.map(step => roleOf(step) ?? detectCredential([step]) ?? '');
   return new Set(identities.map(credentialNameKey).filter(Boolean)).size > 1;
 }

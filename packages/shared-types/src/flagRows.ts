@@ -99,7 +99,7 @@ export const FLAG_ROWS = [
   ['LOOP_VISION_ESCALATION', 'killSwitch-disabled', 'on', 'Before an unclear loop ends a run, a model looks at the screen once. Off ends it at once.'],
   ['LOOP_VISION_DIFFERENTIAL', 'killSwitch-disabled', 'on', 'Further looks are granted only for a real change, up to 12 a step. Off grants up to 4 without comparing.'],
   ['CANVAS_PIXEL_PROGRESS', 'killSwitch-disabled', 'on', 'On pages that are mostly canvas, a changed picture counts as progress.'],
-  ['LOOP_URL_NOVELTY_REARM', 'killSwitch-disabled', 'on', 'In chats and explorations, known addresses are remembered for the whole turn, so that circles are noticed.'],
+  ['LOOP_URL_NOVELTY_REARM', 'killSwitch-disabled', 'on', 'Nothing any more.', deprecated],
   ['RUN_PROGRESS_BACKSTOP', 'killSwitch-disabled', 'on', 'Chats and explorations have limits of time, turns and tokens, which a judge of progress may extend.'],
   ['CLICK_AT_INTERACTIVE_DESCEND', 'killSwitch-disabled', 'on', 'A click beside a control, by at most 16 pixels, hits the control, and clicks without effect are pointed out.'],
   ['LABEL_CLICK_TWIN_COLLAPSE', 'killSwitch-disabled', 'on', 'Copies of one link, as in header and footer, count as one control when a label is clicked.'],

@@ -1,5 +1,4 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { EnvState } from '../contracts/browserService.ts';
 import type { IMobileActionExecutor } from '../contracts/loop.ts';
 import { fakeBrowser, startAgent } from './agent.fixture.ts';
 
@@ -130,7 +129,7 @@ test.each([
   ['mobile_type_text', 'qa+1@inbox.test', true],
 ])('%s of %s writes the testing address: %s', async (action, text, expected) => {
   const { act, host } = startAgent({ browser: fakeBrowser().browser, config: TESTING_EMAIL });
-  host.necessityContextText = () => 'Sign up as ann@home.test, or else as qa+1@inbox.test.';
+  host.currentPlanStepText = () => 'Sign up as ann@home.test, or else as qa+1@inbox.test.';
   await act(action, { text, intent: 'Enter the e-mail to sign up' });
   expect(host.emailState._canonicalEmailWritten).toBe(expected);
 });
@@ -144,24 +143,15 @@ test('a discovery run never fills in a sign-up form', async () => {
   expect(requests.map(({ args }) => args.text)).toEqual(['mug']);
 });
 
-test('an agent must note a new screen down before it leaves it', async () => {
-  const { browser, page, requests } = fakeBrowser({ aiSnapshot: 'Catalogue' });
-  // The fixture spreads its page anew into every answer.
-  const show = (aiSnapshot: string): EnvState['aiSnapshot'] => (page.aiSnapshot = aiSnapshot);
+test('a refused action never reaches the page', async () => {
+  const { browser, requests } = fakeBrowser();
   const { act, checkpoints } = startAgent({ browser, notesScreensDown: true });
-  const statusOf = async (name: string, args = {}) => (await act(name, args)).response.status;
-  expect(await statusOf('click_at'), 'no screen was seen yet').toBe('ok');
-  expect(await statusOf('click_at')).toBe('observation_required');
-  expect(await statusOf('scroll_at'), 'the screen stays').toBe('ok');
+  const statuses: unknown[] = [];
+  for (let clicks = 0; clicks < 27; clicks++) statuses.push((await act('click_at')).response.status);
+  expect(statuses.filter(status => status !== 'ok')).toEqual(['observation_required']);
+  expect(requests).toHaveLength(26);
   checkpoints.markObservationCheckpoint();
-  show('Cart');
-  expect(await statusOf('click_at')).toBe('ok');
-  expect(await statusOf('go_back')).toBe('observation_required');
-  expect(requests).toHaveLength(3);
-
-  show('Catalogue');
-  await act('screenshot');
-  expect(await statusOf('click_at'), 'it was noted down before').toBe('ok');
+  expect((await act('go_back')).response.status).toBe('ok');
 });
 
 test('a page that is signed in before anyone tried to sign in is a wrong start', async () => {

@@ -1,4 +1,5 @@
-import type { RevealedFact } from '@zorvanta/shared-types';
+import type { TraceEntry } from '@zorvanta/shared-types';
+import { unlessAborted } from '../abort.ts';
 import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
 import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
 import type { BrowserSessionConfig, DrainResult } from '../contracts/browserService.ts';
@@ -10,38 +11,35 @@ import type {
   ToolCallContext,
   ToolCallResult,
 } from '../contracts/loop.ts';
-import type { RuntimeHooks, StartupPhase } from '../contracts/runtime.ts';
+import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import type { RunState } from '../runtime/runState.ts';
+import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
+import { needsWholeOutline } from '../trace/upkeep.ts';
 import { browserResult, mobileResult } from './actionResult.ts';
+import { withoutNamedSecrets } from './namedSecrets.ts';
 import { explainNavigation } from './navigationNote.ts';
 import type { ScreenCheckpoints } from './screenCheckpoints.ts';
 import type { TypedValues } from './typedValues.ts';
 import {
-  type EmailFacts,
+  type EmailHost,
+  necessityContextText,
   noteTestingEmailWrite,
   refuseDiscoveryWrite,
   refuseUngroundedCode,
 } from './writeGates.ts';
-import { hideSecrets } from './writtenSecrets.ts';
 
 export interface ActionPathsHost
-  extends Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'>,
-    Pick<ScreenCheckpoints, 'maybeBlockForObservationCheckpoint' | 'updateObservationScreenState'>,
-    Pick<TypedValues, 'captureVerbatimTypedValue'> {
+  extends EmailHost,
+    Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'> {
   readonly unattendedRun: boolean;
-  readonly _currentTaskDescription: string | undefined;
+  readonly conversationTrace: readonly TraceEntry[];
   readonly browserActionExecutor: IBrowserActionExecutor | null;
   readonly mobileActionExecutor: IMobileActionExecutor | null;
-  readonly runState: Pick<RunState, 'drainAbortControllers'>;
-  readonly emailState: EmailFacts;
-  readonly typedValues: Pick<TypedValues, 'noteCredentialTyped'>;
-  executeBrowserAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
-  executeMobileAction(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
-  necessityContextText(): string | undefined;
-  recordRuntimeRevealedFact(fact: RevealedFact): void;
-  recordStartupMilestone(phase: StartupPhase, details: object): void;
+  readonly runAbortSignal: AbortSignal | undefined;
+  readonly typedValues: TypedValues;
+  readonly screenCheckpoints: ScreenCheckpoints;
+  readonly turnFacts: Pick<TurnFacts, 'recordRuntimeRevealedFact' | 'recordStartupMilestone'>;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
 }
 
@@ -52,6 +50,8 @@ export class ActionPaths {
   _lastCanvasDominant = false;
   /** From now on a signed-in page is the agent's own doing. */
   #hasTriedToSignIn = false;
+  /** The answer during which the model was last shown a whole page. */
+  #answerWithOutline: TraceEntry | undefined;
   readonly #host: ActionPathsHost;
 
   constructor(host: ActionPathsHost) {
@@ -71,12 +71,13 @@ export class ActionPaths {
     const call = withArgs(given);
     noteTestingEmailWrite(host, call, context.session.config);
     const refusal =
-      refuseUngroundedCode(host, call) ?? host.maybeBlockForObservationCheckpoint(call, context);
+      refuseUngroundedCode(host, call) ??
+      host.screenCheckpoints.maybeBlockForObservationCheckpoint(call, context);
     if (refusal) return refusal;
     const isForPhone = context.isMobile && isMobileAction(call.name);
     const result = isForPhone
-      ? await host.executeMobileAction(call, context)
-      : await host.executeBrowserAction(call, context);
+      ? await this.executeMobileAction(call, context)
+      : await this.executeBrowserAction(call, context);
     this.#learnFromScreen(call, context, result);
     return result;
   }
@@ -93,7 +94,7 @@ export class ActionPaths {
     if (refusal) return refusal;
 
     const milestone = { toolName: name, isMobile: false, iteration: context.iteration };
-    host.recordStartupMilestone('first_browser_tool_dispatched', milestone);
+    host.turnFacts.recordStartupMilestone('first_browser_tool_dispatched', milestone);
     host.onBrowserActionDispatched(name);
     if (config.extensionPath) {
       const details = { sessionId, projectId, extensionPath: config.extensionPath, action: name };
@@ -103,20 +104,21 @@ export class ActionPaths {
     const actionConfig: BrowserSessionConfig = {
       ...config,
       unattendedRun: host.unattendedRun,
-      planStepText: host.necessityContextText(),
+      planStepText: necessityContextText(host),
     };
     const actionContext: BrowserActionContext = {
       intent: intentOf(args),
       stepIndex: context.stepIndex,
       planStepIndex: host.currentPlanStepIndex(),
       turnTimestamp: context.turnTimestamp,
-      signal: this.#drainSignal(sessionId),
+      signal: host.runAbortSignal,
+      wholeOutline: this.#lacksWholeOutline(),
     };
     const execution = await executor.execute(sessionId, name, args, projectId, actionConfig, actionContext);
-    host.recordStartupMilestone('first_browser_tool_completed', milestone);
+    host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
 
     const { response, result, message, drainResult } = execution;
-    host.captureVerbatimTypedValue(call, response, config);
+    host.typedValues.captureVerbatimTypedValue(call, response, config);
     const { verbatimInputSource } = response;
     if (verbatimInputSource && message) message.actionArgs = { ...message.actionArgs, verbatimInputSource };
     if (response.status === 'error' && typeof response.error === 'string')
@@ -138,14 +140,16 @@ export class ActionPaths {
     const { name, args } = call;
     const { id: sessionId, projectId, config } = context.session;
     const milestone = { toolName: name, isMobile: true, iteration: context.iteration };
-    host.recordStartupMilestone('first_browser_tool_dispatched', milestone);
-    const execution = await executor.execute(sessionId, name, args, projectId, config, {
-      intent: intentOf(args),
-      stepIndex: context.stepIndex,
-      skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
-      turnTimestamp: context.turnTimestamp,
-    });
-    host.recordStartupMilestone('first_browser_tool_completed', milestone);
+    host.turnFacts.recordStartupMilestone('first_browser_tool_dispatched', milestone);
+    const execution = await unlessAborted(host.runAbortSignal, () =>
+      executor.execute(sessionId, name, args, projectId, config, {
+        intent: intentOf(args),
+        stepIndex: context.stepIndex,
+        skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
+        turnTimestamp: context.turnTimestamp,
+      }),
+    );
+    host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
     return mobileResult(call, context, execution);
   }
 
@@ -154,10 +158,10 @@ export class ActionPaths {
     if (!update) return;
     const host = this.#host;
     const { url, screenContent } = update;
-    const shownUrl = hideSecrets(url, []);
+    const shownUrl = withoutNamedSecrets(url);
     if (host.emailState._canonicalEmailWritten && screenIndicatesVerificationPending(screenContent)) {
       host.emailState._emailVerificationExpected = true;
-      host.recordRuntimeRevealedFact({
+      host.turnFacts.recordRuntimeRevealedFact({
         kind: 'capability_required',
         provenance: 'runtime_observed',
         confidence: 'high',
@@ -174,19 +178,17 @@ export class ActionPaths {
       screenContent,
       signInAttempted: this.#hasTriedToSignIn,
     });
-    if (wrongStart) host.recordRuntimeRevealedFact(wrongStart);
-    result.newTexts = host.updateObservationScreenState(url, screenContent);
+    if (wrongStart) host.turnFacts.recordRuntimeRevealedFact(wrongStart);
+    host.screenCheckpoints.updateObservationScreenState(url);
   }
 
-  /** Whoever stops the turn aborts it, so that nobody waits for a page's writes any longer. */
-  #drainSignal(sessionId: string): AbortSignal {
-    const controllers = this.#host.runState.drainAbortControllers;
-    let controller = controllers.get(sessionId);
-    if (!controller || controller.signal.aborted) {
-      controller = new AbortController();
-      controllers.set(sessionId, controller);
-    }
-    return controller.signal;
+  /** Once for each answer of the model: what its later actions change builds on that. */
+  #lacksWholeOutline(): boolean {
+    const { conversationTrace: trace } = this.#host;
+    const answer = trace.at(-1);
+    if (answer === this.#answerWithOutline || !needsWholeOutline(trace)) return false;
+    this.#answerWithOutline = answer;
+    return true;
   }
 
   #logDrain(

@@ -15,7 +15,7 @@ export function browserResult(
   context: ToolCallContext,
   execution: ActionExecution,
 ): ToolCallResult {
-  const { result, drainResult } = execution;
+  const { result, drainResult, awaitedText } = execution;
   const { metadata, canvasDominant } = result;
   return {
     ...commonResult(context, execution),
@@ -26,6 +26,8 @@ export function browserResult(
       drainTimedOut: drainResult?.timedOut ?? false,
     },
     ...(metadata?.noObservedEffect && { noObservedEffect: true }),
+    ...(result.changes && { changes: result.changes }),
+    ...(awaitedText && { awaitedText }),
     ...groundingOf(result),
   };
 }
@@ -52,13 +54,13 @@ function commonResult(
 }
 
 function supervisorEntry({ name, args }: ToolCall, { metadata }: EnvState): SupervisorActionEntry {
-  const { intent, screen, ref, x, y } = args;
+  const { intent, screen, label, ref, x, y } = args;
   const point = x === undefined || x === null ? undefined : `(${x},${y})`;
   return {
     action: name,
     intent: typeof intent === 'string' ? intent.trim() : undefined,
     screen: typeof screen === 'string' ? screen : undefined,
-    target: ref ? `ref=${ref}` : point,
+    target: label ? String(label) : ref ? `ref=${ref}` : point,
     activeTab: metadata?.activeTab,
   };
 }

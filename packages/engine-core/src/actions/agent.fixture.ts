@@ -55,10 +55,11 @@ export function startAgent({
   const checkpoints = new ScreenCheckpoints({ isObservationCheckpointEnabled: () => notesScreensDown });
   const host: ActionPathsHost = {
     unattendedRun: true,
+    conversationTrace: [],
     _currentTaskDescription: 'Try the shop.',
     browserActionExecutor: new BrowserActionExecutor(browser, emitter, { async save() {} }),
     mobileActionExecutor: phone ?? null,
-    runState: { drainAbortControllers: new Map() },
+    runAbortSignal: undefined,
     emailState: {
       _canonicalEmailWritten: false,
       _canonicalEmailUsedForSignup: false,
@@ -66,20 +67,16 @@ export function startAgent({
       _fetchedEmailTexts: [],
     },
     typedValues,
+    screenCheckpoints: checkpoints,
+    turnFacts: {
+      recordStartupMilestone() {},
+      recordRuntimeRevealedFact: fact => void facts.push(fact),
+    },
     currentPlanStepIndex: () => 2,
     onBrowserActionDispatched() {},
     onBrowserActionError: (_, error) => void errors.push(error),
-    necessityContextText: () => 'Buy a mug.',
-    recordStartupMilestone() {},
-    recordRuntimeRevealedFact: fact => void facts.push(fact),
+    currentPlanStepText: () => 'Buy a mug.',
     log: (level, source, msg, data) => sink.emit({ kind: 'log', ts: 0, sessionId, level, source, msg, data }),
-    maybeBlockForObservationCheckpoint: (call, context) =>
-      checkpoints.maybeBlockForObservationCheckpoint(call, context),
-    updateObservationScreenState: (url, text) => checkpoints.updateObservationScreenState(url, text),
-    captureVerbatimTypedValue: (call, response, settings) =>
-      typedValues.captureVerbatimTypedValue(call, response, settings),
-    executeBrowserAction: (call, context) => paths.executeBrowserAction(call, context),
-    executeMobileAction: (call, context) => paths.executeMobileAction(call, context),
   };
   const paths = new ActionPaths(host);
 
@@ -99,7 +96,7 @@ export function startAgent({
         sessionId,
         session,
         callIndex: 0,
-        totalCalls: 1,
+        calls: [],
         skipScreenshotSet: new Set(),
         stepIndex,
         turnTimestamp: 1_750_000_000,

@@ -188,6 +188,11 @@ test('a failure that leaves a page to look at informs the model, and counts as f
   });
 });
 
+test('an action that did not take place is no success', async () => {
+  const { execute } = openExecutor(fakeBrowser({ metadata: { error: 'No control named "Sve"' } }).browser);
+  expect((await execute('click_at', { label: 'Sve' })).response.status).toBe('error');
+});
+
 test('a click at a point of a canvas is no proof of its effect', async () => {
   const canvas = fakeBrowser({ canvasDominant: true, metadata: { note: 'Clicked.' } }).browser;
   const { execute } = openExecutor(canvas);
@@ -202,4 +207,14 @@ test('a picture that cannot be stored costs the step nothing but the picture', a
   const { response, message } = await execute('click_at');
   expect(save).toHaveBeenCalledWith(expect.objectContaining({ type: 'message', messageId: message?.id }));
   expect([response.status, message?.hasScreenshot]).toEqual(['ok', false]);
+});
+
+test('a stop ends the wait for an action that hangs, and leaves no failure behind', async () => {
+  const run = new AbortController();
+  const { execute, progress } = openExecutor({ invoke: () => new Promise(() => {}) });
+  const waiting = execute('wait', { seconds: 30 }, { signal: run.signal });
+  await Promise.resolve();
+  run.abort();
+  await expect(waiting).rejects.toThrow('aborted');
+  expect(progress.map(({ status }) => status)).toEqual(['started']);
 });

@@ -1,4 +1,5 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import { unlessAborted } from '../abort.ts';
 import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
@@ -6,10 +7,10 @@ import {
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type {
   BrowserActionName,
+  BrowserActionRequest,
   BrowserSessionConfig,
   DrainResult,
   EnvState,
-  EnvStateMetadata,
   IComputerUseService,
 } from '../contracts/browserService.ts';
 import type { ActionExecution, BrowserActionContext, IBrowserActionExecutor } from '../contracts/loop.ts';
@@ -18,19 +19,14 @@ import type { IImageStorageService } from '../contracts/services.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { CredentialRejectedError, recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { textOf } from '../reading/words.ts';
 import { sanitizeArgs } from '../sinks/sinkEvents.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { formatActionName, injectProjectIdIfCredentialAction } from '../tools/browserTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { browserActionErrorMessage, classifyBrowserActionError } from './browserActionErrors.ts';
 import { buildRunJsResultPayload, describeForModel, pageTextOf } from './browserActionResponse.ts';
-import {
-  hideSecrets,
-  hideSecretsInFields,
-  SHORTEST_DISTINCT_SECRET,
-  secretsInCall,
-  typedSecret,
-} from './writtenSecrets.ts';
+import { WrittenSecrets } from './writtenSecrets.ts';
 
 const AUTH_STATE_REFUSAL_ESCALATION_THRESHOLD = 2;
 const DRAIN_TIMEOUT_MS = 4000;
@@ -57,17 +53,18 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
   readonly imageStorage: IImageStorageService | undefined;
   /** By session, for good: an agent that goes on after a refusal means to grant itself access. */
   readonly authStateRefusals = new Map<string, number>();
-  /** An agent may speak of a password again in later steps. */
-  readonly #typedSecrets = new Set<string>();
+  readonly #secrets: WrittenSecrets;
 
   constructor(
     computerUseService: IComputerUseService,
     eventEmitter: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
     imageStorage?: IImageStorageService,
+    secrets = new WrittenSecrets(),
   ) {
     this.computerUseService = computerUseService;
     this.eventEmitter = eventEmitter;
     this.imageStorage = imageStorage;
+    this.#secrets = secrets;
   }
 
   async execute(
@@ -82,11 +79,14 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
     const { stepText, shown } = describeIntent(actionName, args, context.intent);
     const { stepIndex, planStepIndex, signal } = context;
     const step: Step = { sessionId, actionName, args, stepText, planStepIndex, projectId };
-    const intent = hideSecrets(shown, this.#secretsOf(step));
+    const intent = this.#secrets.hideIn(shown, step);
     const report = (progress: Pick<ActionProgress, 'status'> & Partial<ActionProgress>) => {
       const action = { actionName, intent, stepIndex, planStepIndex, ...progress };
       this.eventEmitter.emit('action:progress', { sessionId, action });
     };
+
+    const awaitedText = textOf(args.textContent);
+    const awaited = awaitedText ? { awaitedText } : {};
 
     report({ status: 'started' });
     try {
@@ -97,20 +97,27 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
         const { waitedMs, pendingAtStart: pendingCount } = drainResult;
         report({ status: 'draining', waitedMs, pendingCount });
       }
-      const result = await this.computerUseService.invoke({
+      const request: BrowserActionRequest = {
         sessionId,
         // The service answers an unknown name with an error that the model can read.
         action: actionName as BrowserActionName,
-        args: injectProjectIdIfCredentialAction(actionName, args, projectId),
+        args: {
+          ...injectProjectIdIfCredentialAction(actionName, args, projectId),
+          ...(context.wholeOutline && { fullSnapshot: true }),
+        },
         config: { ...config, projectId },
-      });
+      };
+      const result = await unlessAborted(signal, () => this.computerUseService.invoke(request, signal));
       report({ status: 'completed' });
       const response = describeForModel(actionName, args, result);
-      return { result, response, message: await this.#recordStep(step, result), drainResult };
+      const message = await this.#recordStep(step, result);
+      return { result, response, message, drainResult, ...awaited };
     } catch (thrown) {
+      if (signal?.aborted) throw thrown;
       const pageGuardError = recoverPageGuardError(thrown);
       if (pageGuardError) throw pageGuardError;
-      const raw = hideSecrets(messageOf(thrown), this.#secretsOf(step, { error: messageOf(thrown) }));
+      const message = messageOf(thrown);
+      const raw = this.#secrets.hideIn(message, step, { error: message });
       const errorClass = classifyBrowserActionError(thrown, raw);
       const error = browserActionErrorMessage(actionName, raw, errorClass);
       console.error(`[BrowserAction] Error executing ${actionName}:`, raw);
@@ -119,6 +126,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
         result: { screenshot: '', url: '' },
         response: { url: '', status: 'error', error, errorClass },
         message: this.#recordFailure(step, error, errorClass),
+        ...awaited,
       };
     }
   }
@@ -154,9 +162,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
     const { sessionId, actionName, args, stepText, planStepIndex } = step;
     const { metadata = {}, snapshotKind } = result;
     const { error, crossEnvironmentContainment, incidentalExternalLogin } = metadata;
-    const secret = typedSecret(actionName, args, metadata);
-    if (secret && secret.length >= SHORTEST_DISTINCT_SECRET) this.#typedSecrets.add(secret);
-    const secrets = this.#secretsOf(step, metadata);
+    this.#secrets.noteStep(step, result);
     const pageText = pageTextOf(result);
     const id = newId('msg');
     const actionArgs = {
@@ -175,11 +181,11 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       sessionId,
       role: 'system',
       actionName,
-      actionArgs: hideSecrets(actionArgs, secrets),
+      actionArgs: this.#secrets.hideIn(actionArgs, step, metadata),
       hasScreenshot: await this.#storeScreenshot(step, id, result.screenshot),
-      url: hideSecrets(result.url, secrets),
+      url: this.#secrets.hideIn(result.url, step, metadata),
       timestamp: Date.now(),
-      ...(pageText && { a11ySnapshotText: hideSecretsInFields(pageText, secrets) }),
+      ...(pageText && { a11ySnapshotText: this.#secrets.hideInOutline(pageText, step, metadata) }),
       ...(snapshotKind && { a11ySnapshotKind: snapshotKind }),
     };
   }
@@ -193,7 +199,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       role: 'system',
       text: `${formatActionName(actionName)} failed: ${error}`,
       actionName,
-      actionArgs: hideSecrets(actionArgs, this.#secretsOf(step, { error })),
+      actionArgs: this.#secrets.hideIn(actionArgs, step, { error }),
       hasScreenshot: false,
       timestamp: Date.now(),
     };
@@ -213,10 +219,6 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       console.error('[BrowserActionExecutor] Failed to save screenshot:', error);
       return false;
     }
-  }
-
-  #secretsOf({ actionName, args }: Step, tried?: EnvStateMetadata): string[] {
-    return [...this.#typedSecrets, ...secretsInCall(actionName, args, tried)];
   }
 }
 

@@ -12,6 +12,9 @@ const CANVAS_COORDINATE_ACTIONS: readonly string[] = [
 export const CANVAS_DISPATCH_CAVEAT =
   'dispatched; canvas UI gives no DOM confirmation — verify the effect in the next screenshot.';
 
+/** They took place, and the error is what came of them. All others have not done what they were asked for. */
+const ANSWERED_BY_ERROR = ['run_js', 'wait_for_element', 'http_request'];
+
 export interface RunJsResultPayload {
   runJsResultStatus: 'success' | 'empty' | 'undefined_return' | 'error';
   runJsResultNote?: string;
@@ -36,10 +39,11 @@ export function describeForModel(
   const fields = METADATA_FOR_MODEL.filter(([field, isTelling]) => isTelling(metadata[field]));
   const response: ToolResponse = {
     url: result.url,
-    status: 'ok',
+    status: metadata.error && !ANSWERED_BY_ERROR.includes(actionName) ? 'error' : 'ok',
     ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
     ...(metadata.jsResult && { jsResult: metadata.jsResult }),
     ...(pageSnapshot && { pageSnapshot }),
+    ...(result.snapshotKind === 'incremental' && { snapshotKind: 'incremental' }),
     ...Object.fromEntries(fields.map(([field]) => [field, metadata[field]])),
   };
   if (isBlindCanvasAction(actionName, args, result)) {

@@ -1,13 +1,14 @@
 import type { BrowserSessionConfig, EnvState, IComputerUseService } from '../contracts/browserService.ts';
 import { getPlatformInfo } from '../hostPlatform.ts';
 import { extractFirstUrl, extractUrlFromMemory } from '../tools/browserTools.ts';
-import { hideSecrets } from './writtenSecrets.ts';
+import { withoutNamedSecrets } from './namedSecrets.ts';
 
 export interface InitialBrowserStateOptions {
   computerUseService: Pick<IComputerUseService, 'invoke'>;
   sessionId: string;
   config: BrowserSessionConfig;
   projectId?: string;
+  signal?: AbortSignal;
   /** Where the address is looked for first: the user's message, or the first step of a plan. */
   sourceText: string;
   memoryItems: readonly { text: string }[];
@@ -23,26 +24,23 @@ export interface InitialBrowserStateOptions {
 export async function resolveInitialBrowserState(
   options: InitialBrowserStateOptions,
 ): Promise<{ env: EnvState; contextText: string }> {
-  const { computerUseService, sessionId, projectId, sourceText, memoryItems, sourceLabel, logPrefix } =
-    options;
+  const { computerUseService, sessionId, projectId, signal, sourceText, memoryItems } = options;
+  const { sourceLabel, logPrefix } = options;
   const config = projectId ? { ...options.config, projectId } : options.config;
   const named = extractFirstUrl(sourceText);
   const target = named ?? extractUrlFromMemory(memoryItems);
   const source = named ? sourceLabel : 'memory';
 
   if (!target || !options.isFirstMessage || config.extensionPath) {
-    const env = await computerUseService.invoke({ sessionId, action: 'screenshot', args: {}, config });
+    const args = { fullSnapshot: true };
+    const env = await computerUseService.invoke({ sessionId, action: 'screenshot', args, config }, signal);
     const extensionLines = config.extensionPath && target ? describeExtensionSession(target) : [];
     return { env, contextText: describePage([...extensionLines, `Current URL: ${env.url}`], env) };
   }
 
-  console.log(`[${logPrefix}] Auto-navigating to URL (from ${source}):`, hideSecrets(target, []));
-  const env = await computerUseService.invoke({
-    sessionId,
-    action: 'navigate',
-    args: { url: target },
-    config,
-  });
+  console.log(`[${logPrefix}] Auto-navigating to URL (from ${source}):`, withoutNamedSecrets(target));
+  const args = { url: target };
+  const env = await computerUseService.invoke({ sessionId, action: 'navigate', args, config }, signal);
   const arrival = env.url === target ? `Current URL: ${env.url}` : `[Redirected to: ${env.url}]`;
   return {
     env,

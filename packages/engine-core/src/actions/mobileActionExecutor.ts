@@ -20,7 +20,7 @@ import { credentialSecret, hideCredential } from './mobileCredentials.ts';
 import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor, textOf } from './mobileServerCalls.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
-import { hideSecrets, secretsInCall } from './writtenSecrets.ts';
+import { WrittenSecrets } from './writtenSecrets.ts';
 
 /** The screen comes to rest in this time. Between two actions of one answer, less has to do. */
 export const UI_STABILIZATION_DELAY = 3000;
@@ -297,5 +297,5 @@ const intentsOf = ({ actionName, sentArgs, context }: Step) =>
 
 /** Agents also type passwords as plain text, and name them where they explain the step. */
 function withoutSecrets<Value>({ actionName, sentArgs }: Step, value: Value): Value {
-  return hideSecrets(value, secretsInCall(actionName, sentArgs));
+  return new WrittenSecrets().hideIn(value, { actionName, args: sentArgs });
 }

@@ -5,7 +5,7 @@ import {
   formatCrossOriginNavigateNote,
   formatDroppedQueryNavigateNote,
 } from '../scope/navigateNotes.ts';
-import { hideSecrets } from './writtenSecrets.ts';
+import { withoutNamedSecrets } from './namedSecrets.ts';
 
 interface Logger {
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
@@ -16,7 +16,7 @@ export function explainNavigation(logger: Logger, meta: NavigateMeta | undefined
   if (!meta) return null;
   // Addresses may carry a sign-in.
   const log = (source: string, msg: string, data: object) =>
-    logger.log('info', source, msg, hideSecrets(data, []));
+    logger.log('info', source, msg, withoutNamedSecrets(data));
   if (meta.originChanged) {
     const signIn = detectPreviewRequiresAuth(meta);
     if (signIn) log('PreviewAuthDetector', 'preview_requires_auth', signIn);

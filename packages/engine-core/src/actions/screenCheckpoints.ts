@@ -1,63 +1,59 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { RuntimeHooks } from '../contracts/runtime.ts';
-import { quickHash } from '../runtime/quickHash.ts';
+import { pageKey } from '../explorer/text.ts';
 import { OBSERVATION_STATE_CHANGING_WEB_ACTIONS } from '../tools/browserTools.ts';
 import { isMobileAction, OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS } from '../tools/mobileTools.ts';
-import { readableTexts } from './readableTexts.ts';
 
-const COMPARED_SCREEN_TEXT = 2000;
+/** So much an agent may do on a page before it is reminded. */
+const DEEDS_WITHOUT_NOTE = 25;
+
+/** A call of one of them, anywhere in the same answer, is a look at the page. */
+const NOTES: ReadonlySet<string> = new Set(['log_observation', 'report_issue']);
 
 export type ScreenCheckpointsHost = Pick<RuntimeHooks, 'isObservationCheckpointEnabled'>;
 
-/** Sees to it that an exploring agent notes down a screen before it leaves it: afterwards it has forgotten. */
+/**
+ * Reminds an exploring agent to note down what it finds: once a page has left the conversation, its facts are forgotten.
+ * The reminder costs one call and never comes twice in a row, so that no work is lost to it.
+ */
 export class ScreenCheckpoints {
-  /** Null before any screen was seen. */
+  /** Null before any page was seen; a phone shows none. */
   currentObservationScreenKey: string | null = null;
-  readonly checkpointedObservationScreenKeys = new Set<string>();
+  readonly checkpointedObservationScreenKeys = new Set<string | null>();
   readonly #host: ScreenCheckpointsHost;
-  #address = '';
-  /** All that could be read at this address since the agent came there. */
-  #knownTexts = new Set<string>();
+  #deedsWithoutNote = 0;
 
   constructor(host: ScreenCheckpointsHost) {
     this.#host = host;
   }
 
-  /** Answers with what could not be read there before. Clocks and counters go on by themselves, so numbers are no news. */
-  updateObservationScreenState(url?: string, screenContent?: string): string[] {
-    const address = textOf(url);
-    const texts = readableTexts(textOf(screenContent));
-    if (!address && texts.length === 0) return [];
-    const isFirst = this.currentObservationScreenKey === null;
-    const isSameAddress = !isFirst && address === this.#address;
-    const newTexts = texts.filter(text => !this.#knownTexts.has(text));
-    const knownForms = new Set([...this.#knownTexts].map(withoutNumbers));
-    this.#address = address;
-    this.#knownTexts = new Set(isSameAddress ? [...this.#knownTexts, ...texts] : texts);
-
-    // Without any new text, it is still the same screen.
-    const key = `${address}|${quickHash(texts.join('\n').slice(0, COMPARED_SCREEN_TEXT))}`;
-    const isKnown = this.checkpointedObservationScreenKeys.has(key);
-    if (!isSameAddress || newTexts.length > 0 || isKnown) this.currentObservationScreenKey = key;
-    return isFirst ? [] : newTexts.filter(text => !knownForms.has(withoutNumbers(text)));
+  /** A panel that opens is no new page, nor is another list on it. */
+  updateObservationScreenState(url?: string): void {
+    if (url) this.currentObservationScreenKey = pageKey(url) ?? url;
   }
 
   markObservationCheckpoint(): void {
-    if (this.currentObservationScreenKey !== null)
-      this.checkpointedObservationScreenKeys.add(this.currentObservationScreenKey);
+    this.checkpointedObservationScreenKeys.add(this.currentObservationScreenKey);
+    this.#deedsWithoutNote = 0;
   }
 
   maybeBlockForObservationCheckpoint(call: ToolCall, context: ToolCallContext): ToolCallResult | null {
-    const screen = this.currentObservationScreenKey;
-    if (!this.#host.isObservationCheckpointEnabled(context) || screen === null) return null;
+    if (!this.#host.isObservationCheckpointEnabled(context)) return null;
     if (!this.isObservationStateChangingAction(call, context)) return null;
-    if (this.checkpointedObservationScreenKeys.has(screen)) return null;
+    const isNoted =
+      this.checkpointedObservationScreenKeys.has(this.currentObservationScreenKey) ||
+      context.calls.some(({ name }) => NOTES.has(name));
+    this.#deedsWithoutNote = isNoted ? 0 : this.#deedsWithoutNote + 1;
+    // Nobody can have noted what an earlier action of the same answer has just shown.
+    if (this.#deedsWithoutNote <= DEEDS_WITHOUT_NOTE || context.callIndex > 0) return null;
+    this.#deedsWithoutNote = 0;
     return {
       response: {
         status: 'observation_required',
-        reason: 'checkpoint current screen before leaving or changing it; requested action was not executed',
+        reason:
+          'you have noted nothing down for a while, and what leaves this conversation is forgotten; the action was not carried out',
         instruction:
-          'Call log_observation now. Use decision="capture" for exact facts required as future inputs, stable locators, expected outcomes, or fixed prices/amounts; use context_only for screen inventory/current-state notes; use decision="none" only if nothing durable needs to be preserved. Then retry the same action.',
+          'Send the action again together with log_observation in one answer. Use decision="capture" for exact facts that later steps need or that the result has to show, and decision="none" when there are none.',
       },
       isMetaTool: true,
     };
@@ -69,8 +65,3 @@ export class ScreenCheckpoints {
     return OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS.has(name);
   }
 }
-
-/** Callers pass on what pages and models gave them. */
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-
-const withoutNumbers = (text: string): string => text.replace(/\d+/g, '0');

@@ -14,6 +14,7 @@ import {
   writtenText,
 } from '../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { killSwitchDisabled } from '../featureFlags.ts';
 import type { EmailState } from '../runtime/emailState.ts';
@@ -30,9 +31,14 @@ export type EmailFacts = Pick<
   | '_fetchedEmailTexts'
 >;
 
-interface EmailHost {
+export interface EmailHost extends Pick<RuntimeHooks, 'currentPlanStepText'> {
   readonly emailState: EmailFacts;
-  necessityContextText(): string | undefined;
+  readonly _currentTaskDescription: string | undefined;
+}
+
+/** What the agent works on now, in the words of whoever asked for it. */
+export function necessityContextText(host: Omit<EmailHost, 'emailState'>): string | undefined {
+  return host.currentPlanStepText()?.trim() || host._currentTaskDescription?.trim() || undefined;
 }
 
 /** Counts before the write is tried, and also when it is refused or fails. */
@@ -55,20 +61,19 @@ function writesTestingEmail(host: EmailHost, { name, args }: ToolCall, config: S
   if (isTestEmailMarker(text) || normalizeEmail(text) === email) return true;
   // A phone gets what the agent wrote; only the browser puts the testing address in place of an invented one.
   if (name === 'mobile_type_text') return false;
-  const { inputType, label, intent, screen, stepText = host.necessityContextText() } = args;
+  const { inputType, label, intent, screen, stepText = necessityContextText(host) } = args;
   return shouldNormalizeTestingEmailWrite({ config, text, inputType, label, intent, screen, stepText });
 }
 
-interface CodeGateHost extends Logger, EmailHost {
-  readonly _currentTaskDescription: string | undefined;
-}
-
 /** A code has to come from a fetched mail or from the user. */
-export function refuseUngroundedCode(host: CodeGateHost, { name, args }: ToolCall): ToolCallResult | null {
+export function refuseUngroundedCode(
+  host: Logger & EmailHost,
+  { name, args }: ToolCall,
+): ToolCallResult | null {
   const { _emailVerificationExpected, _fetchedEmailTexts: fetchedEmailTexts } = host.emailState;
   const isCode = args.fieldPurpose === 'verification_code' && WRITES_WITH_PURPOSE.includes(name);
   if (!isCode || !_emailVerificationExpected || killSwitchDisabled('EMAIL_CODE_PROVENANCE')) return null;
-  const userTexts = [host.necessityContextText(), host._currentTaskDescription].filter(
+  const userTexts = [necessityContextText(host), host._currentTaskDescription].filter(
     text => text !== undefined,
   );
   const value = String(writtenText(name, args) ?? '');

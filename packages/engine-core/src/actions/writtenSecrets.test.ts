@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { processorTime } from '../../../../tests/processorTime.ts';
 import { fakeBrowser, startAgent } from './agent.fixture.ts';
+import { withoutNamedSecrets } from './namedSecrets.ts';
 
 const SECRET = 'hunter"2!x';
 const IN_JSON = JSON.stringify(SECRET).slice(1, -1);
@@ -72,6 +74,31 @@ test('a password stays hidden in later steps, and where the page shows it in its
   const { message } = await act('click_at', { label: 'Show', intent: `See whether ${SECRET} stands there` });
   expect(message?.actionArgs?.intent).toBe('See whether [REDACTED] stands there');
   expect(JSON.stringify([message, sinkEvents, events])).not.toContain('hunter');
+});
+
+test('a password that is a word of the page is hidden in its field and nowhere else', async () => {
+  const outline = ['- heading "Change password"', '- textbox "New password":', '  - text: password'];
+  const { browser, page } = fakeBrowser({ ...passwordField, aiSnapshot: outline.join('\n') });
+  const { act } = startAgent({ browser });
+  const typed = await act('type_text_at', {
+    label: 'New password',
+    text: 'password',
+    intent: 'Enter a password',
+  });
+  expect(typed.message).toMatchObject({
+    actionArgs: { text: '[REDACTED]', intent: 'Enter a password', label: 'New password' },
+    a11ySnapshotText: [...outline.slice(0, 2), '  - text: [REDACTED]'].join('\n'),
+  });
+  page.url = 'https://shop.test/change-password';
+  const { message } = await act('navigate', { url: page.url });
+  expect(message).toMatchObject({ url: page.url, actionArgs: { url: page.url } });
+});
+
+test('long texts are searched for secrets at once', () => {
+  const text = ['password="', "token: '", '://a:', '"', '\\"', 'password', ' '].map(part =>
+    part.repeat(20_000),
+  );
+  expect(processorTime(() => withoutNamedSecrets(text))).toBeLessThan(1000);
 });
 
 test('ordinary texts stay as they are', async () => {

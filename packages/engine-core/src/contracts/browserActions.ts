@@ -13,7 +13,6 @@ export interface ActionPoint {
   y?: number;
 }
 
-type PointerTarget = Omit<ActionTarget, 'label'>;
 type ScrollDirection = 'up' | 'down' | 'left' | 'right';
 
 interface TypingOptions {
@@ -31,7 +30,10 @@ interface TestingEmailContext {
 /** What each action takes. Any of them also takes the `CommonActionArgs`. */
 export interface BrowserActionArgs {
   open_web_browser: object;
-  screenshot: object;
+  screenshot: {
+    /** Look only when nothing loads any more, or after a few seconds. */
+    afterLoading?: boolean;
+  };
   full_page_screenshot: object;
   /** A full outline with fresh references. */
   snapshot: object;
@@ -40,15 +42,15 @@ export interface BrowserActionArgs {
   navigate: { url: string };
   click_at: ActionTarget & { modifiers?: ('Control' | 'Shift' | 'Alt' | 'Meta')[] };
   double_click_at: ActionTarget;
-  right_click_at: PointerTarget;
-  hover_at: PointerTarget;
+  right_click_at: ActionTarget;
+  hover_at: ActionTarget;
   type_text_at: ActionTarget & TypingOptions & TestingEmailContext & { text: string };
   /** The secret never travels: the service looks it up by name. */
-  type_project_credential_at: PointerTarget & TypingOptions & { credentialName: string; projectId: string };
+  type_project_credential_at: ActionTarget & TypingOptions & { credentialName: string; projectId: string };
   scroll_document: { direction: ScrollDirection };
   scroll_to_bottom: object;
   /** `magnitude` is in thousandths of the viewport. */
-  scroll_at: PointerTarget & { direction: ScrollDirection; magnitude?: number };
+  scroll_at: ActionTarget & { direction: ScrollDirection; magnitude?: number };
   wait: { seconds?: number };
   wait_for_element: { textContent: string; timeoutSeconds?: number };
   go_back: object;
@@ -59,7 +61,12 @@ export interface BrowserActionArgs {
     /** Write only when the focused element has this fingerprint. */
     expectedElementFingerprint?: string;
   };
-  drag_and_drop: PointerTarget & { destinationRef?: string; destinationX?: number; destinationY?: number };
+  drag_and_drop: ActionTarget & {
+    destinationLabel?: string;
+    destinationRef?: string;
+    destinationX?: number;
+    destinationY?: number;
+  };
   /** Absolute paths. `clearStaleMarker` forgets the file input that an earlier click chose. */
   upload_file: { filePaths: string[]; clearStaleMarker?: boolean };
   switch_tab: { tab: 'tab1' | 'tab2' };

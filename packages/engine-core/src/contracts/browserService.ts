@@ -17,9 +17,10 @@ export type { CaptureMode, SnapshotKind };
 export interface IComputerUseService {
   /**
    * Carries out one action and shows the page afterwards. Throws when the action cannot be carried out or a page
-   * guard stops the agent; a failure that still leaves a page to look at comes back in `metadata.error`.
+   * guard stops the agent; a failure that still leaves a page to look at comes back in `metadata.error`. The signal
+   * ends the wait at once with its reason, and the action as soon as it can. The page stays.
    */
-  invoke(request: BrowserActionRequest): Promise<EnvState>;
+  invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState>;
   /** Closes the session's browser context and forgets its credentials; an unknown session is no error. */
   cleanupSession(sessionId: string): Promise<void>;
   /** Never throws; an unknown session counts as drained. */
@@ -36,9 +37,9 @@ export interface IComputerUseService {
   /** Throws for an unknown session. */
   getStorageState?(sessionId: string): Promise<StorageState>;
   /** The sign-in state kept for a project; null when there is none or it cannot be read. */
-  getProjectProfile?(projectId: string): Promise<StorageState | null>;
+  getProjectProfile?(projectId: string): Promise<ProjectProfile | null>;
   /** Never throws. */
-  saveProjectProfile?(projectId: string, state: StorageState): Promise<void>;
+  saveProjectProfile?(projectId: string, profile: ProjectProfile): Promise<void>;
   /** Keeps the profile of an extension session for later ones. Call it while the session is open. Never throws. */
   saveExtensionTemplate?(sessionId: string): Promise<void>;
   /** True when the browser runs on the user's own machine, so that "file:" addresses make sense. */
@@ -95,11 +96,25 @@ export interface EnvState {
   snapshotKind?: SnapshotKind;
   /** What appeared, vanished, scrolled or navigated since the last state, for the model to read. */
   domChanges?: string;
+  /** What is other than on the last picture, whoever looked at it. Only the runtime reads it. */
+  changes?: PageChange[];
   /** A canvas covers much of the viewport, so the outline tells little. */
   canvasDominant?: boolean;
   /** Full-page screenshots only. */
   captureMode?: CaptureMode;
   metadata?: EnvStateMetadata;
+}
+
+/** One thing on a page that came, went or became another since the last look. */
+export interface PageChange {
+  /** "dialog" is one of the browser's own, such as an alert. */
+  what: 'came' | 'gone' | 'text' | 'value' | 'state' | 'order' | 'address' | 'dialog' | 'download';
+  /** As the outline names it; "text" for mere text. */
+  role: string;
+  /** Its text or label, as it is now if it is still there. */
+  name: string;
+  before?: string;
+  after?: string;
 }
 
 /** The model reads these fields, down to the mark. */
@@ -110,7 +125,7 @@ export interface EnvStateMetadata {
   /** "select", "file", "download", "not-file-input" or the type of the input that was written. */
   elementType?: string;
   valueBefore?: string;
-  /** Empty after a write: the field refused the format. */
+  /** Empty after a write: the field refused the format. Also what the page has made of the text, such as its suggestion. */
   valueAfter?: string;
   /** The field does not hold what was written. */
   valueMismatch?: boolean;
@@ -194,7 +209,15 @@ export interface ClickTarget extends ClickedElement {
   retargetedTo?: ClickedElement & { linkHref?: string };
   /** Why a submit button may do nothing. */
   form?: {
-    unmetRequiredFields: { label: string; name: string; type: string }[];
+    unmetRequiredFields: {
+      label: string;
+      name: string;
+      type: string;
+      /** What the browser says about it next to the field. */
+      reason?: string;
+      /** Nobody can see it, and the browser says nothing about it. */
+      isHidden?: true;
+    }[];
     /** The control sends the form, and the browser refuses to because of these fields. */
     isHeldBack?: true;
   };
@@ -282,6 +305,12 @@ export interface SeededCredential {
 export interface StorageState {
   cookies: unknown[];
   origins: { origin: string; localStorage: { name: string; value: string }[] }[];
+}
+
+/** What a project's next sessions start with. */
+export interface ProjectProfile extends StorageState {
+  /** Name of the test account that is signed in, where it is known. */
+  account?: string;
 }
 
 /** Something about a session that the user should know, though the test went on. */

@@ -2,48 +2,21 @@
 import type { AreaCoverage, IssueRecord, PlanStep, RevealedFact } from '@zorvanta/shared-types';
 import type { SessionNotice } from './browserService.ts';
 import type { LoopBlockKind } from './loop.ts';
-import type { BaseDeps } from './runtime.ts';
-import type {
-  AppMapRepo,
-  ErrorReporter,
-  GetExtensionManifest,
-  IAttachmentStorageService,
-  IAuthService,
-  IFileReadService,
-  ILlmAccessService,
-  INotificationService,
-  ISampleFilesService,
-  IssuesRepo,
-  JournalRepo,
-  MemoryRepo,
-  ProjectsRepo,
-} from './services.ts';
+import type { TesterDeps } from './runtime.ts';
+import type { AppMapRepo, IFileReadService, JournalRepo, ProjectsRepo } from './services.ts';
 
-export interface ExplorerDeps extends BaseDeps {
-  authService: IAuthService;
-  memoryRepo: MemoryRepo;
-  issuesRepo: IssuesRepo;
+export interface ExplorerDeps extends TesterDeps {
   /** Sent out by another agent, which reviews its issues and speaks to the user in its place. */
   isChildAgent?: boolean;
   /** Maps the app's pages instead of testing one area. */
   isDiscoveryRun?: boolean;
-  /** Without it a model key is taken to exist. */
-  llmAccessService?: ILlmAccessService;
   /** Without it the project has no name, and the user gets no notification. */
   projectsRepo?: ProjectsRepo;
-  notificationService?: INotificationService;
-  /** Without it the user's attachments cannot reach the agent. */
-  attachmentStorageService?: IAttachmentStorageService;
-  sampleFilesService?: ISampleFilesService;
   /** Without it the agent reads no local files. */
   fileReadService?: IFileReadService;
   /** Without them the agent recalls its own conversation only. */
   journalRepo?: JournalRepo | null;
   appMapRepo?: AppMapRepo | null;
-  getExtensionManifest?: GetExtensionManifest;
-  errorReporter?: ErrorReporter;
-  /** Go with the diagnostics of every session start. */
-  sessionMetaExtras?: Record<string, unknown>;
 }
 
 export interface ExplorerResult {

@@ -1,5 +1,6 @@
 // What keeps an agent from going in circles: the loop detector, the supervisor's judges and the run backstop.
 import type { ChatSession } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallResult } from './loop.ts';
 import type { MeteringContext } from './metering.ts';
 
 // ---- Loop detector ----
@@ -8,12 +9,9 @@ import type { MeteringContext } from './metering.ts';
 export type LoopBlockMechanism =
   /** The tested application's backend stopped answering writes. */
   | 'infra'
-  /** Many actions without a new page, element or screen. */
+  /** Many actions that brought nothing new. */
   | 'structural'
-  | 'consecutive_sameaction'
-  | 'screen_cycling'
-  /** Too many warnings in one step. */
-  | 'cumulative_warn';
+  | 'consecutive_sameaction';
 
 /** The run has to end, unless a judge who sees the screen grants an extension. */
 export interface LoopForceBlock {
@@ -22,33 +20,28 @@ export interface LoopForceBlock {
   message: string;
 }
 
-export type LoopCheckResult = { action: 'proceed' } | { action: 'warn'; message: string } | LoopForceBlock;
+export type LoopCheckResult =
+  { action: 'proceed' } | { action: 'warn'; mechanism: LoopBlockMechanism; message: string } | LoopForceBlock;
 
-/** Actions and revisited screens counted since the last progress milestone. */
 export interface LoopProgressSnapshot {
   actionsSinceProgress: number;
-  noProgressCount: number;
+  /** How often the app did something, by itself or not. */
+  screenChanges: number;
 }
 
-export type ProgressMilestone = 'novel_url' | 'novel_ref' | 'novel_screen' | 'mark_progress';
-
-/** In exploration mode three of the detector's limits are wider. */
-export type LoopDetectorMode = 'execution' | 'exploration';
-
-/** State behind a structural stop, for diagnostics only: the model never sees it. */
-export interface StructuralBlockDiagnostics {
-  kind: 'structural_force_block_state';
-  seenRefsSize: number;
-  seenRefsSample: string;
-  novelRefResetCount: number;
-  novelRefBudget: number;
-  seenUrlsSize: number;
-  seenUrlsSample: string;
-  lastTool: string;
-  /** "(none)" when the call named no element. */
-  lastArgRef: string;
-  actionsSinceProgress: number;
-}
+/** What an agent can bring about for the first time. */
+export type ProgressMilestone =
+  | 'novel_url'
+  /** A control that did something. */
+  | 'novel_target'
+  /** The app answered a value that the agent had not entered before. */
+  | 'novel_value'
+  /** The server accepted another kind of request. */
+  | 'novel_write'
+  /** A phone showed another screen. */
+  | 'novel_screen'
+  /** An issue was accepted or a fact noted down. */
+  | 'novel_finding';
 
 /** Outcome of the wait for the page's outstanding writes, as the detector counts it. */
 export interface DrainObservation {
@@ -58,27 +51,11 @@ export interface DrainObservation {
 
 /** What the loop and its judges ask of a loop detector. One detector serves one loop run. */
 export interface ILoopDetector {
-  setMode(mode: LoopDetectorMode): void;
-  updateUrl(url: string): void;
-  /** `canvasPixel` is given only for pages drawn on a canvas, whose outline shows no progress. */
-  updateScreenContent(
-    snapshot: string | undefined,
-    screenshotSize: number | undefined,
-    isScroll?: boolean,
-    canvasPixel?: { pixelHash: string },
-  ): void;
-  recordDrainResult(observation: DrainObservation): void;
-  /** The observations of an action must have been fed before the action itself is checked. */
-  check(
-    name: string,
-    args: Record<string, unknown>,
-    iteration: number,
-    screenEvidenceAlreadyRecorded?: boolean,
-  ): LoopCheckResult;
+  /** Hears of every call and what came of it, and tells whether the agent may go on. */
+  observe(call: ToolCall, result: ToolCallResult): LoopCheckResult;
   /** Room for `extraActions` more; without effect for the mechanisms that no judge may overrule. */
   grantExtension(mechanism: LoopBlockMechanism, extraActions: number): void;
   resetForNewStep(): void;
-  markProgress(): void;
   progressSnapshot(): LoopProgressSnapshot;
 }
 
@@ -89,8 +66,9 @@ export interface SupervisorActionEntry {
   action: string;
   intent?: string;
   screen?: string;
-  /** "ref=<ref>" or "(<x>,<y>)". */
+  /** A control's name, "ref=<ref>" or "(<x>,<y>)". */
   target?: string;
+  outcome?: 'failed' | 'no effect';
   activeTab?: string;
   /** Milliseconds spent waiting for the page's outstanding writes. */
   drainMs?: number;

@@ -14,6 +14,7 @@ import type {
   ClickTarget,
   DrainResult,
   EnvState,
+  PageChange,
   PageEvents,
 } from './browserService.ts';
 import type { SupervisorActionEntry } from './guards.ts';
@@ -68,7 +69,8 @@ export interface ToolCallContext extends ToolSetRequest {
   session: ChatSession;
   /** Position in the model's answer, from 0. */
   callIndex: number;
-  totalCalls: number;
+  /** All calls of the answer. */
+  calls: readonly ToolCall[];
   /** Positions of calls that need no screenshot because another call follows at once. */
   skipScreenshotSet: ReadonlySet<number>;
   /** The latest screenshot that any earlier call of this loop returned. */
@@ -110,11 +112,13 @@ export interface ToolCallResult extends GroundingSideChannel {
   /** A new step begins: the guards start counting afresh. */
   resetLoopDetector?: boolean;
   supervisorEntry?: SupervisorActionEntry;
+  /** What the agent has found out and kept, in its own words: an accepted issue, or noted facts. */
+  finding?: string;
   loopDetectorUpdate?: LoopDetectorUpdate;
   /** The click changed nothing that could be observed. */
   noObservedEffect?: boolean;
-  /** What could be read on the screen after the action and not before. */
-  newTexts?: string[];
+  /** What is other on the page than at the last look. */
+  changes?: PageChange[];
 }
 
 /** What the Runner's grading reads of a browser action and the model never sees. */
@@ -131,6 +135,8 @@ export interface GroundingSideChannel {
   writeElementFingerprint?: string;
   /** A corrective write was declined because focus had left its element. */
   writeGuardMismatch?: boolean;
+  /** What a check really looked for, its tokens filled in and nothing hidden. For comparisons, never to be stored. */
+  awaitedText?: string;
 }
 
 /** What an action showed, for the loop detector. */
@@ -164,6 +170,16 @@ export interface EvidenceAction extends IssueEvidenceAction {
   verificationTarget?: string;
   clickTarget?: ClickTarget;
   events?: PageEvents;
+  /** What the agent called the control or field that it used. */
+  label?: string;
+  /** What it entered, without secrets. */
+  typed?: string;
+  /** The text was sent with the Enter key. */
+  pressedEnter?: true;
+  /** False when the page did not react at once. */
+  effectObserved?: boolean;
+  /** What the action did to the page, late effects included. Absent for actions that only look. */
+  changes?: PageChange[];
 }
 
 export interface ClickRecord {
@@ -174,8 +190,6 @@ export interface ClickRecord {
   canvasDominant?: true;
   /** The server accepted a write that the click caused. */
   committedWrite?: true;
-  /** What could be read on the screen since the click and not before: the first texts of it. */
-  newTexts?: string[];
 }
 
 /** A text the agent typed and the page kept; plans can replay it word for word. */
@@ -193,8 +207,10 @@ export interface ActionContext {
 }
 
 export interface BrowserActionContext extends ActionContext {
+  /** Show the model the whole page again, and not only what changed. */
+  wholeOutline?: boolean;
   planStepIndex?: number;
-  /** Ends the wait for the page's outstanding writes. */
+  /** Ends the action and all waits for it; `execute` then throws. */
   signal?: AbortSignal;
 }
 
@@ -202,7 +218,7 @@ export interface MobileActionContext extends ActionContext {
   skipScreenshot: boolean;
 }
 
-export interface ActionExecution {
+export interface ActionExecution extends Pick<GroundingSideChannel, 'awaitedText'> {
   /** Screenshot and URL are empty after a failure. */
   result: EnvState;
   response: ToolResponse;

@@ -10,7 +10,7 @@ import type {
 } from '@zorvanta/shared-types';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import type { IComputerUseService } from './browserService.ts';
-import type { ISupervisorService, RunBackstopTerminateReason, RunBackstopTermination } from './guards.ts';
+import type { ISupervisorService } from './guards.ts';
 import type { ToolCallContext } from './loop.ts';
 import type { KeySource } from './metering.ts';
 import type { IDeviceManagementService, IMobileMcpService } from './mobileService.ts';
@@ -19,10 +19,19 @@ import type {
   ChatRepo,
   CreateVideoRecorder,
   EmailPolicyResolver,
+  ErrorReporter,
+  GetExtensionManifest,
+  IAttachmentStorageService,
+  IAuthService,
   IEmailService,
   IImageStorageService,
+  ILlmAccessService,
+  INotificationService,
+  ISampleFilesService,
   IScreencastService,
   ISecretsService,
+  IssuesRepo,
+  MemoryRepo,
   UploadVideo,
   VideoRecorder,
 } from './services.ts';
@@ -45,11 +54,29 @@ export interface BaseDeps {
   screencastService?: IScreencastService;
   createVideoRecorder?: CreateVideoRecorder;
   uploadVideo?: UploadVideo;
+  /** Asks the session's model unless another one is given. */
   supervisorService?: ISupervisorService;
   emailService?: IEmailService;
   emailPolicyResolver?: EmailPolicyResolver;
   imageStorageService?: IImageStorageService;
   secretsService?: ISecretsService;
+}
+
+/** What the agents that test an app themselves are given besides. */
+export interface TesterDeps extends BaseDeps {
+  authService: IAuthService;
+  memoryRepo: MemoryRepo;
+  issuesRepo: IssuesRepo;
+  /** Without it a model key is taken to exist. */
+  llmAccessService?: ILlmAccessService;
+  notificationService?: INotificationService;
+  /** Without it the user's attachments cannot reach the agent. */
+  attachmentStorageService?: IAttachmentStorageService;
+  sampleFilesService?: ISampleFilesService;
+  getExtensionManifest?: GetExtensionManifest;
+  errorReporter?: ErrorReporter;
+  /** Go with the diagnostics of every session start. */
+  sessionMetaExtras?: Record<string, unknown>;
 }
 
 // ---- How a turn ends ----
@@ -232,8 +259,6 @@ export interface RuntimeHooks {
   finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void>;
   /** Nothing. All three agents: take back the credentials seeded into the browser session. */
   onEndRun(): void;
-  /** False. Explorer: true for discovery runs, which may wander further before they count as stuck. */
-  isExplorationMode(): boolean;
   /** None. Runner: the run in progress, stamped on every message it stores. */
   activeRunIdForMessages(): string | undefined;
   /** Writes the trace into the session record. Runner: writes the whole record. */
@@ -262,14 +287,6 @@ export interface RuntimeHooks {
   waitForBackgroundWork(): Promise<void>;
   /** Tells the user about the step limit. Runner: ends the run as blocked. */
   onLoopExhausted(session: ChatSession, maxIterations: number): Promise<void>;
-  /** Tells the user about the stop and returns true; false lets the loop go on. Nobody overrides it. */
-  handleRunBackstop(
-    decision: RunBackstopTermination,
-    session: ChatSession,
-    iteration: number,
-    taskDescription: string | undefined,
-    reason?: RunBackstopTerminateReason,
-  ): Promise<boolean>;
   /** Nothing. Coordinator: counts the loop blocks of its session. */
   onLoopForceBlock(session: ChatSession, message: string, iteration: number): void;
   /** Nothing. Explorer: may file an issue, at most one a step. */

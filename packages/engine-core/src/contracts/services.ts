@@ -25,8 +25,8 @@ export interface ChatRepo {
   updateSessionFields(id: string, fields: Partial<ChatSession>): Promise<void>;
   /** Replaces a message with the same id. Remote hosts store the screenshot along with it. */
   addMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
-  /** Oldest first. */
-  listMessages(sessionId: string): Promise<ChatMessage[]>;
+  /** Oldest first; whoever reads no page outlines leaves them out, since they are most of a chat. */
+  listMessages(sessionId: string, options?: { withOutlines?: boolean }): Promise<ChatMessage[]>;
 }
 
 export interface MemoryRepo {
@@ -109,7 +109,7 @@ export type StoredImageRef =
 export interface IScreencastService {
   /** Returns a function that removes the callback. */
   onFrame(sessionId: string, callback: (frame: ScreencastFrame) => void): () => void;
-  startScreencast(sessionId: string): Promise<void>;
+  startScreencast(sessionId: string, signal?: AbortSignal): Promise<void>;
   /** Drops the session's callbacks too. */
   stopScreencast(sessionId: string): Promise<void>;
   stopDeviceRecording?(sessionId: string): Promise<unknown>;
@@ -206,6 +206,8 @@ export interface IAttachmentStorageService {
   readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }>;
   /** Fails when the file is not on this machine. */
   getAbsolutePath(storedPath: string): Promise<string>;
+  /** The path of a copy on this machine. It is downloaded once. */
+  fetchRemoteCopy?(url: string, fileName: string): Promise<string>;
   /** Names what uses the file, such as "testPlan:<id>"; a used file is never deleted. */
   addRef?(storedPath: string, ref: string): Promise<void>;
   removeRef?(storedPath: string, ref: string): Promise<void>;

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../../tests/processorTime.ts';
+import { actionFingerprint } from './actionFingerprint.ts';
 import { buildKey, runJsScriptSignature, scriptSignature } from './actionKey.ts';
 
 test.each([
@@ -9,11 +11,12 @@ test.each([
   ['mobile_tap', { ref: 'e7', x: 80 }, 'mobile_tap:100,0'],
   ['scroll_at', { ref: '', x: 500, y: 500, direction: 'down' }, 'scroll_at:500,500,down'],
   ['type_text_at', { ref: 'e7', text: 'Anna' }, 'type_text_at:ref=e7'],
-  ['mobile_type_text', { text: 'Anna' }, 'mobile_type_text:Anna'],
-  ['navigate', { url: 'https://shop.test/' }, 'navigate'],
-  ['toString', {}, 'toString'],
+  ['click_at', { label: ' Article 1 ', ref: 'e7' }, 'click_at:label=article 1'],
+  ['mobile_type_text', { text: 'Anna' }, 'mobile_type_text:{"text":"Anna"}'],
+  ['key_combination', { intent: 'Go on', keys: ['Tab'] }, 'key_combination:{"keys":["Tab"]}'],
+  ['toString', {}, 'toString:{}'],
 ])('%s with %j is known as %s', (name, args, key) => {
-  expect(buildKey(name, args)).toBe(key);
+  expect(buildKey({ name, args })).toBe(key);
 });
 
 test.each([
@@ -38,7 +41,13 @@ test('scripts that look at nothing known are told apart letter by letter', () =>
 });
 
 test('a huge script with open quotes is read in no time', () => {
-  const start = performance.now();
-  runJsScriptSignature('querySelectorAll("'.repeat(50_000));
-  expect(performance.now() - start).toBeLessThan(3000);
+  const script = 'querySelectorAll("'.repeat(50_000);
+  expect(processorTime(() => runJsScriptSignature(script))).toBeLessThan(3000);
+});
+
+test('calls are the same whatever they are for and however their arguments are ordered', () => {
+  const call = actionFingerprint('fill', { a: 1, fields: [{ x: null, intent: 'why' }], intent: 'name' });
+  expect(actionFingerprint('fill', { intent: 'again', fields: [{ x: null }], a: 1 })).toBe(call);
+  expect(actionFingerprint('fill', { a: 1, fields: [{ x: undefined }] })).not.toBe(call);
+  expect(actionFingerprint('fill', { a: '1', fields: [{ x: null }] })).not.toBe(call);
 });

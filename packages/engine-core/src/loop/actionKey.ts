@@ -1,7 +1,20 @@
 // When two calls count as the same action, although a model rarely repeats itself to the letter.
+import type { ToolCall } from '../contracts/loop.ts';
 import { checksum } from '../runtime/quickHash.ts';
+import { actionFingerprint } from './actionFingerprint.ts';
 
-/** Revisit views by nature, so coming back to a known view means nothing after them. */
+/** Give time to the app. */
+export const WAITS: ReadonlySet<string> = new Set(['wait', 'wait_5_seconds', 'signal_step']);
+
+/** Look at the app, and are no attempts at anything. */
+export const LOOKS: ReadonlySet<string> = new Set([
+  'screenshot',
+  'full_page_screenshot',
+  'snapshot',
+  'open_web_browser',
+  'mobile_screenshot',
+]);
+
 export const SCROLL_ACTIONS: ReadonlySet<string> = new Set([
   'scroll_document',
   'scroll_to_bottom',
@@ -10,39 +23,43 @@ export const SCROLL_ACTIONS: ReadonlySet<string> = new Set([
   'mobile_swipe',
 ]);
 
+/** They may lead on, through a text or from field to field, although a page's outline stays the same. */
+export const LEAVES_NO_TRACE: ReadonlySet<string> = new Set([
+  ...WAITS,
+  ...LOOKS,
+  ...SCROLL_ACTIONS,
+  'key_combination',
+]);
+
 /** Clicks that miss by less aim at the same thing. In units of the 0 to 1000 scale. */
 const GRID = 50;
 
 type Args = Record<string, unknown>;
 
-/** What of an action's arguments belongs to its key; an action that is not listed is known by its name alone. */
+/** What of an action's arguments tells it from others of its kind, where that is not all of them. */
 const KEY_PARTS: Readonly<Record<string, (args: Args) => string>> = {
-  click_at: refOrPoint,
-  double_click_at: refOrPoint,
-  right_click_at: refOrPoint,
-  hover_at: refOrPoint,
-  type_text_at: refOrPoint,
-  scroll_at: args => `${refOrPoint(args)},${asText(args.direction)}`,
-  scroll_document: args => asText(args.direction),
+  click_at: aim,
+  double_click_at: aim,
+  right_click_at: aim,
+  hover_at: aim,
+  type_text_at: aim,
+  scroll_at: args => `${aim(args)},${asText(args.direction)}`,
   wait_for_element: args => asText(args.textContent),
   run_js: args => runJsScriptSignature(args.code),
   mobile_tap: point,
   mobile_long_press: point,
   mobile_swipe: args => asText(args.direction),
-  mobile_type_text: args => asText(args.text),
-  mobile_press_button: args => asText(args.button),
-  mobile_launch_app: args => asText(args.packageName),
-  mobile_open_url: args => asText(args.url),
 };
 
-export function buildKey(name: string, args: Args): string {
+export function buildKey({ name, args }: ToolCall): string {
   const keyPart = Object.hasOwn(KEY_PARTS, name) ? KEY_PARTS[name] : undefined;
-  return keyPart ? `${name}:${keyPart(args)}` : name;
+  return keyPart ? `${name}:${keyPart(args ?? {})}` : actionFingerprint(name, args);
 }
 
-function refOrPoint(args: Args): string {
-  const ref = asText(args.ref);
-  return ref ? `ref=${ref}` : point(args);
+function aim(args: Args): string {
+  const { label, ref } = args;
+  if (label) return `label=${asText(label).trim().toLowerCase()}`;
+  return ref ? `ref=${asText(ref)}` : point(args);
 }
 
 function point({ x, y }: Args): string {

@@ -1,12 +1,18 @@
 // Whether a run that takes too long may go on.
-import type { RunBackstopTerminateReason, RunBackstopTermination } from '../contracts/guards.ts';
+import type {
+  RunBackstopJudgeVerdict,
+  RunBackstopTerminateReason,
+  RunBackstopTermination,
+} from '../contracts/guards.ts';
 import { messageOf } from '../errors/errorText.ts';
 import {
+  consultRunBackstopJudge,
   DEFAULT_RUN_BACKSTOP_THRESHOLDS,
   decideBackstopAction,
   describeRunBackstopCeiling,
   evaluateRunBackstop,
   extendedThresholds,
+  handleRunBackstop,
   RUN_BACKSTOP_MAX_EXTENSIONS,
   runProgressBackstopEnabled,
 } from '../supervision/runBackstop.ts';
@@ -14,7 +20,7 @@ import type { LoopRun } from './loopRun.ts';
 
 /** True when the run has hit a safety limit and was ended for it. */
 export async function endedByBackstop(run: LoopRun): Promise<boolean> {
-  const { host, iteration, elapsedMs, cumulativeTokens, backstopExtensions } = run;
+  const { runtime, iteration, elapsedMs, cumulativeTokens, backstopExtensions } = run;
   if (run.options.session.kind !== 'assistant_v2' || !runProgressBackstopEnabled()) return false;
   const decision = evaluateRunBackstop(
     { elapsedMs, iteration, cumulativeTokens },
@@ -22,46 +28,54 @@ export async function endedByBackstop(run: LoopRun): Promise<boolean> {
   );
   if (decision.kind === 'proceed') return false;
 
-  host.log('warn', 'BaseRuntime', 'backstop:ceiling_reached', decision);
+  runtime.log('warn', 'BaseRuntime', 'backstop:ceiling_reached', decision);
   const verdict = await judge(run, decision);
   // Whoever stopped the run during the consult is answered by the loop's next check.
-  if (!host.isRunning) return false;
+  if (!runtime.isRunning) return false;
   const next = decideBackstopAction(verdict, backstopExtensions);
   if (next.action === 'extend') {
     run.backstopExtensions += 1;
-    host.log('info', 'BaseRuntime', 'backstop:extended', { iteration, extensions: run.backstopExtensions });
+    runtime.log('info', 'BaseRuntime', 'backstop:extended', {
+      iteration,
+      extensions: run.backstopExtensions,
+    });
     return false;
   }
   if (!(await tellUser(run, decision, next.reason))) return false;
-  host.log('warn', 'BaseRuntime', 'backstop:terminated', { iteration, reason: next.reason });
+  runtime.log('warn', 'BaseRuntime', 'backstop:terminated', { iteration, reason: next.reason });
   const why = next.reason === 'wander' ? 'not getting closer to the objective' : 'hit the safety limit';
   run.endBlocked('backstop', `Stopped: ${why} (${describeRunBackstopCeiling(decision)}).`);
   return true;
 }
 
-async function judge({ host, judgeContext, backstopExtensions }: LoopRun, decision: RunBackstopTermination) {
+async function judge(run: LoopRun, decision: RunBackstopTermination): Promise<RunBackstopJudgeVerdict> {
+  const { runtime, judgeContext, backstopExtensions } = run;
   if (backstopExtensions >= RUN_BACKSTOP_MAX_EXTENSIONS) return 'unavailable';
-  const verdict = await host.consultRunBackstopJudge(decision, judgeContext);
-  host.log('info', 'BaseRuntime', 'backstop:judge_verdict', { verdict });
-  return verdict;
+  const verdict = await consultRunBackstopJudge(runtime, decision, judgeContext);
+  runtime.log('info', 'BaseRuntime', 'backstop:judge_verdict', { verdict });
+  // A judge who cannot be asked must not cost an agent its work while that gets on.
+  return verdict === 'unavailable' && hasJustProgressed(run) ? 'progressing' : verdict;
+}
+
+const RECENT_ACTIONS = 10;
+
+function hasJustProgressed({ detector, stepIndex }: LoopRun): boolean {
+  const { actionsSinceProgress } = detector.progressSnapshot();
+  return actionsSinceProgress < Math.min(stepIndex, RECENT_ACTIONS);
 }
 
 /** A run whose end nobody could be told of goes on. */
 async function tellUser(
-  { host, options, iteration }: LoopRun,
+  { runtime, options }: LoopRun,
   decision: RunBackstopTermination,
   reason: RunBackstopTerminateReason,
 ): Promise<boolean> {
   try {
-    return await host.handleRunBackstop(
-      decision,
-      options.session,
-      iteration,
-      options.taskDescription,
-      reason,
-    );
+    return await handleRunBackstop(runtime, decision, options.taskDescription, reason);
   } catch (error) {
-    host.log('warn', 'BaseRuntime', 'run_backstop emit failed — failing open', { error: messageOf(error) });
+    runtime.log('warn', 'BaseRuntime', 'run_backstop emit failed — failing open', {
+      error: messageOf(error),
+    });
     return false;
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ClickTarget } from '../contracts/browserService.ts';
+import type { ClickTarget, PageChange } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
 import { LoopEvidence } from './loopEvidence.ts';
 
@@ -47,9 +47,29 @@ test('what is worth citing is kept, the newest of it only, and callers get copie
   expect(evidence.recentClickTargetsSnapshot()).toHaveLength(12);
 });
 
-test('an answer that the agent had to wait for belongs to the click before', () => {
+test('what changes late is the doing of the last action', () => {
   const evidence = new LoopEvidence();
-  evidence.record({ name: 'click_at', args: {} }, { response: { clickTarget: target } }, false);
-  evidence.record({ name: 'wait', args: {} }, { response: {}, newTexts: ['Saved'] }, false);
-  expect(evidence.recentClickTargetsSnapshot()).toEqual([expect.objectContaining({ newTexts: ['Saved'] })]);
+  const saved: PageChange = { what: 'came', role: 'status', name: 'Saved' };
+  evidence.record(
+    { name: 'click_at', args: { label: 'Save' } },
+    { response: { clickTarget: target } },
+    false,
+  );
+  evidence.record({ name: 'wait', args: {} }, { response: {}, changes: [saved] }, false);
+  evidence.noteLateChanges([{ ...saved, what: 'gone' }]);
+  expect(evidence.actionsOfRun).toMatchObject([
+    { label: 'Save', changes: [{ what: 'came' }, { what: 'gone' }] },
+  ]);
+});
+
+test('an issue rests on the actions since its screen was opened', () => {
+  const evidence = new LoopEvidence();
+  const act = (name: string, url: string) =>
+    evidence.record({ name, args: {} }, { response: { url } }, false);
+  act('navigate', 'https://shop.test/');
+  act('click_at', 'https://shop.test/cart?from=home');
+  for (let count = 0; count < 12; count++) act('click_at', 'https://shop.test/cart');
+  expect(evidence.actionsOnScreen('https://shop.test/cart#total')).toHaveLength(13);
+  // On a phone nobody knows the screen.
+  expect(evidence.actionsOnScreen(undefined)).toHaveLength(10);
 });

@@ -1,39 +1,62 @@
+import type { PageChange } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
+import { pageKey } from '../explorer/text.ts';
+import { textOf } from '../reading/words.ts';
+import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { retainEvidencePageSnapshot } from '../trace/snapshotPruning.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
 
 export const EVIDENCE_BUFFER_SIZE = 10;
 export const CLICK_TARGET_BUFFER_SIZE = 12;
-const MOST_NEW_TEXTS = 5;
+const MOST_ACTIONS_OF_RUN = 200;
+const MOST_ACTIONS_OF_ISSUE = 30;
+const MOST_CHANGES = 40;
+
+/** After these a change of the page is their doing, until the next one. */
+const DEEDS: ReadonlySet<string> = new Set([
+  ...['navigate', 'go_back', 'go_forward', 'switch_tab', 'close_tab'],
+  ...['click_at', 'double_click_at', 'right_click_at', 'hover_at', 'drag_and_drop'],
+  ...['type_text_at', 'type_project_credential_at', 'set_focused_input_value', 'key_combination'],
+  ...['upload_file', 'run_js'],
+]);
 
 /** What the latest actions of a loop showed. Issues cite it, and loop blocks are explained with it. */
 export class LoopEvidence {
   recentActionsForEvidence: EvidenceAction[] = [];
   recentClickTargets: ClickRecord[] = [];
+  /** For claims about something that the agent did a while ago. */
+  actionsOfRun: EvidenceAction[] = [];
 
   reset(): void {
     this.recentActionsForEvidence = [];
     this.recentClickTargets = [];
+    this.actionsOfRun = [];
   }
 
   /** `canvasDominant` is about the page after the action. */
   record(call: ToolCall, result: ToolCallResult, canvasDominant: boolean): void {
     const click = clickRecordOf(call, result, canvasDominant);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
-    else if (WAIT_TOOLS.has(call.name)) this.#noteLateTexts(result);
+    if (!DEEDS.has(call.name)) this.noteLateChanges(result.changes);
     const action = evidenceOf(call, result);
-    if (action) {
-      this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
-    }
+    if (!action) return;
+    this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
+    this.actionsOfRun = [...this.actionsOfRun, action].slice(-MOST_ACTIONS_OF_RUN);
   }
 
-  /** An answer that the agent had to wait for is an answer to the click before. */
-  #noteLateTexts({ newTexts = [] }: ToolCallResult): void {
-    const click = this.recentClickTargets.at(-1);
-    if (click && newTexts.length > 0) {
-      click.newTexts = [...(click.newTexts ?? []), ...newTexts].slice(0, MOST_NEW_TEXTS);
-    }
+  /** An answer that somebody had to wait for is an answer to what was done before. */
+  noteLateChanges(changes: readonly PageChange[] = []): void {
+    const deed = this.actionsOfRun.findLast(action => action.changes);
+    if (deed) deed.changes = [...deed.changes!, ...changes].slice(0, MOST_CHANGES);
+  }
+
+  /** What an issue on this screen rests on: all since it was opened. */
+  actionsOnScreen(address: string | undefined): EvidenceAction[] {
+    const screen = pageKey(address ?? '');
+    const isElsewhere = ({ url }: EvidenceAction) => url !== undefined && pageKey(url) !== screen;
+    const since = this.actionsOfRun.slice(this.actionsOfRun.findLastIndex(isElsewhere) + 1);
+    const actions = screen && since.length > 0 ? since : this.recentActionsForEvidence;
+    return actions.slice(-MOST_ACTIONS_OF_ISSUE).map(action => ({ ...action }));
   }
 
   recentActionsSnapshot(): EvidenceAction[] {
@@ -50,14 +73,9 @@ export class LoopEvidence {
   }
 }
 
-/** A click on a disabled control changes nothing by nature. */
-export function isDisabledClickTargetResult({ response }: ToolCallResult): boolean {
-  return response.clickTarget?.disabled === true;
-}
-
 function clickRecordOf(
   { name }: ToolCall,
-  { response, noObservedEffect, newTexts = [] }: ToolCallResult,
+  { response, noObservedEffect }: ToolCallResult,
   canvasDominant: boolean,
 ): ClickRecord | undefined {
   const { clickTarget, events, url } = response;
@@ -70,13 +88,12 @@ function clickRecordOf(
     ...(noObservedEffect && { noObservedEffect }),
     ...(canvasDominant && { canvasDominant }),
     ...(committedWrite && { committedWrite }),
-    ...(newTexts.length > 0 && { newTexts: newTexts.slice(0, MOST_NEW_TEXTS) }),
   };
 }
 
 function evidenceOf(
   { name, args }: ToolCall,
-  { response, message }: ToolCallResult,
+  { response, message, effectObserved, changes = [], awaitedText }: ToolCallResult,
 ): EvidenceAction | undefined {
   const { url, status, error, errorClass, clickTarget, events } = response;
   const isWait = VERIFICATION_WAIT_TOOLS.has(name);
@@ -85,9 +102,14 @@ function evidenceOf(
     isWait || containsTransientDomAnnotation(response.pageSnapshot),
   );
   const valueMismatch = response.valueMismatch === true;
-  if (!isWait && !events && !pageSnapshot && status !== 'error' && !error && !valueMismatch) return undefined;
-  // The record holds the text that was really looked for, its tokens filled in.
-  const { intent, textContent: awaited = args.textContent ?? args.text } = message?.actionArgs ?? {};
+  const isDeed = DEEDS.has(name);
+  if (!isDeed && !isWait && !events && !pageSnapshot && status !== 'error' && !error && !valueMismatch)
+    return undefined;
+  const awaited = awaitedText ?? textOf(args.textContent ?? args.text);
+  const shownArgs = message?.actionArgs ?? {};
+  const { intent } = shownArgs;
+  const label = textOf(response.typedIntoField) || textOf(args.label);
+  const typed = textOf(shownArgs.text) || textOf(shownArgs.value);
   return {
     timestamp: Date.now(),
     toolName: name,
@@ -98,8 +120,13 @@ function evidenceOf(
     errorClass,
     ...(valueMismatch && { valueMismatch }),
     ...(pageSnapshot && { pageSnapshot }),
-    ...(isWait && typeof awaited === 'string' && { verificationTarget: awaited }),
+    ...(isWait && awaited && { verificationTarget: awaited }),
     ...(clickTarget && { clickTarget }),
     ...(events && { events }),
+    ...(label && { label }),
+    ...(isDeed && typed && { typed }),
+    ...(args.pressEnter === true && { pressedEnter: true }),
+    ...(isDeed && { changes }),
+    ...(effectObserved !== undefined && { effectObserved }),
   };
 }

@@ -1,3 +1,4 @@
+import type { LoopDetectorConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { callTool, say } from '../runtime/runtime.fixture.ts';
 import { newLoopAgent } from './loop.fixture.ts';
@@ -6,10 +7,10 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-const click = () => callTool('click_at', { ref: 'e1' });
+const click = (ref = 'e1') => callTool('click_at', { ref });
 
 /** Each click leaves a message, so the stored messages tell which results were used. */
-function newClicker(limits: { warnThreshold?: number; forceBlockThreshold?: number }) {
+function newClicker(limits: LoopDetectorConfig) {
   let steps = 0;
   const clicker = newLoopAgent(() => ({
     message: { id: `m${++steps}`, sessionId: 's1', role: 'model', timestamp: 1, text: `Click ${steps}` },
@@ -24,17 +25,21 @@ test('a loop that is blocked ends with a reason for the user and a result for ev
   script([...click(), ...click(), ...click()]);
   const result = await run();
   expect(result).toMatchObject({ reported: true, blocked: true, blockKind: 'loop' });
-  expect(agent.getLastEndKind()).toBe('loop_block');
+  expect(agent.runState.getLastEndKind()).toBe('loop_block');
   expect(toolResponses()).toMatchObject([
     { name: 'click_at', response: { status: 'ok' } },
-    { name: 'exploration_blocked', response: { status: 'awaiting_user_guidance' } },
+    { name: 'click_at', response: { status: 'ok', loopWarning: result.blockedReason } },
     { name: 'click_at', response: { status: 'skipped', reason: 'execution stopped' } },
   ]);
-  expect(messages()).toEqual(['Click 1', expect.stringMatching(/^Stopped .*the same action was repeated/)]);
+  expect(messages()).toEqual([
+    'Click 1',
+    'Click 2',
+    expect.stringMatching(/^Stopped .*the same action was repeated/),
+  ]);
   expect(stored.messages.at(-1)).toMatchObject({
     actionName: 'exploration_blocked',
     actionArgs: {
-      attempted: 'Repeated "click_at" on the same target (repeated action)',
+      attempted: 'Last of all "click_at" (repeated action)',
       obstacle: result.blockedReason,
     },
   });
@@ -51,29 +56,30 @@ test('a model that sends nothing but broken calls is told so, and stopped at the
 });
 
 test('a judge who sees what the action led to can let its result stand', async () => {
-  const { agent, run, script, messages } = newClicker({ forceBlockThreshold: 2 });
-  agent.consultLoopBreaker = async (_detector, _stop, { lastScreenshot }) => ({
-    extend: lastScreenshot === 'after click 2',
-  });
-  script([...click(), ...click()], say('Done.'));
+  const { agent, run, script, messages } = newClicker({ structuralNoProgressForceBlockThreshold: 2 });
+  agent.baseDeps.supervisorService = {
+    evaluate: async () => ({ action: 'continue' }),
+    evaluateLoopBreaker: async (_log, _task, screenshot) =>
+      screenshot === 'after click 2'
+        ? { decision: 'continue', progress: null }
+        : { decision: 'keep_block', reason: 'block', progress: null },
+  };
+  script(click('e1'), click('e2'), say('Done.'));
   expect(await run()).toMatchObject({ blocked: false });
   expect(messages()).toEqual(['Click 1', 'Click 2', 'Done.']);
 });
 
-test('a warning takes the place of the result, with the page as it is now', async () => {
-  const { run, script, messages, toolResponses, requests } = newClicker({ warnThreshold: 2 });
-  script([...click(), ...click()], say('Done.'));
-  await run();
-  expect(messages()).toEqual(['Click 1', 'Done.']);
-  expect(toolResponses().at(-1)).toMatchObject({
-    name: 'click_at',
-    response: {
-      url: 'https://shop.test/',
-      status: 'error',
-      metadata: { error: expect.stringContaining('Loop detected') },
-    },
-  });
-  expect(requests.at(-1)?.prompt.at(-1)).toMatchObject({ role: 'user', content: [{ type: 'file' }] });
+test('a warning stands beside the result, and the agent reads it before it does anything else', async () => {
+  const { run, script, messages, toolResponses } = newClicker({ warnThreshold: 2, forceBlockThreshold: 3 });
+  script([...click(), ...click(), ...click(), ...callTool('finish', {})], say('Done.'));
+  expect(await run()).toMatchObject({ blocked: false });
+  expect(messages()).toEqual(['Click 1', 'Click 2', 'Click 3', 'Done.']);
+  expect(toolResponses().map(({ response }) => response)).toEqual([
+    { status: 'ok' },
+    { status: 'ok', loopWarning: expect.stringContaining('had no effect') },
+    { status: 'skipped', reason: expect.stringContaining('loopWarning') },
+    { status: 'ok' },
+  ]);
 });
 
 test('a discovery run that repeats a script ends with what the page shows', async () => {

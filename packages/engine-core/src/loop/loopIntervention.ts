@@ -1,102 +1,79 @@
 // What happens when the loop detector finds that an agent goes in circles.
 import type { LoopForceBlock } from '../contracts/guards.ts';
 import type { ToolCall, ToolCallAnswer, ToolCallResult } from '../contracts/loop.ts';
-import { buildLoopBlockBubbleText, MECHANISM_LABEL } from '../supervision/loopBreaker.ts';
+import { buildLoopBlockBubbleText, consultLoopBreaker, MECHANISM_LABEL } from '../supervision/loopBreaker.ts';
 import { postStopMessage } from '../supervision/stopMessage.ts';
-import { isDisabledClickTargetResult } from './loopEvidence.ts';
-import { captureScreen, type LoopRun, pictureParts, type RequestedCall } from './loopRun.ts';
+import type { LoopRun } from './loopRun.ts';
 import { salvageSitemap } from './runJsSalvage.ts';
 
-/** Takes the place of a tool call's own result. */
 export interface LoopIntervention {
+  /** Stands beside the call's result, for the agent to read before it does anything else. */
+  warning?: string;
+  end?: LoopEnd;
+}
+
+export interface LoopEnd {
+  /** Takes the place of the call's own. */
   answer: ToolCallAnswer;
-  endsLoop: boolean;
+  /** The agent's last word, where the loop speaks for it. */
   closingText?: string;
 }
 
-/** Nothing when the agent may go on. */
 export async function interveneInLoop(
   run: LoopRun,
-  call: RequestedCall,
+  call: ToolCall,
   result: ToolCallResult,
-): Promise<LoopIntervention | undefined> {
-  const { host, detector, iteration, options } = run;
-  // A run that was stopped meanwhile ends by itself, with its last result as it is.
-  if (!host.isRunning || result.isMetaTool || isDisabledClickTargetResult(result)) return undefined;
-  const status = detector.check(call.name, call.args, iteration, true);
-  if (status.action === 'proceed') return undefined;
-  if (status.action === 'force_block') {
-    return (await mayGoOn(run, status, result)) ? undefined : blockLoop(run, call, status);
+): Promise<LoopIntervention> {
+  const { runtime, detector, iteration, options } = run;
+  const status = detector.observe(call, result);
+  // A run that was stopped meanwhile ends by itself.
+  if (!runtime.isRunning || result.done || status.action === 'proceed') return {};
+  const { action, message } = status;
+  if (action === 'force_block') {
+    return (await mayGoOn(run, status)) ? {} : { end: await blockLoop(run, call, result, status) };
   }
-
-  // The agent is told already that its call was broken, which helps it more than a picture of the app.
-  if (call.malformedInput !== undefined) return undefined;
-
-  run.reportLifecycle('loop_warning', status.message);
-  host.log('warn', 'BaseRuntime', 'Loop warning', { tool: call.name, iteration, message: status.message });
-  return call.name === 'run_js' && options.runJsLoopRecoveryPolicy === 'partial_sitemap_salvage'
-    ? salvageSitemap(run, call, result, status.message)
-    : warnAgent(run, call, status.message);
+  run.reportLifecycle('loop_warning', message);
+  runtime.log('warn', 'BaseRuntime', 'Loop warning', { tool: call.name, iteration, message });
+  const repeatsScript = call.name === 'run_js' && status.mechanism === 'consecutive_sameaction';
+  return repeatsScript && options.runJsLoopRecoveryPolicy === 'partial_sitemap_salvage'
+    ? { end: await salvageSitemap(run, call, result, message) }
+    : { warning: message };
 }
 
-async function mayGoOn(
-  run: LoopRun,
-  stop: LoopForceBlock,
-  { screenshotBase64 }: ToolCallResult,
-): Promise<boolean> {
-  const { host, iteration, judgeContext } = run;
-  // What this very action led to may be the progress that the judge looks for.
-  const lastScreenshot = screenshotBase64 ?? judgeContext.lastScreenshot;
-  const { extend } = await host.consultLoopBreaker(run.detector, stop, { ...judgeContext, lastScreenshot });
-  if (!host.isRunning) return true;
-  if (extend) {
-    host.log('info', 'BaseRuntime', 'loop_vision: proceeding past force-block (extension granted)', {
-      mechanism: stop.mechanism,
-      iteration,
-    });
-  }
+async function mayGoOn(run: LoopRun, stop: LoopForceBlock): Promise<boolean> {
+  const { runtime, iteration } = run;
+  const { mechanism } = stop;
+  const { extend } = await consultLoopBreaker(runtime, run.detector, stop, run.judgeContext);
+  if (!runtime.isRunning) return true;
+  const msg = 'loop_vision: proceeding past force-block (extension granted)';
+  if (extend) runtime.log('info', 'BaseRuntime', msg, { mechanism, iteration });
   return extend;
 }
 
 async function blockLoop(
   run: LoopRun,
   { name }: ToolCall,
+  { response, parts }: ToolCallResult,
   { mechanism, message }: LoopForceBlock,
-): Promise<LoopIntervention> {
-  const { host, iteration, stepIndex } = run;
+): Promise<LoopEnd> {
+  const { runtime, iteration, stepIndex } = run;
   const { session } = run.options;
   run.reportLifecycle('loop_block', message);
-  host.log('warn', 'BaseRuntime', 'Force-blocking loop', { tool: name, iteration, message });
-  host.onLoopForceBlock(session, message, iteration);
-  await host.recordLoopBlockIssue(session, message, stepIndex);
+  runtime.log('warn', 'BaseRuntime', 'Force-blocking loop', { tool: name, iteration, message });
+  runtime.onLoopForceBlock(session, message, iteration);
+  await runtime.recordLoopBlockIssue(session, message, stepIndex);
   const text = buildLoopBlockBubbleText({
     mechanism,
-    actionCount: host.supervisorActionLog.length,
-    judge: host.loopGuards._lastLoopBreakerConsult,
+    actionCount: runtime.loopGuards.supervisorActionLog.length,
+    judge: runtime.loopGuards._lastLoopBreakerConsult,
   });
-  await postStopMessage(host, text, {
-    attempted: `Repeated "${name}" on the same target (${MECHANISM_LABEL[mechanism]})`,
+  await postStopMessage(runtime, text, {
+    attempted: `Last of all "${name}" (${MECHANISM_LABEL[mechanism]})`,
     obstacle: message,
     question:
       'The run stopped because it was no longer making visible progress. Adjust the target or steps and reply to continue.',
   });
   run.endBlocked('loop', message);
-  return {
-    answer: { name: 'exploration_blocked', response: { status: 'awaiting_user_guidance' } },
-    endsLoop: true,
-  };
-}
-
-/** The model reads the warning in place of the result, beside the page as it is now. */
-async function warnAgent(run: LoopRun, { name }: ToolCall, error: string): Promise<LoopIntervention> {
-  const { screenshot, url } = await captureScreen(run, 'Loop detection screenshot');
-  const parts = pictureParts(run, screenshot);
-  return {
-    answer: {
-      name,
-      response: { url, status: 'error', metadata: { error } },
-      ...(parts.length > 0 && { parts }),
-    },
-    endsLoop: false,
-  };
+  // The next turn goes on from here, and its model has to know what this call did and why it was the last.
+  return { answer: { name, response: { ...response, loopWarning: message }, parts } };
 }

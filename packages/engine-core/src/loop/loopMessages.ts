@@ -1,26 +1,18 @@
-// What the model and the user read when an agent goes in circles. The first words of the structural and the
-// screen-cycling stop are how the Coordinator knows them.
-
-const CHECK_THE_TARGET = 'disabled, inert, aria-disabled, loading, or gated by unmet prerequisites';
-const REPORT_ONLY_WITH_EVIDENCE =
-  'Only report an issue when an enabled target still fails with durable evidence';
+// What the model and the user read when an agent goes in circles. The first words of the structural stop are how the
+// Coordinator knows it.
 
 export const loopStopMessages = {
-  infra: (timeouts: number, url: string | null) =>
-    `backend_unresponsive: ${timeouts} consecutive drain timeouts on ${url ?? 'unknown url'}. The backend is not responding to writes. Auto-stopping.`,
+  infra: (timeouts: number, url: string) =>
+    `backend_unresponsive: ${timeouts} consecutive drain timeouts on ${url || 'unknown url'}. The backend is not responding to writes. Auto-stopping.`,
   structural: (actions: number) =>
-    `Structural loop: ${actions} substantive actions without a recognised progress milestone. Each action changes the screen but the task is not converging. Auto-stopping. Try a completely different approach: navigate to a different page, use a different workflow entry point, or ask the user for guidance.`,
+    `Structural loop: ${actions} actions in a row brought nothing new: no new page, control, value, request, fact or issue. Auto-stopping.`,
   sameAction: (name: string, times: number) =>
     `Repeated action "${name}" detected ${times} times without progress. Auto-stopping.`,
-  screenCycling: (revisits: number) =>
-    `No screen progress detected after ${revisits} actions — the page keeps cycling between the same states. Auto-stopping.`,
-  cumulativeWarnings: (warnings: number) =>
-    `Cumulative loop warnings: ${warnings} warnings fired this step without the agent recovering. Auto-stopping.`,
 };
 
 export const loopWarnings = {
   sameAction: (name: string, times: number) =>
-    `Loop detected: "${name}" attempted ${times} times on the same target without progress. Do NOT retry this action. Reassess the latest tool result and page state first. If the target is ${CHECK_THE_TARGET}, satisfy those prerequisites or treat the no-op as expected UX. ${REPORT_ONLY_WITH_EVIDENCE}.`,
-  screenRevisits: (revisits: number) =>
-    `No screen progress: the page keeps returning to previously seen states (${revisits} consecutive). The current action is not having the intended effect. Do NOT retry. Reassess whether the target is ${CHECK_THE_TARGET}. ${REPORT_ONLY_WITH_EVIDENCE}; otherwise satisfy prerequisites or ask for guidance.`,
+    `This is the ${times}th time that "${name}" on the same target had no effect. Do not try it again: find out what it needs first (a disabled, loading or gated control is expected behaviour), report it if an enabled control does nothing, or go on with something else. The run is stopped if you go on like this.`,
+  noProgress: (actions: number) =>
+    `Your last ${actions} actions brought nothing new: no new page, control, value, request, fact or issue. Note down or report what you have found out, go on with something that you have not tried yet, or finish with your report. The run is stopped if you go on like this.`,
 };

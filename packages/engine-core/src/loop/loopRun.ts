@@ -1,115 +1,11 @@
-// One run of the agent loop while it lasts: what it asks of its runtime, and what it keeps in mind.
-import type { ChatMessage, ChatSession, TraceEntry, TracePart } from '@zorvanta/shared-types';
-import type {
-  ILoopDetector,
-  JudgeContext,
-  LoopForceBlock,
-  RunBackstopJudgeVerdict,
-  RunBackstopTermination,
-  SupervisorActionEntry,
-  SupervisorVerdict,
-} from '../contracts/guards.ts';
-import type {
-  LoopBlockKind,
-  RunLoopOptions,
-  RunLoopResult,
-  ToolCall,
-  ToolCallAnswer,
-  ToolCallContext,
-  ToolCallResult,
-  ToolSetRequest,
-} from '../contracts/loop.ts';
-import type { MeteringContext } from '../contracts/metering.ts';
-import type {
-  AgentSessionEvents,
-  BaseDeps,
-  ContextSummaryOptions,
-  EndMechanism,
-  PlanStepAttribution,
-  RuntimeHooks,
-  StartupPhase,
-} from '../contracts/runtime.ts';
-import type { AgentLifecycleEventName, AgentLifecycleSinkEvent, LogLevel } from '../contracts/sink.ts';
-import type { TypedEmitter } from '../emitter.ts';
-import type { ModelToolCall, ToolSet } from '../llm/modelClient.ts';
-import type { LoopGuards } from '../supervision/loopGuards.ts';
-import type { LoopEvidence } from './loopEvidence.ts';
-
-/** What the loop needs of its runtime. */
-export interface LoopHost
-  extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
-    Pick<
-      RuntimeHooks,
-      | 'model'
-      | 'toolChoiceForTurn'
-      | 'isExplorationMode'
-      | 'persistConversationTrace'
-      | 'onIterationStart'
-      | 'onIterationEnd'
-      | 'getSupervisorTaskDescription'
-      | 'hasBackgroundWork'
-      | 'waitForBackgroundWork'
-      | 'onLoopExhausted'
-      | 'handleRunBackstop'
-      | 'onLoopForceBlock'
-      | 'recordLoopBlockIssue'
-    > {
-  readonly sessionId: string;
-  readonly baseDeps: BaseDeps;
-  readonly conversationTrace: TraceEntry[];
-  readonly systemPromptText: string | null;
-  readonly supervisorEnabled: boolean;
-  readonly isRunning: boolean;
-  readonly runAbortSignal: AbortSignal | undefined;
-  readonly lastCanvasDominant: boolean;
-  readonly supervisorActionLog: readonly SupervisorActionEntry[];
-  readonly runState: { _endMechanism: EndMechanism | undefined };
-  readonly loopGuards: LoopGuards;
-  readonly loopEvidence: LoopEvidence;
-  readonly actionPaths: { _lastNavPageSettled: boolean | null; _lastCanvasDominant: boolean };
-  tokenCount: number;
-  _currentTaskDescription: string | undefined;
-
-  handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult>;
-  getToolSet(request: ToolSetRequest): ToolSet;
-  recordEndMechanism(mechanism: EndMechanism): void;
-  getCurrentRunId(): string | undefined;
-
-  updateLoopDetector(
-    detector: ILoopDetector,
-    result: ToolCallResult,
-    skipScreenContent: boolean,
-    actionName?: string,
-  ): void;
-  consultLoopBreaker(
-    detector: ILoopDetector,
-    stop: LoopForceBlock,
-    context: JudgeContext,
-  ): Promise<{ extend: boolean }>;
-  consultRunBackstopJudge(
-    decision: RunBackstopTermination,
-    context: JudgeContext,
-  ): Promise<RunBackstopJudgeVerdict>;
-  applySupervisorVerdict(
-    verdict: SupervisorVerdict,
-    session: ChatSession,
-    iteration: number,
-    answers: ToolCallAnswer[],
-  ): Promise<{ done: boolean; blockedReason?: string }>;
-
-  persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
-  withCanvasStrategy(trace: TraceEntry[], canvasDominant: boolean, iteration: number): TraceEntry[];
-  stripOldScreenshots(trace: TraceEntry[]): void;
-  stripOldPageSnapshots(trace: TraceEntry[], snapshotOnly?: boolean): void;
-  maybeSummarizeContext(session: ChatSession, options: ContextSummaryOptions): Promise<boolean>;
-
-  log(level: LogLevel, source: string, msg: string, data?: unknown): void;
-  recordStartupMilestone(phase: StartupPhase, details: object): void;
-  llmSourceMeta(): Pick<MeteringContext, 'keySource' | 'llmProvider'>;
-  sessionAuxMeter(): MeteringContext;
-  planStepAttribution(): PlanStepAttribution;
-  quickHash(text: string): string;
-}
+// What one run of the agent loop keeps in mind while it lasts.
+import type { TracePart } from '@zorvanta/shared-types';
+import type { ILoopDetector, JudgeContext } from '../contracts/guards.ts';
+import type { LoopBlockKind, RunLoopOptions, RunLoopResult, ToolCall } from '../contracts/loop.ts';
+import type { EndMechanism } from '../contracts/runtime.ts';
+import type { AgentLifecycleEventName, AgentLifecycleSinkEvent } from '../contracts/sink.ts';
+import type { ModelToolCall } from '../llm/modelClient.ts';
+import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 
 /** A call as the model sent it. */
 export type RequestedCall = ToolCall & Pick<ModelToolCall, 'malformedInput'>;
@@ -122,7 +18,7 @@ const END_MECHANISMS: Record<LoopBlockKind, EndMechanism> = {
 };
 
 export class LoopRun {
-  readonly host: LoopHost;
+  readonly runtime: BaseRuntime;
   readonly options: RunLoopOptions;
   readonly detector: ILoopDetector;
   /** The latest iteration begun. */
@@ -147,8 +43,8 @@ export class LoopRun {
   readonly #startedAt = performance.now();
   #waitedMs = 0;
 
-  constructor(host: LoopHost, options: RunLoopOptions, detector: ILoopDetector) {
-    this.host = host;
+  constructor(runtime: BaseRuntime, options: RunLoopOptions, detector: ILoopDetector) {
+    this.runtime = runtime;
     this.options = options;
     this.detector = detector;
   }
@@ -156,7 +52,7 @@ export class LoopRun {
   endBlocked(blockKind: LoopBlockKind, blockedReason: string): void {
     this.reported = true;
     this.#blocked = { blockKind, blockedReason };
-    this.host.recordEndMechanism(END_MECHANISMS[blockKind]);
+    this.runtime.runState.recordEndMechanism(END_MECHANISMS[blockKind]);
   }
 
   get result(): RunLoopResult {
@@ -186,7 +82,7 @@ export class LoopRun {
   }
 
   reportLifecycle(event: AgentLifecycleEventName, details: AgentLifecycleSinkEvent['details']): void {
-    const { sessionId, baseDeps } = this.host;
+    const { sessionId, baseDeps } = this.runtime;
     const { iteration } = this;
     baseDeps.sink.emit({ kind: 'agent_lifecycle', ts: Date.now(), sessionId, event, iteration, details });
   }
@@ -194,10 +90,10 @@ export class LoopRun {
 
 /** The app as it looks now, for the model to see. `purpose` names the need in the error of a missing service. */
 export async function captureScreen(
-  { host, options }: LoopRun,
+  { runtime, options }: LoopRun,
   purpose: string,
 ): Promise<{ screenshot?: string; url: string; aiSnapshot?: string; domChanges?: string }> {
-  const { sessionId, baseDeps } = host;
+  const { sessionId, baseDeps } = runtime;
   const { session, isMobile } = options;
   if (isMobile) {
     const picture = await baseDeps.mobileMcpService?.takeScreenshot(sessionId);
@@ -206,12 +102,9 @@ export async function captureScreen(
   if (!baseDeps.computerUseService) {
     throw new Error(`[BaseRuntime] ${purpose} not available — no computerUseService`);
   }
-  return baseDeps.computerUseService.invoke({
-    sessionId,
-    action: 'screenshot',
-    args: {},
-    config: { ...session.config, projectId: session.projectId },
-  });
+  const config = { ...session.config, projectId: session.projectId };
+  const request = { sessionId, action: 'screenshot', args: {}, config } as const;
+  return baseDeps.computerUseService.invoke(request, runtime.runAbortSignal);
 }
 
 /** None where the model works without pictures. */

@@ -1,12 +1,17 @@
 // One question to the model within the agent loop, and the account of what it cost.
 import type { TraceEntry } from '@zorvanta/shared-types';
+import type { PlanStepAttribution } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isContextLimitErrorMessage } from '../errors/modelErrors.ts';
 import { perActionBilledStepsEnabled } from '../featureFlags.ts';
 import { generate, type ModelAnswer, type ToolSet } from '../llm/modelClient.ts';
 import { billedUnitsPatch, extractCachedInputTokens } from '../llm/usage.ts';
+import type { BaseRuntime } from '../runtime/baseRuntime.ts';
+import { llmSourceMeta } from '../runtime/metering.ts';
+import { quickHash } from '../runtime/quickHash.ts';
+import { withCanvasStrategy } from '../supervision/canvasStrategy.ts';
 import { geminiToModelMessages } from '../trace/messageAdapter.ts';
-import type { LoopHost, LoopRun } from './loopRun.ts';
+import type { LoopRun } from './loopRun.ts';
 
 const MAX_RETRIES = 7;
 
@@ -15,32 +20,38 @@ export async function askModel(run: LoopRun): Promise<ModelAnswer> {
   try {
     return await askOnce(run);
   } catch (error) {
-    const { host, options, iteration } = run;
+    const { runtime, options, iteration } = run;
     const isRefused = isContextLimitErrorMessage(messageOf(error));
     const summary = { source: 'BaseRuntime', iteration, isRefused };
-    if (!isRefused || !(await host.maybeSummarizeContext(options.session, summary))) throw error;
+    if (!isRefused || !(await runtime.summaryState.maybeSummarizeContext(options.session, summary)))
+      throw error;
     return askOnce(run);
   }
 }
 
 /** Sends the conversation with the tools of this moment, and takes down what the answer cost. */
 async function askOnce(run: LoopRun): Promise<ModelAnswer> {
-  const { host, options, iteration } = run;
+  const { runtime, options, iteration } = run;
   const { isMobile, snapshotOnly, devicePlatform } = options;
-  const tools = host.getToolSet({ isMobile, snapshotOnly, devicePlatform });
-  const input = host.withCanvasStrategy(conversationOf(host), host.lastCanvasDominant, iteration);
-  host.log('info', 'BaseRuntime', 'llm_call_preflight', {
+  const tools = runtime.getToolSet({ isMobile, snapshotOnly, devicePlatform });
+  const input = withCanvasStrategy(
+    runtime,
+    conversationOf(runtime),
+    runtime.actionPaths.lastCanvasDominant,
+    iteration,
+  );
+  runtime.log('info', 'BaseRuntime', 'llm_call_preflight', {
     iteration,
     entries: input.length,
     estimatedChars: estimateChars(input),
   });
 
   const started = performance.now();
-  const answer = await askWithoutRefusedImages(host, input, tools);
+  const answer = await askWithoutRefusedImages(runtime, input, tools);
   const durationMs = Math.round(performance.now() - started);
 
   if (iteration === 1) {
-    host.recordStartupMilestone('first_llm_completed', {
+    runtime.turnFacts.recordStartupMilestone('first_llm_completed', {
       iteration,
       toolCallCount: answer.toolCalls.length,
       textLength: answer.text.length,
@@ -51,40 +62,40 @@ async function askOnce(run: LoopRun): Promise<ModelAnswer> {
 }
 
 /** The system prompt is the first entry, but goes to the model apart from the conversation. */
-function conversationOf({ conversationTrace, systemPromptText }: LoopHost): TraceEntry[] {
+function conversationOf({ conversationTrace, systemPromptText }: BaseRuntime): TraceEntry[] {
   return systemPromptText ? conversationTrace.slice(1) : conversationTrace;
 }
 
 async function askWithoutRefusedImages(
-  host: LoopHost,
+  runtime: BaseRuntime,
   input: TraceEntry[],
   tools: ToolSet,
 ): Promise<ModelAnswer> {
   try {
-    return await ask(host, input, tools);
+    return await ask(runtime, input, tools);
   } catch (error) {
     const refusal = refusedImage(error);
     if (refusal === undefined) throw error;
-    host.log('warn', 'BaseRuntime', 'Gemini rejected image — retrying without screenshots', {
+    runtime.log('warn', 'BaseRuntime', 'Gemini rejected image — retrying without screenshots', {
       error: refusal.slice(0, 200),
     });
-    return ask(host, input.map(withoutImages), tools);
+    return ask(runtime, input.map(withoutImages), tools);
   }
 }
 
-function ask(host: LoopHost, input: TraceEntry[], tools: ToolSet): Promise<ModelAnswer> {
+function ask(runtime: BaseRuntime, input: TraceEntry[], tools: ToolSet): Promise<ModelAnswer> {
   return generate({
-    model: host.model,
-    system: host.systemPromptText ?? undefined,
+    model: runtime.model,
+    system: runtime.systemPromptText ?? undefined,
     messages: geminiToModelMessages(input),
     tools,
-    toolChoice: host.toolChoiceForTurn(tools),
+    toolChoice: runtime.toolChoiceForTurn(tools),
     temperature: 0.2,
     topP: 0.95,
     topK: 40,
     maxOutputTokens: 8192,
-    maxRetries: host.isRunning ? MAX_RETRIES : 0,
-    abortSignal: host.runAbortSignal,
+    maxRetries: runtime.isRunning ? MAX_RETRIES : 0,
+    abortSignal: runtime.runAbortSignal,
   });
 }
 
@@ -121,28 +132,34 @@ function estimateChars(entries: TraceEntry[]): number {
 
 // ---- What the call cost
 
+/** Empty outside a plan. */
+function planStepOf(runtime: BaseRuntime): PlanStepAttribution {
+  const planStepType = runtime.currentPlanStepType();
+  return planStepType ? { planStepIndex: runtime.currentPlanStepIndex(), planStepType } : {};
+}
+
 async function meter(run: LoopRun, answer: ModelAnswer, durationMs: number): Promise<void> {
-  const { host } = run;
+  const { runtime } = run;
   const { session } = run.options;
   const { inputTokens = 0, outputTokens = 0 } = answer.usage;
   const tokenCount = inputTokens + outputTokens;
   run.cumulativeTokens += tokenCount;
   if (tokenCount <= 0) return;
 
-  host.tokenCount = tokenCount;
+  runtime.tokenCount = tokenCount;
   // On the record too: a runtime that stores its whole session would write the old count back.
   session.lastTokenCount = tokenCount;
-  host.emit('context:updated', { sessionId: host.sessionId, tokenCount });
-  await host.baseDeps.chatRepo.updateSessionFields(session.id, { lastTokenCount: tokenCount });
-  const { keySource = 'managed', llmProvider } = host.llmSourceMeta();
+  runtime.emit('context:updated', { sessionId: runtime.sessionId, tokenCount });
+  await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { lastTokenCount: tokenCount });
+  const { keySource = 'managed', llmProvider } = llmSourceMeta(runtime);
   const toolNames = answer.toolCalls.map(call => call.toolName);
-  host.baseDeps.sink.emit({
+  runtime.baseDeps.sink.emit({
     kind: 'llm_usage',
     ts: Date.now(),
-    sessionId: host.sessionId,
-    runId: host.getCurrentRunId(),
+    sessionId: runtime.sessionId,
+    runId: runtime.runState.getCurrentRunId(),
     callKind: 'agent_step',
-    ...host.planStepAttribution(),
+    ...planStepOf(runtime),
     keySource,
     llmProvider,
     ...billedUnitsPatch(toolNames, perActionBilledStepsEnabled()),
@@ -154,13 +171,25 @@ async function meter(run: LoopRun, answer: ModelAnswer, durationMs: number): Pro
     tokenCount,
     durationMs,
     finishReason: answer.finishReason,
-    messageCount: host.conversationTrace.length,
-    systemPromptHash: host.systemPromptText ? host.quickHash(host.systemPromptText) : undefined,
+    messageCount: runtime.conversationTrace.length,
+    systemPromptHash: runtime.systemPromptText ? quickHash(runtime.systemPromptText) : undefined,
     lastToolResults: run.previousResults,
-    chosenActions: answer.toolCalls.map(({ toolName, input: { intent } }) => ({
-      toolName,
-      ...(typeof intent === 'string' && { intent }),
-    })),
-    textResponse: answer.text.slice(0, 200),
+    ...describeAnswer(runtime, answer),
   });
 }
+
+/** Models repeat the passwords that they are about to type, or have typed. */
+function describeAnswer({ secrets }: BaseRuntime, { toolCalls, text }: ModelAnswer) {
+  const chosenActions = toolCalls.map(({ toolName, input: { intent } }) => ({
+    toolName,
+    ...(typeof intent === 'string' && { intent }),
+  }));
+  const { textResponse, ...told } = toolCalls.reduce(
+    (shown, { toolName: actionName, input: args }) => secrets.hideIn(shown, { actionName, args }, UNSEEN),
+    secrets.hideIn({ chosenActions, textResponse: text }),
+  );
+  return { ...told, textResponse: textResponse.slice(0, 200) };
+}
+
+/** No page has told yet what kind of field is meant. */
+const UNSEEN = { error: 'not carried out yet' };

@@ -22,15 +22,16 @@ import type { EnvState } from '../contracts/browserService.ts';
 import { createModel } from '../llm/modelFactory.ts';
 import { newSmallAgent } from '../runtime/runtime.fixture.ts';
 
-/** Failed requests are repeated after seconds otherwise. */
-vi.mock('../abort.ts', async original => ({ ...(await original<object>()), pause: async () => {} }));
-
 let stand: ScriptedModel;
 beforeAll(async () => {
   stand = await startScriptedModel({ scenario: () => say('') });
 });
 afterAll(() => stand.close());
+const startTimer = globalThis.setTimeout;
 beforeEach(() => {
+  // Failed requests are repeated after two seconds and more. The shorter times are those of the connection.
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((done: () => void, time = 0, ...rest: []) =>
+    startTimer(done, time < 2000 ? time : time / 100, ...rest)) as typeof setTimeout);
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 

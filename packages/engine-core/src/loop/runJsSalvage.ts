@@ -2,7 +2,7 @@
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { extractVisibleControlsFromSnapshot } from '../trace/snapshotPruning.ts';
-import type { LoopIntervention } from './loopIntervention.ts';
+import type { LoopEnd } from './loopIntervention.ts';
 import { captureScreen, type LoopRun, pictureParts } from './loopRun.ts';
 
 export async function salvageSitemap(
@@ -10,8 +10,8 @@ export async function salvageSitemap(
   { name }: ToolCall,
   { response, message }: ToolCallResult,
   loopMessage: string,
-): Promise<LoopIntervention> {
-  const page = run.host.baseDeps.computerUseService
+): Promise<LoopEnd> {
+  const page = run.runtime.baseDeps.computerUseService
     ? await captureScreen(run, 'Loop detection screenshot')
     : undefined;
   const pageSnapshot = [page?.aiSnapshot, page?.domChanges].filter(Boolean).join('\n\n');
@@ -30,7 +30,7 @@ export async function salvageSitemap(
     runJsResult: { value: JSON.stringify(recovered), truncated: false },
   };
   const text = salvageText(capturedPage, visibleControlGaps);
-  await postModelMessage(run.host, {
+  await postModelMessage(run.runtime, {
     text,
     actionArgs: {
       status: 'partial',
@@ -60,7 +60,6 @@ export async function salvageSitemap(
       },
       ...(parts.length > 0 && { parts }),
     },
-    endsLoop: true,
     closingText: text,
   };
 }

@@ -41,7 +41,7 @@ test('an answer while children are at work is not the last word', async () => {
   };
   script(say('The children are on it.'), look());
   expect(await run({ maxIterations: 2 })).toMatchObject({ blocked: false, lastIteration: 2 });
-  expect(agent.getLastEndKind()).toBe('max_iterations');
+  expect(agent.runState.getLastEndKind()).toBe('max_iterations');
   expect(stored.messages.map(({ text }) => text)).toEqual([
     'The children are on it.',
     expect.stringContaining('step limit of 2 reached'),
@@ -66,14 +66,15 @@ test('a silent model is shown the page twice; one that never began is not', asyn
 });
 
 test.each([
-  { work: "the agent's own", isMetaTool: false, end: { blocked: true, blockKind: 'backstop' } },
-  { work: 'the children’s', isMetaTool: true, end: { blocked: false } },
-])('twenty minutes of $work work end a run: $end.blocked', async ({ isMetaTool, end }) => {
+  { work: 'fruitless', result: {}, end: { blocked: true, blockKind: 'backstop' } },
+  { work: 'fruitful', result: { finding: 'The total is wrong' }, end: { blocked: false } },
+  { work: 'the children’s', result: { isMetaTool: true }, end: { blocked: false } },
+])('twenty minutes of $work work end a run without a judge: $end.blocked', async ({ result, end }) => {
   let now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now);
   const { run, script } = newLoopAgent(() => {
     now += 20 * 60_000;
-    return { isMetaTool };
+    return result;
   });
   script(look(), say('Done.'));
   expect(await run()).toMatchObject(end);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ClickTarget } from '../contracts/browserService.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
 import { callTool, say } from '../runtime/runtime.fixture.ts';
 import { newLoopAgent } from './loop.fixture.ts';
@@ -34,7 +35,7 @@ test('a stop between calls, and a tool that throws, leave one result for every c
     'interrupted',
     'skipped',
   ]);
-  expect(throwing.agent.currentLoopProgressState()).toBeNull();
+  expect(throwing.agent.loopGuards.currentLoopProgressState()).toBeNull();
 });
 
 test('a call that the supervisor has forbidden is refused, and counts as a step', async () => {
@@ -46,10 +47,46 @@ test('a call that the supervisor has forbidden is refused, and counts as a step'
   agent.onIterationStart = async (_trace, _session, iteration) => {
     if (iteration === 2) agent.loopGuards.steeringVeto.recordRedirect('Use the search field.');
   };
-  script(click('e1'), [...click('e1'), ...click('e2')], say('Done.'));
+  script(click('e1'), [...click('e1'), ...callTool('finish', {})], say('Done.'));
   await run();
   expect(steps).toEqual([1, 3]);
   expect(toolResponses().map(({ response }) => response.status)).toEqual(['ok', 'supervisor_veto', 'ok']);
+});
+
+test.each([
+  { response: { status: 'error', error: 'No city of that name' } },
+  { response: { status: 'observation_required' }, isMetaTool: true },
+])('after an action that did not take place, nothing else of the answer acts on the app', async refusal => {
+  const ran: string[] = [];
+  const { run, script, toolResponses } = newLoopAgent(({ name }) => {
+    ran.push(name);
+    return name === 'type_text_at' ? refusal : {};
+  });
+  const type = callTool('type_text_at', { label: 'City', text: 'Rome' });
+  script(
+    [...type, ...click('order'), ...callTool('screenshot', {}), ...callTool('finish', {})],
+    say('Done.'),
+  );
+  await run();
+  expect(ran).toEqual(['type_text_at', 'screenshot', 'finish']);
+  expect(toolResponses()[1]?.response).toEqual({
+    status: 'skipped',
+    reason: 'not carried out, because type_text_at before it in this answer did not take place',
+  });
+});
+
+test('a check that fails keeps back actions, but no other checks', async () => {
+  const { run, script, toolResponses } = newLoopAgent(({ name }) =>
+    name === 'wait_for_element' ? { response: { status: 'ok', error: 'Not found' } } : {},
+  );
+  const check = (textContent: string) => callTool('wait_for_element', { textContent });
+  script([...check('1 entry'), ...check('2 entries'), ...click('delete')], say('Done.'));
+  await run();
+  expect(toolResponses().map(({ response }) => response.error ?? response.reason)).toEqual([
+    'Not found',
+    'Not found',
+    expect.stringContaining('wait_for_element before it in this answer found nothing'),
+  ]);
 });
 
 test('a verdict that waits is carried out after the calls, and the next turn goes on', async () => {
@@ -63,7 +100,7 @@ test('a verdict that waits is carried out after the calls, and the next turn goe
     blockKind: 'supervisor',
     blockedReason: 'The button is dead',
   });
-  expect(agent.getLastEndKind()).toBe('supervisor_halted');
+  expect(agent.runState.getLastEndKind()).toBe('supervisor_halted');
   script(say('Another way, then.'));
   expect(await run()).toMatchObject({ reported: true, blocked: false });
 });
@@ -84,7 +121,7 @@ test.each([
   const { agent, run, script, requests } = newLoopAgent(() => ({ response, done: true, isMetaTool: true }));
   script(callTool('assistant_v2_report', {}));
   expect(await run()).toMatchObject({ reported: true, lastIteration: 1, ...expected });
-  expect(agent.getLastEndKind()).toBe(endKind);
+  expect(agent.runState.getLastEndKind()).toBe(endKind);
   expect(requests).toHaveLength(1);
 });
 
@@ -101,5 +138,48 @@ test('on a phone only the last of several actions in a row has to show the scree
     true,
     false,
     false,
+  ]);
+});
+
+test('the model gets each picture once, with the names of its actions, and none of fields that a later one shows', async () => {
+  const pictures = ['found', 'name', 'saved', 'saved', 'city'];
+  const { run, script, requests } = newLoopAgent(({ name }, { callIndex }) => ({
+    response: {
+      status: 'ok',
+      ...(name === 'click_at' && { clickTarget: { accessibleName: 'Save' } as ClickTarget }),
+    },
+    parts: [{ inlineData: { mimeType: 'image/png', data: `iVBORw0KGgo${btoa(pictures[callIndex]!)}` } }],
+  }));
+  const type = (label: string, more = {}) => callTool('type_text_at', { label, text: 'lamp', ...more });
+  const save = [...click('e1'), ...callTool('screenshot', {})];
+  script([...type('Search', { pressEnter: true }), ...type('Name'), ...save, ...type('City')], say('Done.'));
+  await run();
+  expect(requests.at(-1)?.prompt.at(-1)?.content).toMatchObject([
+    { text: 'After type_text_at "Search":' },
+    { type: 'file' },
+    { text: 'After click_at "Save", and still after screenshot:' },
+    { type: 'file' },
+    { text: 'After type_text_at "City":' },
+    { type: 'file' },
+  ]);
+});
+
+test('of a page that one answer opens several times, the model reads the last outline, and what was different', async () => {
+  const page = (ref: string, cart: string) =>
+    ['list:', 'link "Lamp"', 'link "Mug"', 'link "Vase"', 'link "Pot"', 'link "Pan"', `text: ${cart}`]
+      .map(line => `- ${line} [ref=${ref}]`)
+      .join('\n');
+  const seen = [page('e1', 'Cart 1'), '- text: Lamp', page('e2', 'Cart 2'), page('e3', 'Cart 2')];
+  const { run, script, toolResponses } = newLoopAgent((_call, { callIndex }) => ({
+    response: { url: callIndex === 1 ? '/lamp' : '/', pageSnapshot: seen[callIndex] },
+  }));
+  const back = callTool('go_back', {});
+  script([...back, ...click('e1'), ...back, ...back], say('Done.'));
+  await run();
+  expect(toolResponses().map(({ response }) => response.pageSnapshot)).toEqual([
+    '[The page as it is shown further down, but]\n[with:]\n- text: Cart 1\n[without:]\n- text: Cart 2',
+    '- text: Lamp',
+    '[The page as it is shown further down]',
+    seen[3],
   ]);
 });

@@ -1,20 +1,19 @@
 // What follows an answer with tool calls: the calls run one after the other, the guards look at each, and the
 // conversation gets one result for every call, whatever happens in between.
-import type {
-  ToolCall,
-  ToolCallAnswer,
-  ToolCallContext,
-  ToolCallResult,
-  ToolResponse,
-} from '../contracts/loop.ts';
+import type { ToolCall, ToolCallAnswer, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
 import { addMessage } from '../runtime/postMessage.ts';
 import { maybeStartSupervisorEvaluation } from '../supervision/periodicSupervisor.ts';
 import { buildVetoResponse, steeringVetoEnabled } from '../supervision/steeringVeto.ts';
+import { applySupervisorVerdict } from '../supervision/verdictApplication.ts';
+import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
+import { LOOKS } from './actionKey.ts';
+import { partsShown, withoutRepeatedPages } from './answersForModel.ts';
 import { interveneInLoop } from './loopIntervention.ts';
 import type { LoopRun, RequestedCall } from './loopRun.ts';
+import { actsOnApp, hasTakenPlace } from './outcome.ts';
 
 /** One answer's tool calls on their way. The results stand at the positions of their calls. */
 interface ToolPhase {
@@ -22,6 +21,8 @@ interface ToolPhase {
   readonly calls: readonly RequestedCall[];
   readonly skipScreenshotSet: ReadonlySet<number>;
   readonly answers: ToolCallAnswer[];
+  /** After this call nothing else of the answer acts on the app: the agent did not know how it would go. */
+  halt?: { name: string; why: string };
   /** The loop ends after this phase. */
   done: boolean;
   /** The agent's last word, where the loop speaks for it. */
@@ -30,7 +31,12 @@ interface ToolPhase {
 
 /** True when the loop is over. */
 export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Promise<boolean> {
-  const calls = requested.map(({ toolName, input, ...call }) => ({ name: toolName, args: input, ...call }));
+  const calls = requested.map(({ toolName, input, ...call }) => ({
+    name: toolName,
+    // Models also send calls without any arguments.
+    args: input ?? {},
+    ...call,
+  }));
   const phase: ToolPhase = {
     run,
     calls,
@@ -41,7 +47,7 @@ export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Pr
   try {
     await dispatchCalls(phase);
     // Nobody who stopped a run wants to hear that it is stuck.
-    if (!phase.done && run.host.isRunning) await consultSupervisor(phase);
+    if (!phase.done && run.runtime.isRunning) await consultSupervisor(phase);
   } finally {
     addToConversation(phase);
     run.previousResults = phase.answers.map(({ name, response }) => ({
@@ -49,7 +55,7 @@ export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Pr
       status: response.status ?? 'unknown',
     }));
   }
-  void flushInBackground(run.host.baseDeps.sink);
+  void flushInBackground(run.runtime.baseDeps.sink);
   return phase.done;
 }
 
@@ -63,7 +69,7 @@ function screenshotsToSkip(calls: readonly ToolCall[]): Set<number> {
 async function dispatchCalls(phase: ToolPhase): Promise<void> {
   const { run, answers } = phase;
   for (const [index, call] of phase.calls.entries()) {
-    if (phase.done || !run.host.isRunning) return;
+    if (phase.done || !run.runtime.isRunning) return;
     try {
       await dispatch(phase, call, index);
     } catch (error) {
@@ -76,45 +82,64 @@ async function dispatchCalls(phase: ToolPhase): Promise<void> {
 
 async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): Promise<void> {
   const { run, answers } = phase;
+  const { name } = call;
   run.stepIndex += 1;
-  const veto = vetoOf(run, call);
-  if (veto) {
-    answers.push({ name: call.name, response: veto });
+  if (phase.halt && isHeldBack(name, phase.halt.name)) {
+    const reason = `not carried out, because ${phase.halt.why}`;
+    answers.push({ name, response: { status: 'skipped', reason } });
     return;
   }
-
-  const started = performance.now();
-  // The guards hear of a broken call too: a model that never gets one right must not go on for ever.
-  const result =
-    call.malformedInput === undefined
-      ? await run.host.handleToolCall(call, contextOf(phase, index))
-      : refuseBrokenCall(run, call.name, call.malformedInput);
-  const durationMs = Math.round(performance.now() - started);
-  // A Coordinator's children work inside such calls.
-  if (result.isMetaTool) run.discountWait(durationMs);
-
-  tellGuards(phase, call, index, result);
-  const intervention = await interveneInLoop(run, call, result);
-  if (intervention) {
-    answers.push(intervention.answer);
-    phase.done = intervention.endsLoop;
-    phase.closingText = intervention.closingText;
-    return;
+  const result = await carryOut(phase, call, index);
+  if (actsOnApp(name) && !hasTakenPlace(call, result)) {
+    const what = VERIFICATION_WAIT_TOOLS.has(name) ? 'found nothing' : 'did not take place';
+    phase.halt = { name, why: `${name} before it in this answer ${what}` };
   }
-  answers.push({
-    name: call.name,
-    response: result.response,
-    ...(result.parts?.length && { parts: result.parts }),
-  });
-  await recordResult(run, call, result, durationMs);
-  if (result.done) {
-    phase.done = true;
-    endWithResult(run, result);
+  const { warning, end } = await interveneInLoop(run, call, result);
+  if (warning) {
+    phase.halt = { name, why: `there is a loopWarning in the result of ${name} to think about first` };
   }
+  const response = warning ? { loopWarning: warning, ...result.response } : result.response;
+  const { parts } = result;
+  answers.push(end?.answer ?? { name, response, ...(parts?.length && { parts }) });
+  phase.closingText = end?.closingText;
+  phase.done = end !== undefined || result.done === true;
+  if (result.done) endWithResult(run, result);
 }
 
-function refuseBrokenCall({ host }: LoopRun, name: string, malformedInput: string): ToolCallResult {
-  host.log('warn', 'BaseRuntime', 'Tool call with broken arguments not run', {
+/** Whoever only looks does no harm. One check that fails says nothing about the next. */
+const isHeldBack = (name: string, haltedBy: string): boolean =>
+  actsOnApp(name) &&
+  !LOOKS.has(name) &&
+  !(VERIFICATION_WAIT_TOOLS.has(name) && VERIFICATION_WAIT_TOOLS.has(haltedBy));
+
+/** The result is recorded whatever the guards make of it: the app has changed, and the user sees how. */
+async function carryOut(phase: ToolPhase, call: RequestedCall, index: number): Promise<ToolCallResult> {
+  const { run } = phase;
+  const { runtime, detector } = run;
+  const started = performance.now();
+  const result =
+    refuseVetoed(run, call) ??
+    refuseBrokenCall(run, call) ??
+    (await runtime.handleToolCall(call, contextOf(phase, index)));
+  const durationMs = Math.round(performance.now() - started);
+  if (result.resetLoopDetector) {
+    detector.resetForNewStep();
+    runtime.loopGuards.resetForStep();
+  }
+  // A Coordinator's children work inside such calls.
+  if (result.isMetaTool) run.discountWait(durationMs);
+  else runtime.loopGuards.steeringVeto.recordExecuted(call.name, call.args);
+  await recordResult(run, call, result, durationMs);
+  return result;
+}
+
+/** The guards hear of such calls too: a model that never gets one right must not go on for ever. */
+function refuseBrokenCall(
+  { runtime }: LoopRun,
+  { name, malformedInput }: RequestedCall,
+): ToolCallResult | undefined {
+  if (malformedInput === undefined) return undefined;
+  runtime.log('warn', 'BaseRuntime', 'Tool call with broken arguments not run', {
     tool: name,
     length: malformedInput.length,
   });
@@ -126,45 +151,32 @@ function refuseBrokenCall({ host }: LoopRun, name: string, malformedInput: strin
   };
 }
 
-/** What the model reads when the supervisor has forbidden its call. */
-function vetoOf(run: LoopRun, { name, args }: ToolCall): ToolResponse | undefined {
-  const instruction = steeringVetoEnabled() ? run.host.loopGuards.steeringVeto.maybeVeto(name, args) : null;
+/** While the supervisor forbids it. */
+function refuseVetoed(run: LoopRun, { name, args }: ToolCall): ToolCallResult | undefined {
+  const instruction = steeringVetoEnabled()
+    ? run.runtime.loopGuards.steeringVeto.maybeVeto(name, args)
+    : null;
   if (instruction === null) return undefined;
   run.reportLifecycle('steering_veto', `${name} refused: ${instruction.slice(0, 160)}`);
-  return buildVetoResponse(name, instruction);
+  return { response: buildVetoResponse(name, instruction), isMetaTool: true };
 }
 
 function contextOf({ run, calls, skipScreenshotSet }: ToolPhase, callIndex: number): ToolCallContext {
   const { session, isMobile, snapshotOnly, devicePlatform } = run.options;
   return {
     iteration: run.iteration,
-    sessionId: run.host.sessionId,
+    sessionId: run.runtime.sessionId,
     session,
     isMobile,
     snapshotOnly,
     devicePlatform,
     callIndex,
-    totalCalls: calls.length,
+    calls,
     skipScreenshotSet,
     lastScreenshotBase64: run.lastScreenshot,
     stepIndex: run.stepIndex,
     turnTimestamp: run.turnTimestamp,
   };
-}
-
-function tellGuards(
-  { run, skipScreenshotSet }: ToolPhase,
-  { name, args }: ToolCall,
-  index: number,
-  result: ToolCallResult,
-): void {
-  const { host, detector } = run;
-  if (!result.isMetaTool) host.loopGuards.steeringVeto.recordExecuted(name, args);
-  if (result.resetLoopDetector) {
-    detector.resetForNewStep();
-    host.loopGuards.resetForStep();
-  }
-  host.updateLoopDetector(detector, result, skipScreenshotSet.has(index), name);
 }
 
 /** Shows the step to the user, to the judges and to whoever needs evidence later. */
@@ -174,13 +186,16 @@ async function recordResult(
   result: ToolCallResult,
   durationMs: number,
 ): Promise<void> {
-  const { host } = run;
+  const { runtime } = run;
   const { message, supervisorEntry, screenshotBase64 } = result;
-  if (message) await addMessage(host, message, { screenshotBase64, durationMs, tokenCount: host.tokenCount });
-  const { progressBus } = host.loopGuards;
-  if (supervisorEntry) progressBus.recordSupervisorEntry(supervisorEntry);
-  progressBus.flush(run.iteration, { action: 'proceed' });
-  if (!result.isMetaTool) host.loopEvidence.record(call, result, host.lastCanvasDominant);
+  if (message)
+    await addMessage(runtime, message, { screenshotBase64, durationMs, tokenCount: runtime.tokenCount });
+  if (supervisorEntry) {
+    const hasFailed = !hasTakenPlace(call, result);
+    const outcome = hasFailed ? 'failed' : result.effectObserved === false ? 'no effect' : undefined;
+    runtime.loopGuards.supervisorActionLog.push({ ...supervisorEntry, outcome });
+  }
+  if (!result.isMetaTool) runtime.loopEvidence.record(call, result, runtime.actionPaths.lastCanvasDominant);
   if (screenshotBase64) run.lastScreenshot = screenshotBase64;
 }
 
@@ -196,18 +211,18 @@ function endWithResult(run: LoopRun, { message, response }: ToolCallResult): voi
 /** Carries out the verdict of an earlier evaluation, and has the next one started when it is time. */
 async function consultSupervisor(phase: ToolPhase): Promise<void> {
   const { run, answers } = phase;
-  const { host, iteration } = run;
-  const verdict = host.loopGuards.resolvedSupervisorVerdict;
-  host.loopGuards.resolvedSupervisorVerdict = null;
+  const { runtime, iteration } = run;
+  const verdict = runtime.loopGuards.resolvedSupervisorVerdict;
+  runtime.loopGuards.resolvedSupervisorVerdict = null;
   if (verdict) {
-    const effect = await host.applySupervisorVerdict(verdict, run.options.session, iteration, answers);
+    const effect = await applySupervisorVerdict(runtime, verdict, iteration, answers);
     if (effect.done) {
       phase.done = true;
       run.endBlocked('supervisor', effect.blockedReason || 'Supervisor stopped the run');
       return;
     }
   }
-  maybeStartSupervisorEvaluation(host, run.judgeContext);
+  maybeStartSupervisorEvaluation(runtime, run.judgeContext);
 }
 
 /** Models refuse a conversation with a call that has no result, so the calls that did not run get one too. */
@@ -215,12 +230,12 @@ function addToConversation({ run, calls, answers, closingText }: ToolPhase): voi
   for (const { name } of calls.slice(answers.length)) {
     answers.push({ name, response: { status: 'skipped', reason: 'execution stopped' } });
   }
-  const { conversationTrace } = run.host;
-  const results = answers.map(({ name, response }, index) => ({
+  const { conversationTrace } = run.runtime;
+  const results = withoutRepeatedPages(answers).map(({ name, response }, index) => ({
     functionResponse: { name, response, id: calls[index]?.toolCallId },
   }));
   conversationTrace.push({ role: 'user', parts: results });
-  const shown = answers.flatMap(answer => answer.parts ?? []);
+  const shown = partsShown(answers, calls);
   if (shown.length > 0) conversationTrace.push({ role: 'user', parts: shown });
   if (closingText) conversationTrace.push({ role: 'model', parts: [{ text: closingText }] });
 }

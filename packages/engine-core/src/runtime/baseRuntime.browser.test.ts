@@ -57,7 +57,7 @@ test('an agent finds its way through the shop by what it reads there, and goes o
   scripted.play(inOrder(callTool('navigate', { url: `${stand.site.url}/cart` }), say('Never said.')));
   agent.once('action:progress', () => void agent.stop('user_stopped'));
   await agent.sendMessage(session, 'Look into the cart');
-  expect(agent.getLastEndKind()).toBe('user_stopped');
+  expect(agent.runState.getLastEndKind()).toBe('user_stopped');
 
   scripted.play(
     inOrder(callTool('navigate', { url: `${stand.site.url}/cart` }), conversation => {

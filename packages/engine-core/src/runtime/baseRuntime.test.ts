@@ -2,6 +2,7 @@ import type { TraceEntry } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
 import { callTool, newSmallAgent, SmallAgent, say } from './runtime.fixture.ts';
+import { sourceDocumentLlm } from './sourceDocument.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -23,7 +24,7 @@ test('a turn navigates, types and ends, and what it says of itself holds no pass
   expect(browserActions.map(({ action, args }) => args.text ?? action)).toEqual(['navigate', 'hunter2']);
   expect(requests).toHaveLength(3);
   expect(statuses.map(({ status }) => status)).toEqual(['running', 'idle']);
-  expect(agent.getLastEndKind()).toBe('completed');
+  expect(agent.runState.getLastEndKind()).toBe('completed');
   expect(stored.session.conversationTrace).toEqual(agent.conversationTrace);
   expect(stored.messages.map(({ actionName }) => actionName)).toEqual(['navigate', 'type_text_at']);
 
@@ -54,12 +55,12 @@ test('a stop at any moment ends the turn, and the next one goes on', async () =>
     await agent.sendMessage(session, 'Sign in');
     await stopped;
     const when = `stopped at ${index} (${name})`;
-    expect([agent.isRunning, agent.getLastEndKind()], when).toEqual([false, 'user_stopped']);
+    expect([agent.isRunning, agent.runState.getLastEndKind()], when).toEqual([false, 'user_stopped']);
 
     const before = requests.length;
     script(callTool('navigate', { url: 'https://shop.test/cart' }), say('The cart is empty.'));
     await agent.sendMessage(session, 'Look into the cart');
-    expect([requests.length - before, agent.getLastEndKind()], when).toEqual([2, 'completed']);
+    expect([requests.length - before, agent.runState.getLastEndKind()], when).toEqual([2, 'completed']);
   }
 });
 
@@ -99,7 +100,7 @@ test('without a browser service there is nothing to act with, and a child has no
 test('a document is read by the model of the session, and counted for it', async () => {
   const { agent, script, requests, sinkEvents } = newSmallAgent();
   script(say('Three test cases.'));
-  const read = agent.sourceDocumentLlm();
+  const read = sourceDocumentLlm(agent);
   expect(await read('What is in here?', { data: 'UERG', mediaType: 'application/pdf' })).toBe(
     'Three test cases.',
   );
@@ -120,14 +121,25 @@ test('a fact is recorded once, a milestone once a turn', () => {
   const milestones: string[] = [];
   agent.on('benchmark:milestone', ({ phase, source }) => milestones.push(`${source} ${phase}`));
   const fact = { kind: 'wrong_start_state', provenance: 'runtime_observed', confidence: 'high' } as const;
-  for (const url of ['/a', '/b', '/a']) agent.recordRuntimeRevealedFact({ ...fact, data: { url } });
-  expect(agent.getRuntimeRevealedFacts().map(({ data }) => data?.url)).toEqual(['/a', '/b']);
+  for (const url of ['/a', '/b', '/a']) agent.turnFacts.recordRuntimeRevealedFact({ ...fact, data: { url } });
+  expect(agent.turnFacts.getRuntimeRevealedFacts().map(({ data }) => data?.url)).toEqual(['/a', '/b']);
 
   for (const _turn of [1, 2]) {
     agent.beginRun();
-    agent.recordStartupMilestone('context_loaded', {});
-    agent.recordStartupMilestone('context_loaded', {});
+    agent.turnFacts.recordStartupMilestone('context_loaded', {});
+    agent.turnFacts.recordStartupMilestone('context_loaded', {});
     agent.endRun();
   }
   expect(milestones).toEqual(['SmallAgent context_loaded', 'SmallAgent context_loaded']);
+});
+
+test('every agent has a judge, who asks its model', async () => {
+  const { agent, script } = newSmallAgent();
+  const { supervisorService: _none, ...deps } = agent.baseDeps;
+  script(say('BLOCK The button is dead'));
+  const { supervisorService } = new SmallAgent('s2', deps).baseDeps;
+  expect(await supervisorService?.evaluate([], 'Test the shop')).toMatchObject({
+    action: 'block',
+    reason: 'The button is dead',
+  });
 });

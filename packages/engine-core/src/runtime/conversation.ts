@@ -2,12 +2,12 @@ import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-type
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { patchDanglingToolCalls } from '../trace/upkeep.ts';
 
 export interface ConversationHost {
   readonly baseDeps: Pick<BaseDeps, 'chatRepo'>;
   conversationTrace: TraceEntry[];
   activeRunIdForMessages(): string | undefined;
-  patchDanglingToolCalls(trace: TraceEntry[]): boolean;
   persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void>;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
 }
@@ -33,7 +33,7 @@ export async function ensureConversationTraceLoaded(
   const found = stored?.conversationTrace ?? session.conversationTrace;
   const trace = Array.isArray(found) ? found : [];
   host.conversationTrace = trace;
-  if (host.patchDanglingToolCalls(trace)) {
+  if (patchDanglingToolCalls(host, trace)) {
     try {
       await host.persistConversationTrace(session, trace);
     } catch (error) {

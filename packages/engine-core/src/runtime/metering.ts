@@ -1,11 +1,12 @@
 import type { KeySource, MeteringContext } from '../contracts/metering.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import { resolveLlmProvider } from '../llm/usage.ts';
+import type { RunState } from './runState.ts';
 
 export interface MeteringHost {
   readonly sessionId: string;
   readonly baseDeps: Pick<BaseDeps, 'sink' | 'model' | 'keySource' | 'llmProvider'>;
-  getCurrentRunId(): string | undefined;
+  readonly runState: Pick<RunState, 'getCurrentRunId'>;
 }
 
 export function resolveKeySource({ baseDeps }: Pick<MeteringHost, 'baseDeps'>): KeySource {
@@ -29,7 +30,7 @@ export function sessionAuxMeter(host: MeteringHost): MeteringContext {
   return {
     sink: host.baseDeps.sink,
     sessionId: host.sessionId,
-    runId: host.getCurrentRunId(),
+    runId: host.runState.getCurrentRunId(),
     keySource: resolveKeySource(host),
     llmProvider: host.baseDeps.llmProvider,
   };
@@ -40,7 +41,7 @@ export function pinnedAuxMeter(host: MeteringHost): MeteringContext {
   return {
     sink: host.baseDeps.sink,
     sessionId: host.sessionId,
-    runId: host.getCurrentRunId(),
+    runId: host.runState.getCurrentRunId(),
     keySource: 'managed',
   };
 }

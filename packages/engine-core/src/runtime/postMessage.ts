@@ -1,5 +1,5 @@
 // How a runtime's messages get into the chat: each is stored first and shown then.
-import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import { type AttachmentMeta, type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { MessageAddedEvent } from '../contracts/runtime.ts';
 
 export interface MessageHost {
@@ -16,6 +16,25 @@ export async function addMessage(
   const screenshot = screenshotBase64 ? { screenshotBase64 } : undefined;
   await host.persistMessage(message, screenshot);
   host.emit('message:added', { sessionId: host.sessionId, message, ...screenshot, ...facts });
+}
+
+export async function postUserMessage(
+  host: MessageHost,
+  text: string,
+  attachments: readonly AttachmentMeta[] = [],
+): Promise<ChatMessage> {
+  const { sessionId } = host;
+  const message: ChatMessage = { sessionId, id: newId('msg'), role: 'user', text, timestamp: Date.now() };
+  if (attachments.length > 0) {
+    message.attachments = attachments.map(({ id, originalName, mimeType, sizeBytes }) => ({
+      id,
+      originalName,
+      mimeType,
+      sizeBytes,
+    }));
+  }
+  await addMessage(host, message);
+  return message;
 }
 
 /** What the agent, or its runtime in its place, says to the user. */

@@ -11,6 +11,7 @@ function newRecording(deps: (happened: string[]) => RecordingHost['baseDeps']) {
   const happened: string[] = [];
   const host = Object.assign(new TypedEmitter<AgentSessionEvents>(), {
     sessionId: 's1',
+    runAbortSignal: undefined as AbortSignal | undefined,
     baseDeps: deps(happened),
     log: () => {},
   });
@@ -26,7 +27,7 @@ function newRecording(deps: (happened: string[]) => RecordingHost['baseDeps']) {
       sessionId: 's1',
       action: { actionName: 'click_at', intent, status, stepIndex: 1 },
     });
-  return { recording: new Recording(host), happened, act };
+  return { recording: new Recording(host), host, happened, act };
 }
 
 const screencast = (start: (show: (frame: ScreencastFrame) => void) => Promise<void>) => {
@@ -106,4 +107,20 @@ test.each<[string, (happened: string[]) => RecordingHost['baseDeps'], string[]]>
   act('started', 'Open the cart');
   expect(await recording.teardownScreencast(state, 'm1')).toBeUndefined();
   expect(happened).toEqual(expected);
+});
+
+test('a screencast that hangs holds up neither a stop nor the end of a turn', async () => {
+  vi.useFakeTimers();
+  const hanging = {
+    ...screencast(() => new Promise(() => {})),
+    stopScreencast: () => new Promise<void>(() => {}),
+  };
+  const { recording, host } = newRecording(() => ({ screencastService: hanging }));
+  const run = new AbortController();
+  host.runAbortSignal = run.signal;
+  const setup = recording.setupScreencast(session);
+  run.abort();
+  const teardown = recording.teardownScreencast(await setup, 't1');
+  await vi.advanceTimersByTimeAsync(1000);
+  await teardown;
 });

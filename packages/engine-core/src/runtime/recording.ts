@@ -1,13 +1,17 @@
 import type { ChatSession } from '@zorvanta/shared-types';
+import { pause, unlessAborted } from '../abort.ts';
 import type { AgentSessionEvents, BaseDeps, ScreencastState } from '../contracts/runtime.ts';
 import type { ActionMarker, VideoRecorder } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
 
+const STOP_PATIENCE_MS = 1000;
+
 export interface RecordingHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit' | 'on' | 'off'> {
   readonly sessionId: string;
   readonly baseDeps: Pick<BaseDeps, 'screencastService' | 'createVideoRecorder' | 'uploadVideo'>;
+  readonly runAbortSignal: AbortSignal | undefined;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
 }
 
@@ -109,7 +113,8 @@ export class Recording {
       announceStart();
       this.#host.emit('screencast:frame', { sessionId, data, timestamp });
     });
-    await screencastService.startScreencast(sessionId);
+    const signal = this.#host.runAbortSignal;
+    await unlessAborted(signal, () => screencastService.startScreencast(sessionId, signal));
     announceStart();
     this.#log('info', 'recording_started', { hasRecorder: state.videoRecorder !== undefined });
     this.#host.on('action:progress', state.actionProgressHandler);
@@ -125,7 +130,12 @@ export class Recording {
     this.#host.off('screencast:resume-polling', state.resumePollingHandler);
   }
 
+  /** One that hangs must not hold up the end of the turn. */
   async #stopScreencast(actionMarkers: ActionMarker[]): Promise<void> {
+    await Promise.race([this.#endScreencast(actionMarkers), pause(STOP_PATIENCE_MS)]);
+  }
+
+  async #endScreencast(actionMarkers: ActionMarker[]): Promise<void> {
     const { sessionId, baseDeps } = this.#host;
     try {
       await baseDeps.screencastService?.stopScreencast(sessionId);

@@ -8,7 +8,10 @@ class Host extends TypedEmitter<AgentSessionEvents> implements RunStateHost {
   readonly happened: string[] = [];
   onEndRun = (): void => {};
   finalizeChatTurn = async (): Promise<void> => {};
-  signalActiveScreencastStopped = (turnId: string) => void this.happened.push(`recording of ${turnId} ended`);
+  readonly recording = {
+    signalActiveScreencastStopped: (turnId: string) =>
+      void this.happened.push(`recording of ${turnId} ended`),
+  };
   log = (_level: string, _source: string, msg: string) => void this.happened.push(msg);
 }
 
@@ -48,11 +51,9 @@ test.each<[(StopReason | undefined)[], EndMechanism | undefined, boolean, string
 test('a stop ends every wait of the turn at once, and returns after its clean-up', async () => {
   const { host, state } = newRun();
   state.beginRun();
-  const drain = new AbortController();
-  state.drainAbortControllers.set('s1', drain);
   const signal = state.runAbortSignal;
   const stopped = state.stop('user_stopped').then(() => host.happened.push('stop returned'));
-  expect([state._isRunning, signal?.aborted, drain.signal.aborted]).toEqual([false, true, true]);
+  expect([state._isRunning, signal?.aborted]).toEqual([false, true]);
 
   await Promise.resolve();
   host.happened.push('clean-up');

@@ -9,10 +9,11 @@ import type {
 import type { LogLevel } from '../contracts/sink.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
+import type { Recording } from './recording.ts';
 
 export interface RunStateHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'> {
   readonly sessionId: string;
-  signalActiveScreencastStopped(turnId: string): void;
+  readonly recording: Pick<Recording, 'signalActiveScreencastStopped'>;
   finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void>;
   onEndRun(): void;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
@@ -29,12 +30,14 @@ export class RunState {
   _lastEndKind: SessionEndKind = 'completed';
   _runFinished: Promise<void> | null = null;
   _resolveRunFinished: (() => void) | null = null;
-  /** By session: ends the wait for a page's outstanding writes. */
-  readonly drainAbortControllers = new Map<string, AbortController>();
   readonly #host: RunStateHost;
 
   constructor(host: RunStateHost) {
     this.#host = host;
+  }
+
+  getCurrentRunId(): string | undefined {
+    return this._currentRunId;
   }
 
   get runAbortSignal(): AbortSignal | undefined {
@@ -68,8 +71,7 @@ export class RunState {
     const { sessionId } = this.#host;
     this.beginStop(reason);
     // Whoever stops a child waits for it only briefly, and must hear of the recording's end within that time.
-    this.#host.signalActiveScreencastStopped(sessionId);
-    this.#abortWriteDrain();
+    this.#host.recording.signalActiveScreencastStopped(sessionId);
     this.#host.emit('session:stopped', { sessionId });
     await this._runFinished;
   }
@@ -77,7 +79,6 @@ export class RunState {
   endRun(): void {
     const { sessionId } = this.#host;
     this._isRunning = false;
-    this.#abortWriteDrain();
     const terminationReason = this.#terminationReason();
     const endKind = this.computeEndKind(terminationReason);
     this._lastEndKind = endKind;
@@ -127,12 +128,6 @@ export class RunState {
     } catch (error) {
       this.#host.log('warn', 'BaseRuntime', 'finalizeChatTurn failed', { error: messageOf(error) });
     }
-  }
-
-  #abortWriteDrain(): void {
-    const { sessionId } = this.#host;
-    this.drainAbortControllers.get(sessionId)?.abort();
-    this.drainAbortControllers.delete(sessionId);
   }
 
   #settleRunFinished(): void {

@@ -8,6 +8,7 @@ import type { BaseDeps } from '../contracts/runtime.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
 import { fakeModel } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallAnswer, ModelCallOptions, ToolSet } from '../llm/modelClient.ts';
+import { trimDanglingToolCalls } from '../trace/upkeep.ts';
 import { BaseRuntime } from './baseRuntime.ts';
 
 type Answer = ModelCallAnswer['content'];
@@ -39,7 +40,7 @@ export class SmallAgent extends BaseRuntime {
   }
 
   override async handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    if (call.name !== 'finish') return this.executeAction(call, context);
+    if (call.name !== 'finish') return this.actionPaths.executeAction(call, context);
     return { response: { status: 'ok' }, isMetaTool: true, done: true };
   }
 
@@ -53,11 +54,11 @@ export class SmallAgent extends BaseRuntime {
       await this.persistConversationTrace(session, trace);
       await this.runLoop({ session, maxIterations: 10, isMobile: false, snapshotOnly: false });
     } catch (error) {
-      if (!this.getStopReason()) {
-        this.markRunErrored();
+      if (!this.runState.getStopReason()) {
+        this.runState.markRunErrored();
         throw error;
       }
-      this.trimDanglingToolCalls(this.conversationTrace);
+      trimDanglingToolCalls(this, this.conversationTrace);
       await this.persistConversationTrace(session, this.conversationTrace);
     } finally {
       this.endRun();
@@ -69,14 +70,16 @@ export class SmallAgent extends BaseRuntime {
  * `atMoment` is called whenever the agent waits for the world around it: for its model, its browser or its store.
  * The browser's page reports every field as a password field.
  */
-export function newSmallAgent(options: { deps?: Partial<BaseDeps>; atMoment?: (name: string) => void } = {}) {
-  const { deps, atMoment = () => {} } = options;
+export function newSmallAgent(
+  options: { deps?: Partial<BaseDeps>; atMoment?: (name: string) => void; sessionId?: string } = {},
+) {
+  const { deps, atMoment = () => {}, sessionId = 's1' } = options;
   const moment = async (name: string) => {
     atMoment(name);
     await Promise.resolve();
   };
   const session: ChatSession = {
-    id: 's1',
+    id: sessionId,
     projectId: 'p1',
     title: 'Shop',
     kind: 'assistant_v2',
@@ -144,6 +147,8 @@ export function newSmallAgent(options: { deps?: Partial<BaseDeps>; atMoment?: (n
       },
       async cleanupSession() {},
     },
+    // Its questions would take the answers that a script has for the agent.
+    supervisorService: undefined,
     ...deps,
   });
 

@@ -6,6 +6,12 @@ export interface RuntimeLogHost {
   readonly baseDeps: Pick<BaseDeps, 'sink'>;
 }
 
+/** What functions need to write a runtime's log under its name. */
+export interface RuntimeLog {
+  readonly runtimeName: string;
+  log(level: LogLevel, source: string, msg: string, data?: unknown): void;
+}
+
 const CONSOLE_METHODS = { info: 'log', warn: 'warn', error: 'error' } as const;
 
 /** `source` names the component that speaks. */

@@ -1,19 +1,15 @@
 import { unlessAborted } from '../abort.ts';
-import type {
-  JudgeContext,
-  LoopBreakerDifferential,
-  LoopBreakerOutcome,
-  SupervisorActionEntry,
-} from '../contracts/guards.ts';
+import type { JudgeContext, LoopBreakerDifferential, LoopBreakerOutcome } from '../contracts/guards.ts';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
+import type { LoopGuards } from './loopGuards.ts';
 
 /** What a judge's consult needs of the runtime. */
 export interface JudgeHost {
   readonly sessionId: string;
   readonly baseDeps: Pick<BaseDeps, 'sink' | 'supervisorService'>;
-  readonly supervisorActionLog: readonly SupervisorActionEntry[];
+  readonly loopGuards: LoopGuards;
   readonly runAbortSignal: AbortSignal | undefined;
   getSupervisorTaskDescription(fallback: string): string;
   sessionAuxMeter(): MeteringContext;
@@ -36,7 +32,7 @@ export async function consultJudge(
   try {
     return await unlessAborted(signal, () =>
       judge.evaluateLoopBreaker(
-        [...host.supervisorActionLog],
+        [...host.loopGuards.supervisorActionLog],
         host.getSupervisorTaskDescription(taskDescription),
         lastScreenshot,
         hints,

@@ -40,8 +40,7 @@ export function newJudgedAgent() {
     baseDeps: { sink, supervisorService: supervisorService as ISupervisorService | undefined },
     supervisorEnabled: true,
     loopGuards,
-    lastCanvasDominant: false,
-    supervisorActionLog: loopGuards.progressBus.supervisorActionLog,
+    actionPaths: { lastCanvasDominant: false },
     runAbortSignal: run.signal,
     loopVisionEscalationActive: () => true,
     getSupervisorTaskDescription: (fallback: string) => fallback,
@@ -62,8 +61,7 @@ export function newJudgedAgent() {
     /** Each call of one of the tools, as the action log keeps it. */
     act(...tools: string[]) {
       for (const action of tools) {
-        loopGuards.progressBus.recordSupervisorEntry({ action, intent: `Use ${action}` });
-        loopGuards.progressBus.flush(1, { action: 'proceed' });
+        loopGuards.supervisorActionLog.push({ action, intent: `Use ${action}` });
       }
     },
   };

@@ -66,7 +66,7 @@ test('from the fifth extension of a step on, the judge has to name what the last
   const { host, trip, judge, consults } = agentInLoop();
   judge.beforeStop = async () => seeing(12);
   for (const screenshot of ['one', 'two', 'three', 'four']) {
-    expect(await trip('screen_cycling', screenshot)).toEqual({ extend: true });
+    expect(await trip('structural', screenshot)).toEqual({ extend: true });
   }
   expect(consults.map(consult => consult[5]?.priorScreenshot)).toEqual([undefined, 'one', 'two', 'three']);
 
@@ -100,8 +100,7 @@ test('whoever stops the run does not wait for its judge', async () => {
 
 test('the stop message says how far the run came and what the judge saw', () => {
   const stop = { mechanism: 'structural', actionCount: 14 } as const;
-  const sentence =
-    'Stopped after 14 actions — the same sequence of actions kept repeating without moving the task forward.';
+  const sentence = 'Stopped after 14 actions — nothing that the agent did brought anything new any more.';
   expect(buildLoopBlockBubbleText(stop)).toBe(sentence);
   expect(buildLoopBlockBubbleText({ ...stop, judge: { consulted: true, keepBlockReason: 'timeout' } })).toBe(
     `${sentence} A visual progress check confirmed no progress (timeout).`,

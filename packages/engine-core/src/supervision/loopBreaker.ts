@@ -11,37 +11,29 @@ import type { SupervisorVerdictSinkEvent } from '../contracts/sink.ts';
 import { errorText } from '../errors/errorText.ts';
 import { canvasPixelProgressEnabled, loopVisionDifferentialEnabled } from '../featureFlags.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';
-import type { LoopGuards } from './loopGuards.ts';
-import {
-  isEscalatingMechanism,
-  LOOP_VISION_MAX_GRANTS_PER_STEP,
-  LOOP_VISION_MAX_GRANTS_PER_STEP_DIFFERENTIAL,
-} from './loopVisionEscalation.ts';
 import { ensureSentenceEnd } from './stopMessage.ts';
 import { hasTaskUnitDelta } from './verdictFreshness.ts';
 
 /** What the loop detector gets back for each "continue" of the judge. */
 export const LOOP_VISION_EXTENSION_ACTIONS = 10;
+export const LOOP_VISION_MAX_GRANTS_PER_STEP = 4;
+/** More, because a judge who has to name new progress cannot be talked into going on for ever. */
+export const LOOP_VISION_MAX_GRANTS_PER_STEP_DIFFERENTIAL = 12;
 
 export const MECHANISM_PHRASE: Readonly<Record<LoopBlockMechanism, string>> = {
-  screen_cycling: 'without visible progress — the screen kept returning to states already seen',
-  structural: '— the same sequence of actions kept repeating without moving the task forward',
-  cumulative_warn: '— too many actions ran without any visible progress',
+  structural: '— nothing that the agent did brought anything new any more',
   consecutive_sameaction: '— the same action was repeated on the same target without progress',
   infra: '— an environment or tooling problem prevented further progress',
 };
 
 export const MECHANISM_LABEL: Readonly<Record<LoopBlockMechanism, string>> = {
-  screen_cycling: 'screen cycling',
-  structural: 'structural loop',
-  cumulative_warn: 'no-progress limit',
+  structural: 'no progress',
   consecutive_sameaction: 'repeated action',
   infra: 'environment problem',
 };
 
 export interface LoopBreakerHost extends JudgeHost {
-  readonly loopGuards: LoopGuards;
-  readonly lastCanvasDominant: boolean;
+  readonly actionPaths: { readonly lastCanvasDominant: boolean };
   loopVisionEscalationActive(): boolean;
 }
 
@@ -64,7 +56,8 @@ export async function consultLoopBreaker(
 const LOG_SOURCE = 'BaseRuntime';
 
 function mayConsult(host: LoopBreakerHost, mechanism: LoopBlockMechanism): boolean {
-  if (!isEscalatingMechanism(mechanism)) return false;
+  // What has no effect five times has none the sixth time either, and a dead backend no judge brings back.
+  if (mechanism !== 'structural') return false;
   if (!host.loopVisionEscalationActive()) {
     const skipReason = 'kill_switch_off';
     host.log('info', LOG_SOURCE, 'loop_vision: breaker skipped (lane disabled)', { mechanism, skipReason });
@@ -77,14 +70,14 @@ function mayConsult(host: LoopBreakerHost, mechanism: LoopBlockMechanism): boole
     });
     return false;
   }
-  const { loopVisionEscalation } = host.loopGuards;
+  const { loopVisionGrants: grantsUsed } = host.loopGuards;
   const maxGrants = loopVisionDifferentialEnabled()
     ? LOOP_VISION_MAX_GRANTS_PER_STEP_DIFFERENTIAL
     : LOOP_VISION_MAX_GRANTS_PER_STEP;
-  if (loopVisionEscalation.decide(mechanism, maxGrants) === 'consult') return true;
+  if (grantsUsed < maxGrants) return true;
   host.log('warn', LOG_SOURCE, 'loop_vision: extension ceiling reached, hard-blocking', {
     mechanism,
-    grantsUsed: loopVisionEscalation.grantsUsed,
+    grantsUsed,
     maxGrants,
   });
   return false;
@@ -97,18 +90,23 @@ async function askForExtension(
   context: JudgeContext,
 ): Promise<boolean> {
   const { loopGuards } = host;
-  const { grantsUsed } = loopGuards.loopVisionEscalation;
+  const { loopVisionGrants: grantsUsed } = loopGuards;
   const compared = loopVisionDifferentialEnabled() && grantsUsed > 0;
   const prior = {
     priorScreenshot: loopGuards.loopVisionPrevScreenshot,
     priorProgress: loopGuards.loopVisionPrevProgress,
   };
-  const hints = buildLoopBreakerHints(mechanism, message, host.supervisorActionLog, context.supervisorHints);
+  const hints = buildLoopBreakerHints(
+    mechanism,
+    message,
+    loopGuards.supervisorActionLog,
+    context.supervisorHints,
+  );
   const outcome = await consultJudge(host, context, hints, compared ? prior : undefined);
   if (!outcome) return true;
 
   const { progress } = outcome;
-  const onCanvas = canvasPixelProgressEnabled() && host.lastCanvasDominant;
+  const onCanvas = canvasPixelProgressEnabled() && host.actionPaths.lastCanvasDominant;
   const deltaPresent = compared && hasTaskUnitDelta(prior.priorProgress, progress, onCanvas);
   // The first extensions are cheap; a judge who keeps granting them has to say what they brought.
   const deltaMissing = compared && grantsUsed >= LOOP_VISION_MAX_GRANTS_PER_STEP && !deltaPresent;
@@ -122,7 +120,7 @@ async function askForExtension(
     ts: Date.now(),
     sessionId: host.sessionId,
     iteration: context.iteration,
-    actionLogSize: host.supervisorActionLog.length,
+    actionLogSize: loopGuards.supervisorActionLog.length,
     verdict: granted ? 'continue' : 'block',
     message: describeOutcome(mechanism, outcome, granted),
     progress,
@@ -153,7 +151,7 @@ function grantExtension(
   { iteration, lastScreenshot }: JudgeContext,
 ): void {
   const { loopGuards } = host;
-  loopGuards.loopVisionEscalation.recordGrant();
+  loopGuards.loopVisionGrants += 1;
   detector.grantExtension(mechanism, LOOP_VISION_EXTENSION_ACTIONS);
   if (loopVisionDifferentialEnabled()) {
     loopGuards.loopVisionPrevScreenshot = lastScreenshot;

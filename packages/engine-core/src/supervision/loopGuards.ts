@@ -2,11 +2,10 @@ import type {
   ILoopDetector,
   LoopBreakerConsult,
   LoopProgressSnapshot,
+  SupervisorActionEntry,
   SupervisorVerdict,
   TaskUnitProgress,
 } from '../contracts/guards.ts';
-import { LoopVisionEscalation } from './loopVisionEscalation.ts';
-import { ProgressSignalBus } from './progressSignalBus.ts';
 import { SameGoalAbortTracker } from './sameGoalAbort.ts';
 import { SteeringVetoTracker } from './steeringVeto.ts';
 import { SupervisorVerdictFreshness } from './verdictFreshness.ts';
@@ -16,9 +15,11 @@ export class LoopGuards {
   readonly steeringVeto = new SteeringVetoTracker();
   readonly sameGoalAbort = new SameGoalAbortTracker();
   readonly supervisorVerdictFreshness = new SupervisorVerdictFreshness();
-  readonly progressBus = new ProgressSignalBus();
+  /** What the agent did in this loop, as its judges read it. Oldest first; judges who answer later are given a copy. */
+  supervisorActionLog: SupervisorActionEntry[] = [];
 
-  readonly loopVisionEscalation = new LoopVisionEscalation();
+  /** How often a judge has let the agent go on in this step. */
+  loopVisionGrants = 0;
   /** Base64. This and the progress are of the latest extension; the next one is measured against them. */
   loopVisionPrevScreenshot: string | undefined;
   loopVisionPrevProgress: TaskUnitProgress | null = null;
@@ -42,7 +43,7 @@ export class LoopGuards {
   /** A loop run begins. The loop sets and clears its detector itself. */
   resetForLoop(): void {
     this.resetForStep();
-    this.progressBus.resetSupervisorLog();
+    this.supervisorActionLog = [];
     this._lastLoopBreakerConsult = undefined;
     this.pendingSupervisorVerdict = null;
     this.resolvedSupervisorVerdict = null;
@@ -60,7 +61,7 @@ export class LoopGuards {
 
   /** Grants and what they are measured against belong together. */
   resetLoopVisionState(): void {
-    this.loopVisionEscalation.reset();
+    this.loopVisionGrants = 0;
     this.loopVisionPrevScreenshot = undefined;
     this.loopVisionPrevProgress = null;
   }

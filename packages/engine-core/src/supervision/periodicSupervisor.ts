@@ -6,7 +6,6 @@ import type {
 } from '../contracts/guards.ts';
 import { messageOf } from '../errors/errorText.ts';
 import type { JudgeHost } from './judgeConsult.ts';
-import type { LoopGuards } from './loopGuards.ts';
 
 export const SUPERVISOR_CHECK_INTERVAL = 3;
 export const SUPERVISOR_MIN_ITERATION = 5;
@@ -26,7 +25,6 @@ export const SUPERVISOR_FILLER_ACTIONS: ReadonlySet<string> = new Set([
 
 export interface PeriodicSupervisorHost extends JudgeHost {
   readonly supervisorEnabled: boolean;
-  readonly loopGuards: LoopGuards;
 }
 
 /**
@@ -34,7 +32,8 @@ export interface PeriodicSupervisorHost extends JudgeHost {
  * `resolvedSupervisorVerdict` for the end of a later iteration.
  */
 export function maybeStartSupervisorEvaluation(host: PeriodicSupervisorHost, context: JudgeContext): void {
-  const { loopGuards, supervisorActionLog } = host;
+  const { loopGuards } = host;
+  const { supervisorActionLog } = loopGuards;
   const { supervisorService } = host.baseDeps;
   const { iteration } = context;
   const due = iteration >= SUPERVISOR_MIN_ITERATION && iteration % SUPERVISOR_CHECK_INTERVAL === 0;
@@ -61,7 +60,7 @@ async function evaluate(
 ): Promise<void> {
   const { supervisorVerdictFreshness: freshness } = host.loopGuards;
   try {
-    const actionLog = [...host.supervisorActionLog];
+    const actionLog = [...host.loopGuards.supervisorActionLog];
     const evidence = freshness.capture(actionLog.length);
     const verdict = await service.evaluate(
       actionLog,
@@ -75,7 +74,7 @@ async function evaluate(
       message: verdictMessage(verdict),
       rawText: verdict.rawText,
     });
-    const actionCount = host.supervisorActionLog.length;
+    const actionCount = host.loopGuards.supervisorActionLog.length;
     if (freshness.isCurrent(evidence, verdict.action, actionCount)) {
       host.loopGuards.resolvedSupervisorVerdict = verdict;
     } else {

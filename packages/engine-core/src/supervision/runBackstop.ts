@@ -137,12 +137,13 @@ const OBJECTIVE_LENGTH = 160;
 
 /** Tells the user why the run ends and what it has tried. */
 export async function handleRunBackstop(
-  host: MessageHost & Pick<JudgeHost, 'baseDeps' | 'supervisorActionLog' | 'log'>,
+  host: MessageHost & Pick<JudgeHost, 'baseDeps' | 'loopGuards' | 'log'>,
   decision: RunBackstopTermination,
   taskDescription = '',
   reason: RunBackstopTerminateReason = 'ceiling_cap',
 ): Promise<boolean> {
-  const { sessionId, supervisorActionLog: actionLog } = host;
+  const { sessionId } = host;
+  const { supervisorActionLog: actionLog } = host.loopGuards;
   const { sink } = host.baseDeps;
   const { ceiling, elapsedMs, iteration, cumulativeTokens } = decision;
   const ceilingLabel = describeRunBackstopCeiling(decision);

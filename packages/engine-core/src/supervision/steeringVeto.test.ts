@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { actionFingerprint, SteeringVetoTracker } from './steeringVeto.ts';
+import { SteeringVetoTracker } from './steeringVeto.ts';
 
 function redirectedAfter(...refs: string[]) {
   const tracker = new SteeringVetoTracker();
@@ -32,11 +32,4 @@ test('a redirect before any action forbids nothing, and a new step forgets the b
   tracker.recordRedirect('Go on.');
   tracker.reset();
   expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBeNull();
-});
-
-test('calls are the same whatever they are for and however their arguments are ordered', () => {
-  const call = actionFingerprint('fill', { a: 1, fields: [{ x: null, intent: 'why' }], intent: 'name' });
-  expect(actionFingerprint('fill', { intent: 'again', fields: [{ x: null }], a: 1 })).toBe(call);
-  expect(actionFingerprint('fill', { a: 1, fields: [{ x: undefined }] })).not.toBe(call);
-  expect(actionFingerprint('fill', { a: '1', fields: [{ x: null }] })).not.toBe(call);
 });

@@ -1,3 +1,4 @@
+import { actionFingerprint } from '../loop/actionFingerprint.ts';
 import { SCROLL_ACTIONS } from '../loop/actionKey.ts';
 
 export { steeringVetoEnabled } from '../featureFlags.ts';
@@ -64,21 +65,4 @@ export function buildVetoResponse(toolName: string, instruction: string): { stat
     status: 'supervisor_veto',
     error: `SUPERVISOR VETO — this exact ${toolName} call was NOT executed. The supervisor just told you: "${instruction.slice(0, 300)}". You are cycling between the same targets; repeating any of them is forbidden. Choose a genuinely DIFFERENT action now: a different target, a different workflow entry point, or report the obstacle.`,
   };
-}
-
-/** Equal for calls that do the same, whatever the agent says it does them for. */
-export function actionFingerprint(toolName: string, args?: Record<string, unknown>): string {
-  return `${toolName}:${stableStringify(args ?? {})}`;
-}
-
-/** JSON text that does not depend on the order of keys and leaves out the stated intent. */
-export function stableStringify(value: unknown): string {
-  if (value === undefined) return 'undefined';
-  if (Array.isArray(value)) return `[${Array.from(value, stableStringify).join(',')}]`;
-  if (value === null || typeof value !== 'object') return JSON.stringify(value);
-  const members = Object.entries(value)
-    .filter(([key]) => key !== 'intent')
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([key, member]) => `${JSON.stringify(key)}:${stableStringify(member)}`);
-  return `{${members.join(',')}}`;
 }

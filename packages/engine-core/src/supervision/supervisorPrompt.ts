@@ -54,9 +54,10 @@ function actionTable(actionLog: readonly SupervisorActionEntry[]): string {
   ].join('\n');
 }
 
-function describeAction({ action, drainMs = 0, skipped, skippedReason }: SupervisorActionEntry): string {
+function describeAction(entry: SupervisorActionEntry): string {
+  const { action, drainMs = 0, outcome, skipped, skippedReason } = entry;
   const drained = drainMs > 0 ? ` drainMs=${drainMs}` : '';
-  if (!skipped) return action + drained;
+  if (!skipped) return action + drained + (outcome ? ` [${outcome}]` : '');
   return `${action}${drained} [SKIPPED — never dispatched${skippedReason ? `: ${skippedReason}` : ''}]`;
 }
 

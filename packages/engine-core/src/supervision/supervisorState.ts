@@ -5,7 +5,7 @@ export const WRAP_UP_SUFFIX = ' Call assistant_v2_report now with your findings.
 export const ABORT_PREFIX =
   '[Supervisor] Repeated attempts at this goal are not changing the application state, so this interaction appears infeasible. ';
 export const ABORT_SUFFIX =
-  ' Call report_issue now (category="logical", severity="high") describing that the action produces no visible effect no matter how it is attempted, then call exploration_blocked. Do NOT try another variation of the same action.';
+  ' Give this goal up. Only if an enabled control of the app is at fault, report that with report_issue. Then go on with another part of the task, or finish with your report.';
 
 /** What a verdict does to the loop. Only "block" ends it. */
 export function applySupervisorVerdict(verdict: SupervisorVerdict): SupervisorVerdictEffect {

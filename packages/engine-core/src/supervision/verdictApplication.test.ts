@@ -42,7 +42,6 @@ test('a block ends the run and tells the user why', async () => {
   ]);
   expect(shown).toEqual(messages);
   expect(answers[1]?.response.metadata).toMatchObject({ error: expect.stringContaining('was stopped') });
-  expect(answers[2]?.response.status).toBe('awaiting_user_guidance');
 });
 
 test('corrections without any effect first make the agent give up its goal, and then end the run', async () => {

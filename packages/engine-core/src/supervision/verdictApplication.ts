@@ -3,17 +3,12 @@ import type { ToolCallAnswer } from '../contracts/loop.ts';
 import { sameGoalAbortEnabled } from '../featureFlags.ts';
 import type { MessageHost } from '../runtime/postMessage.ts';
 import type { JudgeHost } from './judgeConsult.ts';
-import type { LoopGuards } from './loopGuards.ts';
 import { verdictMessage } from './periodicSupervisor.ts';
 import { SAME_GOAL_ABORT_THRESHOLD } from './sameGoalAbort.ts';
 import { ensureSentenceEnd, postStopMessage } from './stopMessage.ts';
 import { applySupervisorVerdict as effectOf } from './supervisorState.ts';
 
-export interface VerdictHost
-  extends MessageHost,
-    Pick<JudgeHost, 'baseDeps' | 'supervisorActionLog' | 'log'> {
-  readonly loopGuards: LoopGuards;
-}
+export type VerdictHost = MessageHost & Pick<JudgeHost, 'baseDeps' | 'loopGuards' | 'log'>;
 
 /** Carries out a verdict at the end of an iteration, whose `answers` the model reads next. */
 export async function applySupervisorVerdict(
@@ -24,7 +19,7 @@ export async function applySupervisorVerdict(
 ): Promise<{ done: boolean; blockedReason?: string }> {
   const verdict = escalateRepeatedRedirects(host, received);
   const { steeringVeto } = host.loopGuards;
-  const actionLogSize = host.supervisorActionLog.length;
+  const actionLogSize = host.loopGuards.supervisorActionLog.length;
   const message = verdictMessage(verdict);
   host.log('info', 'Supervisor', 'Applying verdict', { action: verdict.action, message });
   host.baseDeps.sink.emit({
@@ -50,7 +45,6 @@ export async function applySupervisorVerdict(
     });
     // The next turn goes on from this conversation, and its model has to know why it was stopped.
     replaceLastOutcome(answers, `[Supervisor] This run was stopped: ${blockedReason}`);
-    answers.push({ name: 'exploration_blocked', response: { status: 'awaiting_user_guidance' } });
   }
   return { done, blockedReason };
 }

@@ -93,6 +93,8 @@ export interface ChatSession {
   /** The plan that a `test_case_chat` belongs to. */
   testPlanId?: string;
   pauseState?: SessionPauseState;
+  /** What no card has shown yet, and the wait for the user; written and read by the lead agent only. */
+  unfinishedWork?: unknown;
   routingContext?: ChatRoutingContext;
   turnIntent?: TurnIntent;
   /** Remote engine session behind the chat, where there is one. */

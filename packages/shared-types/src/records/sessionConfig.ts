@@ -12,26 +12,13 @@ export interface TestingEmailPolicy {
 
 /** Limits of the loop detector; an absent field takes its default. */
 export interface LoopDetectorConfig {
-  /** Same action in a row that warns, and that stops the run. */
+  /** Same action without any effect that warns, and that stops the run. */
   warnThreshold?: number;
   forceBlockThreshold?: number;
-  /** Returns to known screens that warn, and that stop the run. */
-  noProgressWarnThreshold?: number;
-  noProgressForceBlockThreshold?: number;
   /** Waits for outstanding writes that time out on one address in a row. */
   drainTimeoutBlockThreshold?: number;
-  /** Warnings in one step. */
-  cumulativeWarnForceBlockThreshold?: number;
-  /** Substantive actions without any progress. */
+  /** Actions without any progress. */
   structuralNoProgressForceBlockThreshold?: number;
-  /** Factor on three of the stop limits while an agent explores. */
-  explorationMultiplier?: number;
-  /** New element references a step that count as progress. */
-  novelRefBudget?: number;
-  /** New page content counts as progress. */
-  trackNovelScreenContent?: boolean;
-  /** Known addresses are remembered for the whole run instead of one step. */
-  rearmUrlNovelty?: boolean;
 }
 
 export type MobilePlatform = 'android' | 'ios';

@@ -18,6 +18,8 @@ export interface InlineDataPart extends SignedPart {
   /** `data` is base64. */
   inlineData: { mimeType: string; data: string };
   _attachment?: InlineAttachment;
+  /** What the picture shows, where several come together; the model reads it right before. */
+  _caption?: string;
 }
 
 export interface FunctionCallPart extends SignedPart {

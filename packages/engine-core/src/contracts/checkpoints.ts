@@ -1,0 +1,164 @@
+// What the lead agent lays before the user as cards, and what the user decides on them. Both are the arguments of one
+// stored chat message: the agent writes it, its card adds the decisions, and the agent reads them in later turns.
+import type {
+  AuthMode,
+  AuthSurfaceKind,
+  CapabilitySet,
+  IdentityPosture,
+  PlanStep,
+} from '@zorvanta/shared-types';
+import type { SessionNotice } from './browserService.ts';
+import type { ReportedIssue } from './explorer.ts';
+
+// ---- Scope and plan ----
+
+export interface ScopeCheckpointData {
+  /** High risk first. */
+  areas: ScopeArea[];
+  needs: ScopeNeed[];
+  /** One for each area, in the same order. */
+  initial_plans: PlanItem[];
+  /** Some plan signs up, so the user may name an address for it. */
+  testEmailNeeded?: boolean;
+  notices?: SessionNotice[];
+  /** The project has a test account; absent when that could not be read. */
+  hasExistingCredentials?: boolean;
+}
+
+export interface ScopeArea {
+  name: string;
+  url: string;
+  risk: 'high' | 'medium' | 'low';
+  reason: string;
+  requires_auth: boolean;
+  /** Named by the user, or found beyond the request. */
+  origin?: 'user_scope' | 'discovered';
+}
+
+/** What the user should provide before the test. */
+export interface ScopeNeed {
+  description: string;
+  type: 'credentials' | 'api_access' | 'test_data';
+  /** What the page calls the field for the account's name, and the one for its secret. */
+  nameLabel?: string;
+  secretLabel?: string;
+}
+
+/** How one area is to be tested. */
+export interface PlanItem {
+  area: string;
+  url: string;
+  /** Goals, not steps. */
+  focus: string[];
+  skip?: string;
+  authMode?: AuthMode;
+  authSurfaceKind?: AuthSurfaceKind;
+  identityPosture?: IdentityPosture;
+  requiredCapabilities?: CapabilitySet;
+  allowExternalNavigation?: boolean;
+}
+
+// ---- Findings ----
+
+export interface FindingsCheckpointData {
+  tested_areas: TestedArea[];
+  verdict: FindingsVerdict;
+  suggestions?: FindingsSuggestion[];
+  reported_issues?: FindingsIssue[];
+  /** The app has something to sign in to; absent when that could not be found out. */
+  has_auth_surface?: boolean;
+  /** The project has a test account; absent when that could not be read. */
+  hasExistingCredentials?: boolean;
+}
+
+export interface TestedArea {
+  name: string;
+  status: 'clean' | 'issues_found' | 'partial' | 'blocked';
+  /** Can be saved as a test plan. */
+  draft_steps?: (PlanStep & { area?: string })[];
+  coverage_tested?: string[];
+  coverage_not_tested?: string[];
+}
+
+export interface FindingsVerdict {
+  recommendation: 'ship' | 'ship_with_known_risks' | 'conditional_ship' | 'inconclusive' | 'do_not_ship';
+  /** One sentence. */
+  rationale: string;
+  not_tested: { area: string; reason: string }[];
+}
+
+export interface FindingsSuggestion {
+  text: string;
+  /** "test": agents can run it; "ask": only the user can answer it. */
+  type: 'test' | 'ask';
+  /** Address or area. */
+  retestScope?: string;
+  viewport?: { width: number; height: number };
+}
+
+export interface FindingsIssue extends ReportedIssue {
+  /** The guard that raised the issue in place of an agent. */
+  source?: 'LoopDetector' | 'VerificationGate' | 'CompletionEvidenceFloor' | 'ChildControlMalfunction';
+  /** Why the issue puts the verdict at risk. */
+  risk_path?:
+    | 'all_children_blocked'
+    | 'partial_child_blocked'
+    | 'verification_unsatisfied'
+    | 'completion_ungrounded';
+  /** Known from earlier findings and not checked again. */
+  carriedForward?: boolean;
+}
+
+// ---- The messages ----
+
+/** Arguments of a "present_checkpoint" message. */
+export type CheckpointMessageArgs = ScopeMessageArgs | PlanMessageArgs | FindingsMessageArgs;
+
+export interface ScopeMessageArgs {
+  type: 'scope';
+  title: string;
+  data: ScopeCheckpointData;
+  /** Nobody is asked. */
+  autoApproved?: true;
+  /** The test of these areas has begun. */
+  autoRunActive?: true;
+
+  // Decided by the user:
+  adjustedAreas?: ScopeArea[];
+  /** Win over those in `data` and over the areas that the approval names. */
+  adjustedPlans?: PlanItem[];
+  unselectedAreas?: ScopeArea[];
+}
+
+export interface PlanMessageArgs {
+  type: 'plan';
+  title: string;
+  data: { plans: PlanItem[] };
+  autoApproved?: true;
+
+  // Decided by the user:
+  adjustedPlans?: PlanItem[];
+}
+
+export interface FindingsMessageArgs {
+  type: 'findings';
+  title: string;
+  data: FindingsCheckpointData;
+
+  // Decided by the user:
+  /** By issue id; an undecided issue has no entry. */
+  issueDecisions?: Record<string, 'confirmed' | 'dismissed'>;
+  /** By the position of the tested area that the plan was saved from, counted from 0. */
+  savedPlanIdsByIndex?: Record<string, string>;
+}
+
+/** Arguments of an "ask_user" message. */
+export interface AskUserMessageArgs {
+  question: string;
+  /** Why the agent asks. */
+  context?: string;
+  /** Answers offered as buttons. */
+  options?: string[];
+  expectsFile?: boolean;
+  autoApproved?: true;
+}

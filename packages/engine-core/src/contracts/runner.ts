@@ -1,0 +1,41 @@
+// A Runner executes saved plans: what it is given, and what others know of it.
+import type { ChatSession, CredentialRoleOverride, TestPlanRecord } from '@zorvanta/shared-types';
+import type { TypedEmitter } from '../emitter.ts';
+import type { IComputerUseService } from './browserService.ts';
+import type { GradingJudges } from './grading.ts';
+import type { AgentSessionEvents, StopReason, TesterDeps } from './runtime.ts';
+import type { ISecretsService, ITestAssetStorageService, TestPlanRepo, TestPlanRunRepo } from './services.ts';
+
+export interface RunnerDeps extends TesterDeps, GradingJudges {
+  computerUseService: IComputerUseService;
+  secretsService: ISecretsService;
+  testPlanV2RunRepo: TestPlanRunRepo;
+  /** Without it a run changes no saved plan. */
+  testPlanV2Repo?: Pick<TestPlanRepo, 'upsert'>;
+  /** The files of saved plans. */
+  testAssetStorageService?: ITestAssetStorageService;
+}
+
+export interface StartRunOptions {
+  /** For this run only; the saved plan stays as it is. */
+  credentialRoleOverrides?: readonly CredentialRoleOverride[];
+  /** What earlier plans of a batch have saved, by key. */
+  initialMemory?: Record<string, string>;
+  /** Gets the whole memory whenever the run saves something. */
+  onMemoryUpdate?(memory: Record<string, string>): void;
+  /** Of the run's record; a new one when absent. */
+  runId?: string;
+  /** Refuses a `runId` that was used before. */
+  requireFreshRunId?: boolean;
+  batchRunId?: string;
+  /** Position in the batch, counted from 0. */
+  batchSeq?: number;
+  suppressNotifications?: boolean;
+}
+
+/** A Runner as the lead agent sees it; "run:started" names the run. */
+export interface PlanRunner extends Pick<TypedEmitter<AgentSessionEvents>, 'on'> {
+  /** Resolves when the run has ended or may not begin, and rejects only when it cannot be recorded. */
+  startRun(session: ChatSession, testPlan: TestPlanRecord, options?: StartRunOptions): Promise<void>;
+  stop(reason?: StopReason): Promise<void>;
+}

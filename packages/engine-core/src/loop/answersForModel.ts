@@ -1,0 +1,92 @@
+// What the conversation keeps of the calls of one answer. The agent reads it all at once, so what a later call shows
+// anyway would only hide the news.
+import type { InlineDataPart, TracePart } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallAnswer, ToolResponse } from '../contracts/loop.ts';
+import { FIELD_WRITES } from '../tools/browserTools.ts';
+import { rememberPage } from '../trace/earlierPage.ts';
+import { isInlineDataPart } from '../trace/parts.ts';
+
+// ---- Pictures
+
+/** The pictures stand apart from the results that they belong to. */
+export function partsShown(answers: readonly ToolCallAnswer[], calls: readonly ToolCall[]): TracePart[] {
+  const lastPicture = answers.findLastIndex(hasPicture);
+  let shown: InlineDataPart | undefined;
+  return answers.flatMap(({ parts = [], response }, index) => {
+    const call = calls[index];
+    const isPassing = call !== undefined && index < lastPicture && onlyFillsIn(call);
+    return parts.flatMap((part): TracePart[] => {
+      if (!isInlineDataPart(part)) return [part];
+      if (isPassing) return [];
+      const name = call && nameOf(call, response);
+      if (shown && shown.inlineData.data === part.inlineData.data) {
+        shown._caption = `${shown._caption?.slice(0, -1)}, and still after ${name}:`;
+        return [];
+      }
+      shown = { ...part, _caption: `After ${name}:` };
+      return [shown];
+    });
+  });
+}
+
+const hasPicture = ({ parts = [] }: ToolCallAnswer): boolean => parts.some(isInlineDataPart);
+
+/** The next picture shows the field as well. */
+const onlyFillsIn = ({ name, args }: ToolCall): boolean => FIELD_WRITES.has(name) && args.pressEnter !== true;
+
+function nameOf({ name, args }: ToolCall, { clickTarget, typedIntoField }: ToolResponse): string {
+  const target = args.label ?? clickTarget?.accessibleName ?? typedIntoField;
+  return typeof target === 'string' && target !== '' ? `${name} "${target}"` : name;
+}
+
+// ---- Pages
+
+/** Of several whole outlines of one address the last stays; the others only say what was different then. */
+export function withoutRepeatedPages(answers: readonly ToolCallAnswer[]): ToolCallAnswer[] {
+  const later = new Map<unknown, string>();
+  return answers
+    .toReversed()
+    .map(answer => {
+      const { url, pageSnapshot, snapshotKind } = answer.response;
+      if (!url || typeof pageSnapshot !== 'string' || snapshotKind === 'incremental') return answer;
+      const shown = later.get(url);
+      const differences = shown && describeDifferences(pageSnapshot, shown);
+      if (differences) return { ...answer, response: asChange(answer.response, differences) };
+      later.set(url, pageSnapshot);
+      return answer;
+    })
+    .toReversed();
+}
+
+const asChange = (response: ToolResponse, pageSnapshot: string): ToolResponse => ({
+  ...response,
+  pageSnapshot,
+  snapshotKind: 'incremental',
+});
+
+/** Nothing when the pages have little in common. */
+function describeDifferences(outline: string, later: string): string | undefined {
+  const [before, after] = [outline.split('\n'), later.split('\n')];
+  const [then, since] = [linesBesides(before, after), linesBesides(after, before)];
+  if (then.length + since.length > before.length / 3) return undefined;
+  const hasChanged = then.length + since.length > 0;
+  return [
+    `[The page as it is shown further down${hasChanged ? ', but' : ''}]`,
+    ...(then.length > 0 ? ['[with:]', ...rememberPage(then.join('\n'))] : []),
+    ...(since.length > 0 ? ['[without:]', ...rememberPage(since.join('\n'))] : []),
+  ].join('\n');
+}
+
+/** Equal lines are counted: a cart may hold the same thing twice. */
+function linesBesides(lines: readonly string[], known: readonly string[]): string[] {
+  const counts = new Map<string, number>();
+  for (const line of known) counts.set(plain(line), (counts.get(plain(line)) ?? 0) + 1);
+  return lines.filter(line => {
+    const left = counts.get(plain(line)) ?? 0;
+    counts.set(plain(line), left - 1);
+    return left <= 0 && plain(line) !== '';
+  });
+}
+
+/** References are new whenever a page loads, and the focus says nothing of it. */
+const plain = (line: string): string => line.replace(/ \[(?:ref=[^\]]*|active|cursor=pointer)\]/g, '').trim();

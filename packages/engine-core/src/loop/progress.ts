@@ -1,0 +1,89 @@
+import type { PageChange } from '../contracts/browserService.ts';
+import type { ProgressMilestone } from '../contracts/guards.ts';
+import { withoutNumbers } from '../reading/words.ts';
+import { checksum } from '../runtime/quickHash.ts';
+import { isTicking, type Outcome } from './outcome.ts';
+
+export interface Gain {
+  /** What the agent has brought about for the first time in this loop. */
+  milestone?: ProgressMilestone;
+  /** The app shows something that it has not shown before, perhaps by itself. */
+  hasNews: boolean;
+  /** The app did something at all. */
+  hasEffect: boolean;
+}
+
+/** How often one control or one kind of request can be progress: then it is the same again and again. */
+const MOST_FROM_ONE_SOURCE = 20;
+/** One wrong value after the other is refused in the same words, which is a test; so is a guessed password, for a while. */
+const MOST_KNOWN_ANSWERS = 6;
+
+/**
+ * Knows what the agent has brought about so far. Pages also change by themselves, so mere news are no progress: there
+ * has to be a page, a control, a value, a request or a finding that is new.
+ */
+export class ProgressMemory {
+  /** Checksums: a text would keep the whole outline in memory that it is a part of. */
+  readonly #known = new Set<number>();
+  readonly #timesUsed = new Map<string, number>();
+  /** The agent has entered something new, and the app has not made anything of it yet. */
+  #hasOpenValue = false;
+
+  learn(outcome: Outcome): Gain {
+    const { page, target, changes, sights, writes, finding } = outcome;
+    const isPhone = page === '';
+    const isNewPage = !isPhone && this.#learnAll([page]);
+    const isNewWrite = this.#learnAll(writes);
+    const hasNews = this.#learnAll([...changes.map(inWords), ...sights].map(withoutNumbers));
+    // Nobody compares the screens of a phone, and there a counter is all that a button may change.
+    const hasNewSight = isPhone && this.#learnAll(sights);
+    const isAnswered = this.#answersNewValue(outcome, hasNewSight);
+    const hasEffect = changes.length > 0 || hasNews || hasNewSight || isNewPage || isNewWrite || isAnswered;
+    const isNewTarget = hasEffect && target !== undefined && this.#learnAll([`${page} ${target}`]);
+
+    const milestones: [ProgressMilestone, boolean][] = [
+      ['novel_url', isNewPage],
+      ['novel_target', isNewTarget],
+      ['novel_value', isAnswered],
+      ['novel_write', isNewWrite && this.#mayUse(withoutNumbers(writes[0]!))],
+      // The same place on a phone's screen is another control on every screen.
+      ['novel_screen', isPhone && hasNews && this.#mayUse('screen')],
+      ['novel_finding', finding !== undefined && this.#learnAll([withoutNumbers(finding)])],
+    ];
+    return { milestone: milestones.find(([, isReached]) => isReached)?.[0], hasNews, hasEffect };
+  }
+
+  /** Whether the app has made something of a value that the agent had not entered before. */
+  #answersNewValue({ target, value, changes, writes }: Outcome, hasNewSight: boolean): boolean {
+    if (value && this.#learnAll([`${target}=${value}`])) this.#hasOpenValue = true;
+    // What the agent has just typed is no answer, and no clock is one.
+    const answers = changes.filter(
+      change => !isTicking(change) && !(value && (change.what === 'value' || change.name === value)),
+    );
+    const isNew = this.#learnAll(answers.map(answer => `answer ${inWords(answer)}`)) || hasNewSight;
+    if (!this.#hasOpenValue || !(isNew || answers.length > 0 || writes.length > 0)) return false;
+    this.#hasOpenValue = false;
+    return this.#mayUse(`answer to ${target}`, isNew ? MOST_FROM_ONE_SOURCE : MOST_KNOWN_ANSWERS);
+  }
+
+  clear(): void {
+    this.#known.clear();
+    this.#timesUsed.clear();
+    this.#hasOpenValue = false;
+  }
+
+  /** Tells whether there was anything new. */
+  #learnAll(texts: readonly string[]): boolean {
+    const before = this.#known.size;
+    for (const text of texts) this.#known.add(checksum(text));
+    return this.#known.size > before;
+  }
+
+  #mayUse(source: string, most = MOST_FROM_ONE_SOURCE): boolean {
+    const times = (this.#timesUsed.get(source) ?? 0) + 1;
+    this.#timesUsed.set(source, times);
+    return times <= most;
+  }
+}
+
+const inWords = ({ what, role, name, after }: PageChange): string => [what, role, name, after].join(' ');

@@ -1,0 +1,62 @@
+import type { ChatSession, MobileConfig } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import type { ActiveDevice, IMobileMcpService, MobileSessionConfig } from '../contracts/mobileService.ts';
+import { readMobileStartState } from './startState.ts';
+
+async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active?: Partial<ActiveDevice>) {
+  const prepared: MobileSessionConfig[] = [];
+  const picture = (base64: string) => ({ base64, mimeType: 'image/png' });
+  const phones: Partial<IMobileMcpService> = {
+    getActiveDevice: async () => ({ deviceId: null, avdName: null, platform: null, ...active }),
+    takeScreenshot: async () => picture('now'),
+    initializeSession: async (_id, config) => {
+      prepared.push(config);
+      const screenSize = { width: 1, height: 1 };
+      return { screenSize, screenshot: picture('first'), initWarnings: ['Slow device'], appLaunched: true };
+    },
+  };
+  const host = {
+    sessionId: 'chat',
+    runtimeName: 'Test',
+    log() {},
+    runAbortSignal: undefined,
+    baseDeps: { mobileMcpService: phones as IMobileMcpService },
+    mobileActionExecutor: null,
+  };
+  const session = { config: { mobileConfig } } as ChatSession;
+  const state = await readMobileStartState(host, session, { opening: 'Test it.', isFirstMessage });
+  return { prepared, ...state };
+}
+
+test('the first turn prepares the device and tells how', async () => {
+  const config: MobileConfig = { deviceMode: 'avd', avdName: 'Pixel', appIdentifier: 'test.shop' };
+  const { prepared, contextText, screenshot } = await start(config, true);
+  expect(prepared).toMatchObject([
+    { deviceType: 'android', shouldReinstallApp: true, appLoadWaitSeconds: 5 },
+  ]);
+  expect(screenshot).toBe('first');
+  expect(contextText.split('\n')).toEqual([
+    'Test it.',
+    'Platform: mobile (Android)',
+    'Device: Pixel',
+    'App under test: test.shop (freshly launched)',
+    '',
+    'INIT WARNINGS:',
+    'Slow device',
+  ]);
+});
+
+const ios = { platform: 'ios' } as const;
+
+test.each<[string, MobileConfig, Partial<ActiveDevice>, boolean]>([
+  ['a virtual device', { deviceMode: 'avd', avdName: 'Pixel' }, { deviceId: 'e-1', avdName: 'Pixel' }, true],
+  ['a connected device', { deviceMode: 'connected', deviceId: 'a' }, { deviceId: 'a' }, true],
+  ['a simulator', { ...ios, deviceMode: 'simulator', simulatorUdid: 's' }, { deviceId: 's' }, true],
+  ['an iPhone', { ...ios, deviceMode: 'device', deviceUdid: 'p' }, { deviceId: 'p' }, true],
+  ['another device than before', { deviceMode: 'connected', deviceId: 'b' }, { deviceId: 'a' }, false],
+  ['no device after a restart', { deviceMode: 'avd' }, {}, false],
+])('a later turn on %s', async (_, config, active, isKept) => {
+  const { prepared, screenshot } = await start(config, false, active);
+  expect(prepared.map(({ shouldReinstallApp }) => shouldReinstallApp)).toEqual(isKept ? [] : [false]);
+  expect(screenshot).toBe(isKept ? 'now' : 'first');
+});
