@@ -6,6 +6,7 @@ import type { MeteringContext } from '../contracts/metering.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { killSwitchEnabled } from '../featureFlags.ts';
+import { isAuthoredFactKind } from '../grading/screens/escalation.ts';
 import { askForAnswer, escapeMarkup } from '../llm/askForAnswer.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
 
@@ -77,8 +78,7 @@ export interface UntypedCriterion {
   stepText: string;
 }
 
-export const isValidFactKind = (value: unknown): value is FactKind =>
-  AUTHORABLE_FACT_KINDS.includes(value as FactKind);
+export const isValidFactKind = isAuthoredFactKind;
 
 export function collectUntypedVerifyCriteria(steps: unknown): UntypedCriterion[] {
   return objectsOf(steps).flatMap(step =>

@@ -93,8 +93,17 @@ describe('with a record of writes', () => {
     expect(steps).toEqual([step('Send', { verbatimInput: payload, verbatimInputSource: source('w1') })]);
   });
 
+  test('a text alone finds its write: for each of two equal steps another one', () => {
+    const send = step('Send', { verbatimInput: payload });
+    const writes = [...typedInputs, { value: payload, source: source('w3', 'other') }];
+    expect(pin({ steps: [send, send], typedInputs: writes }).steps).toEqual([
+      { ...send, verbatimInputSource: source('w1') },
+      { ...send, verbatimInputSource: source('w3') },
+    ]);
+  });
+
   test.each<[string, Partial<PlanStep>]>([
-    ['missing_source', { verbatimInput: payload }],
+    ['missing_source', { verbatimInput: 'Good day' }],
     ['no_matching_capture', { verbatimInputSource: source('w2') }],
     ['field_identity_mismatch', { verbatimInputSource: { ...source('w1'), fieldIdentity: 'Title' } }],
     ['value_conflict', { verbatimInput: '15 apples', verbatimInputSource: source('w1') }],
@@ -103,6 +112,14 @@ describe('with a record of writes', () => {
       steps: [step('Send')],
       reasons: [reason],
     });
+  });
+
+  test('a password that the user gave is named in the step, as no record has it', () => {
+    const userCorpus = ['Choose the password budget-2026 for the new server'];
+    const signIn = step('Sign in with the given password.', { verbatimInput: 'budget-2026' });
+    expect(pin({ steps: [signIn], typedInputs, userCorpus }).steps).toEqual([
+      step('Sign in with the given password: "budget-2026"'),
+    ]);
   });
 
   test('one write cannot back two steps', () => {
@@ -118,6 +135,8 @@ test.each([
   ['ghp_abcdefghijklmnopqrstuvwx', true],
   ['my number is 123-45-6789', true],
   ['sk-abcdefghijklmnopqrstuv', true],
+  ['aB3dE9fGh2JkLm4NpQ7r', true],
+  ['TestProject1750000000', false],
   ['task-management-software-for-teams', false],
   ['a plain sentence with 3 Words and many characters', false],
   [undefined, false],

@@ -13,6 +13,7 @@ import {
   type CorpusMatch,
   canonicalizeToUserSpan,
   deEscapeLiteralWhitespace,
+  isUserProvenanceMatch,
   looksLikeSecretValue,
   matchAgainstCorpus,
   normalizedEquals,
@@ -63,13 +64,14 @@ export function pinVerbatimInputSteps(args: PinArgs): PlanStep[] {
   return pinVerbatimInputStepsWithDiagnostics(args).steps;
 }
 
-export function pinVerbatimInputStepsWithDiagnostics(args: PinArgs): {
+export function pinVerbatimInputStepsWithDiagnostics(given: PinArgs): {
   steps: PlanStep[];
   strippedPins: StrippedPin[];
 } {
   const strippedPins: StrippedPin[] = [];
-  if (!Array.isArray(args.steps) || args.steps.length === 0) return { steps: args.steps, strippedPins };
+  if (!Array.isArray(given.steps) || given.steps.length === 0) return { steps: given.steps, strippedPins };
 
+  const args = bindToWrites(given);
   const proof = gatherProof(args);
   const steps = args.steps.map((step, stepIndex) => {
     if (typeof step !== 'object' || step === null) return step;
@@ -79,10 +81,39 @@ export function pinVerbatimInputStepsWithDiagnostics(args: PinArgs): {
       const sourceActionId = asVerbatimInputSource(step.verbatimInputSource)?.sourceActionId;
       strippedPins.push({ stepIndex, reason: decision, ...(sourceActionId && { sourceActionId }) });
     }
-    return withoutVerbatim(step);
+    return decision === 'missing_source' ? namingUserText(step, proof) : withoutVerbatim(step);
   });
   const isComplete = proof.corpusUnreadable || proof.typedInputs !== undefined;
   return { steps: isComplete ? steps : placeLastValue(steps, proof), strippedPins };
+}
+
+/**
+ * Agents say which text is the user's. Which write typed it, the run knows by itself, also where the agent gave that
+ * write no role. Of several equal writes each step gets one of its own.
+ */
+function bindToWrites(args: PinArgs): PinArgs {
+  if (!args.typedInputs) return args;
+  const typedInputs = [...args.typedInputs];
+  const claimed = new Set(
+    args.steps.map(step => asVerbatimInputSource(step?.verbatimInputSource)?.sourceActionId),
+  );
+  const steps = args.steps.map(step => {
+    const pin = step?.verbatimInput;
+    if (typeof pin !== 'string' || isSet(step.verbatimInputSource) || !isTextEntryStep(step)) return step;
+    const index = typedInputs.findIndex(
+      ({ value, source }) =>
+        (source.inputRole === PINNABLE_INPUT_ROLE || source.inputRole === 'other') &&
+        !claimed.has(source.sourceActionId) &&
+        normalizedEquals(deEscapeLiteralWhitespace(value), deEscapeLiteralWhitespace(pin)),
+    );
+    const write = typedInputs[index];
+    if (!write) return step;
+    const verbatimInputSource = { ...write.source, inputRole: PINNABLE_INPUT_ROLE };
+    typedInputs[index] = { ...write, source: verbatimInputSource };
+    claimed.add(verbatimInputSource.sourceActionId);
+    return { ...step, verbatimInputSource };
+  });
+  return { ...args, steps, typedInputs };
 }
 
 // ---- What is proven ----
@@ -186,6 +217,14 @@ function pinFromWrite(
   if (!isWritten) return 'value_conflict';
   const isEscaped = !corpusUnreadable && matchAgainstCorpus(pin, userCorpus)?.viaDeEscape;
   return isEscaped ? { ...proven, text: replaceIn(step, pin, verbatimInput) } : proven;
+}
+
+/** What goes into password fields is never pinned, but a password that the user gave has to reach the next run. */
+function namingUserText(step: PlanStep, { userCorpus }: Proof): PlanStep {
+  const { verbatimInput: given = '', text } = step;
+  const isLost = isUserProvenanceMatch(given, userCorpus) && !proseContainsCandidate(text, given);
+  const named = isLost ? `${text.replace(/[.:]$/, '')}: "${given}"` : text;
+  return { ...withoutVerbatim(step), text: named };
 }
 
 function asTyped(pin: string, { typedLiterals }: Proof): string {

@@ -1,12 +1,7 @@
 // Whether a text is the user's own, and how exactly they wrote it. White space and the look of quotation marks do not
 // count, because models change both when they copy; letter case does.
 
-const SINGLE_QUOTES = /[\u2018\u2019\u201a\u2032\u00b4`]/g;
-const DOUBLE_QUOTES = /[\u201c\u201d\u201e\u2033\u00ab\u00bb]/g;
-
-export function unifyQuotes(value: string): string {
-  return value.replace(SINGLE_QUOTES, "'").replace(DOUBLE_QUOTES, '"');
-}
+import { unifyQuotes } from '../reading/words.ts';
 
 export interface CollapsedText {
   text: string;
@@ -118,22 +113,22 @@ export const SECRET_PATTERNS: readonly RegExp[] = [
   /\b\d{3}-\d{2}-\d{4}\b/,
 ];
 
-const MIN_RANDOM_LENGTH = 20;
-const MIN_RANDOM_CHARACTERS = 12;
-
 export function looksLikeSecretValue(value: unknown): boolean {
   if (typeof value !== 'string') return false;
   const text = value.trim();
   return SECRET_PATTERNS.some(pattern => pattern.test(text)) || looksRandom(text);
 }
 
+const MIN_RANDOM_LENGTH = 20;
+const MIN_RANDOM_CHARACTERS = 12;
+const WORDS_AND_NUMBERS = /[A-Z]?[a-z]+|[A-Z]+|\d+/g;
+/** "TestProject1750000000" has three long parts. In a key, letters and digits take turns. */
+const LONGEST_RANDOM_PART = 3.3;
+
 function looksRandom(text: string): boolean {
-  return (
-    text.length >= MIN_RANDOM_LENGTH &&
-    !/\s/.test(text) &&
-    /[a-z]/.test(text) &&
-    /[A-Z]/.test(text) &&
-    /\d/.test(text) &&
-    new Set(text).size >= MIN_RANDOM_CHARACTERS
-  );
+  if (text.length < MIN_RANDOM_LENGTH || /\s/.test(text)) return false;
+  if (![/[a-z]/, /[A-Z]/, /\d/].every(kind => kind.test(text))) return false;
+  const parts = text.match(WORDS_AND_NUMBERS) ?? [];
+  const meanLength = parts.join('').length / parts.length;
+  return meanLength < LONGEST_RANDOM_PART && new Set(text).size >= MIN_RANDOM_CHARACTERS;
 }

@@ -1,5 +1,6 @@
 import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
 import type { CredentialSummary } from '../contracts/services.ts';
+import { section } from './section.ts';
 
 export const CATEGORY_ORDER: readonly MemoryCategory[] = [
   'navigation',
@@ -37,34 +38,20 @@ function categoryOf({ category }: Pick<ProjectMemoryItem, 'category'>): MemoryCa
 export type CredentialTool = 'type_project_credential_at' | 'mobile_type_credential';
 
 /** Names an account without its secret. */
-export function credentialMemoryLine({ name, login }: CredentialSummary, tool: CredentialTool): string {
+export function describeCredential({ name, login }: CredentialSummary, tool: CredentialTool): string {
   const identity = typeof login === 'string' ? login.trim() : '';
-  return identity
-    ? `- Stored credential for role "${name}": sign in as "${identity}" — type that login into the email/username field, then use ${tool} for the password`
-    : `- Stored credential: "${name}" (use ${tool})`;
+  return `Credential "${name}": sign in as "${identity || name}", and enter its secret with ${tool}`;
 }
 
-/** Everything that the project knows. */
+/** What the project knows. Empty when there is nothing. */
 export function buildProjectMemorySection(
   items: readonly MemoryItem[],
   credentials: readonly CredentialSummary[],
   tool: CredentialTool,
 ): string {
-  if (items.length === 0 && credentials.length === 0) {
-    return `${HEADING}(empty - no memories or credentials stored)\n\n`;
-  }
-  const accounts = credentials.map(credential => credentialMemoryLine(credential, tool));
-  if (accounts.length === 0) accounts.push('- No credentials stored');
-  return `${HEADING}${buildGroupedMemorySection(items)}\n${accounts.join('\n')}\n\n`;
+  const facts = buildGroupedMemorySection(items);
+  const accounts = credentials.map(credential => `- ${describeCredential(credential, tool)}`);
+  return facts || accounts.length > 0
+    ? section('PROJECT MEMORY', ...accounts, facts !== '' && facts.trim())
+    : '';
 }
-
-/** The accounts alone, for a prompt that is to be short. */
-export function compactMemorySection(
-  credentials: readonly CredentialSummary[],
-  tool: CredentialTool,
-): string {
-  if (credentials.length === 0) return '';
-  return `${HEADING}${credentials.map(credential => credentialMemoryLine(credential, tool)).join('\n')}\n\n`;
-}
-
-const HEADING = 'PROJECT MEMORY:\n';

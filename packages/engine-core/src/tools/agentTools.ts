@@ -1,17 +1,8 @@
 // The Explorer's tools for hosts that talk to a provider without the model library.
 import { agentMetaTools } from './agentToolDefs.ts';
-import { buildAssistantReportTool } from './assistantReportTool.ts';
 import { BROWSER_ACTIONS_WITH_INTENT, BROWSER_ACTIONS_WITH_INTENT_SNAPSHOT_ONLY } from './browserTools.ts';
-import {
-  type FunctionDeclaration,
-  type FunctionDeclarationGroup,
-  toDeclaration,
-  toDeclarations,
-} from './defineTool.ts';
+import { type FunctionDeclarationGroup, toDeclarations } from './defineTool.ts';
 import { getMobileToolsForPlatform } from './mobileTools.ts';
-
-export const buildAssistantV2ReportDecl = (isMobile = false): FunctionDeclaration =>
-  toDeclaration(buildAssistantReportTool(isMobile));
 
 export const AGENT_META_TOOLS = toDeclarations(agentMetaTools);
 
@@ -22,12 +13,7 @@ export const ASSISTANT_V2_TOOLS_SNAPSHOT_ONLY: FunctionDeclarationGroup[] = [
   { functionDeclarations: [...BROWSER_ACTIONS_WITH_INTENT_SNAPSHOT_ONLY, ...AGENT_META_TOOLS] },
 ];
 
-export function getMobileAssistantV2Tools(devicePlatform = 'android'): FunctionDeclarationGroup[] {
-  const functionDeclarations = [
-    ...getMobileToolsForPlatform(devicePlatform),
-    ...AGENT_META_TOOLS.filter(({ name }) => name !== 'assistant_v2_report'),
-    buildAssistantV2ReportDecl(true),
-  ];
-  return [{ functionDeclarations }];
-}
+export const getMobileAssistantV2Tools = (devicePlatform = 'android'): FunctionDeclarationGroup[] => [
+  { functionDeclarations: [...getMobileToolsForPlatform(devicePlatform), ...AGENT_META_TOOLS] },
+];
 export const MOBILE_ASSISTANT_V2_TOOLS = getMobileAssistantV2Tools();

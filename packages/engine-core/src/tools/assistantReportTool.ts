@@ -1,109 +1,95 @@
 // The report with which an Explorer ends its turn.
 import { z } from 'zod';
 import { observed_control_malfunction_schema } from './controlMalfunctionSchema.ts';
-import { defineTool } from './defineTool.ts';
-import { buildStepSchema } from './planStepSchemas.ts';
+import { defineTool, toToolSet } from './defineTool.ts';
+import { simple_step_schema, step_schema } from './planStepSchemas.ts';
 
 const discovered_area_schema = z.object({
-  name: z.string().describe('Short area name, e.g. "Pricing"'),
-  url: z.string().describe('The URL actually visited, e.g. "/en/pricing"'),
-  description: z.string().describe('What the page contains: forms, content, key features'),
+  name: z.string().describe('Such as "Pricing"'),
+  url: z.string().describe('As the browser showed it'),
+  description: z.string().describe('Forms, content, main features'),
   interactive: z
     .array(z.string())
     .max(10)
-    .describe(
-      'Buttons, toggles, form fields: up to 10 actionable testing targets, before navigation and footer links',
-    ),
+    .describe('What a test could use: buttons, fields, switches. No menu or footer links.'),
   requires_auth: z.boolean(),
 });
 
 const coverage_entry_schema = z.object({
-  area: z.string().describe('The surface name'),
-  tested: z.array(z.string()).describe('Scenarios covered'),
-  notTested: z.array(z.string()).optional().describe('What was skipped and why'),
+  area: z.string(),
+  tested: z.array(z.string()),
+  notTested: z.array(z.string()).optional().describe('With the reason'),
 });
 
-const buildDraftSchema = (isMobile: boolean) =>
-  z.object({
-    title: z
-      .string()
-      .describe(
-        'Extremely short title, 3-5 words. Use abbreviations, e.g. "Auth Flow". Never use the words "Test", "Verify", "Check".',
-      ),
-    steps: z
-      .array(buildStepSchema(isMobile))
-      .describe(
-        'Sequential steps. Use type=setup for reusable preconditions (login, navigation), type=action for test-specific actions, type=verify for assertions.',
-      ),
-  });
+const endFields = {
+  status: z
+    .enum(['ok', 'blocked', 'needs_user', 'done'])
+    .describe(
+      '"done": the task is finished. "blocked": it is not. "needs_user": you need an answer to `question` first.',
+    ),
+  summary: z.string().describe('For the user, in a few sentences: what you tested, and what came of it'),
+  question: z.string().nullable().optional(),
+  options: z.array(z.string()).optional().describe('Answers to choose from'),
+};
+const reflection = z.string().describe('Your own mistakes and detours, and what misled you');
+const planTitle = z.string();
 
-export const buildAssistantReportSchema = (isMobile = false) =>
-  z.object({
-    status: z.enum(['ok', 'blocked', 'needs_user', 'done']),
-    summary: z.string(),
-    question: z.string().nullable().optional(),
-    options: z
-      .array(z.string())
-      .optional()
-      .describe(
-        'Only with status "needs_user": discrete answer choices shown as buttons. A "Chat about it" choice is added automatically. Omit for an open question.',
-      ),
-    draftTestCase: buildDraftSchema(isMobile)
-      .nullable()
-      .optional()
-      .describe(
-        `Self-contained, executable test plan. All steps run sequentially from ${isMobile ? 'the app launch screen' : 'a blank browser'}.`,
-      ),
-    reflection: z
-      .string()
-      .describe(
-        'Brief self-assessment: What mistakes did you make? Wrong clicks, backtracking, wasted steps? What would you do differently?',
-      ),
-    discoveredAreas: z
-      .array(discovered_area_schema)
-      .nullable()
-      .optional()
-      .describe(
-        'Only for discovery or mapping runs that visited several pages: one entry per distinct page visited.',
-      ),
-    coverage: z
-      .array(coverage_entry_schema)
-      .nullable()
-      .optional()
-      .describe('One entry per application area tested, in plain language a QA lead would understand.'),
-    observedControlMalfunctions: z
-      .array(observed_control_malfunction_schema)
-      .max(5)
-      .optional()
-      .describe(
-        'Structured evidence for enabled controls that were interacted with and confirmed broken but were not already reported via report_issue. Omit when no such malfunction was observed.',
-      ),
-    extractedValues: z
-      .array(z.object({ descriptor: z.string(), value: z.string() }))
-      .max(10)
-      .optional()
-      .describe(
-        'Fill only when the objective asked to find, copy, extract or read a specific value: the exact values, verbatim as shown on the page. Omit otherwise.',
-      ),
-  });
+export const assistant_v2_report_schema = z.object({
+  ...endFields,
+  draftTestCase: z
+    .object({ title: planTitle, steps: z.array(step_schema) })
+    .nullable()
+    .optional()
+    .describe('As TEST PLAN says. Without it only if you never got to see what you were to test.'),
+  reflection,
+  coverage: z
+    .array(coverage_entry_schema)
+    .nullable()
+    .optional()
+    .describe('Each area that you tested, in plain words'),
+  observedControlMalfunctions: z
+    .array(observed_control_malfunction_schema)
+    .max(5)
+    .optional()
+    .describe('Broken controls that no accepted issue tells of'),
+  extractedValues: z
+    .array(z.object({ descriptor: z.string(), value: z.string() }))
+    .max(10)
+    .optional()
+    .describe('What you were sent to read off the page, letter by letter'),
+});
 
-export const buildAssistantReportTool = (isMobile = false) =>
-  defineTool(
-    'assistant_v2_report',
-    'Finish this turn. Provide a short user-facing summary and a repeatable test plan (draft). Use this instead of a normal text response.',
-    buildAssistantReportSchema(isMobile),
-    {
-      declaration: {
-        omit: [
-          'options',
-          'discoveredAreas',
-          'coverage',
-          'draftTestCase.steps.criteria.expectedValue',
-          'draftTestCase.steps.criteria.factKind',
-        ],
-      },
+export const assistant_v2_report = defineTool(
+  'assistant_v2_report',
+  'End your turn with your result.',
+  assistant_v2_report_schema,
+  {
+    declaration: {
+      omit: [
+        'options',
+        'coverage',
+        'draftTestCase.steps.criteria.expectedValue',
+        'draftTestCase.steps.criteria.factKind',
+      ],
     },
-  );
+  },
+);
 
-export const assistant_v2_report = buildAssistantReportTool();
-export const assistant_v2_report_schema = assistant_v2_report.inputSchema;
+/** Of an agent that maps the app: its plan opens the pages that it found, and needs no more rules than that. */
+const discoveryReport = defineTool(
+  'assistant_v2_report',
+  'End your turn with the map of the app.',
+  z.object({
+    ...endFields,
+    discoveredAreas: z.array(discovered_area_schema).describe('Each page that you visited'),
+    draftTestCase: z
+      .object({ title: planTitle, steps: z.array(simple_step_schema) })
+      .nullable()
+      .optional()
+      .describe(
+        'A smoke test, titled "Smoke: …": opens the main pages, each followed by a "verify" step that the page is there',
+      ),
+    reflection,
+  }),
+);
+export const DISCOVERY_REPORT = toToolSet([discoveryReport]);

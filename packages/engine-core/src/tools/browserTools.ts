@@ -2,12 +2,6 @@
 import { browserActionTools, browserActionToolsSnapshotOnly } from './browserToolDefs.ts';
 import { toDeclarations, withIntentFields } from './defineTool.ts';
 
-export * from '../prompts/browser/clickIndicator.ts';
-export * from '../prompts/browser/extension.ts';
-export * from '../prompts/browser/failureHandling.ts';
-export * from '../prompts/browser/tabs.ts';
-export * from '../prompts/browser/targeting.ts';
-
 export const BASE_BROWSER_ACTIONS = toDeclarations(browserActionTools);
 export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withIntentFields));
 export const BASE_BROWSER_ACTIONS_SNAPSHOT_ONLY = toDeclarations(browserActionToolsSnapshotOnly);
@@ -27,6 +21,13 @@ export const isBrowserAction = (name: string): boolean => BROWSER_ACTION_NAMES.h
 /** Waits for one text, which thereby becomes a check of the page. Old conversations know the second name. */
 export const VERIFICATION_WAIT_TOOLS: ReadonlySet<string> = new Set(['wait_for_element', 'wait_for_text']);
 export const WAIT_TOOLS: ReadonlySet<string> = new Set(['wait', ...VERIFICATION_WAIT_TOOLS]);
+
+/** They leave the page as it is, but for one field. */
+export const FIELD_WRITES: ReadonlySet<string> = new Set([
+  'type_text_at',
+  'type_project_credential_at',
+  'set_focused_input_value',
+]);
 
 /** After these the agent sees another screen, so what it noticed on the last one has to be noted before. */
 export const OBSERVATION_STATE_CHANGING_WEB_ACTIONS: ReadonlySet<string> = new Set([

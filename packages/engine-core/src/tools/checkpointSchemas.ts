@@ -1,5 +1,6 @@
 // What the lead agent lays before the user: the scope of its work, the plan of an area, and the findings.
 import { z } from 'zod';
+import type { FindingsCheckpointData, PlanItem, ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import { areaIntentFields } from './areaIntentFields.ts';
 
 // ---- Scope and plan ----
@@ -55,11 +56,11 @@ export const scope_checkpoint_schema = z.object({
     .describe(
       'true when at least one initial plan involves registration intent: creating an account, signing up, onboarding, or any email verification. The user is then offered an optional "Test Email to use" input. A classifier signal derived from plan intent, not a phrase match.',
     ),
-});
+}) satisfies z.ZodType<ScopeCheckpointData>;
 
 export const plan_checkpoint_schema = z.object({
   plans: z.array(plan_item_schema).describe('The strategy for each approved area, not specific steps'),
-});
+}) satisfies z.ZodType<{ plans: PlanItem[] }>;
 
 // ---- Findings ----
 
@@ -100,4 +101,4 @@ export const findings_checkpoint_schema = z.object({
       }),
     )
     .optional(),
-});
+}) satisfies z.ZodType<FindingsCheckpointData>;

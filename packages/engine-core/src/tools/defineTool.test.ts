@@ -156,13 +156,7 @@ test('narrated actions ask for intent and screen before their own arguments', ()
   const narrated = withIntentFields(resize);
   const { parameters } = toDeclaration(narrated);
   expect(parameters.required).toEqual(['intent', 'screen', 'width', 'height']);
-  expect(Object.keys(parameters.properties)).toEqual([
-    'intent',
-    'screen',
-    'visible_navigation',
-    'width',
-    'height',
-  ]);
+  expect(Object.keys(parameters.properties)).toEqual(['intent', 'screen', 'width', 'height']);
 });
 
 test('a tool without a declaration stays out of the list and in the set', () => {

@@ -110,15 +110,8 @@ function describeParameters(
   return { type: 'object', properties, required };
 }
 
-/** What agents tell along with every action. The prompt explains it in full, once for all tools. */
-const narrationFields = {
-  intent: z.string().describe('What you are doing and why'),
-  screen: z.string().describe('Name of the current screen'),
-  visible_navigation: z
-    .array(z.object({ label: z.string(), element: z.string() }))
-    .optional()
-    .describe('On the FIRST action of a new screen only'),
-};
+/** What agents tell along with every action. The prompt explains it, once for all tools. */
+const narrationFields = { intent: z.string(), screen: z.string() };
 
 export const withIntentFields = (tool: DefinedTool): DefinedTool => ({
   ...tool,

@@ -9,112 +9,70 @@ import {
 } from './defineTool.ts';
 
 const noArguments = z.object({});
-const pointFields = {
-  x: z.number().describe('X coordinate (0-1000 scale, left to right)'),
-  y: z.number().describe('Y coordinate (0-1000 scale, top to bottom)'),
-};
-const submit = z
-  .boolean()
-  .optional()
-  .describe(
-    'Press Enter/Done after typing, which also dismisses the keyboard (default: false). Use true on the last field of a form, so that the keyboard does not cover the buttons you tap next.',
-  );
+/** From 0 to 1000 across the screen, as the prompt says. */
+const pointFields = { x: z.number(), y: z.number() };
+const submit = z.boolean().optional().describe('Press Enter afterwards, which also puts the keyboard away');
 
 const IOS_BUTTON_ENUM = ['HOME', 'ENTER', 'VOLUME_UP', 'VOLUME_DOWN'] as const;
 
 export const mobileActionTools: DefinedTool[] = [
-  defineTool('mobile_screenshot', 'Capture a screenshot of the current device screen.', noArguments, {
+  defineTool('mobile_screenshot', 'See the screen as it is now.', noArguments, {
     label: 'Taking screenshot',
   }),
-  defineTool(
-    'mobile_tap',
-    'Tap at normalized coordinates (0-1000 scale). Look at the screenshot to determine where to tap.',
-    z.object(pointFields),
-    { label: 'Tapping' },
-  ),
-  defineTool(
-    'mobile_long_press',
-    'Long press at normalized coordinates (0-1000 scale).',
-    z.object(pointFields),
-    { label: 'Long pressing' },
-  ),
+  defineTool('mobile_tap', 'Tap.', z.object(pointFields), { label: 'Tapping' }),
+  defineTool('mobile_long_press', 'Press and hold.', z.object(pointFields), { label: 'Long pressing' }),
   defineTool(
     'mobile_swipe',
-    'Swipe in a direction, from the center of the screen or from given coordinates.',
+    'Swipe: up and down to scroll, left and right to turn pages, or along a slider.',
     z.object({
       direction: z.enum(['up', 'down', 'left', 'right']),
-      distance: z.number().optional().describe('Swipe distance (0-1000 scale, default: 500)'),
-      from_x: z.number().optional().describe('Start X (0-1000 scale, default: 500 = center)'),
-      from_y: z.number().optional().describe('Start Y (0-1000 scale, default: 500 = center)'),
+      distance: z.number().optional().describe('500 if left out'),
+      from_x: z.number().optional().describe('The middle if left out'),
+      from_y: z.number().optional(),
     }),
     { label: 'Swiping' },
   ),
   defineTool(
     'mobile_type_text',
-    'Type text into the currently focused input field.',
-    z.object({
-      text: z
-        .string()
-        .describe(
-          'The text to type. It replaces any existing content of the focused field. For values that must be unique per run, use the token "{{unique}}" in name and text fields (letters only, e.g. "John{{unique}}") or "{{timestamp}}" in email addresses and ids (digits). Tokens are replaced at execution time.',
-        ),
-      submit,
-    }),
+    'Type into the focused field, in place of what it holds. "{{unique}}" (letters) and "{{timestamp}}" (digits) in the text become new in every run.',
+    z.object({ text: z.string(), submit }),
     { label: 'Typing text' },
   ),
   defineTool(
     'mobile_press_button',
-    'Press a device button.',
+    'Press a button of the device.',
     z.object({ button: z.enum(['BACK', ...IOS_BUTTON_ENUM]) }),
     { label: 'Pressing button' },
   ),
-  defineTool(
-    'mobile_open_url',
-    'Open a URL in the device browser.',
-    z.object({ url: z.string().describe('URL to open') }),
-    { label: 'Opening URL' },
-  ),
-  defineTool(
-    'mobile_launch_app',
-    'Launch or re-launch the app under test.',
-    z.object({ packageName: z.string().describe('Package name of the app') }),
-    { label: 'Launching app' },
-  ),
+  defineTool('mobile_open_url', "Open an address in the device's browser.", z.object({ url: z.string() }), {
+    label: 'Opening URL',
+  }),
+  defineTool('mobile_launch_app', 'Bring an app to the front.', z.object({ packageName: z.string() }), {
+    label: 'Launching app',
+  }),
   defineTool(
     'mobile_type_credential',
-    `Type the hidden secret or password of a stored project credential into the focused field. This tool ONLY types the hidden secret value. The credential's login is visible in PROJECT MEMORY: type it (or its name, when it has no login) as plain text with mobile_type_text. Use only credential names listed in PROJECT MEMORY. Never guess one.`,
-    z.object({
-      credentialName: z.string().describe('Exact name of a credential from PROJECT MEMORY'),
-      submit,
-    }),
+    'Type the secret of a stored credential, which you never see, into the focused field.',
+    z.object({ credentialName: z.string().describe('As PROJECT MEMORY lists it'), submit }),
     { label: 'Entering credentials' },
   ),
-  defineTool(
-    'mobile_uninstall_app',
-    'Uninstall the app under test. Use it when the APK install fails on a version downgrade or signature mismatch.',
-    noArguments,
-    { label: 'Uninstalling app' },
-  ),
+  defineTool('mobile_uninstall_app', 'Remove the app under test.', noArguments, {
+    label: 'Uninstalling app',
+  }),
   defineTool(
     'mobile_install_app',
-    "Install the app under test from the project's configured APK file. Run mobile_uninstall_app first if reinstalling.",
+    "Install the app under test from the project's file. Remove it first if it is there.",
     noArguments,
     { label: 'Installing app' },
   ),
-  defineTool(
-    'mobile_clear_app_data',
-    'Clear all data and cache of the app under test. This gives a fresh-install state without reinstalling.',
-    noArguments,
-    { label: 'Clearing app data' },
-  ),
-  defineTool(
-    'mobile_list_installed_apps',
-    "List all installed apps that are not part of the device's system.",
-    noArguments,
-    { label: 'Listing installed apps' },
-  ),
-  defineTool('mobile_stop_app', 'Force stop the app under test.', noArguments, { label: 'Stopping app' }),
-  defineTool('mobile_restart_app', 'Force stop and relaunch the app under test.', noArguments, {
+  defineTool('mobile_clear_app_data', 'Make the app forget everything, as if newly installed.', noArguments, {
+    label: 'Clearing app data',
+  }),
+  defineTool('mobile_list_installed_apps', 'List the apps that somebody has installed.', noArguments, {
+    label: 'Listing installed apps',
+  }),
+  defineTool('mobile_stop_app', 'Stop the app under test.', noArguments, { label: 'Stopping app' }),
+  defineTool('mobile_restart_app', 'Stop the app under test and open it again.', noArguments, {
     label: 'Restarting app',
   }),
 ];
@@ -123,21 +81,13 @@ export const mobileActionTools: DefinedTool[] = [
 
 const IOS_EXCLUDED_TOOLS: ReadonlySet<string> = new Set(['mobile_clear_app_data']);
 
-const iosDifferences: Record<string, Partial<DefinedTool>> = {
-  mobile_press_button: {
-    description:
-      'Press a device button. iOS has no BACK button: swipe from the left edge of the screen to go back.',
-    inputSchema: z.object({ button: z.enum(IOS_BUTTON_ENUM) }),
-  },
-  mobile_install_app: {
-    description:
-      "Install the app under test from the project's configured app file (an .app bundle or an .apk).",
-  },
-};
-
 const iosActionTools = mobileActionTools
   .filter(({ name }) => !IOS_EXCLUDED_TOOLS.has(name))
-  .map(tool => ({ ...tool, ...iosDifferences[tool.name] }));
+  .map(tool =>
+    tool.name === 'mobile_press_button'
+      ? { ...tool, inputSchema: z.object({ button: z.enum(IOS_BUTTON_ENUM) }) }
+      : tool,
+  );
 
 /** Every value but "android" means an iPhone. */
 export const mobileActionToolsFor = (platform: string): DefinedTool[] =>

@@ -3,9 +3,6 @@ import type { MobileConfig } from '@zorvanta/shared-types';
 import { type FunctionDeclaration, toDeclarations, withIntentFields } from './defineTool.ts';
 import { mobileActionTools, mobileActionToolsFor } from './mobileToolDefs.ts';
 
-export * from '../prompts/mobile/failureHandling.ts';
-export * from '../prompts/mobile/interaction.ts';
-
 export const BASE_MOBILE_ACTIONS = toDeclarations(mobileActionTools);
 export { BASE_MOBILE_ACTIONS as MOBILE_ACTIONS };
 export const MOBILE_ACTIONS_WITH_INTENT = toDeclarations(mobileActionTools.map(withIntentFields));

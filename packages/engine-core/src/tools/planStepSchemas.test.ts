@@ -34,7 +34,6 @@ test('a saved plan that is loaded, changed and saved again keeps its criteria an
   expect(saveTestPlan.inputSchema.parse(plan)).toEqual(plan);
 });
 
-const source = { sourceActionId: 'call-1', inputRole: 'user_supplied_payload' };
 const login = { text: 'Sign in', type: 'setup', authRole: 'login' };
 
 test.each<{ fault: string; step: object; path?: string; refusedBy: Variant[] }>([
@@ -64,12 +63,6 @@ test.each<{ fault: string; step: object; path?: string; refusedBy: Variant[] }>(
     step: { text: 'Open', type: 'verify-setup' },
     path: 'type',
     refusedBy: everywhere,
-  },
-  {
-    fault: 'an endless field identity',
-    step: { ...login, verbatimInputSource: { ...source, fieldIdentity: 'x'.repeat(201) } },
-    path: 'verbatimInputSource.fieldIdentity',
-    refusedBy: ['draft'],
   },
 ])('$fault is refused by $refusedBy', ({ step, path, refusedBy }) => {
   for (const variant of everywhere) {

@@ -1,32 +1,20 @@
 // The steps of a test plan as each agent may write them. All of them end up in one stored `PlanStep`.
-import { FACT_KINDS, type PlanStep, VERBATIM_INPUT_ROLES } from '@zorvanta/shared-types';
+import { FACT_KINDS, type PlanStep } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { withoutDescriptions } from './defineTool.ts';
-import {
-  buildCriteriaArrayGuidance,
-  buildCriteriaCheckGuidance,
-  buildCriteriaExpectedValueGuidance,
-  buildCriteriaFactKindGuidance,
-  buildOneCriterionPerVerifyStepGuidance,
-  buildStepTextGuidance,
-  buildVerbatimInputGuidance,
-  buildVerbatimInputSourceGuidance,
-  buildVerifyCriteriaGuidance,
-} from './planStepGuidance.ts';
+
+// How steps and checks are written well stands in the prompt (`prompts/testPlan.ts`). The fields tell only what their
+// names leave open.
 
 // ---- Criteria ----
 
-const expectedValue = z.string().optional().describe(buildCriteriaExpectedValueGuidance());
-const factKind = z.enum(FACT_KINDS).optional().describe(buildCriteriaFactKindGuidance());
+const factKind = z.enum(FACT_KINDS).optional();
+const expectedValue = z.string().optional();
 
 /** Saved criteria hold more than agents write. Loose, so that an agent which hands one back does not wipe it out. */
 export const criteria_schema = z.looseObject({
-  check: z.string().describe(buildCriteriaCheckGuidance()),
-  strict: z
-    .boolean()
-    .describe(
-      'true=must pass (test data checks). false=warning only (generic UI text like success messages, empty states).',
-    ),
+  check: z.string(),
+  strict: z.boolean(),
   expectedValue,
   factKind,
 });
@@ -34,39 +22,26 @@ export const criteria_schema = z.looseObject({
 const edited_criteria_schema = z.looseObject({ check: z.string(), strict: z.boolean(), factKind });
 
 const saved_criteria_schema = z.looseObject({
-  check: z
-    .string()
-    .describe(
-      'Concrete check describing the expected outcome. Focus on observable results, not implementation details.',
-    ),
-  strict: z
-    .boolean()
-    .optional()
-    .describe(
-      'true=must pass, false=warning only. An omitted value counts as must-pass, so set false explicitly on a warning-only check.',
-    ),
-  expectedValue,
+  check: z.string(),
+  strict: z.boolean().optional().describe('True unless false is given'),
+  expectedValue: expectedValue.describe('Keep what is there when you change a plan'),
   factKind,
 });
+
+/** A check without criteria would pass whatever the app does. */
+export const MISSING_CRITERIA = 'A "verify" step needs a criterion that says what must be true.';
 
 // ---- Fields that all steps share ----
 
 const stepType = z.enum(['setup', 'action', 'verify']);
 
 export const auth_check_schema = z.object({
-  kind: z
-    .enum(['urlMatches', 'textVisible', 'textAbsent'])
-    .describe('Which deterministic signal proves the authenticated state.'),
-  pattern: z
-    .string()
-    .optional()
-    .describe('For kind "urlMatches": a regex matching an authenticated URL (e.g. "/dashboard").'),
+  kind: z.enum(['urlMatches', 'textVisible', 'textAbsent']),
+  pattern: z.string().optional().describe('A regex for an address that only signed-in users see'),
   text: z
     .string()
     .optional()
-    .describe(
-      'For "textVisible": text only present when logged IN (e.g. the account-menu label). For "textAbsent": text only present when logged OUT (e.g. "Sign in").',
-    ),
+    .describe('Letter by letter: textVisible is there only after signing in, textAbsent only before'),
 });
 
 const signInFields = {
@@ -74,19 +49,10 @@ const signInFields = {
     .enum(['probe', 'login'])
     .optional()
     .describe(
-      'Marks an auth-precondition step (only on type "setup"). "login" = a login action; "probe" = a deterministic authenticated-state check carrying authCheck. Used only when login is incidental to the plan. Never set on signup/account-creation steps or login-under-test plans.',
+      'For setup steps of a plan that tests something else than signing in or up: "login" signs in, "probe" finds out by authCheck whether that is needed',
     ),
-  authCheck: auth_check_schema
-    .optional()
-    .describe(
-      'Required on the single authRole "probe" step. Deterministic authenticated-state check the runner evaluates with no LLM and no screenshot — so it must be exact, not a paraphrase.',
-    ),
-  credentialRole: z
-    .string()
-    .trim()
-    .min(1)
-    .optional()
-    .describe('Logical credential role required by an authRole "login" step.'),
+  authCheck: auth_check_schema.optional(),
+  credentialRole: z.string().trim().min(1).optional().describe('The account role that a "login" step uses'),
 };
 
 /** Takes a step as the model wrote it. The step's type is not asked: sign-in can stand among the actions too. */
@@ -107,40 +73,32 @@ function checkCredentialRole(step: Partial<PlanStep>, context: z.RefinementCtx):
 
 // ---- The Explorer's draft ----
 
-export const buildStepSchema = (isMobile = false) =>
-  z
-    .object({
-      text: z.string().describe(buildStepTextGuidance({ isMobile })),
-      type: stepType.describe('setup=reusable preconditions, action=test actions, verify=assertions'),
-      verbatimInput: z.string().optional().describe(buildVerbatimInputGuidance()),
-      verbatimInputSource: z
-        .object({
-          sourceActionId: z.string().min(1),
-          inputRole: z.enum(VERBATIM_INPUT_ROLES),
-          fieldIdentity: z.string().min(1).max(200).optional(),
-        })
-        .optional()
-        .describe(buildVerbatimInputSourceGuidance()),
-      criteria: z.array(criteria_schema).optional().describe(buildCriteriaArrayGuidance()),
-      ...signInFields,
-    })
-    .superRefine((step, context) => {
-      if (step.type === 'verify' && !step.criteria?.length)
-        context.addIssue({ code: 'custom', path: ['criteria'], message: buildVerifyCriteriaGuidance() });
-      checkCredentialRole(step, context);
-    }) satisfies z.ZodType<PlanStep>;
+export const step_schema = z
+  .object({
+    text: z.string(),
+    type: stepType,
+    verbatimInput: z.string().optional(),
+    criteria: z.array(criteria_schema).optional(),
+    ...signInFields,
+  })
+  .superRefine((step, context) => {
+    if (step.type === 'verify' && !step.criteria?.length)
+      context.addIssue({ code: 'custom', path: ['criteria'], message: MISSING_CRITERIA });
+    checkCredentialRole(step, context);
+  }) satisfies z.ZodType<PlanStep>;
 
-export const step_schema = buildStepSchema();
+/** For plans that only open pages. */
+export const simple_step_schema = z.object({
+  text: z.string(),
+  type: stepType,
+  criteria: z.array(z.object({ check: z.string(), strict: z.boolean() })).optional(),
+}) satisfies z.ZodType<PlanStep>;
 
 // ---- The Runner's edits of a saved plan ----
 
 export const step_with_criteria_schema = z
   .object({
-    text: z
-      .string()
-      .describe(
-        'Describe WHAT to do, not HOW. NEVER include tool names, coordinates, or implementation details. For relative dates (today, tomorrow, next week) use only the relative term, never the specific date. For values that must be unique per run use "{{unique}}" in name and text fields (e.g. "John{{unique}}") and "{{timestamp}}" in email addresses and ids (e.g. "order-{{timestamp}}"). Never hard-code example values for unique fields. Steps must read like user instructions.',
-      ),
+    text: z.string(),
     type: stepType,
     criteria: z.array(edited_criteria_schema).optional(),
     ...signInFields,
@@ -193,21 +151,10 @@ export function checkUpdatedSteps(
 /** Loose as its criteria are: a plan that is loaded, changed and saved keeps the files and sources of its steps. */
 export const saved_step_schema = z
   .looseObject({
-    text: z
-      .string()
-      .describe(
-        'The step as a user instruction. It governs the structure of the step (which action, which control), never the identity of a payload the user supplied verbatim. Action sentences carry the exact values of stable inputs that the agent generated. A payload the user gave verbatim stays at intent level here and goes whole into verbatimInput. Never include coordinates, tool names or implementation details.',
-      ),
-    type: stepType
-      .optional()
-      .describe('setup=reusable preconditions, action=test actions, verify=assertions'),
-    verbatimInput: z.string().optional().describe(buildVerbatimInputGuidance()),
-    criteria: z
-      .array(saved_criteria_schema)
-      .optional()
-      .describe(
-        `For verify steps only. Concrete checks the runner should perform.${buildOneCriterionPerVerifyStepGuidance()}`,
-      ),
+    text: z.string(),
+    type: stepType.optional(),
+    verbatimInput: z.string().optional(),
+    criteria: z.array(saved_criteria_schema).optional(),
     ...signInFields,
   })
   .superRefine(checkCredentialRole) satisfies z.ZodType<Omit<PlanStep, 'type'>>;

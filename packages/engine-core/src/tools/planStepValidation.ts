@@ -1,7 +1,6 @@
 // What is wrong with the steps of a drafted plan, and what the agent that wrote them is told. Takes steps as models
 // write them: arguments that break their schema reach the handler too.
-import { buildVerifyCriteriaGuidance } from './planStepGuidance.ts';
-import { credentialRoleLoginIssue } from './planStepSchemas.ts';
+import { credentialRoleLoginIssue, MISSING_CRITERIA } from './planStepSchemas.ts';
 
 export { credentialRoleLoginIssue };
 
@@ -81,7 +80,8 @@ const MAX_JUDGED_CHARS = 2000;
 /** Whether the text asks for several interactions. Navigation in stages and signing in count as one. */
 export function isCompoundInteractionStep(text: unknown): boolean {
   if (typeof text !== 'string') return false;
-  const clauses = splitClauses(joinSingleActions(maskLiterals(text.slice(0, MAX_JUDGED_CHARS))));
+  const judged = text.slice(0, MAX_JUDGED_CHARS).replace(SUGGESTION_CHOSEN, '$1');
+  const clauses = splitClauses(joinSingleActions(maskLiterals(judged)));
   const interactions = clauses.filter(isInteractionClause);
   const others = interactions.filter(clause => !NAVIGATION_VERB_RE.test(clause));
   return interactions.length > 1 && !others.every(clause => AUTH_CLAUSE_RE.test(clause));
@@ -104,15 +104,41 @@ function maskQuoted(quoted: string): string {
   return AUTH_LABEL.test(label) ? label : 'VAL';
 }
 
-/** What reads like two actions and is one: to drag and drop, and a control such as "Save and Close". */
+const LINK = '\\s*,?\\s+(?:and\\s+|then\\s+)+';
+/** "Type Par into City and choose Paris below it": what is chosen begins with what was typed. */
+const SUGGESTION_CHOSEN = new RegExp(
+  `\\b((?:type|enter|search for)\\s+["'“‘]?([\\p{L}\\p{N}]{2,})\\b[^;.\\n]{0,200}?)${LINK}(?:choose|select|pick|click|tap)\\s+["'“‘]?\\2(?:(?!\\s+(?:and|then)\\b)[^,;.\\n])*`,
+  'giu',
+);
+
+/** What reads like two actions and is one, since both are for one control. */
+const SINGLE_ACTIONS: [RegExp, string][] = [
+  [/\b(drag\b[^,;]*?)\sand\s+drop\b/gi, '$1 drop'],
+  [
+    new RegExp(
+      `\\b((?:type|enter|search|fill)\\b[^,;.]*?)${LINK}(?:press|hit)\\s+(?:the\\s+)?(?:enter|return|tab)\\b(?:\\s+key)?`,
+      'gi',
+    ),
+    '$1',
+  ],
+  [
+    new RegExp(
+      `\\b((?:type|enter|search)\\b[^,;.]*?)${LINK}(?:choose|select|pick|click|tap)\\s+(?:\\S+\\s+){1,4}?(?:from|in)\\s+the\\s+(?:list|suggestions?|drop-?down|suggestion list|result list)\\b`,
+      'gi',
+    ),
+    '$1',
+  ],
+];
+
+/** A control such as "Save and Close" is one, too. */
+const PAIR_OF_VERBS =
+  /\b(\w+) (?:and|&) (\w+)(?= (?:button|option|menu|tab|link|icon|dialog|control)s?\b|\s*(?:[,.;:]|$))/gi;
+
 function joinSingleActions(text: string): string {
-  return text
-    .replace(/\b(drag\b[^,;]*?)\sand\s+drop\b/gi, '$1 drop')
-    .replace(
-      /\b(\w+) (?:and|&) (\w+)(?= (?:button|option|menu|tab|link|icon|dialog|control)s?\b|\s*(?:[,.;:]|$))/gi,
-      (pair, first: string, second: string) =>
-        INTERACTION_VERB_RE.test(first) && INTERACTION_VERB_RE.test(second) ? `${first} ${second}` : pair,
-    );
+  const joined = SINGLE_ACTIONS.reduce((result, [form, single]) => result.replace(form, single), text);
+  return joined.replace(PAIR_OF_VERBS, (pair, first: string, second: string) =>
+    INTERACTION_VERB_RE.test(first) && INTERACTION_VERB_RE.test(second) ? `${first} ${second}` : pair,
+  );
 }
 
 export function splitClauses(text: string): string[] {
@@ -135,17 +161,19 @@ const listIssues = (issues: readonly DraftPlanStepIssue[]): string =>
     })
     .join('\n');
 
+const REPORT_AGAIN = 'Then call assistant_v2_report again.';
+
 export const buildInvalidDraftPlanInstruction = (issues: readonly DraftPlanStepIssue[]): string =>
   `Your draftTestCase has invalid steps:
 ${listIssues(issues)}
 
-Each step's \`type\` must be EXACTLY one of "setup", "action" or "verify", never another or a compound value: "verify-setup" is invalid. Choose "action" for a step that performs an action and "verify" for an assertion. A draft test plan must include at least one step.${buildVerifyCriteriaGuidance()} Fix the listed steps and call assistant_v2_report again with the corrected draftTestCase.`;
+A plan has at least one step, and each step the type "setup", "action" or "verify". ${MISSING_CRITERIA} ${REPORT_AGAIN}`;
 
 export const buildMissingDraftPlanInstruction = (): string =>
-  'You completed this exploration but did not include a draftTestCase. A completed exploration must produce a repeatable plan that reconstructs the flow you actually executed, from a blank browser to the final verified outcome: it is the primary deliverable of this run. Reconstruct the executed steps (setup and action steps, then verify steps with criteria), keep the exact values and facts you observed, and call assistant_v2_report again with the plan. Omit the plan only when the flow was blocked before it could be observed.';
+  `Your report lacks its draftTestCase, the plan with which others repeat what you did. Write the way that worked, from the start to the outcome that you verified, with the exact values. ${REPORT_AGAIN} Only if you never got to see what you were to test, report "blocked" instead.`;
 
 export const buildCompoundStepInstruction = (issues: readonly DraftPlanStepIssue[]): string =>
-  `Your draftTestCase bundles multiple interactions into single steps:
+  `Some steps of your draftTestCase hold several interactions:
 ${listIssues(issues)}
 
-Rewrite them so that every state-changing interaction (every selection, every field-to-value assignment, every click of a button that advances the flow, every confirmation) is its own step, in execution order. A routine credential or login mini-flow may stay one setup step, and a single fill intent over one stable form may stay one action step, but split chained "set A ..., B ..., C ..." assignments and "do X and do Y" pairs. Call assistant_v2_report again with the corrected draftTestCase.`;
+Write each choice, value, click and confirmation as a step of its own, in the order in which they happen. What belongs to one control, signing in, and the plain fields of one form may stay together. ${REPORT_AGAIN}`;

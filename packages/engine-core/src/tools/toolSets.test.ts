@@ -67,12 +67,11 @@ test.each([
   if (tools.startsWith('snapshot')) expect(names).not.toContain('full_page_screenshot');
 });
 
-test('an iPhone has no BACK button, and its report starts at the app', () => {
-  const { mobile_press_button: button, assistant_v2_report: report } = getMobileAgentToolSet('ios');
+test('an iPhone has no BACK button', () => {
+  const { mobile_press_button: button } = getMobileAgentToolSet('ios');
   const press = { intent: 'Go back', screen: 'Cart', button: 'BACK' };
   expect(button!.inputSchema.safeParse(press).success).toBe(false);
   expect(getMobileAgentToolSet('android').mobile_press_button!.inputSchema.parse(press)).toEqual(press);
-  expect(report!.inputSchema.shape.draftTestCase.description).toContain('the app launch screen');
 });
 
 /** Declarations are written out when they are read, so a tool that cannot be declared shows here. */

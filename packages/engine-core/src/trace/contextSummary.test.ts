@@ -200,4 +200,10 @@ test('a summary that tells of an edited message gives way to what the chat still
     expect.stringContaining('\nUser: Ask <1>\nAssistant: Did <1>\nUser: Ask <2>\nAssistant: Did <2>\n'),
   ]);
   expect(chat.session.contextSummary).toBe('');
+
+  await chat.work(0);
+  const [earlier] = chat.messages.splice(2);
+  await chat.summary.truncateBeforeResubmit(chat.session, earlier?.timestamp ?? 0);
+  expect(textsOf(chat.host.conversationTrace).join()).toContain('Did <1>');
+  expect(textsOf(chat.host.conversationTrace).join()).not.toMatch(/<2>|<31>/);
 });

@@ -57,7 +57,7 @@ export class ContextSummary {
     if (!isLong && !options.isRefused) return false;
     const firstEntry = startsWithSystemPrompt(trace, host.systemPromptText) ? 1 : 0;
     const firstKept = Math.max(firstEntry, trace.length - WORKING_MEMORY_ENTRIES);
-    const messages = await baseDeps.chatRepo.listMessages(session.id);
+    const messages = await baseDeps.chatRepo.listMessages(session.id, { withOutlines: false });
     // What the model has refused must lose something, even when few words were exchanged.
     if (options.isRefused ? firstKept === firstEntry : messages.length <= WORKING_MEMORY_CHAT_MESSAGES) {
       return false;
@@ -121,16 +121,18 @@ export class ContextSummary {
     const { chatRepo } = host.baseDeps;
     const trace = await host.ensureConversationTraceLoaded(session);
     if (trace.length === 0) return;
-    const { contextSummary, summarizedUpToMessageId } = (await chatRepo.getSession(session.id)) ?? session;
-    const messages = (await chatRepo.listMessages(session.id)).filter(
+    const { summarizedUpToMessageId: coveredId } = (await chatRepo.getSession(session.id)) ?? session;
+    const messages = (await chatRepo.listMessages(session.id, { withOutlines: false })).filter(
       ({ timestamp }) => timestamp < messageTimestamp,
     );
-    if (contextSummary && !messages.some(({ id }) => id === summarizedUpToMessageId)) {
+    if (coveredId && !messages.some(({ id }) => id === coveredId)) {
       // The summary tells of what is gone, and nobody can cut it. What the chat still has takes its place.
       const transcript = toTranscript(messages);
       trace.splice(1, trace.length, ...(transcript ? [summaryEntry(transcript)] : []));
-      session.contextSummary = '';
-      await chatRepo.updateSessionFields(session.id, { contextSummary: '' });
+      // Noted like a summary's: the next edit may reach into this text, too.
+      const fields = { contextSummary: '', summarizedUpToMessageId: messages.at(-1)?.id ?? '' };
+      Object.assign(session, fields);
+      await chatRepo.updateSessionFields(session.id, fields);
       this.lastContextSummaryTokenCount = 0;
       this.lastContextSummaryMessageId = undefined;
     } else {

@@ -165,6 +165,30 @@ describe('a damaged conversation', () => {
   );
 });
 
+test('a model reads of a clicked control what is so, and not what is not', () => {
+  const control = { tag: 'button', role: '', text: 'Pay', accessibleName: 'Pay', inert: false };
+  const response = {
+    status: 'ok',
+    verbatimInputSource: { sourceActionId: 'w1' },
+    clickTarget: {
+      ...control,
+      ...{ disabled: true, disabledReason: 'native-disabled', affordance: { cursorPointer: true } },
+      form: { unmetRequiredFields: [] },
+    },
+  };
+  const trace = [user(text('Go')), model(call('a')), user(result('a', response))];
+  const before = structuredClone(trace);
+  const clickTarget = {
+    tag: 'button',
+    accessibleName: 'Pay',
+    disabled: true,
+    disabledReason: 'native-disabled',
+  };
+  expect(answersIn(geminiToModelMessages(trace))).toEqual([['a', { status: 'ok', clickTarget }]]);
+  // Guards and gates read the rest there.
+  expect(trace).toEqual(before);
+});
+
 test('an answer of the model goes back to it as it was, signatures included', () => {
   const signature = { google: { thoughtSignature: 'sig' } };
   const trace = modelToGeminiMessages([

@@ -75,15 +75,55 @@ export function convertToolMessage(parts: readonly FunctionResponsePart[]): Tool
       type: 'tool-result',
       toolCallId: id || newToolCallId(),
       toolName: name,
-      output: { type: 'json', value: wellFormed(response) },
+      output: { type: 'json', value: wellFormed(withoutIdleDetails(response)) },
     })),
   };
+}
+
+type Response = FunctionResponsePart['functionResponse']['response'];
+const shortened = new WeakMap<object, Response>();
+
+/**
+ * Leaves out what only the runtime needs: which write a plan may name, what kind of outline this is, the way to an address
+ * (a note tells of surprises), and all that is not so of a clicked control. The conversation keeps it, since guards and gates read it there.
+ */
+function withoutIdleDetails(response: Response): Response {
+  if (!isRecord(response)) return response;
+  const known = shortened.get(response);
+  if (known) return known;
+  const {
+    verbatimInputSource: _,
+    snapshotKind: __,
+    navigateMeta: ___,
+    clickTarget,
+    clickedElement,
+    events,
+    ...facts
+  } = response;
+  const control = isRecord(clickTarget) ? { clickTarget: describeControl(clickTarget) } : { clickedElement };
+  const short = { ...facts, ...tellingOf({ events, ...control }) };
+  shortened.set(response, short);
+  return short;
+}
+
+function describeControl({ affordance: _, text, ...control }: Record<string, unknown>): object {
+  return tellingOf({ ...control, ...(text !== control.accessibleName && { text }) });
+}
+
+const tellingOf = (members: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => isTelling(value)));
+
+/** False and empty say nothing, nor does a record of such. */
+function isTelling(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length > 0;
+  return isRecord(value) ? Object.values(value).some(isTelling) : Boolean(value);
 }
 
 export function convertUserMessage(parts: readonly TracePart[]): UserModelMessage {
   const content = parts.flatMap(part => {
     if (isTextPart(part)) return [{ type: 'text' as const, text: wellFormed(part.text) }];
-    return isInlineDataPart(part) ? [toMedia(part)] : [];
+    if (!isInlineDataPart(part)) return [];
+    return part._caption ? [{ type: 'text' as const, text: part._caption }, toMedia(part)] : [toMedia(part)];
   });
   const [first] = content;
   return { role: 'user', content: content.length === 1 && first?.type === 'text' ? first.text : content };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../../tests/processorTime.ts';
 import {
   capSnapshotNodeText,
   extractVisibleControlsFromSnapshot,
@@ -61,18 +62,42 @@ test('over the budget the deepest mere text goes first, and no control ever', ()
   });
 });
 
-test('the newest page stays whole up to its limit, an earlier one becomes a list of its controls', () => {
+test('the newest page stays whole up to its limit, and beyond it keeps its controls', () => {
   const page = (chars: number) =>
     ['- main:', '  - button "Buy" [ref=e1]', `  - text: ${'x'.repeat(chars)}`].join('\n');
   expect(prunePageSnapshotForTrace(page(59_000), 'current')).toBe(page(59_000));
   expect(prunePageSnapshotForTrace(page(61_000), 'current')).toBe(
     `[pageSnapshot structural spotlight: kept 1 headings/interactive/ref lines and 1 containers; omitted 1 low-priority lines from ${page(61_000).length} chars]\n- main:\n  - button "Buy" [ref=e1]`,
   );
-  expect(prunePageSnapshotForTrace('- text: Hello', 'prior')).toContain(
-    '\n[No headings or interactive elements were present in the pruned snapshot.]',
-  );
+});
 
-  const links = repeat(400, index => `- link "Product number ${index}" [ref=e${index}]`);
+test('of an earlier page all values stay, without boxes and references', () => {
+  const cart = `- generic [active] [ref=e1]:
+  - main [ref=e2]:
+    - [3 unchanged]
+    - heading "Your cart" [level=1] [ref=e3]
+    - list [ref=e4]:
+      - listitem [ref=e5]:
+        - generic [ref=e6]:
+          - link "Mug" [ref=e7] [cursor=pointer]:
+            - /url: /mug
+          - generic [ref=e8]: €18.00 each
+    - [removed: link e9]
+  - contentinfo [ref=e10]:
+    - text: Since 1999
+
+[Between screenshots]
+navigated to /cart`;
+  expect(prunePageSnapshotForTrace(cart, 'prior')).toBe(`- heading "Your cart" [level=1]
+- listitem:
+  - link "Mug":
+  - generic: €18.00 each
+- contentinfo:
+  - text: Since 1999
+[Between screenshots]
+navigated to /cart`);
+
+  const links = repeat(400, index => `- link "Product number ${index}"`);
   const outline = prunePageSnapshotForTrace(links.join('\n'), 'prior').split('\n');
   expect(outline.join('\n').length).toBeLessThanOrEqual(6000);
   expect(outline.at(-1)).toMatch(/^\[pageSnapshot outline capped from \d+ to 6000 chars for LLM context\]$/);
@@ -83,12 +108,13 @@ test('a giant page of one million characters is cut down in a moment', () => {
   const page = repeat(25_000, index => `${' '.repeat(index % 40)}- generic: some text of the page`).join(
     '\n',
   );
-  const started = performance.now();
-  const { stripped, meta } = structuralStripSnapshot(page);
-  expect(prunePageSnapshotForTrace(stripped, 'prior').length).toBeLessThanOrEqual(6000);
-  expect(meta).toMatchObject({ capHit: true, originalLen: page.length, finalLen: stripped.length });
-  expect(stripped.length).toBeLessThanOrEqual(120_000);
-  expect(performance.now() - started).toBeLessThan(2000);
+  const time = processorTime(() => {
+    const { stripped, meta } = structuralStripSnapshot(page);
+    expect(prunePageSnapshotForTrace(stripped, 'prior').length).toBeLessThanOrEqual(6000);
+    expect(meta).toMatchObject({ capHit: true, originalLen: page.length, finalLen: stripped.length });
+    expect(stripped.length).toBeLessThanOrEqual(120_000);
+  });
+  expect(time).toBeLessThan(2000);
 });
 
 test.each([

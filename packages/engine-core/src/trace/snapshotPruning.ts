@@ -1,6 +1,7 @@
 // Page outlines are by far the longest part of a conversation. This file cuts them down to what a model still needs:
-// the newest page nearly whole, earlier ones as a list of their controls.
+// the newest page nearly whole, earlier ones in short.
 import { resolvePositiveIntEnv } from '../env.ts';
+import { rememberPage } from './earlierPage.ts';
 import { getTransientDomAnnotationLines } from './transientAnnotations.ts';
 
 export const MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE = resolvePositiveIntEnv('ZV_MAX_PAGE_SNAPSHOT_CHARS', 60_000);
@@ -229,17 +230,15 @@ function walkWithAncestors(
 
 export function prunePageSnapshotForTrace(snapshot: string, position: SnapshotPosition): string {
   if (position === 'prior') {
-    return capSnapshotOutline(
-      buildPageSnapshotOutline(snapshot, position),
-      MAX_PAGE_SNAPSHOT_OUTLINE_CHARS_IN_TRACE,
-    );
+    const lines = rememberPage(snapshot).map(line => compactSnapshotLine(line));
+    return capSnapshotOutline(lines.join('\n'), MAX_PAGE_SNAPSHOT_OUTLINE_CHARS_IN_TRACE);
   }
   if (snapshot.length <= MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE) return snapshot;
-  return capSnapshotOutline(buildPageSnapshotOutline(snapshot, position), MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE);
+  return capSnapshotOutline(buildPageSnapshotOutline(snapshot), MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE);
 }
 
 /** Headings, controls and everything with a reference, each inside what encloses it. */
-export function buildPageSnapshotOutline(snapshot: string, mode: SnapshotPosition): string {
+export function buildPageSnapshotOutline(snapshot: string): string {
   const lines = snapshot.split(/\r\n?|\n/).filter(line => !isBlank(line));
   const nodes = lines.map(readLine);
   const direct = new Set<number>();
@@ -250,8 +249,7 @@ export function buildPageSnapshotOutline(snapshot: string, mode: SnapshotPositio
     for (const { index } of [...ancestors, node]) selected.add(index);
   });
 
-  const form = mode === 'current' ? 'structural spotlight' : 'structural outline';
-  const header = `[pageSnapshot ${form}: kept ${direct.size} headings/interactive/ref lines and ${selected.size - direct.size} containers; omitted ${lines.length - selected.size} low-priority lines from ${snapshot.length} chars]`;
+  const header = `[pageSnapshot structural spotlight: kept ${direct.size} headings/interactive/ref lines and ${selected.size - direct.size} containers; omitted ${lines.length - selected.size} low-priority lines from ${snapshot.length} chars]`;
   if (selected.size === 0) {
     return `${header}\n[No headings or interactive elements were present in the pruned snapshot.]`;
   }

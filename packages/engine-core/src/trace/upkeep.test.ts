@@ -1,6 +1,7 @@
 import type { TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import {
+  needsWholeOutline,
   PAGE_SNAPSHOT_OMITTED_NOTE,
   patchDanglingToolCalls,
   stripOldPageSnapshots,
@@ -54,42 +55,61 @@ test('the newest two screenshots stay, wherever they are, and all other files', 
   ]);
 });
 
-test('of three pages the newest stays, the one before shrinks, the oldest goes', () => {
-  const host = createHost();
-  const page = '- main:\n  - text: Hello\n  - button "Buy" [ref=e1]';
-  const answered = { status: 'ok', pageSnapshot: page, aiSnapshot: page };
-  const trace = [
-    user({ text: `Test\nPage snapshot:\n${page}` }),
-    user(result(answered)),
-    user(result(answered)),
-  ];
-  stripOldPageSnapshots(host, trace);
-  const shortened = expect.stringMatching(
-    /^\[pageSnapshot structural outline: .*\]\n- main:\n {2}- button "Buy" \[ref=e1\]$/,
-  );
+test('the model gets the pictures of all actions of its latest answer', () => {
+  const newest = user(picture('3'), picture('4'), picture('5'));
+  const trace = [user(picture('1'), picture('2')), model({ text: 'Filling in the form' }), newest];
+  stripOldScreenshots(trace);
   expect(trace).toEqual([
-    user({ text: `Test\nPage snapshot:\n${PAGE_SNAPSHOT_OMITTED_NOTE}` }),
-    user(result({ status: 'ok', pageSnapshot: shortened })),
-    user(result({ status: 'ok', pageSnapshot: page })),
+    user(),
+    model({ text: 'Filling in the form' }),
+    user(picture('3'), picture('4'), picture('5')),
   ]);
+});
+
+const page = (name: string) => `- main "${name}":\n  - text: ${'x'.repeat(6000)}\n  - button "Buy" [ref=e1]`;
+const shown = (name: string) => result({ pageSnapshot: page(name) });
+const changed = (text: string) => result({ pageSnapshot: `- text: ${text}`, snapshotKind: 'incremental' });
+/** What is left of each outline: all of it, the beginnings of its texts, or nothing. */
+const stateOf = (trace: TraceEntry[]) =>
+  trace.flatMap(({ parts }) =>
+    parts.map(part => {
+      const text = 'text' in part ? part.text : JSON.stringify(part);
+      if (text.includes('[line trimmed]')) return 'short';
+      return text.includes('- text: ') ? 'whole' : 'gone';
+    }),
+  );
+
+test('the newest page stays with all its changes, the one before shrinks, the oldest goes', () => {
+  const host = createHost();
+  const answered = { status: 'ok', pageSnapshot: page('Cart'), aiSnapshot: page('Cart') };
+  const opening = user({ text: `Test\nPage snapshot:\n${page('Shop')}` });
+  const trace = [opening, user(shown('Lamp')), user(result(answered)), user(changed('One lamp'))];
+  trace.push(user(changed('Two lamps')));
+  stripOldPageSnapshots(host, trace);
+  expect(stateOf(trace)).toEqual(['gone', 'short', 'whole', 'whole', 'whole']);
+  expect(trace[0]).toEqual(user({ text: `Test\nPage snapshot:\n${PAGE_SNAPSHOT_OMITTED_NOTE}` }));
   // The loop's guards still read what the tool returned.
-  expect(answered.aiSnapshot).toBe(page);
-  expect(host.emit).not.toHaveBeenCalled();
+  expect(answered.aiSnapshot).toBe(page('Cart'));
 
   const before = structuredClone(trace);
   stripOldPageSnapshots(host, trace);
   expect(trace).toEqual(before);
-  // Without the two newer pages, the note must not pass for an empty page.
+  // Without the newer pages, the note must not pass for an empty page.
   stripOldPageSnapshots(host, trace.slice(0, 1));
   expect(trace[0]).toEqual(before[0]);
 
-  trace.push(user(result({ pageSnapshot: page })));
+  trace.push(user(shown('Pay'), shown('Paid')));
   stripOldPageSnapshots(host, trace);
-  expect(trace.slice(1)).toEqual([
-    user(result({ status: 'ok' })),
-    user(result({ status: 'ok', pageSnapshot: shortened })),
-    user(result({ pageSnapshot: page })),
-  ]);
+  expect(stateOf(trace)).toEqual(['gone', 'gone', 'gone', 'gone', 'gone', 'whole', 'whole']);
+});
+
+test('a page is shown whole again when no whole outline is left, or too many changes came since', () => {
+  const opening = user({ text: `Test\nPage snapshot:\n- text: Loading` });
+  expect(needsWholeOutline([opening, user(changed('Ready'))])).toBe(false);
+  const form = user(changed('x'.repeat(9000)));
+  expect(needsWholeOutline([opening, form, form])).toBe(false);
+  expect(needsWholeOutline([opening, form, form, form, form, form])).toBe(true);
+  expect(needsWholeOutline([user({ text: 'Summary' }), user(changed('Ready'))])).toBe(true);
 });
 
 test('what a pass cut out of the pages is reported once', () => {

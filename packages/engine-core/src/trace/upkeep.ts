@@ -74,20 +74,25 @@ const callsOf = (entry: TraceEntry | undefined) =>
 
 // ---- Pictures
 
-/** Attached files and photos stay: only what is labelled as a screenshot is counted. */
+/**
+ * Attached files and photos stay, and so do all pictures of the newest answer's actions: the model has yet to see them.
+ */
 export function stripOldScreenshots(trace: readonly TraceEntry[]): void {
   let found = 0;
-  const isOld = (part: TracePart) => isScreenshot(part) && ++found > MAX_INLINE_SCREENSHOTS_IN_TRACE;
-  const removeOld = (parts: TracePart[]) => {
+  const removeOld = (parts: TracePart[], isNewest: boolean) => {
     for (let index = parts.length - 1; index >= 0; index--) {
       const part = parts[index] as TracePart;
-      if (isOld(part)) parts.splice(index, 1);
-      else if (isFunctionResponsePart(part) && Array.isArray(part.functionResponse.parts)) {
-        removeOld(part.functionResponse.parts);
+      if (isScreenshot(part)) {
+        if (++found > MAX_INLINE_SCREENSHOTS_IN_TRACE && !isNewest) parts.splice(index, 1);
+      } else if (isFunctionResponsePart(part) && Array.isArray(part.functionResponse.parts)) {
+        removeOld(part.functionResponse.parts, isNewest);
       }
     }
   };
-  for (let index = trace.length - 1; index >= 0; index--) removeOld((trace[index] as TraceEntry).parts);
+  const newestAnswer = trace.findLastIndex(({ role }) => role === 'model');
+  for (let index = trace.length - 1; index >= 0; index--) {
+    removeOld((trace[index] as TraceEntry).parts, newestAnswer >= 0 && index > newestAnswer);
+  }
 }
 
 /** A picture that the user attached is no screenshot; the Explorer puts a hint in its place when it goes. */
@@ -99,7 +104,10 @@ const isScreenshot = (part: TracePart): part is InlineDataPart =>
 
 // ---- Page outlines
 
-/** Keeps the newest page nearly whole and a few earlier ones in short; the rest goes. */
+/**
+ * Agents are told what changed, which means nothing without the page that it changed. So the newest whole outline stays,
+ * with all that came after it, and so does every outline of the newest answer. A few earlier pages stay in short.
+ */
 export function stripOldPageSnapshots(
   host: Pick<UpkeepHost, 'sessionId' | 'baseDeps'>,
   trace: readonly TraceEntry[],
@@ -107,42 +115,83 @@ export function stripOldPageSnapshots(
 ): void {
   const limit = snapshotOnly ? MAX_SNAPSHOTS_IN_TRACE_SNAPSHOT_ONLY : MAX_SNAPSHOTS_IN_TRACE;
   const strips: StructuralStripStats[] = [];
-  let found = 0;
-  /** Nothing when there are enough newer ones. */
-  const reduceNext: ReduceSnapshot = (part, snapshot) => {
-    found++;
-    if (found > limit) {
+  let newestEntry: TraceEntry | undefined;
+  let newerPages = 0;
+  for (const { entry, part, snapshot, isWhole, replace } of outlinesIn(trace)) {
+    newestEntry ??= entry;
+    if (newerPages < limit || entry === newestEntry) {
+      const position = newerPages === 0 || entry === newestEntry ? 'current' : 'prior';
+      replace(reduceOnce(part, snapshot, position, strips));
+    } else {
       reducedBefore.delete(part);
-      return undefined;
+      replace(undefined);
     }
-    return reduceOnce(part, snapshot, found === 1 ? 'current' : 'prior', strips);
-  };
-  for (let index = trace.length - 1; index >= 0; index--) {
-    const { parts } = trace[index] as TraceEntry;
-    for (let position = parts.length - 1; position >= 0; position--) {
-      const part = parts[position] as TracePart;
-      if (isFunctionResponsePart(part)) reduceInResponse(part, reduceNext);
-      else if (isTextPart(part)) reduceInText(part, reduceNext);
-    }
+    if (isWhole) newerPages++;
   }
   reportStrips(host, strips);
 }
 
-type ReduceSnapshot = (part: TracePart, snapshot: string) => string | undefined;
+/**
+ * All changes since the last whole outline stay in the conversation. One-page applications fill a form or a list anew
+ * with thousands of characters, and a whole page after every other step would hide what changed.
+ */
+const BEARABLE_CHANGES_CHARS = 40_000;
 
-function reduceInResponse(part: FunctionResponsePart, reduce: ReduceSnapshot): void {
-  const { pageSnapshot, aiSnapshot, ...rest } = part.functionResponse.response ?? {};
-  const kept = typeof pageSnapshot === 'string' ? reduce(part, pageSnapshot) : pageSnapshot;
-  if (kept === pageSnapshot && typeof aiSnapshot !== 'string') return;
-  // A new record: the loop and its guards still read the one that the tool returned.
-  part.functionResponse.response = kept === undefined ? rest : { ...rest, pageSnapshot: kept };
+/** Whether an agent should see the page whole again: it has no such outline left, or too many changes to go with it. */
+export function needsWholeOutline(trace: readonly TraceEntry[]): boolean {
+  let changes = 0;
+  for (const { snapshot, isWhole } of outlinesIn(trace)) {
+    if (isWhole) return changes > Math.max(BEARABLE_CHANGES_CHARS, snapshot.length);
+    changes += snapshot.length;
+  }
+  return true;
 }
 
-function reduceInText(part: TextPart, reduce: ReduceSnapshot): void {
+interface FoundOutline {
+  entry: TraceEntry;
+  part: TracePart;
+  snapshot: string;
+  /** Not only what changed. */
+  isWhole: boolean;
+  replace(kept: string | undefined): void;
+}
+
+/** Newest first. */
+function* outlinesIn(trace: readonly TraceEntry[]): Generator<FoundOutline> {
+  for (const entry of trace.toReversed()) {
+    for (const part of entry.parts.toReversed()) {
+      const found = isFunctionResponsePart(part) ? inResponse(part) : isTextPart(part) && inText(part);
+      if (found) yield { entry, part, ...found };
+    }
+  }
+}
+
+type OutlineInPart = Omit<FoundOutline, 'entry' | 'part'>;
+
+function inResponse(part: FunctionResponsePart): OutlineInPart | undefined {
+  const { pageSnapshot, aiSnapshot, ...rest } = part.functionResponse.response ?? {};
+  if (typeof pageSnapshot !== 'string') return undefined;
+  return {
+    snapshot: pageSnapshot,
+    isWhole: rest.snapshotKind !== 'incremental',
+    replace(kept) {
+      if (kept === pageSnapshot && typeof aiSnapshot !== 'string') return;
+      // A new record: the loop and its guards still read the one that the tool returned.
+      part.functionResponse.response = kept === undefined ? rest : { ...rest, pageSnapshot: kept };
+    },
+  };
+}
+
+function inText(part: TextPart): OutlineInPart | undefined {
   const section = splitPageSnapshotTextSection(part.text);
-  if (!section || section.snapshot === PAGE_SNAPSHOT_OMITTED_NOTE) return;
-  const kept = reduce(part, section.snapshot) ?? PAGE_SNAPSHOT_OMITTED_NOTE;
-  if (kept !== section.snapshot) part.text = section.prefix + kept;
+  if (!section || section.snapshot === PAGE_SNAPSHOT_OMITTED_NOTE) return undefined;
+  return {
+    snapshot: section.snapshot,
+    isWhole: true,
+    replace(kept = PAGE_SNAPSHOT_OMITTED_NOTE) {
+      if (kept !== section.snapshot) part.text = section.prefix + kept;
+    },
+  };
 }
 
 /** What each part was left with. An outline is worked on once for each position, not twice in every iteration. */
