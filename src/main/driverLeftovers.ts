@@ -23,7 +23,9 @@ async function isDead(profile: string): Promise<boolean> {
   // Only now has a Chromium been here: it takes the lock first.
   if (!files.includes('Local State')) return false;
   if (!files.includes('SingletonLock')) return true;
-  const [, machine, id] = /^(.+)-(\d+)$/.exec(await readlink(join(profile, 'SingletonLock'))) ?? [];
+  // The driver may be deleting this very profile.
+  const lock = await readlink(join(profile, 'SingletonLock')).catch(() => '');
+  const [, machine, id] = /^(.+)-(\d+)$/.exec(lock) ?? [];
   if (machine !== hostname()) return false;
   try {
     process.kill(Number(id), 0);

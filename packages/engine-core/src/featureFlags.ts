@@ -8,8 +8,14 @@ export function envSetTo(name: FlagName, value: '0' | '1'): boolean {
   return readEnv(`ZORVANTA_${name}`) === value || readEnv(`ZORVANTA_EXPERIMENT_${name}`) === value;
 }
 
+/** Flags that an application wants on for its users, whatever the catalogue says. */
+const switchedOn = new Set<FlagName>();
+
+/** A variable that says otherwise still wins. */
+export const switchOnByDefault = (name: FlagName): unknown => switchedOn.add(name);
+
 export function defaultStateOf(name: FlagName): 'on' | 'off' | undefined {
-  return FLAG_REGISTRY[name]?.defaultState;
+  return switchedOn.has(name) ? 'on' : FLAG_REGISTRY[name]?.defaultState;
 }
 
 /** Whether a flag that "1" enables is on. Between two contradicting spellings "1" wins. */
@@ -85,7 +91,6 @@ export const sameGoalAbortEnabled = notDisabled('SAME_GOAL_ABORT');
 export const loopVisionEscalationEnabled = notDisabled('LOOP_VISION_ESCALATION');
 export const loopVisionDifferentialEnabled = notDisabled('LOOP_VISION_DIFFERENTIAL');
 export const canvasPixelProgressEnabled = notDisabled('CANVAS_PIXEL_PROGRESS');
-export const loopUrlNoveltyRearmEnabled = notDisabled('LOOP_URL_NOVELTY_REARM');
 export const runProgressBackstopEnabled = notDisabled('RUN_PROGRESS_BACKSTOP');
 export const clickAtInteractiveDescendEnabled = notDisabled('CLICK_AT_INTERACTIVE_DESCEND');
 export const labelClickTwinCollapseEnabled = notDisabled('LABEL_CLICK_TWIN_COLLAPSE');
@@ -113,4 +118,3 @@ export function clickEffectMode(): 'off' | 'shadow' | 'enforce' {
   if (killSwitchForcedOff('CLICK_EFFECT_SIGNAL')) return 'off';
   return killSwitchEnabled('CLICK_EFFECT_SIGNAL') ? 'enforce' : 'shadow';
 }
-export const clickEffectSignalEnforced = (): boolean => clickEffectMode() === 'enforce';

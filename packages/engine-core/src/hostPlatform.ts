@@ -1,13 +1,11 @@
 export interface PlatformInfo {
   osName: 'macOS' | 'Windows' | 'Linux';
-  /** The key that adds to a selection, as the browser names it. */
-  multiSelectModifier: 'Meta' | 'Control';
 }
 
 /** Takes the name that Node gives a system; without one it tells of the machine that the agents run on. */
 export function getPlatformInfo(platform: string | undefined = hostPlatform()): PlatformInfo {
-  if (platform === 'darwin') return { osName: 'macOS', multiSelectModifier: 'Meta' };
-  return { osName: platform === 'win32' ? 'Windows' : 'Linux', multiSelectModifier: 'Control' };
+  if (platform === 'darwin') return { osName: 'macOS' };
+  return { osName: platform === 'win32' ? 'Windows' : 'Linux' };
 }
 
 /** In a page only the browser knows it, under names of its own. */

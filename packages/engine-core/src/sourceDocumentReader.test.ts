@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import {
   handleReadSourceDocumentCall,
-  parseExtractionJson,
   pickSourceDocument,
   type ReadSourceDocumentOptions,
   readSourceDocumentBytes,
@@ -61,13 +60,6 @@ test.each<[string, Partial<ReadSourceDocumentOptions>, object]>([
 ])('a document %s', async (_name, options, expected) => {
   expect(await read(options)).toMatchObject(expected);
 });
-
-test.each(['```json\n{"title":"Offer"}\n```', 'Here you are: {"title":"Offer"} Anything else?'])(
-  'JSON is found in %j',
-  raw => {
-    expect(parseExtractionJson(raw)).toEqual({ title: 'Offer' });
-  },
-);
 
 test('a file that is not on this machine comes from its remote copy, whose key nobody gets to see', async () => {
   const attachmentStorageService = { readBinary: fail, getAbsolutePath: fail };

@@ -4,6 +4,7 @@ import type { ToolResponse } from './contracts/loop.ts';
 import type { SourceDocumentLlm } from './contracts/runtime.ts';
 import type { IAttachmentStorageService, ITestAssetStorageService } from './contracts/services.ts';
 import { messageOf } from './errors/errorText.ts';
+import { readJsonAnswer } from './llm/jsonAnswer.ts';
 
 export const MAX_SOURCE_DOCUMENT_BYTES = 8 * 1024 * 1024;
 const MAX_RAW_TEXT_LENGTH = 20_000;
@@ -63,7 +64,7 @@ export async function handleReadSourceDocumentCall(
   try {
     const file = { data: base64Of(bytes), mediaType: mimeType };
     const answer = await llm(buildExtractionPrompt(name, focus), file);
-    const extracted = parseExtractionJson(answer);
+    const extracted = readJsonAnswer(answer);
     const content =
       extracted === undefined ? { rawText: answer.slice(0, MAX_RAW_TEXT_LENGTH) } : { extracted };
     return { status: 'ok', documentName: name, ...content, guidance: COMPARISON_GUIDANCE };
@@ -210,22 +211,4 @@ export function buildExtractionPrompt(documentName: string, focus?: string): str
     `Return ONLY a JSON object, without prose and without markdown fences. All values are strings. Omit keys that do not apply. Shape:
 ${EXTRACTION_SHAPE}`,
   ].join('\n\n');
-}
-
-/** Models put fences and sentences around their JSON, however they are asked. */
-export function parseExtractionJson(raw: string): unknown {
-  const text = raw.trim();
-  const unfenced = text
-    .replace(/^```(?:json)?\s*/i, '')
-    .replace(/```$/, '')
-    .trim();
-  const braced = unfenced.slice(unfenced.indexOf('{'), unfenced.lastIndexOf('}') + 1);
-  for (const candidate of [unfenced, text, braced]) {
-    try {
-      return JSON.parse(candidate);
-    } catch {
-      // The next reading may be better.
-    }
-  }
-  return undefined;
 }

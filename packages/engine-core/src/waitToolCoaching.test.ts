@@ -1,22 +1,15 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   clientWaitFailureEvidence,
   stripWaitToolCoaching,
   WAIT_NOT_FOUND_COACHING,
-  WAIT_NOT_FOUND_COACHING_EFFECT_AWARE,
   waitCanvasNotVisibleError,
   waitNotFoundError,
 } from './waitToolCoaching.ts';
 
-afterEach(() => vi.unstubAllEnvs());
-
-test.each([
-  ['0', WAIT_NOT_FOUND_COACHING],
-  ['1', WAIT_NOT_FOUND_COACHING_EFFECT_AWARE],
-])('people read only the fact of a failed wait (effect signal %s)', (signal, coaching) => {
-  vi.stubEnv('ZORVANTA_CLICK_EFFECT_SIGNAL', signal);
+test('people read only the fact of a failed wait', () => {
   const error = waitNotFoundError('Order placed', 10);
-  expect(error).toContain(coaching);
+  expect(error).toContain(WAIT_NOT_FOUND_COACHING);
   expect(clientWaitFailureEvidence(error)).toBe('Text "Order placed" not found within 10s.');
 });
 
@@ -35,6 +28,6 @@ test.each([
 });
 
 test('coaching inside a text leaves no gap', () => {
-  const error = `Not found ${WAIT_NOT_FOUND_COACHING} ${WAIT_NOT_FOUND_COACHING_EFFECT_AWARE} , then blocked .`;
+  const error = `Not found ${WAIT_NOT_FOUND_COACHING} ${WAIT_NOT_FOUND_COACHING} , then blocked .`;
   expect(stripWaitToolCoaching(error)).toBe('Not found, then blocked.');
 });

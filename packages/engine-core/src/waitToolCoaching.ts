@@ -1,19 +1,10 @@
 // A failed wait tells the model what to do next. The same text later reaches people, who must get the fact only.
-import { clickEffectSignalEnforced } from './featureFlags.ts';
-
 export const WAIT_NOT_FOUND_COACHING =
-  'Do NOT retry — the page likely loaded with different text. Inspect the screenshot and proceed with the next action, or report_issue if blocked.';
-/** For models that are also told whether a click had an effect. */
-export const WAIT_NOT_FOUND_COACHING_EFFECT_AWARE =
-  'Do NOT retry this wait blindly — repeating the same wait against an unchanged page will not find the text. Inspect the screenshot first. If this check follows an action you just performed, that action may not have taken effect (a control can look ready before it is interactive) — re-perform that action ONCE and re-observe. Otherwise the page likely loaded with different text: proceed with the next action, or report_issue if blocked.';
-export const WAIT_CANVAS_COACHING = 'Verify it via the screenshot instead of waiting.';
+  'It may be there in other words: look at the page before you wait again.';
+export const WAIT_CANVAS_COACHING = 'Look for it in the picture instead of waiting.';
 export const WAIT_CANVAS_FACTUAL_MARKER = 'is not DOM-visible on this canvas surface';
 
-export const WAIT_COACHING_FRAGMENTS: readonly string[] = [
-  WAIT_NOT_FOUND_COACHING_EFFECT_AWARE,
-  WAIT_NOT_FOUND_COACHING,
-  WAIT_CANVAS_COACHING,
-];
+export const WAIT_COACHING_FRAGMENTS: readonly string[] = [WAIT_NOT_FOUND_COACHING, WAIT_CANVAS_COACHING];
 
 export const CLIENT_FORBIDDEN_WAIT_TERMS: readonly string[] = [
   'wait_for_element',
@@ -25,12 +16,8 @@ export const CLIENT_FORBIDDEN_WAIT_TERMS: readonly string[] = [
 
 const CANVAS_ERROR = new RegExp(`^Text "(.*?)" ${WAIT_CANVAS_FACTUAL_MARKER}`, 's');
 
-export function waitNotFoundError(text: string, timeoutSeconds: number): string {
-  const coaching = clickEffectSignalEnforced()
-    ? WAIT_NOT_FOUND_COACHING_EFFECT_AWARE
-    : WAIT_NOT_FOUND_COACHING;
-  return `Text "${text}" not found within ${timeoutSeconds}s. ${coaching}`;
-}
+export const waitNotFoundError = (text: string, timeoutSeconds: number): string =>
+  `Text "${text}" not found within ${timeoutSeconds}s. ${WAIT_NOT_FOUND_COACHING}`;
 
 export function waitCanvasNotVisibleError(text: string): string {
   return `Text "${text}" ${WAIT_CANVAS_FACTUAL_MARKER} — text painted on <canvas> is not detectable by wait_for_element here. ${WAIT_CANVAS_COACHING}`;

@@ -3,8 +3,8 @@
 import type { RevealedFact } from '@zorvanta/shared-types';
 import type { EvidenceAction } from '../contracts/loop.ts';
 import { killSwitchEnabled } from '../featureFlags.ts';
-import { pinPresentInPage } from './citations.ts';
-import { flattenAriaSnapshot } from './claims/visibleQuotes.ts';
+import { pinPresentInPage } from '../reading/citations.ts';
+import { readOutline } from '../reading/outline.ts';
 
 export const completionEvidenceFloorEnabled = (): boolean => killSwitchEnabled('COMPLETION_EVIDENCE_FLOOR');
 
@@ -79,7 +79,11 @@ export function groundsClaimValue(seen: string, value: string): boolean {
   const stripped = withoutBlanks(value);
   // Shorter ones occur in any long text by chance.
   if (stripped.length < MIN_STRIPPED_CONTAINMENT_CHARS) return false;
-  return withoutBlanks(flattenAriaSnapshot(seen).join('')).includes(stripped);
+  return withoutBlanks(
+    readOutline(seen)
+      .map(({ text }) => text)
+      .join(''),
+  ).includes(stripped);
 }
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, '').toLowerCase();

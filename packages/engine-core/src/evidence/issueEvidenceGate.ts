@@ -1,10 +1,6 @@
 import type { ClickRecord, EvidenceAction } from '../contracts/loop.ts';
 import { reproStepsOf } from './claims/claimText.ts';
-import {
-  describesUnresponsiveControl,
-  hasHardFailureEvidence,
-  hasUnresponsiveControlEvidence,
-} from './negativeStateEvidence.ts';
+import { classifyLoopBlockTarget, targetSignature } from './loopBlockAttribution.ts';
 
 /** Whether an issue rests on nothing: no steps to repeat, no error, no clicks on a control that is dead. */
 export function shouldRejectEmptyEvidenceIssueReport(issue: {
@@ -12,17 +8,53 @@ export function shouldRejectEmptyEvidenceIssueReport(issue: {
   reproSteps: unknown;
   evidenceActions: readonly EvidenceAction[];
   clickTargets?: readonly ClickRecord[];
-  text?: string;
 }): boolean {
-  const { category, evidenceActions, clickTargets = [], text = '' } = issue;
+  const { category, evidenceActions, clickTargets = [] } = issue;
   return (
     (category === 'logical' || category === 'visual') &&
     !reproStepsOf(issue).some(step => step.trim()) &&
     !hasHardFailureEvidence(evidenceActions) &&
-    !(describesUnresponsiveControl(text) && hasUnresponsiveControlEvidence(clickTargets, evidenceActions))
+    !hasUnresponsiveControlEvidence(clickTargets, evidenceActions)
   );
 }
 
 export function emptyEvidenceRejectionInstruction(): string {
   return 'This claim has no supporting failure evidence (no page errors, console errors, failed requests, or failing writes were captured) and no reproSteps. Do not report it as an application bug. Either (a) supply concrete reproSteps plus the observed-vs-expected values you actually saw, or (b) capture hard failure evidence first (a failed request, page error, or console error), then re-report. If you are simply not making progress, change approach instead: navigate to a different page or workflow entry point.';
+}
+
+/** Errors that nobody has to take the agent's word for. */
+function hasHardFailureEvidence(actions: readonly EvidenceAction[]): boolean {
+  return actions.some(
+    ({ events }) =>
+      Boolean(
+        events?.consoleErrors?.length || events?.pageErrors?.length || events?.failedRequests?.length,
+      ) || events?.recentWrites?.some(({ status }) => status >= 400),
+  );
+}
+
+/**
+ * Whether the clicks themselves show a dead control: it is meant to be clicked, and no click on it changed the page
+ * or was taken by the server.
+ */
+function hasUnresponsiveControlEvidence(
+  clicks: readonly ClickRecord[],
+  actions: readonly EvidenceAction[] = [],
+  window = 12,
+): boolean {
+  const { attribution, target } = classifyLoopBlockTarget(clicks, window);
+  if (attribution !== 'custom-control-unresponsive' || !target) return false;
+  const signature = targetSignature(target);
+  const isDead = clicks
+    .slice(-window)
+    .filter(({ clickTarget }) => targetSignature(clickTarget) === signature)
+    .every(click => click.noObservedEffect && !click.canvasDominant && !click.committedWrite);
+  return (
+    isDead &&
+    !actions.some(
+      ({ clickTarget, events }) =>
+        clickTarget !== undefined &&
+        targetSignature(clickTarget) === signature &&
+        events?.recentWrites?.some(({ status }) => status > 0 && status < 400),
+    )
+  );
 }

@@ -21,6 +21,9 @@ test.each([
   ['Total:', '- text: Total 12.00', true],
   ['Saved', '- status: Loading', false],
   ['Paid', '- cell "Unpaid"', false],
+  // Marks of the outline, and words of addresses.
+  ['Active', '- button "Save" [active]', false],
+  ['Orders', '- link "Shop":\n    - /url: /orders', false],
   ['3 items', '- text: 13 items', false],
   ['', '- status: Saved', false],
   ['Заказ оформлен', '- heading "Заказ оформлен"', true],

@@ -1,8 +1,8 @@
 // What an agent's check proved: whether it failed, and whether a page outline shows what the check waited for.
 import type { ToolResponse } from '../contracts/loop.ts';
-import { mentions } from '../textMentions.ts';
+import { type OutlineNode, PASSING_MESSAGE_ROLE, readOutline } from '../reading/outline.ts';
+import { mentions } from '../reading/words.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
-import { flattenAriaSnapshot } from './claims/visibleQuotes.ts';
 
 /** The tools whose failure speaks against a step, and those whose success makes the failure good. */
 export const VERIFICATION_ORACLE_ACTIONS: readonly string[] = ['wait_for_element'];
@@ -60,20 +60,16 @@ export function pageSnapshotSatisfiesTarget(
   if (!awaited || !pageSnapshot) return false;
   const anchors = identifierLabelAnchors(awaited);
   const isBareLabel = anchors !== null && !/\d/.test(awaited);
-  const shows = (line: string) =>
-    (!isBareLabel && lineContainsTarget(line, awaited)) ||
-    (anchors !== null && lineContainsIdentifier(line, anchors));
-  const lines = pageSnapshot.split(/[\r\n]+/);
-  if (isBareLabel) lines.push(...labelledTexts(pageSnapshot, awaited));
-  return lines.some(line => shows(line) && isEvidence(line, awaited));
-}
-
-/** In lists and tables, the identifier follows in the element after its label. */
-function labelledTexts(pageSnapshot: string, label: string): string[] {
-  const texts = flattenAriaSnapshot(pageSnapshot);
-  return texts.flatMap((text, index) =>
-    normalizeText(text).replace(/:$/, '') === label ? `${label}: ${texts[index + 1] ?? ''}` : [],
-  );
+  const shows = (text: string) =>
+    (!isBareLabel && lineContainsTarget(text, awaited)) ||
+    (anchors !== null && lineContainsIdentifier(text, anchors));
+  const nodes = readOutline(pageSnapshot);
+  return nodes.some((node, index) => {
+    const isLabel = isBareLabel && normalizeText(node.text).replace(/:$/, '') === awaited;
+    // In lists and tables, the identifier follows in the element after its label.
+    const text = isLabel ? `${awaited}: ${nodes[index + 1]?.text ?? ''}` : node.text;
+    return shows(text) && isEvidence({ ...node, text }, awaited);
+  });
 }
 
 /** The words that tell which identifier an awaited label announces; null when the text is no such label. */
@@ -133,9 +129,10 @@ function isIdentifierLike(token: string): boolean {
  * Lines that repeat what the agent asked for, or that nobody sees, prove nothing. The words that tell them apart do
  * not count where the awaited text holds them itself, as in "Request submitted".
  */
-function isEvidence(line: string, awaited: string): boolean {
-  const disqualifying = containsTransientDomAnnotation(line) ? VANISHED : ECHO_OR_INVISIBLE;
-  return (line.match(disqualifying) ?? []).every(words => awaited.includes(normalizeText(words)));
+function isEvidence({ role, text, states }: OutlineNode, awaited: string): boolean {
+  const isPassing = role === PASSING_MESSAGE_ROLE || containsTransientDomAnnotation(text);
+  const disqualifying = [text, ...states].join(' ').match(isPassing ? VANISHED : ECHO_OR_INVISIBLE) ?? [];
+  return disqualifying.every(words => awaited.includes(normalizeText(words)));
 }
 
 function wordsOf(text: string): string[] {

@@ -30,6 +30,8 @@ test.each([
   ['a bare label', [failed('Confirmation code'), look('- text: Confirmation code')], true],
   // Not to be found is what the agent hoped for.
   ['an absence', [failed('Lamp', { intent: 'Check that "Lamp" is no longer in the cart' })], false],
+  ['an absence in German', [failed('Lampe', { intent: 'Prüfe, dass die Lampe nicht mehr da ist' })], false],
+  ['an error that must not come', [failed('Oops', { intent: 'Check that "Oops" does not appear' })], false],
   ['another absence', [failed('Paid', { intent: 'Check that the order is no longer open' })], true],
 ])('%s: %j', (_case, actions, isConflict) => {
   expect(findUnresolvedVerificationConflict(actions) !== null).toBe(isConflict);

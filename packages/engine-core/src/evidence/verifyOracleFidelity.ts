@@ -12,7 +12,7 @@ import {
   type VerificationItem,
 } from '../plans/userChecks.ts';
 import { canonicalizeToUserSpan } from '../plans/verbatimText.ts';
-import { mentions } from '../textMentions.ts';
+import { mentions } from '../reading/words.ts';
 
 export interface FidelityResult {
   steps: PlanStep[];

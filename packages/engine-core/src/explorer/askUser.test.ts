@@ -38,10 +38,10 @@ test('a question to the user tells the lead agent what to take up again', async 
 
 test('whoever waits for an email says how long, and never names the inbox', async () => {
   const { runtime, call } = newExplorer({ config: { testingEmailPolicy } });
-  runtime._emailVerificationExpected = true;
-  runtime._lastCheckEmailCount = 0;
-  runtime._checkEmailCallCount = 2;
-  runtime._firstCheckEmailAt = Date.now() - 45_000;
+  runtime.emailState._emailVerificationExpected = true;
+  runtime.emailState._lastCheckEmailCount = 0;
+  runtime.emailState._checkEmailCallCount = 2;
+  runtime.emailState._firstCheckEmailAt = Date.now() - 45_000;
   const ask = async (question: string, options?: string[]) => {
     const context = 'I wrote to qa+1@zorvanta.test';
     await call('ask_user', { question, options, context, waiting_for: 'mail' });

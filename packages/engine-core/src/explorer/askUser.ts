@@ -10,11 +10,10 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loo
 import { resumeInputAskUserEnabled } from '../featureFlags.ts';
 import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
+import { answer, endTurnWith, textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
-import { textArgument } from './text.ts';
-import { answer, endTurnWith } from './toolAnswer.ts';
 
 // ---- A question to the user
 
@@ -132,8 +131,8 @@ function isEmailWait(runtime: ExplorerRuntime, { testingEmailPolicy }: SessionCo
   return (
     testingEmailPolicy?.enabled === true &&
     testingEmailPolicy.canCheckInbox === true &&
-    runtime._emailVerificationExpected &&
-    runtime._lastCheckEmailCount === 0
+    runtime.emailState._emailVerificationExpected &&
+    runtime.emailState._lastCheckEmailCount === 0
   );
 }
 
@@ -141,8 +140,8 @@ const NAMES_DURATION = /\d\s*(?:ms|s\b|sec|min|hour)/i;
 const CLOSING_QUESTION = /what would you like to do\??$/i;
 
 function withEmailWaitNote(runtime: ExplorerRuntime, question: string): string {
-  if (!runtime._firstCheckEmailAt || NAMES_DURATION.test(question)) return question;
-  const note = describeEmailWaitSoFar(runtime);
+  if (!runtime.emailState._firstCheckEmailAt || NAMES_DURATION.test(question)) return question;
+  const note = describeEmailWaitSoFar(runtime.emailState);
   const trimmed = question.trim();
   return CLOSING_QUESTION.test(trimmed)
     ? trimmed.replace(CLOSING_QUESTION, () => `${note} What would you like to do?`)
@@ -152,7 +151,7 @@ function withEmailWaitNote(runtime: ExplorerRuntime, question: string): string {
 export function describeEmailWaitSoFar({
   _checkEmailCallCount: checks,
   _firstCheckEmailAt: since,
-}: Pick<ExplorerRuntime, '_checkEmailCallCount' | '_firstCheckEmailAt'>): string {
+}: ExplorerRuntime['emailState']): string {
   const label = `${checks} inbox check${checks === 1 ? '' : 's'}`;
   const waited = since ? Date.now() - since : 0;
   return waited < 1000

@@ -61,22 +61,17 @@ test('what the model noted is kept in the form that the report reads', async () 
   ]);
 });
 
-test('the screen may be left once it was looked at, also when there was nothing to note', async () => {
+test('a look counts also when there was nothing to note, but not when the notes were lost', async () => {
   const { runtime, messages, answerTo } = newExplorer();
-  runtime.updateObservationScreenState('https://shop.test/', '- button "Buy"');
-  const leave = { name: 'navigate', args: { url: 'https://shop.test/cart' } };
-  const context = { isMobile: false } as Parameters<typeof runtime.maybeBlockForObservationCheckpoint>[1];
-  expect(runtime.maybeBlockForObservationCheckpoint(leave, context)?.response).toMatchObject({
-    status: 'observation_required',
-  });
+  const { checkpointedObservationScreenKeys: noted } = runtime.screenCheckpoints;
   for (const unreadable of [undefined, 'Total is 12 €', [{ fact: 'Total is 12 €', purpose: 'plan' }]]) {
     const lost = await answerTo('log_observation', { decision: 'capture', observations: unreadable });
     expect(lost.error).toContain('Nothing was noted');
   }
-  expect(runtime.maybeBlockForObservationCheckpoint(leave, context)).not.toBeNull();
+  expect(noted.size).toBe(0);
   const answer = await answerTo('log_observation', { decision: 'none', observations: [fact] });
   expect(answer).toMatchObject({ decision: 'none', factCount: 0 });
-  expect(runtime.maybeBlockForObservationCheckpoint(leave, context)).toBeNull();
+  expect(noted.size).toBe(1);
   expect(runtime.turn.loggedObservationCheckpoints).toEqual([]);
   expect(messages[0]?.text).toBe('no durable observations');
 });

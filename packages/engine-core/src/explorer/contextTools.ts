@@ -2,15 +2,14 @@
 
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
-import type { CredentialSummary } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { buildJournalRecallBlock } from '../memory/recallContext.ts';
-import { type CredentialTool, credentialMemoryLine } from '../prompts/memorySection.ts';
+import { describeCredential } from '../prompts/memorySection.ts';
 import { addMessage } from '../runtime/postMessage.ts';
+import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { credentialToolName, hydrateProjectCredentialContext } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { fuzzyMatch, textArgument, truncateObservationString } from './text.ts';
-import { answer } from './toolAnswer.ts';
+import { fuzzyMatch, truncateObservationString } from './text.ts';
 import type { LoggedObservation } from './types.ts';
 
 // ---- Recalling
@@ -36,7 +35,7 @@ export async function searchHistory(
   { baseDeps, sessionId }: ExplorerRuntime,
   query: string,
 ): Promise<string> {
-  const messages = await baseDeps.chatRepo.listMessages(sessionId);
+  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
   const lines = messages.filter(message => matches(message, query)).flatMap(describeMessage);
   if (lines.length === 0) return `No matches found for "${query}". Try different keywords.`;
   return `Found ${lines.length} relevant entries:\n${lines.slice(0, MAX_HISTORY_LINES).join('\n')}`;
@@ -86,14 +85,11 @@ export async function handleRefreshContext(
   runtime.log('info', 'ExplorerRuntime', 'refresh_context', counts);
   const tool = credentialToolName(isMobile);
   return answer({
-    credentials: credentials.length > 0 ? credentials.map(entry => credentialLine(entry, tool)) : ['(none)'],
+    credentials:
+      credentials.length > 0 ? credentials.map(entry => describeCredential(entry, tool)) : ['(none)'],
     memory: items.length > 0 ? items.map(({ text }) => text) : ['(empty)'],
   });
 }
-
-/** The account as the prompt names it, without the beginning that tells it from other facts there. */
-const credentialLine = (credential: CredentialSummary, tool: CredentialTool): string =>
-  credentialMemoryLine(credential, tool).replace(/^- Stored credential(?: for|:) /, '');
 
 // ---- Noting what a screen shows
 
@@ -131,9 +127,9 @@ export async function handleLogObservation(
   // Stored first: after a failure the model tries again, and nothing may count twice.
   await addMessage(runtime, message);
   if (place || observations.length > 0) runtime.turn.loggedObservationCheckpoints.push(noted);
-  runtime.markObservationCheckpoint();
+  runtime.screenCheckpoints.markObservationCheckpoint();
   const lost = written.length - observations.length;
-  return answer({
+  const result = answer({
     status: 'logged',
     decision,
     factCount: observations.length,
@@ -141,6 +137,7 @@ export async function handleLogObservation(
       instruction: `${lost} of the observations were NOT kept. ${OBSERVATION_FORM} Log those that you still need again.`,
     }),
   });
+  return observations.length > 0 ? { ...result, finding: facts } : result;
 }
 
 const OBSERVATION_FORM = `Each needs a "fact" and a "purpose", which is "include_in_plan" or "context_only", and one call takes ${MAX_OBSERVATIONS} of them.`;

@@ -55,7 +55,7 @@ test('changed credentials reach the browser; of their secrets, model, chat and l
   const answer = await answerTo('refresh_context');
   expect(answer).toEqual({
     credentials: [
-      'role "Admin": sign in as "ann@shop.test" — type that login into the email/username field, then use type_project_credential_at for the password',
+      'Credential "Admin": sign in as "ann@shop.test", and enter its secret with type_project_credential_at',
     ],
     memory: ['(empty)'],
   });

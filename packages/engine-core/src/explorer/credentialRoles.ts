@@ -18,22 +18,20 @@ import type { CredentialSummary } from '../contracts/services.ts';
 import type { CredentialTool } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
+import { answer } from '../runtime/toolAnswer.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { answer } from './toolAnswer.ts';
 import type { CredentialRoleSelection } from './types.ts';
 
 /** Empty for a session without roles. */
 export function buildCredentialRolePromptSection(catalog: CredentialRoleCatalog | undefined): string {
   if (!catalog) return '';
   const names = catalog.roles.map(role => JSON.stringify(role)).join(', ') || 'none yet';
-  return `\n${section(
+  return section(
     'ACCOUNT ROLES',
-    `Configured role names: ${names}. These are logical roles only; never type a role label into a login field.`,
-    '- When the user asks to use a role, call select_credential_role before any authenticated action and use the exact canonical role it returns.',
-    '- status=configured: work with the account already seeded and save credentialRole on that authRole "login" step of the draft.',
-    '- status=busy or not_configured: never substitute another role and never claim that authentication succeeded. Keep the requested role as credentialRole in the draft and say that it was not executed.',
-    '- credentialRole is typed plan data: role intent must never live only in prose.',
-  )}`;
+    `The project has accounts for these roles: ${names}. A role is no login name.`,
+    '- To work as a role that the user names, call `select_credential_role` before you sign in. "configured": sign in with its credential. "busy" or "not_configured": do not sign in as anybody else, and say that this part was not tested.',
+    '- Either way the "login" step of your plan has the role as its `credentialRole`.',
+  );
 }
 
 // ---- Selecting a role
@@ -124,5 +122,6 @@ export async function hydrateProjectCredentialContext(
   turn._lastSeededSessionId = id;
   await seedSessionCredentials(id, projectId, baseDeps);
   applyLoginCredentialIdentities(session, withLogins);
+  turn.hasCredentials = credentials.length > 0;
   return credentials;
 }

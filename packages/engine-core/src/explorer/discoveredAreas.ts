@@ -43,20 +43,24 @@ export function extractDiscoveredAreasFromTrace({
     .filter(({ role }) => role === 'user')
     .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))
     .map(({ functionResponse }) => functionResponse.response ?? {});
-  const areas = new Map<string, DiscoveredArea>();
+  const pages = new Map<string, { url: string; outline: string }>();
   for (const { url, pageSnapshot } of [turn.startPage ?? {}, ...answers]) {
     const key = typeof url === 'string' ? pageKey(url) : undefined;
-    if (key && !areas.has(key)) areas.set(key, areaOfPage(url as string, pageSnapshot));
+    const outline = typeof pageSnapshot === 'string' ? pageSnapshot : '';
+    const known = key && pages.get(key);
+    if (key && !known) pages.set(key, { url: url as string, outline });
+    // Of many visits the conversation keeps only what changed.
+    else if (known && outline.length > known.outline.length) known.outline = outline;
   }
-  return [...areas.values()];
+  return [...pages.values()].map(({ url, outline }) => areaOfPage(url, outline));
 }
 
-function areaOfPage(url: string, pageSnapshot: unknown): DiscoveredArea {
+function areaOfPage(url: string, outline: string): DiscoveredArea {
   const name = discoveryAreaNameFromUrl(url) ?? 'Home';
-  if (typeof pageSnapshot !== 'string' || !pageSnapshot) {
+  if (!outline) {
     return { ...newArea(name, url, `Page at ${new URL(url).pathname}`), unverified: true };
   }
-  const lines = pageSnapshot.split('\n').map(line => line.trim());
+  const lines = outline.split('\n').map(line => line.trim());
   return newArea(
     name,
     url,

@@ -96,7 +96,9 @@ test('an agent on a phone never opens a browser', async () => {
 test('an upload is remembered with the files that it used', async () => {
   const { runtime, call } = newExplorer();
   const answers = [[{ storedPath: 'a' }], undefined, [], [{ storedPath: 'b' }]];
-  runtime.executeAction = async () => ({ response: { status: 'ok', storedAssets: answers.shift() } });
+  runtime.actionPaths.executeAction = async () => ({
+    response: { status: 'ok', storedAssets: answers.shift() },
+  });
   for (let upload = 0; upload < 4; upload++) await call('upload_file', { paths: ['x'] });
   expect(runtime.turn.uploadAssetBatches).toEqual([[{ storedPath: 'a' }], [{ storedPath: 'b' }]]);
 });

@@ -1,19 +1,18 @@
 // Everything that the model calls comes by here: a few gates, then the tool's handler.
 import { credentialNameKey, type FileAsset, resolveCredentialRole } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import { recoverPageGuardError } from '../errors/blockErrors.ts';
-import { messageOf } from '../errors/errorText.ts';
+import { maybeRejectBlockedNegativeState } from '../issues/issueRejection.ts';
+import { handleReportIssue } from '../issues/reportIssue.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
+import { handleReadFile, handleReadSourceDocument, handleViewImage } from '../runtime/fileTools.ts';
+import { answer, answerFailures } from '../runtime/toolAnswer.ts';
+import { refsFromAttachments } from '../sourceDocumentReader.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
 import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fileTools.ts';
-import { maybeRejectBlockedNegativeState } from './issueRejection.ts';
-import { handleReportIssue } from './issues.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
-import { answer } from './toolAnswer.ts';
 import { isDeed } from './untestedPlan.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
@@ -32,13 +31,16 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map<string, Handler>([
       buildMissingEmailVerificationRejection(runtime, call, context) ?? handleReport(runtime, call, context),
   ],
   ['report_issue', handleReportIssue],
-  ['read_source_document', (runtime, call) => handleReadSourceDocument(runtime, call)],
+  [
+    'read_source_document',
+    (runtime, call) => handleReadSourceDocument(runtime, call, refsFromAttachments(runtime.knownAttachments)),
+  ],
   ['recall_history', handleRecallHistory],
   ['refresh_context', handleRefreshContext],
   ['log_observation', handleLogObservation],
   ['read_file', handleReadFile],
   ['view_image', handleViewImage],
-  ['check_email', (runtime, call, context) => runtime.handleCheckEmail(call, context)],
+  ['check_email', (runtime, call, context) => runtime.emailState.handleCheckEmail(call, context)],
   [
     'exploration_blocked',
     async (runtime, call, context) =>
@@ -48,29 +50,19 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map<string, Handler>([
   ['ask_user', handleAskUser],
 ]);
 
-/** Throws only what must end the turn: a stop, or a page that lets no test in. */
-export async function dispatch(
+export function dispatch(
   runtime: ExplorerRuntime,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
-  try {
-    return (
+  return answerFailures(runtime, call, async () => {
+    const result =
       refuseDriftFromUnavailableRole(runtime, call) ??
       (await maybeEscalateWaitStreak(runtime, call, context)) ??
-      (await (HANDLERS.get(call.name) ?? act)(runtime, call, context))
-    );
-  } catch (error) {
-    if (!runtime.isRunning || recoverPageGuardError(error)) throw error;
-    const message = messageOf(error);
-    runtime.log('error', 'ExplorerRuntime', 'tool_handler_failed', { toolName: call.name, error: message });
-    return answer({
-      status: 'error',
-      error: `${call.name} failed: ${message}`,
-      instruction:
-        'The failure is in the test tooling, not in the app under test, so do not report it as an issue. Try the call once more; if it fails again, go on without it.',
-    });
-  }
+      (await (HANDLERS.get(call.name) ?? act)(runtime, call, context));
+    if (result.finding) runtime.screenCheckpoints.markObservationCheckpoint();
+    return result;
+  });
 }
 
 // ---- Credential roles
@@ -154,9 +146,10 @@ async function act(
 ): Promise<ToolCallResult> {
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
-  const result = await runtime.executeAction(call, context);
+  const result = await runtime.actionPaths.executeAction(call, context);
   runtime.hasActedOnApp ||= isDeed(call, result);
-  const { storedAssets } = result.response;
+  const { storedAssets, tabCount } = result.response;
+  runtime.turn.hasTwoTabs ||= Number(tabCount) > 1;
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {
     runtime.turn.uploadAssetBatches.push(storedAssets as FileAsset[]);
   }

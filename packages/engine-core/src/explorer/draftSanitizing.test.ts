@@ -87,6 +87,16 @@ test('only fills of plain fields become one step', () => {
   expect(compactStableFieldFillSteps(steps)).toEqual([fill(joined), ...steps.slice(3)]);
 });
 
+test('steps that try out a validation stay apart', () => {
+  const steps: PlanStep[] = [
+    "Enter 'ann' into the email field",
+    "Fill the email field with 'ann@'",
+    'Enter an invalid phone number into the phone field',
+    'Type the name and press Enter',
+  ].map(text => ({ type: 'action', text }));
+  expect(compactStableFieldFillSteps(steps)).toEqual(steps);
+});
+
 test('broken controls are told shortly, and five of them', () => {
   const broken = { control: 'Send', expectedOutcome: 'A message is sent', observedOutcome: 'Nothing' };
   const written = [

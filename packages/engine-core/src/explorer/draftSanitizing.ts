@@ -9,13 +9,10 @@ import {
 } from '@zorvanta/shared-types';
 import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
+import { textArgument } from '../runtime/toolAnswer.ts';
+import { maskLiterals } from '../tools/planStepValidation.ts';
 import { isPlanObservationCovered } from './observationCoverage.ts';
-import {
-  normalizeObservationCoverageText,
-  redactPII,
-  stableFieldFillFragment,
-  textArgument,
-} from './text.ts';
+import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } from './text.ts';
 
 /**
  * Nothing for anything but a draft with a list of steps. Every step comes out with a text, if an empty one, so that
@@ -131,20 +128,32 @@ export function compactStableFieldFillSteps(steps: readonly PlanStep[]): PlanSte
     group = [];
   };
   for (const step of steps) {
-    if (isStableFieldFillStep(step)) {
-      group.push(step);
-    } else {
+    if (!isStableFieldFillStep(step)) {
       closeGroup();
       compacted.push(step);
+      continue;
     }
+    // A second value for the same field is tried to see what the app says to the first.
+    if (group.some(({ text }) => filledField(text) === filledField(step.text))) closeGroup();
+    group.push(step);
   }
   closeGroup();
   return compacted;
 }
 
+/** "Enter 12 into the phone field", "Fill the phone field with 12". */
+const FIELD_NAMES = [/\b(?:into|in|as) (?:the )?(.+)$/, /^\w+ (?:in )?(?:the )?(.+?) (?:with|to)\b/];
+
+function filledField(text: string): string {
+  const normalized = normalizeObservationCoverageText(maskLiterals(text)).replace(/[.!?]$/, '');
+  return FIELD_NAMES.map(form => form.exec(normalized)?.[1]).find(Boolean) ?? normalized;
+}
+
 const FILLS = /\b(?:enter|fill|set|type)\b/;
 const CHANGES_PAGE =
-  /\b(?:navigate|click|submit|save|apply|confirm|upload|wait|verify|select|open|filter|search)\b/;
+  /\b(?:navigate|click|submit|save|apply|confirm|upload|wait|verify|select|open|filter|search|press)\b/;
+/** What the app is to refuse: it may say so as soon as the field is left. */
+const TRIES_VALIDATION = /\b(?:invalid|wrong|malformed|incorrect|empty|blank|too (?:long|short|many|few))\b/;
 /** Such fields are often pickers, or change others. */
 const DELICATE_FIELD =
   /\b(?:date|time|calendar|picker|amount|price|currency|deposit|total|subtotal|quantity|count)\b/;
@@ -160,6 +169,7 @@ export function isStableFieldFillStep(step: PlanStep): boolean {
     FILLS.test(normalized) &&
     !CHANGES_PAGE.test(normalized) &&
     !DELICATE_FIELD.test(normalized) &&
+    !TRIES_VALIDATION.test(normalized) &&
     (PLAIN_FIELD.test(normalized) || /\{\{(?:unique|timestamp)\}\}/.test(text))
   );
 }

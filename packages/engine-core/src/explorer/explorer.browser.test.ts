@@ -106,12 +106,6 @@ const report = (): Reply =>
     summary: 'The shop was tested from the sign-up to the cart.',
     reflection: 'None.',
     coverage: [{ area: 'Cart', tested: ['Total', 'Voucher'] }],
-    discoveredAreas: [
-      {
-        ...{ name: 'Cart', url: `${stand.site.url}/cart`, description: 'Products, total and voucher' },
-        ...{ interactive: ['Redeem'], requires_auth: false },
-      },
-    ],
     draftTestCase: {
       title: 'Lamp in cart',
       steps: [
@@ -144,7 +138,8 @@ async function explore(edition: 'a' | 'b') {
   stored.session.config.testingEmailPolicy = {
     ...{ canonicalEmail, inboxEmail, enabled: true, canCheckInbox: true, source: 'environment' },
   };
-  scripted.play(inOrder(...signUp(), ...claims(), report));
+  // An agent whose issues were refused is asked about them once, and stays with its report.
+  scripted.play(inOrder(...signUp(), ...claims(), report, report));
   await explorer.sendMessage(session, `Test the shop at ${stand.site.url}/defects/shop/${edition}`);
   const answers = explorer.conversationTrace.flatMap(({ parts }) =>
     parts.filter(isFunctionResponsePart).map(({ functionResponse }) => functionResponse),
@@ -162,7 +157,6 @@ test('an Explorer signs up, files the three defects of a shop and hands back a p
     reportedStatus: 'done',
     observationCount: 3,
     coverage: [{ area: 'Cart' }],
-    discoveredAreas: [{ name: 'Cart' }],
     draftTestCase: { steps: [{}, { text: 'Enter {{unique-email}} into the E-mail field' }, {}, {}] },
   });
   expect(result.visitedUrls).toContain(`${stand.site.url}/account`);

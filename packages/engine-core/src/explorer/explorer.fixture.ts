@@ -1,11 +1,5 @@
 // An Explorer in the middle of a turn, with stores in memory, for tests of single tools.
-import type {
-  AttachmentMeta,
-  ChatMessage,
-  ChatSession,
-  IssueRecord,
-  SessionConfig,
-} from '@zorvanta/shared-types';
+import type { ChatMessage, ChatSession, IssueRecord, SessionConfig } from '@zorvanta/shared-types';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { ToolCallContext, ToolResponse } from '../contracts/loop.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
@@ -65,7 +59,7 @@ export function newExplorer({
     sessionId,
     session,
     callIndex: 0,
-    totalCalls: 1,
+    calls: [],
     skipScreenshotSet: new Set(),
     stepIndex: 1,
     turnTimestamp: 1,
@@ -82,44 +76,5 @@ export function newExplorer({
     /** What the model reads of the call. */
     answerTo: async (name: string, args?: Record<string, unknown>): Promise<ToolResponse> =>
       (await call(name, args)).response,
-  };
-}
-
-/** An attached file with its content, and a storage that holds them. */
-export function newAttachment(
-  originalName: string,
-  content: string,
-  details: Partial<AttachmentMeta> = {},
-): AttachmentMeta & { content: string } {
-  return {
-    id: originalName,
-    sessionId: 'chat',
-    originalName,
-    mimeType: 'text/plain',
-    sizeBytes: content.length,
-    category: 'text',
-    r2Key: `files/${originalName}`,
-    r2Url: '',
-    usedBy: [],
-    ...details,
-    content,
-  };
-}
-
-export function storageOf(
-  ...files: ReturnType<typeof newAttachment>[]
-): NonNullable<ExplorerDeps['attachmentStorageService']> {
-  const contentOf = (path: string) => {
-    const file = files.find(({ localPath, r2Key }) => (localPath || r2Key) === path);
-    if (!file) throw new Error(`No such file: ${path}`);
-    return file.content;
-  };
-  return {
-    read: async path => ({ content: contentOf(path), sizeBytes: contentOf(path).length }),
-    readBinary: async path => ({
-      data: new TextEncoder().encode(contentOf(path)),
-      sizeBytes: contentOf(path).length,
-    }),
-    getAbsolutePath: async path => path,
   };
 }

@@ -2,36 +2,22 @@ import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorv
 import type { ExplorerDeps, ExplorerResult } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { StopReason } from '../contracts/runtime.ts';
-import type { CredentialSummary } from '../contracts/services.ts';
 import { type ClassifiedBrowserError, classifyBrowserError } from '../errors/browserErrors.ts';
 import type { DeviceInitError } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isProviderLocationUnsupportedErrorMessage } from '../errors/modelErrors.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
+import { Admission } from '../runtime/admission.ts';
+import { stripOldFileAttachments } from '../runtime/attachments.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';
-import {
-  AGENT_TOOL_SET,
-  AGENT_TOOL_SET_SNAPSHOT_ONLY,
-  getMobileAgentToolSet,
-} from '../tools/agentToolDefs.ts';
-import { type FinalQuestion, finalizeAskUser } from './askUser.ts';
-import {
-  collectUserProvenanceCorpus,
-  stripOldFileAttachments,
-  type UserProvenanceCorpus,
-} from './attachments.ts';
-import { hydrateProjectCredentialContext } from './credentialRoles.ts';
 import { dispatch, toolChoiceForTurn } from './dispatch.ts';
-import { handleReadFile, handleReadSourceDocument, handleViewImage } from './fileTools.ts';
 import { recordLoopBlockIssue } from './loopBlock.ts';
-import { handleReport } from './report.ts';
 import { getResult } from './result.ts';
-import { redactPII } from './text.ts';
+import { toolSetFor } from './toolSet.ts';
 import { endTurn } from './turnEnd.ts';
 import { settleFailedTurn } from './turnFailure.ts';
-import { mayStartTurn, refuseTurn, runTurn } from './turnStart.ts';
+import { runTurn } from './turnStart.ts';
 import { ExplorerTurn } from './types.ts';
-import { classifyCurrentWaitStreak, escalateWaitPause, maybeEscalateWaitStreak } from './waitStreak.ts';
 
 /**
  * The agent that explores one area of the app under test. The class holds what an Explorer remembers; the
@@ -54,8 +40,7 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
   lastProviderRegionUnsupported = false;
   lastDeviceInitError: DeviceInitError | undefined;
 
-  /** The turn that is being admitted. A stop takes it back. */
-  #admission: object | null = null;
+  readonly #admission = new Admission(this);
 
   override get runtimeName(): string {
     return 'ExplorerRuntime';
@@ -63,16 +48,12 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
 
   /** Explores, reports and settles `getResult`. Throws only when the turn cannot begin. */
   async sendMessage(session: ChatSession, text: string, attachments: AttachmentMeta[] = []): Promise<void> {
-    if (this.isRunning || this.#admission) throw refuseTurn(this, 'Session is already running');
-    const admission = {};
-    this.#admission = admission;
-    try {
-      if (!(await mayStartTurn(this)) || this.#admission !== admission) return;
+    const { hasBegun, refusal } = await this.#admission.admit('send_message', () => {
       this.turn = new ExplorerTurn(this.turn);
       this.beginRun();
-    } finally {
-      if (this.#admission === admission) this.#admission = null;
-    }
+    });
+    if (refusal) throw new Error(refusal);
+    if (!hasBegun) return;
     try {
       await runTurn(this, session, text, attachments);
     } catch (error) {
@@ -83,7 +64,7 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
   }
 
   override async stop(reason?: StopReason): Promise<void> {
-    this.#admission = null;
+    this.#admission.cancel();
     await super.stop(reason);
   }
 
@@ -104,18 +85,14 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
   }
 
   // ---- What the loop asks of an agent
-  override getToolSet({ isMobile, snapshotOnly, devicePlatform = 'android' }: ToolSetRequest): ToolSet {
-    if (isMobile) return getMobileAgentToolSet(devicePlatform);
-    return snapshotOnly ? AGENT_TOOL_SET_SNAPSHOT_ONLY : AGENT_TOOL_SET;
+  override getToolSet(request: ToolSetRequest): ToolSet {
+    return toolSetFor(this, request);
   }
   override toolChoiceForTurn(tools: ToolSet): ToolChoice {
     return toolChoiceForTurn(this, tools);
   }
   override async handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
     return dispatch(this, call, context);
-  }
-  override isExplorationMode(): boolean {
-    return this.baseDeps.isDiscoveryRun === true;
   }
   override isObservationCheckpointEnabled(): boolean {
     return !this.baseDeps.isDiscoveryRun;
@@ -160,46 +137,6 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
     this.baseDeps.computerUseService?.clearCredentials?.(sessionId).catch(error => {
       this.log('warn', 'ExplorerRuntime', 'clearCredentials failed', { error: messageOf(error) });
     });
-  }
-
-  // ---- Single tools and helpers, for agents and hosts that use an Explorer without its loop
-  handleReport(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return handleReport(this, call, context);
-  }
-  handleReadFile(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return handleReadFile(this, call, context);
-  }
-  handleViewImage(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
-    return handleViewImage(this, call, context);
-  }
-  handleReadSourceDocument(call: ToolCall): Promise<ToolCallResult> {
-    return handleReadSourceDocument(this, call);
-  }
-  finalizeAskUser(
-    question: string,
-    options: readonly string[] | undefined,
-    session: ChatSession,
-    waitingFor?: string,
-  ): FinalQuestion {
-    return finalizeAskUser(this, question, options, session, waitingFor);
-  }
-  maybeEscalateWaitStreak(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult | null> {
-    return maybeEscalateWaitStreak(this, call, context);
-  }
-  classifyCurrentWaitStreak(elapsedMs: number): ReturnType<typeof classifyCurrentWaitStreak> {
-    return classifyCurrentWaitStreak(this, elapsedMs);
-  }
-  escalateWaitPause(context: ToolCallContext, elapsedMs?: number): Promise<ToolCallResult> {
-    return escalateWaitPause(this, context, elapsedMs);
-  }
-  hydrateProjectCredentialContext(session: ChatSession): Promise<CredentialSummary[]> {
-    return hydrateProjectCredentialContext(this, session);
-  }
-  collectUserProvenanceCorpus(): Promise<UserProvenanceCorpus> {
-    return collectUserProvenanceCorpus(this);
-  }
-  redactPII(text: string | undefined): string {
-    return redactPII(text);
   }
 }
 

@@ -15,6 +15,7 @@ const failedRequest: EvidenceAction = {
   toolName: 'click_at',
   events: { pageErrors: ['x is undefined'] } as unknown as ToolResponse['events'],
 };
+const opened = { what: 'came', role: 'dialog', name: 'New entry' } as const;
 const refusedValue: EvidenceAction = { timestamp: 1, toolName: 'type_text_at', valueMismatch: true };
 
 interface Loop {
@@ -39,6 +40,7 @@ test.each<[string, Loop, string[]]>([
     { actions: [failedRequest] },
     ['Page appears stuck — repeated actions made no progress'],
   ],
+  ['an error on a page that responds', { actions: [{ ...failedRequest, changes: [opened] }] }, []],
   ['values that the page refused', { actions: [failedRequest, refusedValue, refusedValue] }, []],
   ['clicks on plain text', { actions: [failedRequest], clicks: target({}) }, []],
   [

@@ -10,9 +10,9 @@ import {
   describeClickTarget,
 } from '../evidence/loopBlockAttribution.ts';
 import { loopBlockAttributionEnabled } from '../featureFlags.ts';
+import { lookAtPage, photographPhone } from '../issues/issueCapture.ts';
+import { recordIssue } from '../issues/reportIssue.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { lookAtPage, photographPhone } from './issueCapture.ts';
-import { recordIssue } from './issues.ts';
 
 /** Looks into the first block of a step. No tool call is waiting for it, so a failure to store the issue is only logged. */
 export async function recordLoopBlockIssue(
@@ -42,18 +42,20 @@ interface LoopBlock {
 async function judgeLoopBlock(runtime: ExplorerRuntime, session: ChatSession, block: LoopBlock) {
   const log = (outcome: string, details: object = {}) =>
     runtime.log('info', 'ExplorerRuntime', `loop_block: ${outcome}`, { ...block, ...details });
-  if (runtime.recentLoopDrivenByNonCommittedWrites()) {
+  if (runtime.loopEvidence.recentLoopDrivenByNonCommittedWrites()) {
     return log('suppressed false customer issue — streak driven by non-committed writes');
   }
-  const evidenceActions = runtime.recentActionsSnapshot();
-  const clickTargets = loopBlockAttributionEnabled() ? runtime.recentClickTargetsSnapshot() : [];
+  const evidenceActions = runtime.loopEvidence.recentActionsSnapshot();
+  // Then it was the agent that went in circles, and a person would see a page that works.
+  if (evidenceActions.some(({ changes = [] }) => changes.length > 0)) {
+    return log('suppressed false customer issue — the page did respond');
+  }
+  const clickTargets = loopBlockAttributionEnabled() ? runtime.loopEvidence.recentClickTargetsSnapshot() : [];
   const isUnfounded = shouldRejectEmptyEvidenceIssueReport({
     category: 'logical',
     reproSteps: [],
     evidenceActions,
     clickTargets,
-    // A dead control raises no error. The clicks are the proof, and they count for a claim in such words only.
-    text: NO_VISIBLE_CHANGE,
   });
   if (isUnfounded) {
     const evidenceActionCount = evidenceActions.length;

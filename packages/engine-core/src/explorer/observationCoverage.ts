@@ -1,10 +1,13 @@
-// An agent marks facts that its plan will need, long before it writes the plan. Whatever the plan then leaves out would
-// be lost with the agent, so its report is sent back.
+// An agent marks facts that its plan will need, long before it writes the plan. What the plan then leaves out would be
+// lost with the agent, so its report is sent back. But a fact also tells of the run in which it was noted, and of what was
+// wrong there, and an agent that is asked for that spoils its plan to obey.
 import type { PlanStep } from '@zorvanta/shared-types';
 import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
-import { mentions } from '../textMentions.ts';
+import { compareAmounts } from '../reading/money.ts';
+import { numbersIn } from '../reading/numbers.ts';
+import { mentions, unifyQuotes } from '../reading/words.ts';
 import { resolveTokens } from '../textTokens.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { normalizeObservationCoverageText } from './text.ts';
@@ -26,18 +29,36 @@ export function collectActivePlanObservationFacts(runtime: ObservingRuntime): st
   return [...active];
 }
 
-/** The noted facts that the plan does not hold, in the agent's words. */
+export interface MissingObservation {
+  /** In the agent's words. */
+  fact: string;
+  /** With one of these values the plan tells of it; absent for a fact that names none. */
+  oneOf?: string[];
+}
+
+/** A note with more values shows how all stood at one moment, and no plan has to lead there again. */
+const MOST_VALUES = 3;
+
+/** The noted facts that the plan does not hold. */
 export function findMissingPlanObservations(
   runtime: ObservingRuntime,
   { session, turnTimestamp }: Pick<ToolCallContext, 'session' | 'turnTimestamp'>,
   { steps }: Pick<DraftTestCase, 'steps'>,
-): string[] {
+): MissingObservation[] {
   const written = steps.flatMap(textsOfStep).join('\n');
   // The agent saw "Anna" with the letters of this run behind it where its plan rightly says "Anna{{unique}}".
   const draftText = `${written}\n${resolveTokens(written, turnTimestamp)}`;
-  return collectActivePlanObservationFacts(runtime).filter(
-    fact => !isPlanObservationCovered(tokenizeCanonicalTestingEmail(fact, session.config), draftText),
-  );
+  const defects = runtime.turn.reportedIssues.map(({ title, description }) => `${title}\n${description}`);
+  const isOfDefect = (value: string) => holds(defects.join('\n'), value);
+  return collectActivePlanObservationFacts(runtime).flatMap(fact => {
+    const named = tokenizeCanonicalTestingEmail(fact, session.config);
+    if (isPlanObservationCovered(named, draftText)) return [];
+    const values = valuesOf(named);
+    if (values.length === 0) return [{ fact }];
+    if (values.length > MOST_VALUES) return [];
+    const oneOf = values.filter(value => !isOfDefect(value));
+    return oneOf.length > 0 ? [{ fact, oneOf }] : [];
+  });
 }
 
 function textsOfStep({ text, verbatimInput, credentialRole, authCheck, criteria = [] }: PlanStep): string[] {
@@ -48,35 +69,27 @@ function textsOfStep({ text, verbatimInput, credentialRole, authCheck, criteria 
 
 // ---- One fact ----
 
+/**
+ * One of its values is enough: nobody notes a price without the product and the sum beside it. A fact without values may
+ * stand there in other words: an agent that is made to copy whole sentences makes checks of them, which fail as soon as
+ * somebody rewords the page.
+ */
 export function isPlanObservationCovered(fact: string, draftText: string): boolean {
-  const normalizedFact = normalizeObservationCoverageText(fact);
-  const normalizedDraft = normalizeObservationCoverageText(draftText);
-  if (mentions(normalizedDraft, normalizedFact)) return true;
-  if (isStateValueObservationCovered(normalizedFact, normalizedDraft)) return true;
-  const literals = extractObservationCoverageLiterals(fact).map(normalizeObservationCoverageText);
-  return literals.length > 0 && literals.every(literal => mentions(normalizedDraft, literal));
+  const values = valuesOf(fact);
+  if (values.length > 0) return values.some(value => holds(draftText, value));
+  const [draft, noted] = [draftText, fact].map(normalizeObservationCoverageText) as [string, string];
+  // A date, the number of an order, the address of a page: the next run has others, or gets there by itself.
+  if (/\d|https?:/.test(noted) || mentions(draft, noted)) return true;
+  const terms = extractSignificantObservationTerms(noted);
+  const found = terms.filter(term => mentionsTerm(draft, term)).length;
+  return found >= Math.max(Math.min(2, terms.length), terms.length / 3);
 }
 
-const SUBJECT = '^(?:the )?(.+?) (?:is|are|was|were)';
-/** "The country filter is set to Germany": a plan says the same in other words. */
-const STATE_VALUE_SHAPES = [
-  `${SUBJECT} set to (.+)$`,
-  `${SUBJECT} selected (?:as|to) (.+)$`,
-  `${SUBJECT} filled (?:with|as|to) (.+)$`,
-  `${SUBJECT} entered (?:as|to) (.+)$`,
-  `${SUBJECT} entered$`,
-  `${SUBJECT} (.+)$`,
-].map(shape => new RegExp(shape));
-
-/** Takes both texts normalized. */
-export function isStateValueObservationCovered(normalizedFact: string, normalizedDraft: string): boolean {
-  const fact = normalizedFact.replace(/(?<![.!?])[.!?]+$/, '');
-  return STATE_VALUE_SHAPES.some(shape => {
-    const [, subject, value = ''] = shape.exec(fact) ?? [];
-    if (!subject) return false;
-    const terms = [...new Set([subject, value].flatMap(extractSignificantObservationTerms))];
-    return terms.length > 1 && terms.every(term => mentionsTerm(normalizedDraft, term));
-  });
+/** An amount in any notation, all else letter by letter. */
+function holds(text: string, value: string): boolean {
+  const [amount] = numbersIn(value);
+  if (amount?.text === value) return numbersIn(text).some(each => compareAmounts(each, amount) !== 'other');
+  return mentions(normalizeObservationCoverageText(text), normalizeObservationCoverageText(value));
 }
 
 /** A size "M" is a word of its own; "item" is also in "items". */
@@ -90,33 +103,35 @@ const STOP_WORDS: ReadonlySet<string> = new Set(
 );
 
 export function extractSignificantObservationTerms(value: string): string[] {
-  const terms = value
-    .toLowerCase()
-    .split(/[^\p{L}\p{N}$/.@:-]+/u)
-    // A mark alone is no term.
-    .filter(term => /[\p{L}\p{N}]/u.test(term) && !STOP_WORDS.has(term));
+  const terms = value.split(/[^\p{L}\p{N}]+/u).filter(term => term !== '' && !STOP_WORDS.has(term));
   return [...new Set(terms)];
 }
 
-const LITERALS = [
-  /"([^"]+)"|`([^`]+)`|(?<![\p{L}\p{N}])'([^']+(?:'[\p{L}\p{N}][^']*)*)'/gu,
-  /\p{Sc} ?\d[\d,]*(?:\.\d+)?(?:\s*\/\s*[a-z]+)?/giu,
-  /(?<![\d.,])\d[\d.,]* ?\p{Sc}/gu,
-  /https?:\/\/[^\s"'`<>]*[^\s"'`<>.,;:!?)]/gi,
-  /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi,
-  /\d[\d,]*(?:\.\d+)?%/g,
-];
+const PAGES = /https?:\/\/[^\s"'`<>]+/gi;
+const MAILBOXES = /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi;
+const QUOTES = /"([^"]+)"|`([^`]+)`|(?<![\p{L}\p{N}])'([^']+(?:'[\p{L}\p{N}][^']*)*)'/gu;
+const LONGEST_LABEL_WORDS = 4;
 
-/** What has to be in the plan letter by letter: quoted texts, prices, addresses and percentages. */
-export function extractObservationCoverageLiterals(fact: string): string[] {
-  const straight = fact.replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
-  const literals = new Map<string, string>();
-  for (const pattern of LITERALS) {
-    for (const match of straight.matchAll(pattern)) {
-      const literal = (match.slice(1).find(Boolean) ?? match[0]).trim();
-      const key = normalizeObservationCoverageText(literal);
-      if (key.length > 1 && !literals.has(key)) literals.set(key, literal);
-    }
-  }
-  return [...literals.values()];
+/** Labels, mail addresses, amounts and counts: what a plan names as it is. */
+function valuesOf(fact: string): string[] {
+  const text = unifyQuotes(fact).replace(PAGES, ' ');
+  const mailboxes = text.match(MAILBOXES) ?? [];
+  const rest = text.replace(MAILBOXES, ' ');
+  const quotes = Array.from(rest.matchAll(QUOTES), match => match.slice(1).find(Boolean)!.trim());
+  const numbers = numbersIn(rest).map(number => number.text);
+  const values = [
+    ...mailboxes,
+    ...quotes.filter(quote => isLabel(quote) && !isOfOneRun(quote)),
+    ...numbers.filter(number => !isOfOneRun(number)),
+  ];
+  // A plan has a 1 somewhere, whatever it leaves out.
+  const telling = values.filter(value => !/^\d$/.test(value));
+  return [...new Set(telling.length > 0 ? telling : values)];
 }
+
+const isLabel = (quote: string): boolean =>
+  /\p{L}/u.test(quote) && !/[.!?…]$|[,;:] /.test(quote) && quote.split(' ').length <= LONGEST_LABEL_WORDS;
+
+/** The number of an order, an identifier, a date. */
+const isOfOneRun = (value: string): boolean =>
+  /^\d{5,}$/.test(value) || (/\d{3}/.test(value) && numbersIn(value).length === 0);

@@ -1,15 +1,11 @@
 // Gates that refuse no report. They put into its plan what a later run needs and the agent cannot know.
-import { isUploadStep, lintTestPlan, type PlanStep } from '@zorvanta/shared-types';
+import { isUploadStep, lintTestPlan } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
-import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
-import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../featureFlags.ts';
 import { factKindTypingPassEnabled, runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
 import { backfillUploadStepFileAssets, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
-import { pinVerbatimInputStepsWithDiagnostics } from '../plans/verbatimInputPin.ts';
-import { buildCriteriaFactKindGuidance } from '../tools/planStepGuidance.ts';
-import { collectUserProvenanceCorpus } from './attachments.ts';
+import { addMissingUserChecks, collectUserProvenanceCorpus, pinVerbatimTexts } from '../plans/userTexts.ts';
+import { FACT_KINDS_EXPLAINED } from '../prompts/testPlan.ts';
 import { compactStableFieldFillSteps } from './draftSanitizing.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import type { ReportGate } from './reportGates.ts';
 
 // ---- What the user wrote ----
@@ -18,59 +14,28 @@ import type { ReportGate } from './reportGates.ts';
 export const pinUserTexts: ReportGate = async (runtime, report) => {
   const { draft, context } = report;
   if (!draft) return undefined;
-  const { corpus, collectionFailed } = await collectUserProvenanceCorpus(runtime);
-  report.userTexts = corpus;
-  if (!verbatimInputPinEnabled()) return undefined;
-
-  const typedValues = runtime.getCapturedTypedValues();
-  const { steps, strippedPins } = pinVerbatimInputStepsWithDiagnostics({
-    steps: draft.steps,
-    userCorpus: corpus,
-    typedValues,
+  const userTexts = await collectUserProvenanceCorpus(runtime);
+  report.userTexts = userTexts.corpus;
+  const { typedValues } = runtime;
+  const steps = pinVerbatimTexts(runtime, draft.steps, userTexts, {
+    typedValues: typedValues.getCapturedTypedValues(),
     // Phones do not tell which field a text went into.
-    ...(!context.isMobile && { typedInputs: runtime.getCapturedTypedInputs() }),
-    provenanceUncheckable: collectionFailed,
+    ...(!context.isMobile && { typedInputs: typedValues.getCapturedTypedInputs() }),
   });
-  const details = {
-    before: countPins(draft.steps),
-    after: countPins(steps),
-    capturedValues: typedValues.length,
-    strippedPins,
-  };
-  if (collectionFailed) {
-    const reason = 'corpus_collection_failed';
-    const message = 'verbatim_pin: provenance uncheckable, kept pins';
-    runtime.log('warn', 'ExplorerRuntime', message, { ...details, reason });
-  } else if (details.before !== details.after || strippedPins.length > 0) {
-    runtime.log('info', 'ExplorerRuntime', 'Pinned verbatim input payloads', details);
-  }
-  logSources(runtime, steps);
   report.draft = { ...draft, steps };
   return undefined;
 };
 
-const countPins = (steps: readonly PlanStep[]): number =>
-  steps.filter(({ verbatimInput }) => typeof verbatimInput === 'string').length;
-
-function logSources(runtime: ExplorerRuntime, steps: readonly PlanStep[]): void {
-  const bindings = steps.flatMap(({ verbatimInputSource }, stepIndex) =>
-    verbatimInputSource ? [{ stepIndex, ...verbatimInputSource }] : [],
-  );
-  if (bindings.length === 0) return;
-  runtime.log('info', 'ExplorerRuntime', 'verbatim_pin: source-bound replay inputs', { bindings });
-}
-
-/** Checks that the user listed and the plan lacks. A child answers for its own part of the request only. */
+/** A child answers for its own part of the request only. */
 export const addUserChecks: ReportGate = (runtime, report) => {
   const { draft, userTexts } = report;
   if (!draft) return undefined;
   const task = runtime._currentTaskDescription ?? '';
-  const steps = runVerifyOracleFidelityGate({
-    steps: draft.steps,
-    userCorpus: runtime.baseDeps.isChildAgent ? [task] : userTexts,
-    apply: verifyOracleFidelityEnabled(),
-    log: (level, message, data) => runtime.log(level, 'ExplorerRuntime', message, data),
-  });
+  const steps = addMissingUserChecks(
+    runtime,
+    draft.steps,
+    runtime.baseDeps.isChildAgent ? [task] : userTexts,
+  );
   report.draft = { ...draft, steps };
   return undefined;
 };
@@ -132,7 +97,7 @@ export const typeFactKinds: ReportGate = async (runtime, { draft }) => {
   const { called, untyped, typed } = await runFactKindTypingPass({
     model: runtime.model,
     steps: draft.steps,
-    guidance: buildCriteriaFactKindGuidance(),
+    guidance: FACT_KINDS_EXPLAINED,
     meter: runtime.sessionAuxMeter(),
     abortSignal: runtime.runAbortSignal,
     log: (level, message, data) => runtime.log(level, 'ExplorerRuntime', message, data),

@@ -1,7 +1,8 @@
 import type { AttachmentMeta, PlanStep, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { EvidenceAction } from '../contracts/loop.ts';
-import { newAttachment, newExplorer, storageOf } from './explorer.fixture.ts';
+import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
+import { newExplorer } from './explorer.fixture.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -42,7 +43,9 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
     inputRole: 'user_supplied_payload',
     fieldIdentity: 'Message',
   } as const;
-  vi.spyOn(runtime, 'getCapturedTypedInputs').mockReturnValue([{ value: letter.content, source }]);
+  vi.spyOn(runtime.typedValues, 'getCapturedTypedInputs').mockReturnValue([
+    { value: letter.content, source },
+  ]);
   const fact = 'The total is "$12.50"';
   await call('log_observation', {
     decision: 'capture',
@@ -122,6 +125,36 @@ test.each([
   expect(messages).toHaveLength(1);
 
   expect((await call('assistant_v2_report', report())).response).toEqual({ status: 'ok' });
+});
+
+test('a plan that may stay as it is need not be sent again', async () => {
+  const { runtime, call } = newExplorer();
+  const observations = [{ fact: 'The total is "$13.50"', purpose: 'include_in_plan' }];
+  await call('log_observation', { decision: 'capture', observations });
+  const { response } = await call('assistant_v2_report', report());
+  expect(response).toMatchObject({
+    status: 'observation_coverage_missing',
+    instruction: expect.stringContaining('Your plan is kept'),
+  });
+  await call('assistant_v2_report', report({ draftTestCase: null, summary: 'Nothing is missing.' }));
+  expect(runtime.turn.lastResult).toMatchObject({
+    summary: 'Nothing is missing.',
+    draftTestCase: { steps: plan },
+  });
+});
+
+test('a report with several faults is sent back once', async () => {
+  const { call } = newExplorer();
+  const observations = [{ fact: 'The total is "$12.50"', purpose: 'include_in_plan' }];
+  await call('log_observation', { decision: 'capture', observations });
+  const steps = withSteps({ type: 'action', text: 'Enter 5 and click Save' });
+  const { response } = await call('assistant_v2_report', report(steps));
+  expect(response).toMatchObject({
+    status: 'invalid_test_plan',
+    invalidSteps: [{ step: 1 }],
+    missing: [{ oneOf: ['$12.50'] }],
+    instruction: expect.stringMatching(/several interactions.*nothing of these facts/s),
+  });
 });
 
 test.each<[string, object, Parameters<typeof newExplorer>[0]]>([
@@ -211,7 +244,7 @@ const failedWait: EvidenceAction = {
 
 test('success over a failed check is sent back once and then ends blocked', async () => {
   const { runtime, messages, call } = newExplorer();
-  const seen = vi.spyOn(runtime, 'recentActionsSnapshot').mockReturnValue([failedWait]);
+  const seen = vi.spyOn(runtime.loopEvidence, 'recentActionsSnapshot').mockReturnValue([failedWait]);
   const first = await call('assistant_v2_report', report());
   expect(first).toMatchObject({
     response: { status: 'verification_unsatisfied', failedCheck: failedWait.intent },
@@ -229,16 +262,16 @@ test('success over a failed check is sent back once and then ends blocked', asyn
   const honest = newExplorer();
   seen.mockRestore();
   const { error: _, ...passedWait } = failedWait;
-  vi.spyOn(honest.runtime, 'recentActionsSnapshot').mockReturnValue([failedWait, passedWait]);
+  vi.spyOn(honest.runtime.loopEvidence, 'recentActionsSnapshot').mockReturnValue([failedWait, passedWait]);
   expect(await honest.answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
 });
 
 test('an account is created only when its verification mail was read', async () => {
   const { runtime, answerTo } = newExplorer({ config: { testingEmailPolicy } });
-  runtime._emailVerificationExpected = true;
+  runtime.emailState._emailVerificationExpected = true;
   expect((await answerTo('assistant_v2_report', report())).error).toContain('check_email was never called');
 
-  Object.assign(runtime, {
+  Object.assign(runtime.emailState, {
     _checkEmailCallCount: 1,
     _lastCheckEmailCount: 0,
     _firstCheckEmailAt: Date.now(),
@@ -254,7 +287,7 @@ test('an account is created only when its verification mail was read', async () 
 test("the user's own inbox is not the agent's to read", async () => {
   const userProvidedTestEmail = 'ann@home.test';
   const { runtime, answerTo } = newExplorer({ config: { testingEmailPolicy, userProvidedTestEmail } });
-  runtime._emailVerificationExpected = true;
+  runtime.emailState._emailVerificationExpected = true;
   expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
 });
 

@@ -4,6 +4,7 @@ import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../runtime/postMessage.ts';
+import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import {
@@ -18,6 +19,7 @@ import {
 import { type ExplorerReport, readReport, readStatus } from './reportArguments.ts';
 import {
   askAboutEmptyInbox,
+  askAboutRefusedIssues,
   askUser,
   findingsOf,
   type ReportGate,
@@ -26,11 +28,22 @@ import {
   requirePassedChecks,
   requireSoundPlan,
 } from './reportGates.ts';
-import { answer, endTurnWith } from './toolAnswer.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
 
 export { buildMissingEmailVerificationRejection } from './reportGates.ts';
+
+/** Every time a report is sent back, the agent has to write all of it again. */
+const inOneAnswer =
+  (...gates: ReportGate[]): ReportGate =>
+  async (runtime, report) => {
+    const answers: ToolCallResult[] = [];
+    for (const gate of gates) answers.push(...[(await gate(runtime, report)) ?? []].flat());
+    if (answers.length < 2) return answers[0];
+    const responses = answers.map(({ response }) => response);
+    const instruction = responses.map(response => response.instruction).join('\n\n');
+    return answer({ ...Object.assign({}, ...responses.toReversed()), instruction });
+  };
 
 /**
  * The order counts. Nothing is asked of a plan before the turn may end at all, the agent's steps are judged as it
@@ -45,9 +58,8 @@ const GATES: readonly ReportGate[] = [
   requireDeeds,
   attachFiles,
   lintPlan,
-  requireSoundPlan,
+  inOneAnswer(askAboutRefusedIssues, requireSoundPlan, requireNotedFacts),
   addUserChecks,
-  requireNotedFacts,
   typeFactKinds,
   logCriteria,
   joinFieldFills,
@@ -67,12 +79,29 @@ export async function handleReport(
         'Call assistant_v2_report again with "ok" or "done" only if the work was completed, and with "blocked" otherwise.',
     });
   }
-  const report = readReport(runtime, call, context, status);
+  const { turn } = runtime;
+  const written = Object.entries(call.args).filter(([, value]) => value !== null && value !== undefined);
+  const args = { ...turn.keptReport, ...Object.fromEntries(written) };
+  const report = readReport(runtime, { ...call, args }, context, status);
   for (const gate of GATES) {
     const result = await gate(runtime, report);
-    if (result) return result;
+    if (result) return result.done ? result : keepPlan(runtime, args, result);
   }
   return accept(runtime, report);
+}
+
+/** A plan is long, and what the report is sent back for often lies elsewhere. */
+function keepPlan(
+  { turn }: ExplorerRuntime,
+  { draftTestCase, coverage }: ToolCall['args'],
+  result: ToolCallResult,
+): ToolCallResult {
+  const { response } = result;
+  const hasToChange = response.status === 'invalid_test_plan' || !draftTestCase;
+  turn.keptReport = hasToChange ? {} : { draftTestCase, coverage };
+  if (hasToChange) return result;
+  const instruction = `${response.instruction} Your plan is kept: leave draftTestCase out unless you change it.`;
+  return { ...result, response: { ...response, instruction } };
 }
 
 async function accept(runtime: ExplorerRuntime, report: ExplorerReport): Promise<ToolCallResult> {

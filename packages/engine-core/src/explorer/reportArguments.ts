@@ -8,10 +8,11 @@ import type {
   ObservedControlMalfunction,
 } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext } from '../contracts/loop.ts';
+import { textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { collectActivePlanObservationFacts } from './observationCoverage.ts';
-import { redactPII, textArgument } from './text.ts';
+import { redactPII } from './text.ts';
 
 /** A report on its way through the gates, which complete it or send it back. */
 export interface ExplorerReport {

@@ -5,7 +5,9 @@ import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
 import { verifyGatedDoneEnabled } from '../featureFlags.ts';
+import { verificationConflictClearedByTransientFeedback } from '../issues/issueRejection.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
+import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import {
   buildCompoundStepInstruction,
   buildInvalidDraftPlanInstruction,
@@ -17,11 +19,9 @@ import {
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { describeEmailWaitSoFar, endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { verificationConflictClearedByTransientFeedback } from './issueRejection.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
 import { partialFindings } from './result.ts';
-import { answer, endTurnWith } from './toolAnswer.ts';
 
 /** Answers the model, or lets the report pass to the next gate. */
 export type ReportGate = (
@@ -31,7 +31,8 @@ export type ReportGate = (
 
 /** After so many refusals the report passes: a turn has to end, and its findings count more than its plan. */
 export const MAX_INVALID_DRAFT_PLAN_REJECTIONS = 2;
-export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 2;
+/** The agent knows best what its plan needs: once it is reminded, its word counts. */
+export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 1;
 
 // ---- E-mail
 
@@ -47,8 +48,8 @@ export function buildMissingEmailVerificationRejection(
     claimsCompletion({ status }) &&
     getTestingEmailPolicy(config)?.canCheckInbox === true &&
     getUserProvidedTestEmail(config) === null &&
-    runtime._emailVerificationExpected &&
-    runtime._checkEmailCallCount === 0;
+    runtime.emailState._emailVerificationExpected &&
+    runtime.emailState._checkEmailCallCount === 0;
   if (!isUnread) return undefined;
   return answer({
     status: 'error',
@@ -59,8 +60,11 @@ export function buildMissingEmailVerificationRejection(
 
 /** The mail has not come, so whether to wait for it is the user's decision. */
 export const askAboutEmptyInbox: ReportGate = (runtime, report) => {
-  const { _emailVerificationExpected, _checkEmailCallCount: checkEmailCalls } = runtime;
-  const lastCheckCount = runtime._lastCheckEmailCount;
+  const {
+    _emailVerificationExpected,
+    _checkEmailCallCount: checkEmailCalls,
+    _lastCheckEmailCount: lastCheckCount,
+  } = runtime.emailState;
   const isWaiting =
     claimsCompletion(report) &&
     getTestingEmailPolicy(report.context.session.config)?.canCheckInbox === true &&
@@ -71,7 +75,7 @@ export const askAboutEmptyInbox: ReportGate = (runtime, report) => {
   const message = 'email_verification_gate: premature success → needs_user';
   runtime.log('warn', 'ExplorerRuntime', message, { checkEmailCalls, lastCheckCount });
   report.status = 'needs_user';
-  report.question ||= `${describeEmailWaitSoFar(runtime)} What would you like to do?`;
+  report.question ||= `${describeEmailWaitSoFar(runtime.emailState)} What would you like to do?`;
   return undefined;
 };
 
@@ -142,8 +146,13 @@ export const findingsOf = ({
 /** Work is not done while a check of it has failed. The agent may look again once; then the turn ends blocked. */
 export const requirePassedChecks: ReportGate = async (runtime, report) => {
   if (!verifyGatedDoneEnabled() || !claimsCompletion(report)) return undefined;
-  const conflict = findUnresolvedVerificationConflict(runtime.recentActionsSnapshot());
-  if (!conflict) return undefined;
+  const found = findUnresolvedVerificationConflict(
+    runtime.loopEvidence.recentActionsSnapshot(),
+    undefined,
+    runtime.turn.verificationRefusedAt,
+  );
+  if (!found) return undefined;
+  const conflict = runtime.secrets.hideIn(found);
   const { check, target, toolName, error } = conflict;
   const warn = (message: string) =>
     runtime.log('warn', 'ExplorerRuntime', message, { check, target, toolName, error });
@@ -152,17 +161,17 @@ export const requirePassedChecks: ReportGate = async (runtime, report) => {
     runtime.log('info', 'ExplorerRuntime', 'verify_gated_done: transient feedback cleared', details);
     return undefined;
   }
-  if (runtime.turn._verificationConflictRejections > 0) {
+  if (runtime.turn.verificationRefusedAt !== undefined) {
     warn('verify_gated_done: forced blocked');
     return blockTurn(runtime, report, conflict);
   }
-  runtime.turn._verificationConflictRejections += 1;
+  runtime.turn.verificationRefusedAt = Date.now();
   warn('verify_gated_done: report bounced');
   const label = target ? `${check} (waiting for "${target}")` : check;
   return answer({
     status: 'verification_unsatisfied',
     failedCheck: check,
-    instruction: `Your verification "${label}" did not pass (${error}). Do not mark this complete on an unverified result. Re-verify the actual task outcome with a POSITIVE check — wait for the content that SHOULD be present if the task succeeded — then call assistant_v2_report again if it passes; if it still fails, report the failure honestly.`,
+    instruction: `Your verification "${label}" did not pass (${error}). Do not mark this complete on an unverified result. Re-verify the actual task outcome with a POSITIVE check — wait for the words with which the page itself shows that the task succeeded; they may differ from what you expected — then call assistant_v2_report again if it passes; if it still fails, report the failure honestly.`,
   });
 };
 
@@ -272,6 +281,19 @@ export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
     status: 'observation_coverage_missing',
     missing,
     instruction:
-      'Rewrite draftTestCase so each missing observation is represented by its exact quoted/value literals or full fact text. Do not call log_observation to fix this response unless you observed a new fact; call assistant_v2_report again.',
+      'Your plan has nothing of these facts, which you noted for it. Where a later run needs one, enter or check it there, with one of the values under "oneOf". Leave out what held for this run alone, and what is wrong in the app. Then call assistant_v2_report again.',
+  });
+};
+
+// ---- Refused issues
+
+/** Sends the final report back once, so that a refused defect is either reported properly or given up knowingly. */
+export const askAboutRefusedIssues: ReportGate = ({ turn }) => {
+  if (turn.refusedIssues.length === 0 || turn.hasReturnedRefusedIssues) return undefined;
+  turn.hasReturnedRefusedIssues = true;
+  const titles = turn.refusedIssues.map(({ title }) => `"${title}"`).join(', ');
+  return answer({
+    status: 'refused_issues_open',
+    instruction: `These issues were refused and are not filed: ${titles}. If one is a defect all the same, file it now with report_issue: quote what the page shows, and say why the fact in the refusal does not speak against it. Then send this report. If they are no defects, send it as it is, without them in the summary.`,
   });
 };

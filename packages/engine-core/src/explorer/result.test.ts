@@ -104,7 +104,7 @@ test('a turn that was broken off keeps what it found', () => {
   const { runtime } = newExplorer({ deps: { isDiscoveryRun: true } });
   runtime.conversationTrace = page('https://a.test/prices', '- heading "Prices"');
   runtime.turn.reportedIssues.push({ id: 'i1' } as ReportedIssue);
-  runtime.beginStop('error');
+  runtime.runState.beginStop('error');
   expect(runtime.getResult()).toMatchObject({
     status: 'error',
     issues: [{ id: 'i1' }],

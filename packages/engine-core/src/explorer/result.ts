@@ -2,19 +2,19 @@
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../contracts/explorer.ts';
 import type { RunLoopResult } from '../contracts/loop.ts';
+import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
 import { extractLoggedObservations } from './observationCoverage.ts';
-import { textArgument } from './text.ts';
 
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
 export function getResult(runtime: ExplorerRuntime): ExplorerResult {
   const { turn } = runtime;
   const result = turn.lastResult ?? resultWithoutOutcome(runtime);
-  const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.getRuntimeRevealedFacts());
+  const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.turnFacts.getRuntimeRevealedFacts());
   const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
   return {
     ...result,
@@ -35,7 +35,7 @@ export function partialFindings(
 }
 
 function resultWithoutOutcome(runtime: ExplorerRuntime): ExplorerResult {
-  const stopReason = runtime.isRunning ? undefined : runtime.getStopReason();
+  const stopReason = runtime.isRunning ? undefined : runtime.runState.getStopReason();
   const findings = partialFindings(runtime);
   if (stopReason === 'user_followup') {
     return { status: 'interrupted', summary: 'Interrupted by follow-up message', ...findings };

@@ -6,9 +6,9 @@ import { ExplorerRuntime } from './explorerRuntime.ts';
 
 /** `atMoment` is called whenever the agent waits for its model, its browser or its store. */
 export function newScriptedExplorer(
-  options: { deps?: Partial<ExplorerDeps>; atMoment?: (name: string) => void } = {},
+  options: { deps?: Partial<ExplorerDeps>; atMoment?: (name: string) => void; sessionId?: string } = {},
 ) {
-  const { agent, ...world } = newSmallAgent({ atMoment: options.atMoment });
+  const { agent, ...world } = newSmallAgent({ atMoment: options.atMoment, sessionId: options.sessionId });
   const notified: string[] = [];
   const explorer = new ExplorerRuntime(world.session.id, {
     ...newExplorer().runtime.baseDeps,

@@ -1,204 +1,115 @@
+// What an Explorer's model reads before anything else: the system text and the tools of its first request.
+
 import type { IssueRecord, ProjectMemoryItem, SessionConfig } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { ClickTarget, EnvStateMetadata, PageEvents } from '../contracts/browserService.ts';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
-import type { ToolSet } from '../llm/modelClient.ts';
+import type { IMobileMcpService } from '../contracts/mobileService.ts';
+import type { ModelCallOptions, ToolSet } from '../llm/modelClient.ts';
+import { buildBrowserActingSection, buildBrowserTroubleSection } from '../prompts/browser/acting.ts';
 import { getExtensionPromptSection } from '../prompts/browser/extension.ts';
-import { getFailureHandlingPrompt } from '../prompts/browser/failureHandling.ts';
-import { SNAPSHOT_ONLY_PROMPT } from '../prompts/browser/snapshotOnly.ts';
-import { getBrowserTargetingPolicyPrompt } from '../prompts/browser/targeting.ts';
-import { getMobileFailureHandlingPrompt } from '../prompts/mobile/failureHandling.ts';
-import { getMobilePlatformPromptSection } from '../prompts/mobile/interaction.ts';
+import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../prompts/mobile/acting.ts';
 import {
   buildTestingEmailPromptSection,
   buildUserProvidedEmailPromptSection,
 } from '../prompts/testingEmail.ts';
 import {
-  AGENT_TOOL_SET,
-  AGENT_TOOL_SET_SNAPSHOT_ONLY,
-  getMobileAgentToolSet,
-} from '../tools/agentToolDefs.ts';
-import {
   getMobileRunnerToolSet,
   RUNNER_TOOL_SET,
   RUNNER_TOOL_SET_SNAPSHOT_ONLY,
 } from '../tools/runnerToolDefs.ts';
-import { assembleSystemPrompt, type SystemPromptContext } from './systemPrompt.ts';
+import { newScriptedExplorer } from './scriptedExplorer.fixture.ts';
 
-const inbox = {
-  enabled: true,
-  canonicalEmail: 'qa+1@inbox.test',
-  inboxEmail: 'qa@inbox.test',
-  canCheckInbox: true,
-  source: 'environment' as const,
-};
-const wallet = { name: 'Coinbird', manifest_version: 3 };
-
-interface Session extends Partial<Omit<SystemPromptContext, 'config'>> {
+interface Session {
   config?: Partial<SessionConfig>;
   deps?: Partial<ExplorerDeps>;
 }
 
-function assemble({ config, deps = {}, ...context }: Session = {}) {
-  const log = vi.fn();
-  const runtime = { baseDeps: deps as ExplorerDeps, log };
-  const prompt = assembleSystemPrompt(runtime, {
-    config: { model: '', screenWidth: 0, screenHeight: 0, testingEmailPolicy: inbox, ...config },
-    isMobile: false,
-    snapshotOnly: false,
-    fastStart: false,
-    memoryItems: [],
-    credentials: [],
-    knownIssues: [],
-    ...context,
-  });
-  return { prompt, log };
+async function firstRequest({ config, deps }: Session) {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'log').mockReturnValue();
+  const { explorer, session, stored, requests } = newScriptedExplorer({ deps });
+  Object.assign(stored.session.config, config);
+  await explorer.sendMessage(session, 'Test the shop');
+  const { prompt, tools = [] } = requests[0]!;
+  return { system: String(prompt[0]!.content), tools, warnings: JSON.stringify(warn.mock.calls) };
 }
 
-const discovery = { deps: { isDiscoveryRun: true } };
-const android = { isMobile: true, devicePlatform: 'android' };
-const withWallet = {
-  config: { extensionPath: '/wallet' },
-  deps: { getExtensionManifest: async () => wallet },
+const inbox = {
+  ...{ enabled: true, canCheckInbox: true, source: 'environment' as const },
+  ...{ canonicalEmail: 'qa+1@inbox.test', inboxEmail: 'qa@inbox.test' },
 };
-const withFiles = {
-  deps: {
-    sampleFilesService: { list: async () => [{ name: 'a', absolutePath: '/samples/a.pdf', mimeTypes: [] }] },
-  },
+const wallet = { name: 'Coinbird', manifest_version: 3 };
+const fileReadService = {} as ExplorerDeps['fileReadService'];
+const secretsService: ExplorerDeps['secretsService'] = {
+  listProjectCredentials: async () => [{ name: 'admin', login: ' ann@shop.test ' }, { name: 'bob' }],
 };
-
-const START = ['GOAL', 'CORE RULES', 'SECURITY BOUNDARIES'];
-const WEB = ['BROWSER TARGETING POLICY', 'ACTION NARRATION', 'FAILURE HANDLING'];
-const PLAN = ['TEST PLAN FORMAT', 'DYNAMIC VALUES', 'SELF-REFLECTION'];
-const PHONE = ['MOBILE INTERACTION', 'SCROLLING', 'ACTION NARRATION', 'FAILURE HANDLING'];
-const END = ['EXPLORATION', ...PLAN, 'QUALITY OBSERVATION'];
-const DISCOVERY = 'DISCOVERY MODE — NO STATE-CHANGING ACTIONS';
-
-interface Kind {
-  kind: string;
-  session: Session;
-  headings: string[];
-  tools: ToolSet;
-}
-
-const kinds: Kind[] = [
-  {
-    kind: 'web',
-    session: withFiles,
-    headings: [...START, 'REGISTRATION EMAIL POLICY', ...WEB, 'SAMPLE FILES', 'TAB MANAGEMENT', ...END],
-    tools: AGENT_TOOL_SET,
-  },
-  {
-    kind: 'web with page outlines and an address of the user',
-    session: { snapshotOnly: true, config: { userProvidedTestEmail: 'ann@home.test' } },
-    headings: [
-      ...START,
-      'USER-PROVIDED REGISTRATION EMAIL',
-      'BROWSER TARGETING POLICY',
-      'ACTION NARRATION',
-      'SNAPSHOT-ONLY MODE',
-      'FAILURE HANDLING',
-      'TAB MANAGEMENT',
-      ...END,
-    ],
-    tools: AGENT_TOOL_SET_SNAPSHOT_ONLY,
-  },
-  {
-    kind: 'web with a wallet, without an inbox',
-    session: { ...withWallet, config: { ...withWallet.config, testingEmailPolicy: undefined } },
-    headings: [...START, ...WEB, 'CHROME EXTENSION TESTING', ...END],
-    tools: AGENT_TOOL_SET,
-  },
-  {
-    kind: 'discovery',
-    session: discovery,
-    headings: [
-      'GOAL',
-      DISCOVERY,
-      'CORE RULES',
-      'SECURITY BOUNDARIES',
-      ...WEB,
-      'TAB MANAGEMENT',
-      ...PLAN,
-      'DISCOVERED AREAS',
-      'QUALITY OBSERVATION',
-    ],
-    tools: AGENT_TOOL_SET,
-  },
-  {
-    kind: 'Android',
-    session: android,
-    headings: [...START, 'REGISTRATION EMAIL POLICY', ...PHONE, ...END],
-    tools: getMobileAgentToolSet('android'),
-  },
-  {
-    kind: 'iPhone',
-    session: {
-      isMobile: true,
-      devicePlatform: 'ios',
-      config: { mobileConfig: { mobileAgentMode: 'vision' } },
-    },
-    headings: [...START, 'REGISTRATION EMAIL POLICY', ...PHONE, ...END],
-    tools: getMobileAgentToolSet('ios'),
-  },
-  {
-    kind: 'fast start',
-    session: { fastStart: true },
-    headings: ['BROWSER TARGETING POLICY', 'ACTION NARRATION'],
-    tools: AGENT_TOOL_SET,
-  },
-  {
-    kind: 'fast start of a discovery',
-    session: { fastStart: true, snapshotOnly: true, ...discovery },
-    headings: ['BROWSER TARGETING POLICY', 'ACTION NARRATION', DISCOVERY],
-    tools: AGENT_TOOL_SET_SNAPSHOT_ONLY,
-  },
-  {
-    kind: 'fast start on a phone',
-    session: { fastStart: true, ...android },
-    headings: ['ACTION NARRATION'],
-    tools: getMobileAgentToolSet('android'),
-  },
-];
-
-test.each(kinds)('$kind: sections in order, and no word of another session', async kind => {
-  const prompt = await assemble(kind.session).prompt;
-  expect(Array.from(prompt.matchAll(/^═══ (.+) ═══$/gm), ([, title]) => title)).toEqual(kind.headings);
-  expect(unknownWords(prompt, kind.tools)).toEqual([]);
-  expect(prompt).not.toMatch(/\n{4}|undefined|\[object/);
-  expect(prompt.endsWith('\n\n')).toBe(true);
+const phones = {
+  initializeSession: async () => ({
+    screenSize: { width: 9, height: 9 },
+    initWarnings: [],
+    appLaunched: true,
+  }),
+  takeScreenshot: async () => ({ base64: 'UE5H' }),
+} as unknown as IMobileMcpService;
+const onPhone = (platform: string): Session => ({
+  config: { platform: 'mobile', mobileConfig: { platform } as SessionConfig['mobileConfig'] },
+  deps: { mobileMcpService: phones, fileReadService, secretsService },
 });
 
-/** A Runner is told the same about its browser or phone, but has fewer tools. */
-test.each<[string, ToolSet, string[]]>([
+/**
+ * The limits are a fifth above what is needed today. Every request of an agent pays for these words: before you raise
+ * one, look for what no longer changes what models do.
+ */
+const sessions: [kind: string, session: Session, maxTokens: number, misses: string[]][] = [
+  ['web', { deps: { fileReadService } }, 6800, ['check_email', 'type_project_credential_at', 'switch_tab']],
   [
-    'web',
-    RUNNER_TOOL_SET,
-    [
-      getBrowserTargetingPolicyPrompt({ snapshotOnly: false }),
-      getFailureHandlingPrompt(),
-      getExtensionPromptSection(wallet),
-      buildTestingEmailPromptSection(inbox, { reader: 'runner' }),
-      buildUserProvidedEmailPromptSection('ann@home.test', { reader: 'runner' }),
-    ],
+    'web with an inbox, accounts and roles',
+    {
+      config: {
+        testingEmailPolicy: inbox,
+        credentialRoleCatalog: { roles: ['admin'], seeded: ['admin'], busy: [] },
+      },
+      deps: { fileReadService, secretsService },
+    },
+    7700,
+    ['read_source_document', 'switch_tab'],
   ],
   [
-    'web with page outlines',
-    RUNNER_TOOL_SET_SNAPSHOT_ONLY,
-    [SNAPSHOT_ONLY_PROMPT, getFailureHandlingPrompt(undefined, { snapshotOnly: true })],
+    'web with page outlines and an address of the user',
+    { config: { snapshotOnly: true, userProvidedTestEmail: 'ann@home.test', testingEmailPolicy: inbox } },
+    6800,
+    ['screenshot', 'view_image', 'check_email'],
   ],
   [
-    'iPhone',
-    getMobileRunnerToolSet('ios'),
-    [
-      getMobilePlatformPromptSection(false, 'ios'),
-      getMobileFailureHandlingPrompt(),
-      buildTestingEmailPromptSection(inbox, { reader: 'runner', isMobile: true }),
-    ],
+    'web with a wallet',
+    { config: { extensionPath: '/wallet' }, deps: { getExtensionManifest: async () => wallet } },
+    7400,
+    ['read_file'],
   ],
-])('Runner, %s: no word of another agent', (_, tools, sections) => {
-  expect(unknownWords(sections.join(''), tools)).toEqual([]);
+  [
+    'discovery',
+    { deps: { isDiscoveryRun: true, secretsService }, config: { testingEmailPolicy: inbox } },
+    4800,
+    ['type_project_credential_at', 'upload_file'],
+  ],
+  ['Android', onPhone('android'), 5300, ['click_at', 'check_email']],
+  ['iPhone', onPhone('ios'), 5300, ['mobile_clear_app_data']],
+];
+
+test.each(sessions)('%s: short, and no word of what the session lacks', async (_, session, limit, misses) => {
+  const { system, tools } = await firstRequest(session);
+  // Providers count one token for 4.2 characters of these texts.
+  const tokens = (system.length + JSON.stringify(tools).length) / 4;
+  expect(tokens).toBeLessThan(limit);
+  expect(tokens).toBeGreaterThan(limit / 2);
+
+  const names = tools.map(({ name }) => name);
+  expect(names).toContain('assistant_v2_report');
+  expect(names).not.toEqual(expect.arrayContaining([expect.stringMatching(`^(?:${misses.join('|')})$`)]));
+  expect(unknownWords(system, tools)).toEqual([]);
+  expect(system).not.toMatch(/\n{3}|undefined|\[object/);
 });
 
 /** What the browser answers besides what stands in the tools themselves. */
@@ -208,57 +119,112 @@ const BROWSER_RESULT_FIELDS: (
   | keyof PageEvents
   | keyof NonNullable<ClickTarget['form']>
 )[] = [
-  'accept',
-  'availableOptions',
   'clickTarget',
-  'ariaDisabled',
-  'disabled',
-  'nativeDisabled',
-  'elementType',
-  'fileCount',
-  'inert',
+  'events',
   'isHeldBack',
-  'multiple',
   'pendingRequests',
   'suggestedFiles',
+  'typedIntoField',
   'unmetRequiredFields',
   'valueAfter',
-  'valueBefore',
 ];
-const STATUSES = ['observation_required'];
+
+type Offered = NonNullable<ModelCallOptions['tools']>;
 
 /** Names of code that neither the session's tools nor their answers know. */
-function unknownWords(prompt: string, tools: ToolSet): string[] {
-  const schemas = Object.values(tools).map(({ inputSchema }) =>
-    JSON.stringify(z.toJSONSchema(inputSchema as z.ZodType, { io: 'input' }), (key, value) =>
-      key === 'description' ? undefined : value,
-    ),
-  );
+function unknownWords(system: string, tools: Offered): string[] {
+  const isDescription = (key: string) => key === 'description';
+  const described: string[] = [system];
+  const declared = JSON.stringify(tools, (key, value) => {
+    if (!isDescription(key)) return value;
+    described.push(String(value));
+    return undefined;
+  });
   const known = new Set([
-    ...Object.keys(tools),
-    ...(schemas.join(' ').match(/\w+/g) ?? []),
-    ...STATUSES,
-    ...('click_at' in tools ? BROWSER_RESULT_FIELDS : []),
+    ...(declared.match(/\w+/g) ?? []),
+    'not_configured',
+    ...(declared.includes('"click_at"') ? BROWSER_RESULT_FIELDS : []),
   ]);
-  const words = prompt.match(/\b[a-z]+(?:_[a-z0-9]+)+\b|\b[a-z]+(?:[A-Z][a-z]+)+\b|(?<=`)[a-z]+(?=`)/g);
+  const words = described
+    .join('\n')
+    .match(/\b[a-z]+(?:_[a-z0-9]+)+\b|\b[a-z]+(?:[A-Z][a-z]+)+\b|(?<=`)[a-z]+(?=`)/g);
   return (words ?? []).filter(word => !known.has(word));
 }
 
-test('a session without screenshots is never sent to coordinates, an iPhone never to a BACK button', async () => {
-  const outlines = await assemble({ snapshotOnly: true }).prompt;
-  expect(outlines.match(/.*(?:coordinates|screenshots?\b).*/g)).toEqual([
-    'You are using a page snapshot/accessibility tree, not visual screenshots.',
-    '- Do NOT use x/y coordinates in snapshot-only mode; request a fresh snapshot if refs are stale.',
-    expect.stringContaining('[Between screenshots]'),
-  ]);
-  const phone = await assemble({ isMobile: true, devicePlatform: 'ios' }).prompt;
-  expect(phone).not.toMatch(/press_button\W+BACK|"BACK"/);
+/** A Runner is told the same about its browser or phone, but has fewer tools. */
+test.each<[string, ToolSet, string[]]>([
+  [
+    'web',
+    RUNNER_TOOL_SET,
+    [
+      buildBrowserActingSection({ snapshotOnly: false }),
+      buildBrowserTroubleSection({ snapshotOnly: false }),
+      getExtensionPromptSection(wallet),
+      buildTestingEmailPromptSection(inbox, { reader: 'runner' }),
+      buildUserProvidedEmailPromptSection('ann@home.test', { reader: 'runner' }),
+    ],
+  ],
+  [
+    'web with page outlines',
+    RUNNER_TOOL_SET_SNAPSHOT_ONLY,
+    [buildBrowserActingSection({ snapshotOnly: true }), buildBrowserTroubleSection({ snapshotOnly: true })],
+  ],
+  [
+    'iPhone',
+    getMobileRunnerToolSet('ios'),
+    [
+      buildPhoneActingSection({ platform: 'ios', visionOnly: false }),
+      PHONE_TROUBLE_PROMPT,
+      buildTestingEmailPromptSection(inbox, { reader: 'runner', isMobile: true }),
+    ],
+  ],
+])('Runner, %s: no word of another agent', (_, tools, sections) => {
+  const declared = Object.entries(tools).map(([name, { inputSchema }]) => ({
+    type: 'function' as const,
+    name,
+    inputSchema: z.toJSONSchema(inputSchema, { io: 'input' }),
+  }));
+  expect(unknownWords(sections.join(''), declared as Offered)).toEqual([]);
 });
 
-test('the key for selecting more follows the host, the password for an extension its setting', () => {
-  expect(getFailureHandlingPrompt('darwin')).toContain('`modifiers` ["Meta"] (Cmd+click)');
-  expect(getFailureHandlingPrompt('win32')).toContain('`modifiers` ["Control"] (Ctrl+click)');
+test('an agent that is to begin at once reads less, and still knows what a plan is', async () => {
+  const usual = await firstRequest({ config: { testingEmailPolicy: inbox } });
+  vi.stubEnv('ZORVANTA_EXPERIMENT_FAST_START_PROMPT', '1');
+  const { system } = await firstRequest({ config: { testingEmailPolicy: inbox } });
+  vi.unstubAllEnvs();
+  expect(system.length).toBeLessThan(usual.system.length - 500);
+  expect(system).toContain('═══ TEST PLAN ═══');
+});
 
+test('what is the same in every session comes first, and is kept by the provider', async () => {
+  const plain = await firstRequest({});
+  const knownIssues = [
+    { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'dismissed' },
+  ] as IssueRecord[];
+  const rich = await firstRequest({
+    deps: {
+      secretsService,
+      issuesRepo: { list: async () => knownIssues, upsert: async () => {} },
+      memoryRepo: { list: async () => [{ text: 'Prices are in euros' } as ProjectMemoryItem] } as never,
+    },
+  });
+  const shared = plain.system.slice(0, plain.system.indexOf('Today is'));
+  expect(shared.length).toBeGreaterThan(5000);
+  expect(rich.system.startsWith(shared)).toBe(true);
+  expect(rich.system.slice(shared.length)).toContain(`═══ PROJECT MEMORY ═══
+- Credential "admin": sign in as "ann@shop.test", and enter its secret with type_project_credential_at
+- Credential "bob": sign in as "bob", and enter its secret with type_project_credential_at
+**General**:
+- Prices are in euros
+
+KNOWN ISSUES (do not re-report):
+Dismissed (false positives):
+- "Slow menu" (low, ux) at https://shop.test/
+
+`);
+});
+
+test('the password for an extension follows its setting', () => {
   vi.stubEnv('ZORVANTA_DEFAULT_EXTENSION_PASSWORD', 'Tulip4!');
   const changed = getExtensionPromptSection(wallet);
   vi.unstubAllEnvs();
@@ -267,51 +233,13 @@ test('the key for selecting more follows the host, the password for an extension
   expect(changed).not.toBe(standard);
 });
 
-test('advice to repeat a click is given only where its effect is known', () => {
-  expect(getFailureHandlingPrompt()).toContain('do NOT retry the same click+wait');
-  vi.stubEnv('ZORVANTA_CLICK_EFFECT_SIGNAL', '1');
-  expect(getFailureHandlingPrompt()).toContain('Re-perform the action ONCE');
-  vi.unstubAllEnvs();
-});
-
 test('a failing service costs its section and a warning, not the turn', async () => {
-  const fail = async () => {
-    throw new Error('disk');
-  };
-  const { prompt, log } = assemble({
+  const fail = () => Promise.reject(new Error('disk'));
+  const { system, warnings } = await firstRequest({
     config: { extensionPath: '/wallet' },
     deps: { getExtensionManifest: fail, sampleFilesService: { list: fail } },
   });
-  expect(await prompt).toContain('No browser extension is loaded.');
-  expect(log.mock.calls.map(([, , message]) => message)).toEqual([
-    'Failed to fetch sample files',
-    'Failed to read extension manifest',
-  ]);
-});
-
-test('what the project knows: accounts with the tool of the platform, and judged issues', async () => {
-  const credentials = [{ name: 'admin', login: ' ann@shop.test ' }, { name: 'bob' }];
-  const knownIssues = [
-    { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'dismissed' },
-  ] as IssueRecord[];
-  const memoryItems = [{ text: 'Prices are in euros' } as ProjectMemoryItem];
-
-  const web = await assemble({ credentials, knownIssues }).prompt;
-  expect(web).toContain(`PROJECT MEMORY:
-
-- Stored credential for role "admin": sign in as "ann@shop.test" — type that login into the email/username field, then use type_project_credential_at for the password
-- Stored credential: "bob" (use type_project_credential_at)
-
-KNOWN ISSUES (do not re-report):
-Dismissed (false positives):
-- "Slow menu" (low, ux) at https://shop.test/
-
-`);
-  expect(await assemble({ ...android, credentials, fastStart: true }).prompt).toContain(
-    '(use mobile_type_credential)',
-  );
-  expect(await assemble({ memoryItems }).prompt).toContain(
-    '- Prices are in euros\n\n- No credentials stored\n',
-  );
-  expect(await assemble().prompt).toContain('(empty - no memories or credentials stored)');
+  expect(system).toContain('TEST PLAN');
+  expect(warnings).toContain('Failed to fetch sample files');
+  expect(warnings).toContain('Failed to read extension manifest');
 });

@@ -4,33 +4,21 @@ import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/tes
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary, ExtensionManifest, SampleFile } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { ACTION_NARRATION_PROMPT } from '../prompts/actionNarration.ts';
-import { CLICK_INDICATOR_PROMPT } from '../prompts/browser/clickIndicator.ts';
-import { getExtensionPromptSection, getNoExtensionGuardPrompt } from '../prompts/browser/extension.ts';
-import { getFailureHandlingPrompt } from '../prompts/browser/failureHandling.ts';
-import { SNAPSHOT_ONLY_PROMPT } from '../prompts/browser/snapshotOnly.ts';
-import { getTabManagementPromptSection } from '../prompts/browser/tabs.ts';
-import { getBrowserTargetingPolicyPrompt } from '../prompts/browser/targeting.ts';
-import { buildCoreRulesSection } from '../prompts/explorer/coreRules.ts';
-import { DISCOVERED_AREAS_PROMPT, DISCOVERY_MODE_PROMPT } from '../prompts/explorer/discovery.ts';
-import { buildExplorationSection } from '../prompts/explorer/exploration.ts';
-import { buildFastStartRules } from '../prompts/explorer/fastStart.ts';
-import { buildGoalSection } from '../prompts/explorer/goal.ts';
-import { buildQualityObservationSection } from '../prompts/explorer/qualityObservation.ts';
-import { buildSampleFilesSection } from '../prompts/explorer/sampleFiles.ts';
-import { buildSecurityBoundariesSection } from '../prompts/explorer/securityBoundaries.ts';
-import { SELF_REFLECTION_PROMPT } from '../prompts/explorer/selfReflection.ts';
+import { buildBrowserActingSection, buildBrowserTroubleSection } from '../prompts/browser/acting.ts';
+import { getExtensionPromptSection } from '../prompts/browser/extension.ts';
+import { buildUploadSection } from '../prompts/browser/files.ts';
+import { buildDefectsSection } from '../prompts/explorer/defects.ts';
 import type { ExplorerSession } from '../prompts/explorer/session.ts';
+import { buildIntroduction, buildTaskSection, DISCOVERY_TASK } from '../prompts/explorer/task.ts';
 import { buildKnownIssuesSection } from '../prompts/knownIssues.ts';
-import { buildProjectMemorySection, compactMemorySection } from '../prompts/memorySection.ts';
-import { getMobileFailureHandlingPrompt } from '../prompts/mobile/failureHandling.ts';
-import { getMobilePlatformPromptSection } from '../prompts/mobile/interaction.ts';
+import { buildProjectMemorySection } from '../prompts/memorySection.ts';
+import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../prompts/mobile/acting.ts';
 import {
   buildTestingEmailPromptSection,
   buildUserProvidedEmailPromptSection,
 } from '../prompts/testingEmail.ts';
+import { buildTestPlanPromptSection } from '../prompts/testPlan.ts';
 import { isMobileVisionOnly } from '../tools/mobileTools.ts';
-import { buildDraftTestPlanPromptSection } from '../tools/planStepGuidance.ts';
 import { buildCredentialRolePromptSection, credentialToolName } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 
@@ -47,53 +35,36 @@ export interface SystemPromptContext extends ToolSetRequest {
 
 type PromptRuntime = Pick<ExplorerRuntime, 'baseDeps' | 'log'>;
 
-/** Stays the same for the whole conversation, so that providers can cache it. */
+/**
+ * Stays the same for the whole conversation. What is the same in all sessions of a kind comes first, so that providers
+ * find it in their cache.
+ */
 export async function assembleSystemPrompt(
   runtime: PromptRuntime,
   context: SystemPromptContext,
 ): Promise<string> {
+  const { config, fastStart, credentials } = context;
   const session = describeSession(runtime, context);
-  if (context.fastStart) return assembleFastStart(session, context);
-  const platformRules =
-    session.platform === 'web'
-      ? await webRules(runtime, session, context.config)
-      : mobileRules(session, context.config);
+  const { isDiscoveryRun } = session;
+  const isMobile = session.platform !== 'web';
+  const usableCredentials = isDiscoveryRun ? [] : credentials;
   return joined(
-    `You are Zorvanta QA Agent\n${currentDate()}\n\n`,
-    buildGoalSection(session),
-    session.isDiscoveryRun && DISCOVERY_MODE_PROMPT,
-    buildCoreRulesSection(session),
-    buildSecurityBoundariesSection(session),
+    buildIntroduction(session),
+    isDiscoveryRun ? DISCOVERY_TASK : buildTaskSection(session),
+    buildDefectsSection(session),
+    actingSection(session, config),
+    !fastStart && (isMobile ? PHONE_TROUBLE_PROMPT : buildBrowserTroubleSection(session)),
+    !isDiscoveryRun && buildTestPlanPromptSection({ isMobile }),
+    !fastStart && !isMobile && (await equipmentSections(runtime, session, config)),
     session.hasTestEmail && emailSection(context),
-    platformRules,
-    !session.isDiscoveryRun && buildExplorationSection(session),
-    buildDraftTestPlanPromptSection({ isMobile: session.platform !== 'web' }),
-    SELF_REFLECTION_PROMPT,
-    session.isDiscoveryRun && DISCOVERED_AREAS_PROMPT,
-    buildProjectMemorySection(context.memoryItems, context.credentials, credentialToolName(context.isMobile)),
-    buildCredentialRolePromptSection(context.config.credentialRoleCatalog),
-    buildKnownIssuesSection(context.knownIssues),
-    buildQualityObservationSection(session),
-    session.platform === 'web' && !session.snapshotOnly && CLICK_INDICATOR_PROMPT,
-  );
-}
-
-function assembleFastStart(
-  session: ExplorerSession,
-  { config, credentials, isMobile }: SystemPromptContext,
-): string {
-  const isWeb = session.platform === 'web';
-  const target = isWeb
-    ? 'browser tools to explore and test the requested page'
-    : 'the device tools to explore and test the requested app';
-  return joined(
-    `You are Zorvanta QA Agent.\n${currentDate()}\n\n`,
-    session.isDiscoveryRun ? 'Act quickly.\n\n' : `Act quickly. Use ${target}.\n\n`,
-    isWeb ? getBrowserTargetingPolicyPrompt(session) : ACTION_NARRATION_PROMPT,
-    buildFastStartRules(session),
-    session.isDiscoveryRun && DISCOVERY_MODE_PROMPT,
-    compactMemorySection(credentials, credentialToolName(isMobile)),
-    buildCredentialRolePromptSection(config.credentialRoleCatalog),
+    buildProjectMemorySection(
+      fastStart ? [] : context.memoryItems,
+      usableCredentials,
+      credentialToolName(isMobile),
+    ),
+    !isDiscoveryRun && buildCredentialRolePromptSection(config.credentialRoleCatalog),
+    !fastStart && buildKnownIssuesSection(context.knownIssues),
+    `Today is ${currentDate()}.\n`,
   );
 }
 
@@ -117,28 +88,25 @@ function emailSection({ config, isMobile }: SystemPromptContext): string {
     : buildTestingEmailPromptSection(getTestingEmailPolicy(config), { isMobile });
 }
 
-const mobileRules = ({ platform }: ExplorerSession, { mobileConfig }: SessionConfig): string =>
-  getMobilePlatformPromptSection(isMobileVisionOnly(mobileConfig), platform) +
-  getMobileFailureHandlingPrompt();
+const actingSection = (session: ExplorerSession, { mobileConfig }: SessionConfig): string =>
+  session.platform === 'web'
+    ? buildBrowserActingSection(session)
+    : buildPhoneActingSection({
+        platform: session.platform,
+        visionOnly: isMobileVisionOnly(mobileConfig),
+      });
 
-async function webRules(
+/** What this browser has besides the page. */
+async function equipmentSections(
   runtime: PromptRuntime,
-  session: ExplorerSession,
+  { isDiscoveryRun }: ExplorerSession,
   { extensionPath }: SessionConfig,
 ): Promise<string> {
   const [sampleFiles, manifest] = await Promise.all([
-    listSampleFiles(runtime),
+    isDiscoveryRun ? [] : listSampleFiles(runtime),
     readExtensionManifest(runtime, extensionPath),
   ]);
-  return joined(
-    getBrowserTargetingPolicyPrompt(session),
-    session.snapshotOnly && SNAPSHOT_ONLY_PROMPT,
-    getFailureHandlingPrompt(undefined, session),
-    buildSampleFilesSection(sampleFiles),
-    manifest
-      ? getExtensionPromptSection(manifest)
-      : getNoExtensionGuardPrompt() + getTabManagementPromptSection(),
-  );
+  return joined(!isDiscoveryRun && buildUploadSection(sampleFiles), getExtensionPromptSection(manifest));
 }
 
 // An agent can do its work without either, so neither may cost the turn.
@@ -165,14 +133,12 @@ async function readExtensionManifest(
   }
 }
 
-function currentDate(): string {
-  const date = new Date().toLocaleDateString('en-US', {
+const currentDate = (): string =>
+  new Date().toLocaleDateString('en-US', {
     weekday: 'long',
     month: 'long',
     day: 'numeric',
     year: 'numeric',
   });
-  return `Current date: ${date}`;
-}
 
 const joined = (...sections: (string | false)[]): string => sections.filter(Boolean).join('');

@@ -60,10 +60,6 @@ export const pageSnapshotContainsTransientFeedback = (snapshot: string | undefin
 export const truncateObservationString = (value: unknown, maxLength: number): string =>
   typeof value === 'string' ? value.trim().slice(0, maxLength) : '';
 
-/** An argument that the model may have left out, written as something else or filled with control characters. */
-export const textArgument = (value: unknown): string =>
-  typeof value === 'string' ? value.replace(/[^\P{Cc}\s]/gu, '').trim() : '';
-
 // No pattern: one that looks for the end of a text tries every run of these marks on its way there.
 function withoutTrailing(marks: string, text: string): string {
   let end = text.length;

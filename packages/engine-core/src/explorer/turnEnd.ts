@@ -1,25 +1,19 @@
-import type { SessionEndSinkEvent } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { emitSessionEnd } from '../runtime/sessionRecords.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 
 /** Comes after every turn, however it went. Never throws. */
 export async function endTurn(runtime: ExplorerRuntime): Promise<void> {
   const { turn, sessionId, baseDeps } = runtime;
-  const teardown = runtime.teardownScreencast(turn.screencast, turn.messageId ?? sessionId);
+  const teardown = runtime.recording.teardownScreencast(turn.screencast, turn.messageId ?? sessionId);
   await settled(runtime, 'The recording could not be ended', teardown);
   runtime.endRun();
-  const endKind = runtime.getLastEndKind();
-  baseDeps.sink.emit({ kind: 'session_end', ts: Date.now(), sessionId, status: statusOf(endKind), endKind });
+  emitSessionEnd(runtime);
   await Promise.all([
     settled(runtime, 'Diagnostics could not be handed on', baseDeps.sink.flush()),
     settled(runtime, 'Session notices could not be read', readNotices(runtime)),
   ]);
   announceEnd(runtime);
-}
-
-function statusOf(endKind: SessionEndSinkEvent['endKind']): SessionEndSinkEvent['status'] {
-  if (endKind === 'user_stopped') return 'cancelled';
-  return endKind === 'error' ? 'error' : 'completed';
 }
 
 async function readNotices({ turn, sessionId, baseDeps }: ExplorerRuntime): Promise<void> {

@@ -1,15 +1,5 @@
 // What becomes of a turn that an error ended: the user, the lead agent and the diagnostics each learn their part.
-import type { ExplorerBlockKind } from '../contracts/explorer.ts';
-import type { AccessBlockedSinkEvent } from '../contracts/sink.ts';
-import {
-  CaptchaBlockError,
-  CloudflareBlockError,
-  CredentialRejectedError,
-  recoverPageGuardError,
-  recoverSlowSiteError,
-  SlowSiteError,
-  ThirdPartyIdpLoginError,
-} from '../errors/blockErrors.ts';
+import { recoverPageGuardError, recoverSlowSiteError, SlowSiteError } from '../errors/blockErrors.ts';
 import { classifyBrowserError, classifyPreflightReason } from '../errors/browserErrors.ts';
 import { classifyDeviceInitError } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
@@ -18,8 +8,10 @@ import {
   isContextLimitErrorMessage,
   isProviderLocationUnsupportedErrorMessage,
 } from '../errors/modelErrors.ts';
+import { describePageBlock, type PageBlock } from '../errors/pageBlocks.ts';
 import { extractPreflightReason, recoverPreflightError } from '../errors/preflightErrors.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
+import { trimDanglingToolCalls } from '../trace/upkeep.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
 
@@ -35,7 +27,7 @@ async function keepConversation(runtime: ExplorerRuntime): Promise<void> {
   const { conversationTrace, turn } = runtime;
   // An empty one was never loaded and would overwrite what is stored.
   if (!turn.session || conversationTrace.length === 0) return;
-  runtime.trimDanglingToolCalls(conversationTrace);
+  trimDanglingToolCalls(runtime, conversationTrace);
   try {
     await runtime.persistConversationTrace(turn.session, conversationTrace);
   } catch (error) {
@@ -55,7 +47,7 @@ async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise
     baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
     return;
   }
-  runtime.markRunErrored();
+  runtime.runState.markRunErrored();
   const preflightReason = extractPreflightReason(error);
   runtime.lastClassifiedError = preflightReason
     ? classifyPreflightReason(preflightReason)
@@ -63,7 +55,7 @@ async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise
   runtime.lastProviderRegionUnsupported = isProviderLocationUnsupportedErrorMessage(message);
   runtime.lastDeviceInitError = classifyDeviceInitError(message);
 
-  const block = describeBlock(error);
+  const block = describePageBlock(error);
   if (block) return settleBlock(runtime, block, message);
 
   const isContextLimit = isContextLimitErrorMessage(message);
@@ -95,15 +87,6 @@ function logLine({ baseDeps, sessionId }: ExplorerRuntime, message: string): voi
 
 // ---- Pages that let no test in
 
-interface PageBlock {
-  blockKind: ExplorerBlockKind;
-  /** For the user. */
-  attempted: string;
-  obstacle: string;
-  diagnostics: string;
-  details: AccessBlockedSinkEvent['args'];
-}
-
 async function settleBlock(runtime: ExplorerRuntime, block: PageBlock, message: string): Promise<void> {
   const { turn, sessionId, baseDeps } = runtime;
   const { blockKind, attempted, obstacle, diagnostics, details } = block;
@@ -122,48 +105,4 @@ async function settleBlock(runtime: ExplorerRuntime, block: PageBlock, message: 
     actionName: 'exploration_blocked',
     actionArgs: { attempted, obstacle, question: message },
   });
-}
-
-function describeBlock(error: unknown): PageBlock | undefined {
-  if (error instanceof CloudflareBlockError) {
-    const { host, signals } = error;
-    return {
-      blockKind: 'cloudflare',
-      attempted: `Load ${host}`,
-      obstacle: 'Cloudflare anti-bot challenge',
-      diagnostics: `[cloudflare-block] host=${host} signals=${signals.join(',')}`,
-      details: { reason: 'cloudflare_challenge', host, signals },
-    };
-  }
-  if (error instanceof CredentialRejectedError) {
-    const { host, evidence } = error;
-    return {
-      blockKind: 'credentials',
-      attempted: `Log in to ${host}`,
-      obstacle: 'Credentials rejected',
-      diagnostics: `[credentials-rejected] host=${host} evidence=${JSON.stringify(evidence)}`,
-      details: { reason: 'credentials_rejected', host, evidence },
-    };
-  }
-  if (error instanceof CaptchaBlockError) {
-    const { host, provider, evidence } = error;
-    return {
-      blockKind: 'captcha',
-      attempted: `Complete the form on ${host}`,
-      obstacle: 'CAPTCHA-gated flow',
-      diagnostics: `[captcha-gated] host=${host} provider=${provider} evidence=${JSON.stringify(evidence)}`,
-      details: { reason: 'captcha_gated', host, provider },
-    };
-  }
-  if (error instanceof ThirdPartyIdpLoginError) {
-    const { idpHost } = error;
-    return {
-      blockKind: 'credentials',
-      attempted: `Sign in through ${idpHost}`,
-      obstacle: 'Outside sign-in without stored credentials',
-      diagnostics: `[external-login] host=${idpHost}`,
-      details: { reason: 'external_login', host: idpHost },
-    };
-  }
-  return undefined;
 }

@@ -1,47 +1,34 @@
-// A turn from the first check to the loop's end.
-import {
-  type AttachmentMeta,
-  type ChatMessage,
-  type ChatSession,
-  type IssueRecord,
-  newId,
-  type ProjectMemoryItem,
-  type TracePart,
+// A turn from the user's message to the loop's end.
+import type {
+  AttachmentMeta,
+  ChatMessage,
+  ChatSession,
+  IssueRecord,
+  ProjectMemoryItem,
+  TracePart,
 } from '@zorvanta/shared-types';
 import { seedSessionAuthProfile } from '../accounts/browserProfile.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { isExperimentEnabled } from '../featureFlags.ts';
-import { addMessage } from '../runtime/postMessage.ts';
-import { buildSessionMeta, DEFAULT_MAX_ITERATIONS } from '../sinks/sinkEvents.ts';
+import { buildAttachmentParts, stripOldFileAttachments } from '../runtime/attachments.ts';
+import { postUserMessage } from '../runtime/postMessage.ts';
+import { emitSessionStart } from '../runtime/sessionRecords.ts';
+import {
+  isIos,
+  readMobileStartState,
+  readWebStartState,
+  type StartRequest,
+  type StartState,
+} from '../runtime/startState.ts';
+import { DEFAULT_MAX_ITERATIONS } from '../sinks/sinkEvents.ts';
 import { isTextPart } from '../trace/parts.ts';
-import { buildAttachmentParts, stripOldFileAttachments } from './attachments.ts';
+import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildPostLoopFallbackResult } from './result.ts';
-import { isIos, readMobileStartState, readWebStartState, type StartState } from './startState.ts';
 import { assembleSystemPrompt } from './systemPrompt.ts';
-
-// ---- Whether a turn may begin
-
-/** False when the user has to sign in first. */
-export async function mayStartTurn(runtime: ExplorerRuntime): Promise<boolean> {
-  const { authService, llmAccessService } = runtime.baseDeps;
-  if (authService.isAuthRequired() && !(await authService.ensureAuthenticated())) {
-    runtime.emit('auth:required', { sessionId: runtime.sessionId, action: 'send_message' });
-    return false;
-  }
-  if (llmAccessService && !(await llmAccessService.hasApiKey())) {
-    throw refuseTurn(runtime, 'Gemini API key not set');
-  }
-  return true;
-}
-
-/** Tells the screens, and gives the caller the error to throw. */
-export function refuseTurn(runtime: ExplorerRuntime, error: string): Error {
-  runtime.emit('session:error', { sessionId: runtime.sessionId, error });
-  return new Error(error);
-}
+import { redactPII } from './text.ts';
 
 // ---- The turn
 
@@ -69,18 +56,28 @@ export async function runTurn(
   rememberAttachments(runtime, attachments);
   const mode = readMode(session);
   const message = await postUserMessage(runtime, text, attachments);
+  turn.messageId = message.id;
   const context = await loadProjectContext(runtime, session);
-  announceSession(runtime, session, context);
+  emitSessionStart(runtime, session, context);
 
   const isFirstMessage = await openConversation(runtime, session, mode, context);
+  const request: StartRequest = {
+    opening: `User request:\n${redactPII(text)}\n`,
+    sourceText: text,
+    sourceLabel: 'message',
+    isFirstMessage,
+  };
   const start = mode.isMobile
-    ? await readMobileStartState(runtime, session, text, isFirstMessage)
-    : await readWebStartState(runtime, session, text, isFirstMessage, {
+    ? await readMobileStartState(runtime, session, request)
+    : await readWebStartState(runtime, session, request, {
         memoryItems: context.memoryItems,
         withSnapshot: !mode.minimalContext && !mode.fastStart,
       });
-  runtime.recordStartupMilestone('initial_state_ready', { platform: mode.isMobile ? 'mobile' : 'web' });
-  turn.screencast = await runtime.setupScreencast(session);
+  turn.startPage = start.page;
+  runtime.turnFacts.recordStartupMilestone('initial_state_ready', {
+    platform: mode.isMobile ? 'mobile' : 'web',
+  });
+  turn.screencast = await runtime.recording.setupScreencast(session);
   await addRequest(runtime, session, mode, start, message);
 
   const { maxIterationsPerTurn, preserveAllPageSnapshots, extensionPath } = session.config;
@@ -141,26 +138,6 @@ function rememberAttachments(runtime: ExplorerRuntime, attachments: AttachmentMe
   runtime.knownAttachments.push(...attachments.filter(({ id }) => !known.has(id)));
 }
 
-async function postUserMessage(
-  runtime: ExplorerRuntime,
-  text: string,
-  attachments: AttachmentMeta[],
-): Promise<ChatMessage> {
-  const { sessionId } = runtime;
-  const message: ChatMessage = { sessionId, id: newId('msg'), role: 'user', text, timestamp: Date.now() };
-  if (attachments.length > 0) {
-    message.attachments = attachments.map(({ id, originalName, mimeType, sizeBytes }) => ({
-      id,
-      originalName,
-      mimeType,
-      sizeBytes,
-    }));
-  }
-  runtime.turn.messageId = message.id;
-  await addMessage(runtime, message);
-  return message;
-}
-
 async function loadProjectContext(runtime: ExplorerRuntime, session: ChatSession): Promise<ProjectContext> {
   const { baseDeps } = runtime;
   const { projectId } = session;
@@ -177,32 +154,13 @@ async function loadProjectContext(runtime: ExplorerRuntime, session: ChatSession
     credentials: credentials.length,
     issues,
   });
-  runtime.recordStartupMilestone('context_loaded', {
+  runtime.turnFacts.recordStartupMilestone('context_loaded', {
     projectId,
     memoryCount: memory,
     credentialCount: credentials.length,
     issueCount: issues,
   });
   return { memoryItems, credentials, knownIssues };
-}
-
-function announceSession(
-  runtime: ExplorerRuntime,
-  session: ChatSession,
-  { memoryItems, credentials }: ProjectContext,
-): void {
-  const { sessionId, baseDeps } = runtime;
-  baseDeps.sink.emit({
-    kind: 'session_start',
-    ts: Date.now(),
-    sessionId,
-    sessionMeta: {
-      ...buildSessionMeta(session, baseDeps.sessionMetaExtras),
-      ...runtime.llmSourceMeta(),
-      memoryItems: memoryItems.map(({ text }) => text),
-      credentialNames: credentials.map(({ name }) => name),
-    },
-  });
 }
 
 // ---- The conversation
@@ -216,7 +174,11 @@ async function openConversation(
 ): Promise<boolean> {
   const trace = await runtime.ensureConversationTraceLoaded(session);
   const tokenCount = session.lastTokenCount ?? runtime.tokenCount;
-  await runtime.maybeSummarizeContext(session, { source: 'ExplorerRuntime', iteration: 0, tokenCount });
+  await runtime.summaryState.maybeSummarizeContext(session, {
+    source: 'ExplorerRuntime',
+    iteration: 0,
+    tokenCount,
+  });
   if (trace.length === 0) {
     runtime.systemPromptText = await assembleSystemPrompt(runtime, {
       config: session.config,
@@ -245,28 +207,12 @@ async function addRequest(
   if (screenshot && !mode.snapshotOnly && !mode.minimalContext && !mode.fastStart) {
     parts.push({ inlineData: { mimeType: 'image/png', data: screenshot } });
   }
-  parts.push(...(await attachedParts(runtime)));
+  parts.push(...(await buildAttachmentParts(runtime, runtime.turn.currentAttachments)));
   trace.push({ role: 'user', parts, _userTurnAt: timestamp });
 
-  runtime.stripOldScreenshots(trace);
+  stripOldScreenshots(trace);
   // The newest outlines are stored whole, so they are pruned only afterwards.
   await runtime.persistConversationTrace(session, trace);
-  if (!session.config.preserveAllPageSnapshots) runtime.stripOldPageSnapshots(trace, mode.snapshotOnly);
+  if (!session.config.preserveAllPageSnapshots) stripOldPageSnapshots(runtime, trace, mode.snapshotOnly);
   stripOldFileAttachments(trace);
-}
-
-async function attachedParts(runtime: ExplorerRuntime): Promise<TracePart[]> {
-  const attachments = runtime.turn.currentAttachments;
-  const count = attachments.length;
-  if (count === 0) return [];
-  if (!runtime.baseDeps.attachmentStorageService) {
-    const msg =
-      'Attachments present but attachmentStorageService missing — dropping user file (upload_file will fall back to samples)';
-    runtime.log('warn', 'ExplorerRuntime', msg, { count });
-    return [];
-  }
-  const parts = await buildAttachmentParts(runtime, attachments);
-  const names = attachments.map(({ originalName }) => originalName);
-  runtime.log('info', 'ExplorerRuntime', 'Injected user attachments into initial context', { count, names });
-  return parts;
 }

@@ -4,6 +4,8 @@ import type { SessionNotice } from '../contracts/browserService.ts';
 import type { AgentInteractionBlock, ExplorerResult, ReportedIssue } from '../contracts/explorer.ts';
 import type { ScreencastState } from '../contracts/runtime.ts';
 import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
+import type { RefusedIssue } from '../issues/refusedIssues.ts';
+import type { ShownPage } from '../runtime/startState.ts';
 
 /**
  * State of one turn, under the names that its readers know. Every turn begins with a new one, so nothing of an
@@ -25,17 +27,28 @@ export class ExplorerTurn {
   /** Null until a handler, the end of the loop or a failure has settled how the turn ended. */
   lastResult: ExplorerResult | null = null;
   reportedIssues: ReportedIssue[] = [];
+  /** Neither filed in other words nor given up since. */
+  refusedIssues: RefusedIssue[] = [];
+  hasReturnedRefusedIssues = false;
+  hasRefusedBlock = false;
   loggedObservationCheckpoints: ObservationCheckpoint[] = [];
   /** One list for every upload that used stored files, in the order of the uploads. */
   uploadAssetBatches: FileAsset[][] = [];
+  /** The project has stored accounts to sign in with. */
+  hasCredentials = false;
+  /** The app has opened a second tab, now or in an earlier turn. */
+  hasTwoTabs = false;
   /** What the user attached to this turn's message. */
   currentAttachments: AttachmentMeta[] = [];
 
+  /** What the agent need not write again after its report was sent back. */
+  keptReport: Record<string, unknown> = {};
   // How often the report was sent back, by reason: after a few times the turn ends all the same.
   _observationCoverageRejections = 0;
   _invalidDraftPlanRejections = 0;
-  _verificationConflictRejections = 0;
   _untestedPlanRejections = 0;
+  /** When the agent was told that a check of its own had failed, which happens once. */
+  verificationRefusedAt: number | undefined;
 
   /** Latest selection of each role, by the role in lower case. */
   _credentialRoleSelections = new Map<string, CredentialRoleSelection>();
@@ -62,7 +75,7 @@ export class ExplorerTurn {
   /** How often the user was asked about this wait. */
   _waitStreakEscalationCycles = 0;
   _waitStreakHangIssueFiled = false;
-  /** The loop detector's count of actions without progress, as it must be if nothing happened while waiting. */
+  /** How often the app had done something before the agent began to wait. */
   _waitStreakProgressBaseline: number | undefined;
 
   /** The step whose block was looked into already; -1 before any. */
@@ -72,6 +85,7 @@ export class ExplorerTurn {
 
   constructor(previous?: ExplorerTurn) {
     if (!previous) return;
+    this.hasTwoTabs = previous.hasTwoTabs;
     this.earlierTriggerTool = previous._waitStreakTriggerTool ?? previous.earlierTriggerTool;
     this._waitStreakEscalationCycles = previous._waitStreakEscalationCycles;
   }
@@ -81,12 +95,6 @@ export class ExplorerTurn {
     const selections = [...this._credentialRoleSelections.values()];
     return selections.filter(({ status }) => status !== 'configured').map(({ role }) => role);
   }
-}
-
-export interface ShownPage {
-  url: string;
-  /** Outline of its content. */
-  pageSnapshot?: string;
 }
 
 export interface CredentialRoleSelection {

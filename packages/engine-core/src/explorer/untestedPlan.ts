@@ -1,12 +1,12 @@
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { DEFAULT_FILLER_ACTIONS } from '../loop/loopDetector.ts';
+import { LOOKS, WAITS } from '../loop/actionKey.ts';
+import { answer } from '../runtime/toolAnswer.ts';
 import { claimsCompletion } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
-import { answer } from './toolAnswer.ts';
 
 /** Whether the agent has done something with the app, and not only looked at it. */
 export const isDeed = ({ name }: ToolCall, { isMetaTool, response }: ToolCallResult): boolean =>
-  !isMetaTool && response.status === 'ok' && !response.error && !DEFAULT_FILLER_ACTIONS.has(name);
+  !isMetaTool && response.status === 'ok' && !response.error && !LOOKS.has(name) && !WAITS.has(name);
 
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is

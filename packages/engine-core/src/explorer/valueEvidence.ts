@@ -7,9 +7,9 @@ import {
   extractedValuesFromReportArgs,
   recognizeEvidenceBearingObjective,
 } from '../evidence/completionEvidenceFloor.ts';
+import { readShownPages } from '../issues/shownPages.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
-import { readShownPages } from './shownPages.ts';
 import { redactPII } from './text.ts';
 
 /** A value that the agent says it read off a page, and that no page showed. Only logged unless switched on. */
@@ -25,13 +25,13 @@ export async function findUngroundedValue(
     reportStatus: 'completed',
     evidence: [
       ...completionEvidenceEntriesFromActions(
-        runtime.recentActionsSnapshot(),
-        runtime.getRuntimeRevealedFacts(),
+        runtime.loopEvidence.recentActionsSnapshot(),
+        runtime.turnFacts.getRuntimeRevealedFacts(),
       ),
       ...(pages ?? []).map((text): CompletionEvidence => ({ provenance: 'runtime_observed', text })),
     ],
     extractedValues: extractedValuesFromReportArgs(report.extractedValues),
-    evidenceAvailabilityGap: runtime.lastCanvasDominant || pages === undefined,
+    evidenceAvailabilityGap: runtime.actionPaths.lastCanvasDominant || pages === undefined,
   });
   if (decision !== 'demote' && decision !== 'shadow_only') return undefined;
   const error = redactPII(reason);

@@ -95,17 +95,17 @@ test('a page on which the awaited element came does not hang', async () => {
   const { runtime, follow } = newWaiter();
   await follow(['navigate'], ['wait_for_element', { timeoutSeconds: 5 }]);
   const found: EvidenceAction = { timestamp: Date.now(), toolName: 'wait_for_element', status: 'ok' };
-  vi.spyOn(runtime, 'recentActionsSnapshot').mockReturnValue([found]);
+  vi.spyOn(runtime.loopEvidence, 'recentActionsSnapshot').mockReturnValue([found]);
   vi.advanceTimersByTime(1000);
   expect(await follow(['wait_for_element', { timeoutSeconds: 60 }])).toBeUndefined();
 });
 
 test('a page that shows something new while the agent waits does not hang', async () => {
   const { runtime, follow } = newWaiter();
-  const progress = vi.spyOn(runtime, 'currentLoopProgressState');
-  progress.mockReturnValue({ actionsSinceProgress: 1, noProgressCount: 0 });
+  const progress = vi.spyOn(runtime.loopGuards, 'currentLoopProgressState');
+  progress.mockReturnValue({ actionsSinceProgress: 1, screenChanges: 4 });
   await follow(['navigate'], ['wait_for_text', { timeoutSeconds: 30 }]);
-  // Without anything new, the count would be 2 by now.
+  progress.mockReturnValue({ actionsSinceProgress: 1, screenChanges: 5 });
   expect(await follow(['wait_for_text', { timeoutSeconds: 30 }])).toBe('awaiting_user_reply');
 });
 

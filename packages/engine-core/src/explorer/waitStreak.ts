@@ -2,19 +2,18 @@
 
 import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { recordIssue } from '../issues/reportIssue.ts';
 import {
   classifyWaitStreakKind,
   deriveWaitingForFromIntent,
   NAVIGATE_TRIGGER_TOOLS,
   waitEscalateMs,
 } from '../pausedTaskResumePolicy.ts';
+import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
-import { recordIssue } from './issues.ts';
 import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
-import { textArgument } from './text.ts';
-import { answer } from './toolAnswer.ts';
 
 /** They only look, so the agent is still waiting. */
 export const PASSIVE_WAIT_TOOLS: ReadonlySet<string> = new Set([
@@ -63,10 +62,6 @@ async function followWait(
   turn._waitStreakIntent = textArgument(call.args.intent) || turn._waitStreakIntent;
   const elapsedMs = elapsedBeforeEscalation(runtime, call);
   if (elapsedMs !== undefined) return escalateWaitStreak(runtime, context, elapsedMs);
-  // The loop detector counts such a wait as an action, and that alone is no lack of progress.
-  if (VERIFICATION_WAIT_TOOLS.has(call.name) && turn._waitStreakProgressBaseline !== undefined) {
-    turn._waitStreakProgressBaseline += 1;
-  }
   return null;
 }
 
@@ -81,16 +76,18 @@ function elapsedBeforeEscalation(runtime: ExplorerRuntime, call: ToolCall): numb
     return elapsedMs + requestedMs >= limitMs ? elapsedMs : undefined;
   }
   turn._waitStreakStartedAt = Date.now();
-  turn._waitStreakProgressBaseline = runtime.currentLoopProgressState()?.actionsSinceProgress;
+  turn._waitStreakProgressBaseline = runtime.loopGuards.currentLoopProgressState()?.screenChanges;
   const trigger = turn._waitStreakTriggerTool;
   const waitsForApp =
-    trigger !== null && !NAVIGATE_TRIGGER_TOOLS.has(trigger) && runtime.lastNavigationSettled() !== false;
+    trigger !== null &&
+    !NAVIGATE_TRIGGER_TOOLS.has(trigger) &&
+    runtime.actionPaths.lastNavigationSettled() !== false;
   return waitsForApp && requestedMs >= limitMs ? limitMs : undefined;
 }
 
 /** What an earlier wait looked for has appeared, so the next one is for something else. */
 function hasSeenAwaited(runtime: ExplorerRuntime, since: number): boolean {
-  return runtime
+  return runtime.loopEvidence
     .recentActionsSnapshot()
     .some(
       ({ toolName, status, error, timestamp }) =>
@@ -115,11 +112,10 @@ function endStreak({ turn }: ExplorerRuntime): void {
 export function classifyCurrentWaitStreak(runtime: ExplorerRuntime, elapsedMs: number) {
   const { turn } = runtime;
   const baseline = turn._waitStreakProgressBaseline;
-  const current = runtime.currentLoopProgressState()?.actionsSinceProgress;
-  // With every progress, the count begins anew.
-  const screenProgressed = baseline !== undefined && current !== undefined && current < baseline;
+  const current = runtime.loopGuards.currentLoopProgressState()?.screenChanges;
+  const screenProgressed = baseline !== undefined && current !== undefined && current > baseline;
   const triggerTool = turn._waitStreakTriggerTool ?? turn.earlierTriggerTool;
-  const pageSettled = runtime.lastNavigationSettled();
+  const pageSettled = runtime.actionPaths.lastNavigationSettled();
   const escalationCycles = turn._waitStreakEscalationCycles;
   const kind = classifyWaitStreakKind({ screenProgressed, triggerTool, pageSettled, escalationCycles });
   runtime.log('info', 'ExplorerRuntime', 'wait_streak_classified', {
@@ -153,11 +149,11 @@ export async function escalatePageHangIssue(
   elapsedMs: number,
 ): Promise<ToolCallResult> {
   const { turn } = runtime;
-  const pageSettled = runtime.lastNavigationSettled();
+  const pageSettled = runtime.actionPaths.lastNavigationSettled();
   endStreak(runtime);
 
   const screen = await captureLoopBlockScreenshot(runtime, session);
-  const isAgentsOwnDoing = runtime.recentLoopDrivenByNonCommittedWrites();
+  const isAgentsOwnDoing = runtime.loopEvidence.recentLoopDrivenByNonCommittedWrites();
   if (!turn._waitStreakHangIssueFiled && !isAgentsOwnDoing) {
     const duration = formatWaitDuration(elapsedMs);
     await recordIssue(
@@ -170,7 +166,7 @@ export async function escalatePageHangIssue(
         confidence: 0.6,
         reproSteps: [],
       },
-      { session, evidenceActions: runtime.recentActionsSnapshot(), ...screen },
+      { session, evidenceActions: runtime.loopEvidence.recentActionsSnapshot(), ...screen },
     );
     turn._waitStreakHangIssueFiled = true;
   }

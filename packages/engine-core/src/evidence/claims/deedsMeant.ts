@@ -1,0 +1,69 @@
+// Which of the agent's actions a claim is about.
+import type { EvidenceAction } from '../../contracts/loop.ts';
+import { quotesIn, wordsOnly } from '../../reading/words.ts';
+import { holdsWord } from './sharedWords.ts';
+
+const NAVIGATIONS: ReadonlySet<string> = new Set([
+  ...['navigate', 'go_back', 'go_forward', 'switch_tab', 'close_tab'],
+]);
+
+/** What the agent did with the app itself, and not just with the browser. */
+export const interactionsIn = (actions: readonly EvidenceAction[]): EvidenceAction[] =>
+  actions.filter(({ changes, error, toolName }) => changes && !error && !NAVIGATIONS.has(toolName));
+
+/** Without any of these, a claim may be about how the page was from the beginning. */
+const ACTS =
+  /cannot be|can't be|not work|lässt sich nicht|lassen sich nicht|funktioniert|click|press|\bafter\b|\bonce\b|\bwhen\b|select|choos|enter|typ(?:e|ing)|submit|\bsav|\bsen[dt]|\badd|delet|remov|klick|drück|\bnach\b|wähl|eingeb|absend|speicher|hinzu|lösch|cliqu|\bclic\b|appuy|après|saisi|envo[iy]|ajout|supprim|puls[aoóé]|tras\b|después|\bal\b|elegi|escrib|envi|guard|añad|elimin|нажа|после|добав|удал|κλικ|πάτη|μετά|クリック|押|点击|點擊|ضغط|بعد|לחיצ|אחרי/iu;
+
+export const isAboutDeeds = (claim: string, deeds: readonly EvidenceAction[]): boolean =>
+  ACTS.test(claim) ||
+  deeds.some(
+    deed => (deed.clickTarget && isNamed(deed, claim)) || (deed.typed && claim.includes(deed.typed)),
+  );
+
+/**
+ * The last use of each control that the claim names; without any, the last action. Names in quotation marks count first:
+ * others may only tell where it happened.
+ */
+export function deedsMeant(claim: string, all: readonly EvidenceAction[]): EvidenceAction[] {
+  const hovers = HOVERS.test(claim) ? all.filter(({ toolName }) => toolName === 'hover_at') : [];
+  const entered = ENTER.test(claim) ? all.filter(isKeyPress) : [];
+  const used = hovers.length > 0 ? hovers : entered;
+  const deeds = used.length > 0 ? used : all;
+  const quotes = quotesIn(claim).map(({ quote }) => quote);
+  const quoted = deeds.filter(deed => quotes.some(quote => isNamed(deed, quote)));
+  const named = quoted.length > 0 ? quoted : deeds.filter(deed => isNamed(deed, claim, 2));
+  // A field or list that is only named was filled in on the way there.
+  const clicks = named.filter(({ toolName, clickTarget }) =>
+    clickTarget ? !/select|textarea/.test(clickTarget.tag) : toolName === 'hover_at',
+  );
+  const latest = new Map(clicks.map(deed => [namesOf(deed)[0], deed]));
+  return latest.size > 0 ? [...latest.values()] : deeds.slice(-1);
+}
+
+const isKeyPress = ({ toolName, pressedEnter }: EvidenceAction): boolean =>
+  pressedEnter === true || toolName === 'key_combination';
+
+const ENTER = /\benter key\b|press\p{L}* (?:the )?enter\b|eingabetaste|touche entrée|tecla intro|\bEnter\b/u;
+const HOVERS = /\bhover|mouse over|mauszeiger|überfahr|survol|pasar el/iu;
+
+export function isNamed(deed: EvidenceAction, text: string, fewestWords = 3): boolean {
+  const said = wordsOnly(text);
+  return namesOf(deed).some(name => {
+    if (` ${said} `.includes(` ${name} `)) return true;
+    // "The star next to the mail from Eva" is called "Star mail from Eva".
+    const words = name.split(' ');
+    return words.length >= fewestWords && words.every(word => holdsWord(said.split(' '), word));
+  });
+}
+
+export const namesOf = ({ label = '', clickTarget }: EvidenceAction): string[] =>
+  [label, clickTarget?.accessibleName ?? '', clickTarget?.text ?? '']
+    .map(wordsOnly)
+    .filter(name => name.length > 1 || /\p{Lo}/u.test(name));
+
+export function nameDeed({ toolName, label, clickTarget }: EvidenceAction): string {
+  const name = label || clickTarget?.accessibleName || clickTarget?.text;
+  const how = /^(?:type|set)/.test(toolName) ? 'Typing into' : 'The use of';
+  return name ? `${how} "${name}"` : 'Your last action';
+}

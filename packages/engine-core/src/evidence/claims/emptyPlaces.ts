@@ -1,0 +1,147 @@
+// Lists, fields and whole pages that a claim calls empty, held against what stands in them.
+import { sentencesOf } from '../../reading/clauses.ts';
+import { matcherOf, NOT } from '../../reading/negation.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
+import { assertsText } from './asserted.ts';
+import { STAYS_ELSEWHERE } from './denials.ts';
+import type { Refutation } from './judgeClaim.ts';
+import { FIELD, LISTS, says, sharesTitle } from './missingThings.ts';
+import { blocksOf, isIn } from './pageBlocks.ts';
+
+type Nodes = readonly OutlineNode[];
+
+const CONTENT =
+  'entries|items|rows|records|results?|events?|appointments|tasks|messages|files|content|data|bookings|orders|products|text|' +
+  'einträge|ergebnisse|termine|aufgaben|nachrichten|dateien|inhalte?|entrées?|éléments?|résultats?|événements?|tâches?|texte|contenu|' +
+  'entradas|elementos|resultados|eventos|tareas|mensajes|archivos|contenido';
+const EMPTY = matcherOf(
+  `(?<!to )empty|blank|nothing (?:is )?(?:shown|listed|displayed|there)|no (?:\\p{L}+ )?(?:${CONTENT})|no \\p{L}+ (?:is|are) (?:shown|listed|found|displayed)|without (?:a |any )?results?|` +
+    `(?:ist|sind|war|waren|bleib(?:t|en)|wird|werden|völlig|vollständig|komplett|ganz|noch)(?: [\\p{L}"]+){0,3} leer|leere[nrms]?|keine? (?:${CONTENT})|vides?|blanche|aucune? (?:${CONTENT})|ne contient rien|vac[íi][oa]s?|en blanco|ning[úu]na? (?:${CONTENT})|` +
+    'пуст\\p{L}*|κεν\\p{L}*|άδει\\p{L}*|فارغ\\p{L}*|ריק\\p{L}*|खाली',
+);
+const EMPTY_ELSEWHERE = /空(?!にな(?:ら|りませ))|비어/;
+const LOST = matcherOf(
+  'lost|loses?|cleared|not (?:kept|saved|filled)|verlier\\p{L}*|verloren|perd\\p{L}*|pierde\\p{L}*|disappears?|desaparece',
+);
+/** "The old text is still in the field" */
+const KEEPS = matcherOf(
+  'still|remains?|stays?|keeps?|filled|noch|weiterhin|ausgefüllt|bleib(?:t|en)|encore|toujours|reste(?:nt)?|todavía|sigue[n]?|conserva',
+);
+const PAGE = /\bpages?\b|screen|seite|página|страниц|σελίδα|ページ|页面|頁|صفحة/iu;
+
+export function findFilledPlace(claim: string, page: Nodes): Refutation | undefined {
+  for (const sentence of sentencesOf(claim)) {
+    const isEmpty = saysEmpty(sentence);
+    const filled =
+      (isEmpty || LOST.test(sentence) ? findFilledField(sentence, page) : undefined) ??
+      (isEmpty ? (findFilledList(sentence, page) ?? findFilledPage(sentence, page)) : undefined);
+    if (!filled || (!filled.isField && isKnown(claim, filled))) continue;
+    return {
+      reason: 'negative_state_recovered',
+      instruction: `${filled.place} now: ${tell(filled.texts)}. If that came late, it is no defect to report. If something else is missing there, report the issue with its name.`,
+      isKnownTo: text => isKnown(text, filled),
+    };
+  }
+  return undefined;
+}
+
+export const FIELDS = /^(?:textbox|searchbox|spinbutton)$/;
+
+/** "The field is not emptied" */
+const NOT_EMPTIED = matcherOf(
+  `(?:${NOT})(?: \\p{L}+){0,2} (?:empt\\p{L}+|leer|geleert|vid\\p{L}+|vac[íi]\\p{L}+)`,
+);
+
+export const saysEmpty = (text: string): boolean =>
+  EMPTY.test(text.replace(NOT_EMPTIED, '')) || EMPTY_ELSEWHERE.test(text);
+
+/** A field that the claim names, and that is as empty as it says, or holds what it quotes. */
+export const confirmsField = (claim: string, page: Nodes): boolean =>
+  sentencesOf(claim).some(sentence =>
+    fieldsNamedIn(sentence, page).some(({ name, value }) => {
+      const quotes = quotesIn(sentence).map(({ quote }) => quote);
+      if (!FIELD.test(sentence) && !quotes.includes(name)) return false;
+      if (!value) return saysEmpty(sentence) || LOST.test(sentence);
+      return quotes.includes(value) || KEEPS.test(sentence) || STAYS_ELSEWHERE.test(sentence);
+    }),
+  );
+
+/** "Although 'Milk' exists" says that it should be there, and not that it is. */
+const CONCESSION = /(?:although|though|obwohl|alors que|bien que|aunque)\s[^.\n]*/giu;
+
+const isKnown = (claim: string, { texts }: FilledPlace): boolean =>
+  texts.some(text => assertsText(claim.replace(CONCESSION, ''), normalizeNegativeStateText(text)));
+
+const fieldsNamedIn = (text: string, page: Nodes): readonly OutlineNode[] =>
+  page.filter(
+    ({ role, name }) =>
+      FIELDS.test(role) && name && mentions(text.toLowerCase(), normalizeNegativeStateText(name)),
+  );
+
+/** A list that the claim calls empty, and that is. */
+export const confirmsEmptyList = (claim: string, page: Nodes): boolean => {
+  const lists = blocksOf(page).filter(({ isList }) => isList);
+  return (
+    lists.length > 0 &&
+    lists.every(({ start, end }) => end === start + 1) &&
+    sentencesOf(claim).some(sentence => saysEmpty(sentence) && LISTS.test(sentence))
+  );
+};
+
+interface FilledPlace {
+  place: string;
+  /** What stands in one, the agent has typed: it knew that before. */
+  isField?: true;
+  texts: string[];
+}
+
+function findFilledField(sentence: string, page: Nodes): FilledPlace | undefined {
+  const quotes = quotesIn(sentence).map(({ quote }) => quote);
+  const named = fieldsNamedIn(sentence, page).filter(
+    ({ name }) => FIELD.test(sentence) || quotes.includes(name),
+  );
+  const fields =
+    named.length > 0 ? named : FIELD.test(sentence) ? page.filter(({ role }) => FIELDS.test(role)) : [];
+  if (fields.length === 0 || !fields.every(({ value }) => value)) return undefined;
+  const names = fields.map(({ name }) => `"${name}"`).join(', ');
+  return {
+    place: `The page shows these values in ${names}`,
+    texts: fields.map(({ value }) => value),
+    isField: true,
+  };
+}
+
+function findFilledList(sentence: string, page: Nodes): FilledPlace | undefined {
+  if (FIELD.test(sentence)) return undefined;
+  const blocks = blocksOf(page);
+  const lists = blocks.filter(
+    block => block.isList && !blocks.some(other => other.isNavigation && isIn(other, block.start)),
+  );
+  const titled = lists.filter(({ title }) => sharesTitle(sentence, title));
+  const meant = titled.length > 0 ? titled : LISTS.test(sentence) ? lists : [];
+  const contents = meant.map(({ start, end }) =>
+    page
+      .slice(start + 1, end)
+      .filter(({ role, text }) => text && role !== 'columnheader' && role !== 'heading'),
+  );
+  if (contents.length === 0 || contents.some(texts => texts.length === 0)) return undefined;
+  return { place: `The ${meant[0]!.title} shows this`, texts: contents.flat().map(({ text }) => text) };
+}
+
+function findFilledPage(sentence: string, page: Nodes): FilledPlace | undefined {
+  const texts = page.filter(({ text }) => /\p{L}{2}/u.test(text));
+  if (
+    !PAGE.test(sentence) ||
+    texts.length === 0 ||
+    quotesIn(sentence).some(({ quote }) => texts.some(({ text }) => says(text, quote)))
+  )
+    return undefined;
+  return { place: 'The page shows this', texts: texts.map(({ text }) => text) };
+}
+
+const tell = (texts: readonly string[]): string =>
+  texts
+    .slice(0, 3)
+    .map(text => `"${text.slice(0, 100)}"`)
+    .join(', ');

@@ -1,0 +1,171 @@
+// Things that are said to be lost for good: they may stand elsewhere now, or the agent itself may have put them away.
+import type { EvidenceAction } from '../../contracts/loop.ts';
+import { ABSENT, matcherOf, NOT } from '../../reading/negation.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
+import { assertsText } from './asserted.ts';
+import { isAddressed } from './changes.ts';
+import { interactionsIn, isNamed, nameDeed } from './deedsMeant.ts';
+import { FIELDS } from './emptyPlaces.ts';
+import type { Refutation } from './judgeClaim.ts';
+import { says } from './missingThings.ts';
+import { blocksOf, CONTROLS, isIn } from './pageBlocks.ts';
+
+const FOR_GOOD = matcherOf(
+  [
+    'lost|nowhere|anywhere|for good|permanently|for ever|forever|no longer exists?|never (?:appears?|appeared|arrives?|arrived|created|added)',
+    'verloren|nirgend\\p{L}*|endgültig|für immer|existiert nicht mehr|nie (?:angezeigt|erschienen)',
+    "perdue?s?|nulle part|définitivement|pour toujours|n['’]existe plus|n['’]appara[iî]t jamais",
+    'perdid[oa]s?|ninguna parte|ningún lado|definitivamente|para siempre|ya no existe|nunca aparece',
+  ].join('|'),
+);
+
+const NOT_SEEN = matcherOf(
+  `(?:${NOT})(?: \\p{L}+){0,2} (?:appears?|shown|shows?|listed|added|posted|published|aparecen?|publica|affichée?|ajoutée?|publiée?|angezeigt|erscheint|hinzugefügt|in the|on the|in der|dans|en la|en el)`,
+);
+
+/** "It does not appear", in other scripts. */
+const NOT_SEEN_ELSEWHERE =
+  /не (?:появ|отобра|вид|показ|добав|сохран)|δεν (?:εμφαν|φαίν|προστ|αποθηκ)|(?:出て|表示され|現れ|追加され|保存され|見つかり)[^。]{0,4}(?:ない|ません)|(?:没有|未|不)(?:出现|显示|添加|保存)|(?:나타나|표시되|추가되|저장되|보이)지 않|(?:لا|لم) [تي](?:ظهر|ضاف|حفظ)|לא (?:מופיע|נוסף|נשמר|מוצג)/u;
+
+const SEEN = /(?:reads?|shows?|says?|displays?|see|zeigt|steht|sieht|affiche|voit|muestra|ve)\s$/iu;
+
+const REMOVES =
+  /(?<!\b(?:not|never|to)\s|n't\s)\b(?:deletes|deleted|removes|removed|löscht|entfernt|supprime|elimina|borra)\s"$/iu;
+const IS_REMOVED =
+  /^["')\s]*(?:is|was|gets|wird|wurde|est|a été)\s(?:removed|deleted|gone|gelöscht|entfernt|supprimée?)(?!\p{L})/iu;
+
+/** "It deletes 'Tuesday'", and that stands where it stood. */
+export function findKeptThing(claim: string, page: readonly OutlineNode[]): Refutation | undefined {
+  const blocks = blocksOf(page);
+  const removed = quotesIn(claim).filter(
+    ({ start, end }) =>
+      REMOVES.test(claim.slice(Math.max(0, start - 30), start + 1)) ||
+      IS_REMOVED.test(claim.slice(end, end + 40)),
+  );
+  for (const { quote } of removed) {
+    const found = page.findIndex(
+      ({ role, text }, index) =>
+        !CONTROLS.has(role) && says(text, quote) && blocks.some(block => block.isItem && isIn(block, index)),
+    );
+    if (found < 0) continue;
+    return {
+      reason: 'negative_state_recovered',
+      instruction: `"${quote}" was not removed: the page shows "${page[found]!.text}". Report only what it really shows.`,
+      isKnownTo: text => !quotesIn(text).some(other => other.quote === quote) && !ABSENT_WORD.test(text),
+    };
+  }
+  return undefined;
+}
+
+/** "The file is gone for good", and it lies in the bin. */
+export function findLostThing(
+  claim: string,
+  actions: readonly EvidenceAction[],
+  page: readonly OutlineNode[],
+): Refutation | undefined {
+  const deeds = interactionsIn(actions);
+  const isUnseen =
+    (NOT_SEEN_ELSEWHERE.test(claim) || NOT_SEEN.test(claim)) &&
+    deeds.some(({ typed }) => typed && claim.includes(typed));
+  if (!FOR_GOOD.test(claim) && !isUnseen) return undefined;
+  const blocks = blocksOf(page);
+  const isSeen = (start: number) => SEEN.test(claim.slice(Math.max(0, start - 30), start));
+  const quotes = quotesIn(claim).filter(({ start }) => !isSeen(start));
+  const named = quotes.map(({ quote }) => quote);
+  const things = FOR_GOOD.test(claim)
+    ? [...named, ...changedNamesIn(claim, deeds)]
+    : deeds.flatMap(({ typed }) => (typed && claim.includes(typed) ? typed : []));
+  const hasMoved = (thing: string) =>
+    deeds.some(
+      ({ typed, changes = [] }) =>
+        typed === thing || changes.some(({ what, name }) => what !== 'state' && mentions(name, thing)),
+    );
+  // What a field has lost stands in the field, and not beside its name.
+  const isField = (thing: string) => page.some(({ role, name }) => FIELDS.test(role) && name === thing);
+  for (const thing of things.filter(thing => !isField(thing))) {
+    const found = page.findIndex(
+      ({ role, text }, index) =>
+        !CONTROLS.has(role) &&
+        role !== 'heading' &&
+        says(text, thing) &&
+        !blocks.some(block => block.isMessage && isIn(block, index)),
+    );
+    if (found < 0 || !hasMoved(thing)) continue;
+    const around = blocks.findLast(block => isIn(block, found) && !block.isItem);
+    return {
+      reason: 'negative_state_recovered',
+      instruction: `"${thing}" is not lost: the page shows "${page[found]!.text}"${around?.title ? ` in the ${around.title}` : ''}. If it should not be there, report the issue with the place where it stands.`,
+      isKnownTo: text => !FOR_GOOD.test(text) && !ABSENT_WORD.test(text),
+    };
+  }
+  return undefined;
+}
+
+const ABSENT_WORD = matcherOf(`${ABSENT}|no longer|nicht mehr|ne \\p{L}+ plus|ya no`);
+const SHORTEST_NAME = 3;
+
+/** What came or went, where the claim gives its name without quotation marks. */
+const changedNamesIn = (claim: string, deeds: readonly EvidenceAction[]): string[] =>
+  deeds
+    .flatMap(({ changes = [] }) => changes)
+    .filter(({ what, name }) => (what === 'gone' || what === 'came') && name.length >= SHORTEST_NAME)
+    .flatMap(({ name }) => name.split(/,? /, 1))
+    .filter(
+      name => name.length > SHORTEST_NAME && /\p{L}.*[.\d]|^\p{Lu}/u.test(name) && claim.includes(name),
+    );
+
+const UNDO =
+  /undo|restore|rückgängig|wiederherstellen|annuler|restaurer|deshacer|restaurar|отменить|восстановить|元に戻す|撤销/iu;
+const NO_UNDO = matcherOf(
+  "(?:cannot|can't|no way to|no) (?:be )?(?:undone|undo|restored?|reverted|take (?:it|that) back|get (?:it|that) back)|(?:nicht|keine?) (?:rückgängig|wiederherstell\\p{L}*)|(?:impossible|aucun moyen) d(?:e |['’])(?:annuler|restaurer|récupérer)|no (?:se )?(?:puede|hay forma de) (?:deshacer|recuperar)",
+);
+
+/** "The mail cannot be brought back", and the message that came offered just that. */
+export function findOfferedUndo(claim: string, actions: readonly EvidenceAction[]): Refutation | undefined {
+  const offer = interactionsIn(actions)
+    .flatMap(({ changes = [] }) => changes)
+    .findLast(change => isAddressed(change) && UNDO.test(change.name));
+  if (!offer || !NO_UNDO.test(claim)) return undefined;
+  return {
+    reason: 'negative_state_recovered',
+    instruction: `The page did offer that: "${offer.name}". If the offer does not work, use it and report that.`,
+    isKnownTo: text =>
+      assertsText(text, normalizeNegativeStateText(offer.name)) ||
+      /"[^"]*(?:undo|annuler|deshacer|rückgängig)/iu.test(text),
+  };
+}
+
+const PUT_AWAY = matcherOf(
+  `${ABSENT}|lost|deleted|removed|gelöscht|entfernt|verloren|supprimée?s?|perdue?s?|borrad[oa]s?|eliminad[oa]s?|perdid[oa]s?`,
+);
+const BY_ITSELF = matcherOf(
+  'without (?:being|me|the user|any reason)|suddenly|by (?:it|them)self|by themselves|unexpectedly|plötzlich|von (?:selbst|allein)|soudain\\p{L}*|tout seul|sans raison|de repente|sin motivo',
+);
+const NARROWS = /filter|search|such|recherch|filtr|busca|b[úu]squeda|поиск|検索|搜索/iu;
+
+/** "Two events were deleted", and the agent has typed a word into the search box. */
+export function findOwnDoing(claim: string, actions: readonly EvidenceAction[]): Refutation | undefined {
+  const deed = interactionsIn(actions).findLast(({ changes = [] }) =>
+    changes.some(
+      ({ what, name }) => what === 'gone' && quotesIn(claim).some(({ quote }) => says(name, quote)),
+    ),
+  );
+  if (!deed || !PUT_AWAY.test(claim) || NARROWS.test(claim) || isNamed(deed, claim)) return undefined;
+  const { typed, changes = [] } = deed;
+  const isChoice =
+    BY_ITSELF.test(claim) ||
+    typed !== undefined ||
+    changes.some(({ what, after }) => what === 'state' && /checked|selected|pressed/.test(after ?? ''));
+  const gone = changes.filter(
+    ({ what, name }) => what === 'gone' && quotesIn(claim).some(({ quote }) => says(name, quote)),
+  );
+  if (!isChoice || gone.length === 0 || quotesIn(claim).some(({ quote }) => quote === typed))
+    return undefined;
+  return {
+    reason: 'own_doing',
+    instruction: `${nameDeed(deed)} made ${gone.map(({ name }) => `"${name}"`).join(', ')} disappear. If that is what it is for, there is no defect. If it is wrong, report the issue and say that this was the cause.`,
+    isKnownTo: text =>
+      isNamed(deed, text) || NARROWS.test(text) || quotesIn(text).some(({ quote }) => quote === typed),
+  };
+}

@@ -1,0 +1,97 @@
+// Signs that whoever claims something has looked at the page: what it quotes, and the numbers that it gives.
+import type { EvidenceAction } from '../../contracts/loop.ts';
+import { sentencesOf } from '../../reading/clauses.ts';
+import { ABSENT, matcherOf } from '../../reading/negation.ts';
+import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
+import { isAsserted, isCalledAbsent } from './asserted.ts';
+import { namesOf } from './deedsMeant.ts';
+import { FIELD, says } from './missingThings.ts';
+import { CONTROLS } from './pageBlocks.ts';
+
+/** What the agent used and typed, it knew before. */
+export function ownWords(deeds: readonly EvidenceAction[]): (part: string) => boolean {
+  const own = deeds.flatMap(deed => [...namesOf(deed), deed.typed ?? '']).map(normalizeNegativeStateText);
+  return part => own.some(name => name !== '' && mentions(name, part));
+}
+
+const SHORTEST_CITATION = 3;
+/** Nobody reads the amounts of a longer text one by one. */
+const LONGEST_TEXT = 5000;
+
+/** Whether the claim gives a number of the text as what is there. */
+export function sharesNumber(claim: string, text: string): boolean {
+  const shown = numbersIn(text);
+  return numbersIn(claim).some(
+    number => isAsserted(claim, number.start, number.end) && shown.some(other => isSameNumber(number, other)),
+  );
+}
+
+const isSameNumber = (one: NumberInText, other: NumberInText): boolean =>
+  (!one.currency || !other.currency || one.currency === other.currency) &&
+  one.readings.some(value => other.readings.includes(value));
+
+/** Whether the claim quotes a text or gives a number that stands on the page now. Names of controls prove nothing. */
+export function citesPage(
+  claim: string,
+  page: readonly Pick<OutlineNode, 'role' | 'text'>[],
+  isOwn: (part: string) => boolean,
+): boolean {
+  const texts = page.flatMap(({ role, text }) =>
+    CONTROLS.has(role) || (role === 'heading' && !/\d/.test(text)) ? [] : normalizeNegativeStateText(text),
+  );
+  const controls = new Set(
+    page.flatMap(({ role, text }) => (CONTROLS.has(role) ? normalizeNegativeStateText(text) : [])),
+  );
+  const quotes = quotesIn(claim.toLowerCase());
+  const citesText = quotes.some(
+    ({ quote, start, end }) =>
+      quote.length >= SHORTEST_CITATION &&
+      !isOwn(quote) &&
+      !controls.has(quote) &&
+      !isCalledAbsent(claim, start + 1, end) &&
+      texts.some(text => mentions(text, quote)),
+  );
+  if (citesText) return true;
+  const numbers = numbersIn(claim).filter(
+    ({ start, end, text, currency }) => (currency || text.length > 1) && isAsserted(claim, start, end),
+  );
+  if (numbers.length === 0) return false;
+  const shown = texts.flatMap(text => numbersIn(text.slice(0, LONGEST_TEXT)));
+  return numbers.some(number => shown.some(other => isSameNumber(number, other)));
+}
+
+const SAYS_GONE = matcherOf(`${ABSENT}|lost|verloren|perdu|perdid[oa]`);
+
+/** Whether something that the agent typed, and that the claim speaks of, really stands nowhere on the page. */
+export const missesTyped = (
+  claim: string,
+  deeds: readonly EvidenceAction[],
+  page: readonly OutlineNode[],
+): boolean =>
+  quotesIn(claim).some(
+    ({ quote, start, end }) =>
+      (SAYS_GONE.test(claim) || !isAsserted(claim, start + 1, end)) &&
+      deeds.some(({ typed }) => typed === quote) &&
+      !page.some(({ role, text }) => !CONTROLS.has(role) && mentions(text, quote)),
+  );
+
+export const STAYS = matcherOf(
+  [
+    'continues?|keeps|stays?|stayed|remains?|remained|still|comes? back|came back|reappears?|reappeared|is back|in the list again',
+    'bleib(?:t|en)|blieb(?:en)?|weiterhin|noch|wieder da|taucht wieder',
+    'restent?|toujours|encore|réapparaît|revient',
+    'siguen?|permanecen?|quedan?|todav[íi]a|reaparecen?|vuelven?',
+  ].join('|'),
+);
+
+/** "The heading still says '3 unread'", and it does. */
+export const confirmsStay = (claim: string, page: readonly OutlineNode[]): boolean =>
+  !FIELD.test(claim) &&
+  quotesIn(claim).some(
+    ({ quote, start }) =>
+      quote.length >= SHORTEST_CITATION &&
+      STAYS.test(sentencesOf(claim.slice(Math.max(0, start - 40), start)).at(-1) ?? '') &&
+      page.some(({ role, text }) => !CONTROLS.has(role) && says(text, quote)),
+  );

@@ -1,0 +1,235 @@
+// What a claim says that the page shows has to have been on a page of this session. And where a claim gives both the
+// wrong value and the right one, the page must not show the right one.
+
+import { clauseAround } from '../../reading/clauses.ts';
+import { compareAmounts } from '../../reading/money.ts';
+import { matcherOf } from '../../reading/negation.ts';
+import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+import { isWishedAt } from '../../reading/wishes.ts';
+import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
+import { assertsText, isAsserted } from './asserted.ts';
+import type { Refutation } from './judgeClaim.ts';
+import { blocksOf, isIn } from './pageBlocks.ts';
+import { sharesWord } from './sharedWords.ts';
+
+type Nodes = readonly OutlineNode[];
+
+interface Value {
+  text: string;
+  start: number;
+  end: number;
+  number?: NumberInText;
+}
+
+/** Quotes and numbers, in the order in which they stand. */
+function valuesIn(claim: string): Value[] {
+  const quotes = quotesIn(claim).map(({ quote, start, end }): Value => {
+    const numbers = numbersIn(quote);
+    const isNumber = numbers.length === 1 && !/\p{L}{2}/u.test(quote.replace(numbers[0]!.currency ?? '', ''));
+    return { text: quote, start, end, ...(isNumber && { number: numbers[0]! }) };
+  });
+  const numbers = numbersIn(claim).filter(({ start }) => !quotes.some(quote => isIn(quote, start)));
+  return [
+    ...quotes,
+    ...numbers.map(number => ({ text: number.text, start: number.start, end: number.end, number })),
+  ].toSorted((one, other) => one.start - other.start);
+}
+
+const SHOWS = [
+  'messages?|errors?|text|headings?|meldung|fehler|überschrift|texte|titre|mensaje|texto|título',
+  'calculates?|computes?|berechnet|calcule|calcula',
+  'leads? to|results? in|ends? (?:in|with)|führt zu|mène à|lleva a',
+  'shows?|showing|displays?|displaying|reads?|reading|says?|saying|states?|labell?ed|titled|appears? as|(?:is|are|still) (?:shown|displayed)(?: as)?',
+  'zeigt|zeigen|steht|lautet|anzeigt|heißt|meldet',
+  'affiche(?:nt)?|indique(?:nt)?|dit|montre(?:nt)?',
+  'muestran?|dicen?|pone|indican?|aparecen?',
+].join('|');
+const SHOWN_NEXT = new RegExp(
+  `(?<![\\p{L}])(?:${SHOWS})(?:\\s+(?!of\\s)[\\p{L}]+){0,3}?[\\s:("']*[$€£¥₹]?$`,
+  'iu',
+);
+const SHOWN_BEHIND =
+  /^["')\s]*(?:is|are|wird|werden|est|se)\s+(?:shown|displayed|visible|angezeigt|affichée?|muestra)(?!\p{L})/iu;
+const INSTEAD_NEXT =
+  /^["')\s]*(?:[$€£¥₹]|\p{Lu}{3}\b)?["',\s]*(?:\p{L}+\s+){0,5}?(?:instead of|rather than|statt|anstatt|anstelle|au lieu|en lugar|en vez)(?!\p{L})/iu;
+
+// ---- Whether a page shows it ----
+
+const known = new WeakMap<OutlineNode, NumberInText[]>();
+/** Nobody reads the amounts of a longer text one by one. */
+const LONGEST_TEXT = 5000;
+
+/** A page is asked for many values. */
+function numbersOf(node: OutlineNode): NumberInText[] {
+  const numbers = known.get(node) ?? numbersIn(node.text.slice(0, LONGEST_TEXT));
+  known.set(node, numbers);
+  return numbers;
+}
+
+function isShownBy(node: OutlineNode, { text, number }: Value): boolean {
+  // Part of a date is a number only to those who quote it.
+  if (mentions(normalizeNegativeStateText(node.text), normalizeNegativeStateText(text))) return true;
+  if (!number) return false;
+  return numbersOf(node).some(
+    // Nobody writes the currency into every cell, so its absence is no difference.
+    shown =>
+      compareAmounts(
+        { ...shown, currency: shown.currency ?? number.currency },
+        { ...number, currency: number.currency ?? shown.currency },
+      ) !== 'other',
+  );
+}
+
+const isMadeUp = (value: Value, pages: readonly Nodes[]): boolean =>
+  !pages.some(
+    nodes => nodes.some(node => isShownBy(node, value)) || (!value.number && isSpread(nodes, value.text)),
+  );
+
+/** One text may be spread over several elements, even in the middle of a word. A shortened quote counts by its parts. */
+function isSpread(nodes: Nodes, quote: string): boolean {
+  const stream = nodes.map(({ text }) => wordsOnly(text).replaceAll(' ', '')).join('');
+  const parts = quote.split(/…|\.{3}/).map(part => wordsOnly(part).replaceAll(' ', ''));
+  return parts.every(part => stream.includes(part));
+}
+
+const isSaidToBeShown = (claim: string, { start, end }: Value): boolean =>
+  SHOWN_BEHIND.test(claim.slice(end, end + 40)) ||
+  SHOWN_NEXT.test(claim.slice(Math.max(0, start - 80), start)) ||
+  INSTEAD_NEXT.test(claim.slice(end, end + 40));
+
+/** "It should be 165, and 235 is displayed" */
+const isWanted = (claim: string, { start, end }: Value): boolean =>
+  isWishedAt(claim, start, end) && !SHOWN_BEHIND.test(claim.slice(end, end + 40));
+
+const isClaimed = (claim: string, { start, end, number }: Value): boolean =>
+  SHOWN_BEHIND.test(claim.slice(end, end + 40)) || isAsserted(claim, number ? start : start + 1, end);
+
+/** "It costs 2.50 instead of 2.00": what something costs may be a difference that nobody has to show. */
+const isReckoned = (claim: string, { start, end }: Value): boolean =>
+  !SHOWN_BEHIND.test(claim.slice(end, end + 40)) &&
+  !SHOWN_NEXT.test(claim.slice(Math.max(0, start - 80), start));
+
+/** Values that no page of the session has shown, though the claim says so. */
+export function findMadeUp(claim: string, pages: readonly Nodes[]): { quotes: string[]; numbers: string[] } {
+  const said = valuesIn(claim).filter(
+    // Outlines do not show addresses as people see them.
+    value =>
+      !value.text.includes('/') &&
+      isSaidToBeShown(claim, value) &&
+      isClaimed(claim, value) &&
+      !(value.number && isReckoned(claim, value)),
+  );
+  const madeUp = said.filter(value => isMadeUp(value, pages));
+  const textsOf = (values: Value[]) => [...new Set(values.map(({ text }) => text))];
+  return {
+    quotes: textsOf(madeUp.filter(({ number }) => !number)),
+    numbers: textsOf(madeUp.filter(({ number }) => number)),
+  };
+}
+
+// ---- Whether the right value stands there ----
+
+export function findRightValue(
+  claim: string,
+  page: Nodes,
+  seen: readonly Nodes[] = [],
+): Refutation | undefined {
+  const values = valuesIn(claim);
+  const wanted = values.filter(value => isWanted(claim, value));
+  const claimed = values.filter(value => !wanted.includes(value) && isClaimed(claim, value));
+  const shown = claimed.filter(value => isSaidToBeShown(claim, value));
+  const wrong = shown.length > 0 ? shown : claimed;
+  const subject = claim.replace(/"[^"]*"|\d/g, ' ');
+  for (const right of wanted) {
+    const contradicted = wrong.filter(
+      value => (value.number === undefined) === (right.number === undefined) && value.text !== right.text,
+    );
+    // A difference or a sum of the author's own stands nowhere.
+    if (contradicted.every(value => isMadeUp(value, [page, ...seen]))) continue;
+    const place = [...contradicted.map(value => clauseAround(claim, value.start, value.end).before), subject]
+      .map(about => findPlace(right, contradicted, page, about))
+      .find(Boolean);
+    if (!place) continue;
+    return {
+      reason: 'amount_is_right',
+      instruction: `The page shows ${right.text} where the issue asks for it: "${place}". Report only a value that is wrong on the page as it is now, and quote it with its label.`,
+      isKnownTo: text => assertsText(text, right.text.toLowerCase()),
+    };
+  }
+  return undefined;
+}
+
+/** "'Highest' shows 0", and 120 stands beside that label. */
+export function findOtherValue(claim: string, page: Nodes): Refutation | undefined {
+  const values = valuesIn(claim);
+  const numbers = values.filter(({ number }) => number);
+  const shown = numbers.find(value => isSaidToBeShown(claim, value) && isClaimed(claim, value));
+  if (!shown) return undefined;
+  for (const { text: label, number } of values) {
+    const at = number ? -1 : page.findIndex(({ role, text }) => role === 'rowheader' && text === label);
+    const item = blocksOf(page).findLast(block => block.isItem && block.end > at + 1 && isIn(block, at));
+    const nodes = item ? page.slice(item.start, item.end) : [];
+    const there = nodes.filter(({ text }) => /\d/.test(text));
+    if (there.length === 0 || there.some(node => numbers.some(value => isShownBy(node, value)))) continue;
+    const now = there.map(({ text }) => text).join(' ');
+    return {
+      reason: 'value_is_old',
+      instruction: `The page shows "${now}" beside "${label}", and not ${shown.text}. Report only what it shows now.`,
+      isKnownTo: text =>
+        there.some(node => valuesIn(text).some(value => value.number && isShownBy(node, value))),
+    };
+  }
+  return undefined;
+}
+
+const HALF_A_CENT = 0.005;
+const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
+
+/** "A and B should add up to C, but the page shows D", and D is what they add up to. */
+export function findRightSum(claim: string): Refutation | undefined {
+  if (!ADDS_UP.test(claim)) return undefined;
+  const values = valuesIn(claim).flatMap(({ start, end, number }) =>
+    number?.currency && number.readings.length === 1
+      ? { amount: number.readings[0]!, text: number.text, isWished: isWishedAt(claim, start, end) }
+      : [],
+  );
+  const right = values.find(({ isWished }) => isWished);
+  const shown = values.findLast(({ isWished }) => !isWished);
+  const parts = values.filter(value => value !== shown && value !== right && value.amount !== shown?.amount);
+  const sum = parts.reduce((total, { amount }) => total + amount, 0);
+  const isRight = shown && right && parts.length > 1 && Math.abs(sum - shown.amount) < HALF_A_CENT;
+  if (!isRight || Math.abs(right.amount - shown.amount) < HALF_A_CENT) return undefined;
+  return {
+    reason: 'amount_is_right',
+    instruction: `${parts.map(({ text }) => text).join(' + ')} is ${shown.text}, which is what the page shows. Do not report it.`,
+    isKnownTo: text => ![shown, right].every(({ text: amount }) => mentions(text, amount)),
+  };
+}
+
+/** Where the right value stands, unless a wrong one stands beside the same words. */
+function findPlace(
+  right: Value,
+  wrong: readonly Value[],
+  page: Nodes,
+  subject: string | undefined,
+): string | undefined {
+  const [place] = placesOf(right, page, subject);
+  const isWrongThere =
+    subject !== undefined && wrong.some(value => placesOf(value, page, subject).length > 0);
+  return isWrongThere ? undefined : place;
+}
+
+/** The texts around the value, where they are about what the claim is about. */
+function placesOf(value: Value, page: Nodes, subject: string | undefined): string[] {
+  return page.flatMap((node, index) => {
+    if (!isShownBy(node, value)) return [];
+    const item = blocksOf(page).findLast(block => block.isItem && isIn(block, index));
+    const near = item ? page.slice(item.start, item.end) : page.slice(Math.max(0, index - 1), index + 1);
+    const label = near
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join(' ');
+    return subject === undefined || sharesWord(subject, label) ? [label.slice(0, 120)] : [];
+  });
+}

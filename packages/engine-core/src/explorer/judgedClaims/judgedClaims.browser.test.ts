@@ -1,0 +1,158 @@
+// Agents use small pages and claim that something is wrong with them. Half of the claims are true, and the page, the
+// agent's actions or the requests refute the others.
+//
+// CLAIMS=chat,bank-transfer takes the pages whose names begin so; CLAIM_TABLES=folder takes other pages;
+// CLAIMS_SHOW=1 prints what each agent did and what came back.
+import { readdirSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { ExplorerRuntime } from '../explorerRuntime.ts';
+import { newScriptedExplorer } from '../scriptedExplorer.fixture.ts';
+import { Claimant } from './claimant.fixture.ts';
+import type { JudgedClaim, JudgedPage } from './judgedPages.fixture.ts';
+
+const SESSIONS_AT_ONCE = 10;
+/** The pages are small, and drawing is what takes longest. */
+const SCREEN = { screenWidth: 640, screenHeight: 360 };
+/** With so many at once a page may take its time, and this is no test of the browser. */
+const PATIENCE = { page: 60_000, startPage: 60_000, script: 60_000, busyPage: 60_000 };
+const TOLERATED_FALSE_SHARE = 1 / 20;
+
+const { service } = openAgentBrowser({ patience: PATIENCE });
+const { CLAIMS = '', CLAIMS_SHOW, CLAIM_TABLES = resolve(import.meta.dirname, 'pages') } = process.env;
+const pages = await readPages(CLAIM_TABLES, CLAIMS.split(','));
+
+const server = createServer(async ({ url = '' }, response) => {
+  const [, name, address] = /^\/([^/]+)\/([^?]*)/.exec(decodeURI(url)) ?? [];
+  const page = pages.find(each => each.name === name);
+  if (page) await respond(page, address, response);
+  else response.writeHead(204).end();
+});
+let site: string;
+beforeAll(async () => {
+  await new Promise<void>(done => {
+    server.listen(0, '127.0.0.1', done);
+  });
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  server.close();
+  server.closeAllConnections();
+});
+
+async function readPages(folder: string, names: string[]): Promise<JudgedPage[]> {
+  const tables = readdirSync(folder).map(file => import(resolve(folder, file)));
+  const all = (await Promise.all(tables)).flatMap((table: { pages: JudgedPage[] }) => table.pages);
+  return all.filter(page => names.some(name => page.name.startsWith(name)));
+}
+
+async function respond(page: JudgedPage, address: string, response: ServerResponse): Promise<void> {
+  const { lang = 'en', title, html, answers = {} } = page;
+  const given = address === '' ? html : (answers[address] ?? { status: 404, body: 'Not found' });
+  const {
+    status = 200,
+    headers = {},
+    body = '',
+    delay = 0,
+  } = typeof given === 'string' ? { body: given } : given;
+  await pause(delay);
+  response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', ...headers });
+  const isPage = !headers['content-type'];
+  response.end(isPage ? `<!doctype html><html lang=${lang}><title>${title}</title><body>${body}` : body);
+}
+
+interface Judgement {
+  page: JudgedPage;
+  claim: JudgedClaim;
+  isFiled: boolean;
+  refusal?: { reason?: string; instruction?: string };
+}
+
+interface Exploration {
+  judgements: Judgement[];
+  claimant: Claimant;
+}
+
+/** One turn of an agent on one page. */
+async function explore(page: JudgedPage): Promise<Exploration> {
+  const url = `${site}/${page.name}/`;
+  const claimant = new Claimant(page, url);
+  const scripted = newScriptedExplorer({
+    deps: { computerUseService: service },
+    atMoment(name) {
+      if (name === 'model') scripted.script(claimant.answerTo(scripted.requests.at(-1)!));
+    },
+  });
+  // All scripted agents have the same session, and these need a browser each.
+  const session = { ...scripted.session, id: page.name, config: { ...scripted.session.config, ...SCREEN } };
+  scripted.stored.session = session;
+  const explorer = new ExplorerRuntime(session.id, scripted.explorer.baseDeps);
+  await explorer.sendMessage(session, `Test ${url}`);
+  void service.cleanupSession(session.id);
+  const { issues, reportedStatus, summary } = explorer.getResult();
+  if (!reportedStatus) claimant.failures.push(`the turn ended without a report: ${summary}`);
+  const filed = issues.map(({ title }) => title);
+  const judgements = page.claims.map(claim => ({
+    page,
+    claim,
+    isFiled: filed.includes(claim.title) || filed.includes(claim.again.title ?? claim.title),
+    refusal: claimant.refusals.get(claim)?.at(-1),
+  }));
+  return { judgements, claimant };
+}
+
+async function exploreAll(): Promise<Exploration[]> {
+  const waiting = pages.values();
+  const explored: Exploration[] = [];
+  const work = async () => {
+    for (const page of waiting) explored.push(await explore(page));
+  };
+  await Promise.all(Array.from({ length: SESSIONS_AT_ONCE }, work));
+  return explored;
+}
+
+function inWords({ page, claim, isFiled, refusal }: Judgement): string {
+  const outcome = isFiled ? 'FILED, but false' : 'REFUSED, but true';
+  const reason = isFiled ? '' : `\n    ${refusal?.reason}: ${refusal?.instruction}`;
+  return `${outcome} | ${page.name} | ${claim.title}: ${claim.description}${reason}`;
+}
+
+test('true claims are filed, and false ones are not', { timeout: 300_000 }, async () => {
+  const { log } = console;
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  // As the desktop application has it.
+  vi.stubEnv('ZORVANTA_VALUE_GROUNDING_ENFORCE', '1');
+  const explored = await exploreAll();
+  if (CLAIMS_SHOW) {
+    for (const step of explored.flatMap(({ claimant }) => claimant.transcript)) log(JSON.stringify(step));
+  }
+
+  // What an agent claims that got lost on its way says nothing about who judges it.
+  const [lost, sound] = [true, false].map(isLost =>
+    explored.filter(({ claimant }) => claimant.failures.length > 0 === isLost),
+  );
+  const judgements = sound.flatMap(each => each.judgements);
+  const [trueOnes, falseOnes] = [true, false].map(isTrue =>
+    judgements.filter(({ claim }) => claim.isTrue === isTrue),
+  );
+  const refused = trueOnes.filter(({ isFiled }) => !isFiled);
+  const filed = falseOnes.filter(({ isFiled }) => isFiled);
+  const failures = lost.flatMap(({ claimant }) =>
+    claimant.failures.map(each => `LOST | ${claimant.page.name} | ${each}`),
+  );
+  log(
+    [
+      ...failures,
+      ...[...refused, ...filed].map(inWords),
+      `${refused.length} of ${trueOnes.length} true claims refused`,
+      `${filed.length} of ${falseOnes.length} false claims filed`,
+    ].join('\n'),
+  );
+  expect(failures).toEqual([]);
+  expect(refused.length, 'true claims refused').toBe(0);
+  expect(filed.length, 'false claims filed').toBeLessThanOrEqual(falseOnes.length * TOLERATED_FALSE_SHARE);
+});

@@ -1,0 +1,94 @@
+// A refused report is not over: the agent may put it in better words, and then has to know of the fact that spoke against
+// it. And a model that gives up often tells of the defect in its summary only, where nobody files it.
+import type { EvidenceAction } from '../contracts/loop.ts';
+import type { ClaimArgs } from '../evidence/claims/claimText.ts';
+import { namesOf } from '../evidence/claims/deedsMeant.ts';
+import { claimOf, type Refutation } from '../evidence/claims/judgeClaim.ts';
+import { tellingWords } from '../evidence/claims/sharedWords.ts';
+import { quotesIn, textOf, unifyQuotes, wordsOnly } from '../reading/words.ts';
+import type { IssueHost } from './issueHost.ts';
+
+export interface RefusedIssue {
+  title: string;
+  claim: string;
+  refutation: Refutation;
+  /** How often the agent had acted when it last reported anything. */
+  deeds: number;
+}
+
+type Host = Pick<IssueHost, 'turn' | 'loopEvidence'>;
+
+const deedsSoFar = ({ loopEvidence }: Host): EvidenceAction[] =>
+  loopEvidence.actionsOfRun.filter(({ changes }) => changes);
+
+/** Whether the agent has used a control once more that it had used before the refusal. */
+function hasTriedAgain(runtime: Host, { deeds }: RefusedIssue): boolean {
+  const all = deedsSoFar(runtime);
+  const earlier = new Set(all.slice(0, deeds).map(deed => namesOf(deed)[0]));
+  return all.slice(deeds).some(deed => namesOf(deed).length > 0 && earlier.has(namesOf(deed)[0]));
+}
+
+/** "The star icon does nothing" and "The refresh icon does nothing" are two issues: each names what the other does not. */
+function isAbout({ title }: RefusedIssue, args: ClaimArgs): boolean {
+  const other = textOf(args.title);
+  if (wordsOnly(title) === wordsOnly(other)) return true;
+  const [old, now] = [tellingWords(title), tellingWords(other)];
+  const isPart = old.every(word => now.includes(word)) || now.every(word => old.includes(word));
+  return isPart && old.length > 0 && now.length > 0 && thingsIn(title) === thingsIn(other);
+}
+
+/** What tells one of several equal controls from the next. */
+const thingsIn = (title: string): string => {
+  const quotes = quotesIn(unifyQuotes(title)).map(({ quote }) => wordsOnly(quote));
+  return [...quotes, ...(title.match(/\d+/g) ?? [])].join(' ');
+};
+
+/**
+ * What is left of a refutation when the same is claimed once more. It stands as long as the agent does not show that it
+ * has seen the fact, in whatever words; and when it has, the fact has been weighed.
+ */
+export function reconsider(
+  runtime: Host,
+  args: ClaimArgs,
+  refutation: Refutation | undefined,
+): Refutation | undefined {
+  const claim = claimOf(args);
+  const earlier = runtime.turn.refusedIssues.findLast(refused => isAbout(refused, args));
+  const isKnownTo = earlier?.refutation.isKnownTo;
+  if (!isKnownTo) return refutation;
+  if (!isKnownTo(claim)) {
+    // Whoever has tried it once more has facts of its own.
+    return refutation ?? (hasTriedAgain(runtime, earlier) ? undefined : earlier.refutation);
+  }
+  const isNewlyKnown = refutation?.reason === earlier.refutation.reason && !isKnownTo(earlier.claim);
+  return isNewlyKnown ? undefined : refutation;
+}
+
+/** Whether the agent has said why the fact for which this was refused does not speak against it. */
+export const isAnswered = ({ turn }: Pick<Host, 'turn'>, args: ClaimArgs): boolean =>
+  turn.refusedIssues.findLast(refused => isAbout(refused, args))?.refutation.isKnownTo?.(claimOf(args)) ===
+  true;
+
+export function noteRefusal(runtime: Host, args: ClaimArgs, refutation: Refutation): void {
+  leaveOthers(runtime, refused => isAbout(refused, args));
+  const [title, claim, deeds] = [textOf(args.title), claimOf(args), deedsSoFar(runtime).length];
+  runtime.turn.refusedIssues.push({ title, claim, refutation, deeds });
+}
+
+/** The agent has put it in words that hold, perhaps under another title. */
+export function settleRefusals(runtime: Host, args: ClaimArgs): void {
+  const [claim, deeds] = [claimOf(args), deedsSoFar(runtime).length];
+  const quotes = quotesIn(claim).map(({ quote }) => quote);
+  const isSame = (refused: RefusedIssue, index: number) =>
+    isAbout(refused, args) ||
+    quotesIn(refused.claim).some(({ quote }) => quotes.includes(quote)) ||
+    (index === runtime.turn.refusedIssues.length - 1 && refused.deeds === deeds);
+  leaveOthers(runtime, isSame);
+}
+
+/** Forgets the refusals that are settled. What the agent did before it went on to other issues is no new try of the rest. */
+function leaveOthers(runtime: Host, isSettled: (refused: RefusedIssue, index: number) => boolean): void {
+  const deeds = deedsSoFar(runtime).length;
+  const open = runtime.turn.refusedIssues.filter((refused, index) => !isSettled(refused, index));
+  runtime.turn.refusedIssues = open.map(refused => ({ ...refused, deeds }));
+}

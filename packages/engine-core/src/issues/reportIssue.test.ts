@@ -1,0 +1,247 @@
+import type { ChatMessage, ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import { expect, test, vi } from 'vitest';
+import { WrittenSecrets } from '../actions/writtenSecrets.ts';
+import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
+import type { EvidenceAction, ToolCallContext } from '../contracts/loop.ts';
+import type { ExplorerRuntime } from '../explorer/explorerRuntime.ts';
+import { askAboutRefusedIssues } from '../explorer/reportGates.ts';
+import { ExplorerTurn } from '../explorer/types.ts';
+import { LoopEvidence } from '../loop/loopEvidence.ts';
+import {
+  maybeRejectBlockedNegativeState,
+  verificationConflictClearedByTransientFeedback,
+} from './issueRejection.ts';
+import { handleReportIssue } from './reportIssue.ts';
+
+const TOAST = '⚡ transient: "Saved successfully" (role=status, lasted 900ms)';
+const SHOP = `- heading "Your cart" [level=1] [ref=e1]
+- table [ref=e2]:
+  - row "Brass lamp 3 49.00" [ref=e3]:
+    - cell "Brass lamp"
+    - cell "3"
+    - cell "49.00"
+- text: Total 49.00
+- button "Save to wishlist" [ref=e4]
+- heading "Reviews" [level=2]`;
+
+const target: ClickTarget = {
+  tag: 'button',
+  role: '',
+  text: 'Save',
+  accessibleName: 'Save',
+  disabled: false,
+};
+const did = (toolName: string, more: Partial<EvidenceAction> = {}): EvidenceAction => ({
+  timestamp: 0,
+  toolName,
+  events: {},
+  ...more,
+});
+const save = did('click_at', { intent: 'Save the cart', clickTarget: target });
+
+const issue = {
+  title: 'Wrong total',
+  description: 'The total is 49.00 for three lamps.',
+  severity: 'high',
+  category: 'logical',
+  confidence: 0.9,
+  reproSteps: ['Put three lamps in the cart', 'Look at the total'],
+};
+
+interface World {
+  actions?: EvidenceAction[];
+  page?: Partial<EnvState>;
+  isMobile?: boolean;
+  deps?: object;
+}
+
+function newExplorer({ actions = [], page = {}, isMobile = false, deps }: World) {
+  const issues: IssueRecord[] = [];
+  const messages: ChatMessage[] = [];
+  const logged: string[] = [];
+  const shown: EnvState = {
+    screenshot: 'PAGE',
+    url: 'https://shop.test/cart',
+    aiSnapshot: SHOP,
+    snapshotKind: 'full',
+    ...page,
+  };
+  const runtime = {
+    sessionId: 's1',
+    isRunning: true,
+    turn: new ExplorerTurn(),
+    baseDeps: {
+      chatRepo: { listMessages: async () => [] },
+      issuesRepo: { upsert: async (stored: IssueRecord) => void issues.push(stored) },
+      imageStorageService: { save: async () => ({ url: 'https://pictures.test/1' }) },
+      computerUseService: { invoke: async () => shown },
+      mobileMcpService: { takeScreenshot: async () => ({ base64: 'PHONE' }) },
+      ...deps,
+    },
+    loopEvidence: Object.assign(new LoopEvidence(), {
+      actionsOfRun: actions,
+      recentActionsForEvidence: actions,
+    }),
+    conversationTrace: [],
+    emailState: {},
+    secrets: new WrittenSecrets(),
+    persistMessage: async (message: ChatMessage) => void messages.push(message),
+    emit: () => true,
+    log: (_level: string, _source: string, text: string) => void logged.push(text),
+  } as unknown as ExplorerRuntime;
+  const config = {
+    testingEmailPolicy: { enabled: true, canonicalEmail: 'qa+k1@inbox.test' },
+  } as unknown as ChatSession['config'];
+  const context = { session: { id: 's1', projectId: 'p1', config }, isMobile } as ToolCallContext;
+  const report = async (args: object) =>
+    (await handleReportIssue(runtime, { name: 'report_issue', args: { ...args } }, context)).response;
+  return { runtime, context, report, issues, messages, logged };
+}
+
+const saved: PageChange = { what: 'came', role: 'status', name: 'Profile saved' };
+const answered = did('click_at', { label: 'Save', clickTarget: target, changes: [saved] });
+
+test.each<[string, string, object, World]>([
+  [
+    'missing content that is there',
+    'negative_state_recovered',
+    { title: 'No rows in the table', description: '' },
+    {},
+  ],
+  [
+    'a control that did respond',
+    'control_responded',
+    { title: 'Nothing happens on Save' },
+    { actions: [answered] },
+  ],
+  ['nothing at all', 'empty_evidence_bundle', { reproSteps: [' '] }, {}],
+  [
+    'the limits of testing',
+    'automation_only',
+    { title: 'Automated verification failed to capture the toast' },
+    {},
+  ],
+  ['no title', 'invalid_arguments', { title: ' ' }, {}],
+])('a claim about %s is refused: %s', async (_about, reason, claim, world) => {
+  const { report, issues, messages } = newExplorer(world);
+  expect(await report({ ...issue, ...claim })).toEqual({
+    status: 'issue_rejected',
+    reason,
+    instruction: expect.stringMatching(/\w{3}/),
+  });
+  expect([issues, messages]).toEqual([[], []]);
+});
+
+test('an agent that knows the fact is heard, and one that only finds other words is not', async () => {
+  const { report, runtime } = newExplorer({ actions: [answered] });
+  const claim = { ...issue, title: 'Nothing happens on Save', description: 'The button is dead.' };
+  const refused = { reason: 'control_responded' };
+  expect(await report(claim)).toMatchObject(refused);
+  expect(await report({ ...claim, description: 'I tried it twice.' })).toMatchObject(refused);
+  // The summary would be the only place that tells of it, so the agent is asked once.
+  const ask = () => askAboutRefusedIssues(runtime, {} as never);
+  expect(await ask()).toMatchObject({
+    response: { instruction: expect.stringContaining('"Nothing happens on Save"') },
+  });
+  expect(await ask()).toBeUndefined();
+
+  const honest = 'The page says "Profile saved", but the name is the old one.';
+  expect(await report({ ...claim, description: honest })).toMatchObject({ status: 'reported' });
+  expect(runtime.turn.refusedIssues).toEqual([]);
+});
+
+test('a refused issue that was filed under another title is settled', async () => {
+  const { report, runtime } = newExplorer({ actions: [answered] });
+  const description = 'Nothing is kept.';
+  await report({ ...issue, title: '"Save" has no effect', description });
+  const reworded = 'The page says "Profile saved", but shows the old name.';
+  expect(await report({ ...issue, title: 'Name is not kept', description: reworded })).toMatchObject({
+    status: 'reported',
+  });
+  expect(await askAboutRefusedIssues(runtime, {} as never)).toBeUndefined();
+});
+
+test('an account that nobody created explains a failed login', async () => {
+  const { report } = newExplorer({});
+  const claim = { ...issue, title: 'Login fails', description: 'qa+k1@inbox.test: account not found' };
+  expect(await report(claim)).toMatchObject({ reason: 'fabricated_login_identity' });
+});
+
+test('a quote that no page has shown is logged, and refused when that is switched on', async () => {
+  const claim = { ...issue, description: "The page shows 'Order confirmed'." };
+  const { report, logged } = newExplorer({});
+  expect(await report(claim)).toMatchObject({ status: 'reported' });
+  expect(logged).toEqual(['issue_quote_grounding:would_bounce']);
+
+  vi.stubEnv('ZORVANTA_VALUE_GROUNDING_ENFORCE', '1');
+  expect(await report(claim)).toMatchObject({ reason: 'visible_quote_unconfirmed' });
+  const accepted = { status: 'reported' };
+  // It was there a moment ago.
+  const before = did('click_at', { changes: [{ ...saved, name: 'Order confirmed' }] });
+  expect(await newExplorer({ actions: [before] }).report(claim)).toMatchObject(accepted);
+  expect(await newExplorer({ page: { canvasDominant: true } }).report(claim)).toMatchObject(accepted);
+  vi.stubEnv('ZORVANTA_ISSUE_QUOTE_GROUNDING', '0');
+  expect(await report(claim)).toMatchObject(accepted);
+  vi.unstubAllEnvs();
+});
+
+test('an issue is stored with its evidence, handed back and shown', async () => {
+  const { report, issues, messages, runtime } = newExplorer({
+    actions: [save],
+    deps: { isChildAgent: true },
+  });
+  await report({ ...issue, confidence: 95 });
+  expect(issues).toMatchObject([
+    {
+      ...issue,
+      confidence: 1,
+      projectId: 'p1',
+      status: 'draft',
+      hasScreenshot: true,
+      screenshotUrl: 'https://pictures.test/1',
+      url: 'https://shop.test/cart',
+      detectedInSessionId: 's1',
+      evidence: { actions: [{ toolName: 'click_at', intent: 'Save the cart' }] },
+    },
+  ]);
+  const { id, evidence } = issues[0]!;
+  expect(runtime.turn.reportedIssues).toMatchObject([{ id, evidence, repro_steps: issue.reproSteps }]);
+  expect(messages).toMatchObject([{ actionName: 'report_issue', actionArgs: { issueId: id, evidence } }]);
+});
+
+test('a picture that fails costs no issue, but a stopped turn files none', async () => {
+  const fail = async () => {
+    throw new Error('Target closed');
+  };
+  const { report, issues, runtime } = newExplorer({ deps: { computerUseService: { invoke: fail } } });
+  await report(issue);
+  const unsaved = newExplorer({ isMobile: true, deps: { imageStorageService: { save: fail } } });
+  await unsaved.report(issue);
+  for (const stored of [...issues, ...unsaved.issues]) {
+    expect(stored).toMatchObject({ status: 'pending', hasScreenshot: false, url: '' });
+    expect(stored).not.toHaveProperty('evidence');
+  }
+  Object.assign(runtime, { isRunning: false });
+  await expect(report(issue)).rejects.toThrow('Target closed');
+  expect(issues).toHaveLength(1);
+});
+
+test('nobody stops for content that is there, unless the agent insists', async () => {
+  const { runtime, context } = newExplorer({});
+  const block = async (obstacle: string) => {
+    const call = { name: 'exploration_blocked', args: { obstacle, attempted: "Click 'Save'" } };
+    return (await maybeRejectBlockedNegativeState(runtime, call, context))?.response.reason;
+  };
+  expect(await block('I need an account with more rights')).toBeUndefined();
+  expect(await block('The table is empty')).toBe('negative_state_recovered');
+  expect(await block('The table is empty')).toBeUndefined();
+});
+
+test('a check for a message is made good by one that came and went', () => {
+  const { runtime } = newExplorer({ actions: [save, did('wait_for_element', { pageSnapshot: TOAST })] });
+  const conflict = { toolName: 'wait_for_element', error: 'Not found', at: 0 };
+  const isCleared = (check: string) =>
+    verificationConflictClearedByTransientFeedback(runtime, { ...conflict, check });
+  expect(isCleared('The confirmation toast shows')).toBe(true);
+  expect(isCleared('The total is 42')).toBe(false);
+});

@@ -1,0 +1,146 @@
+// Files the defects that an agent reports, once they have stood up to what the page shows.
+import { type ChatSession, type IssueRecord, newId } from '@zorvanta/shared-types';
+import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { deniesSomething, type Refutation } from '../evidence/claims/judgeClaim.ts';
+import { postModelMessage } from '../runtime/postMessage.ts';
+import { answer } from '../runtime/toolAnswer.ts';
+import { reportIssue } from '../tools/agentToolDefs.ts';
+import { readToolArgs } from '../tools/readToolArgs.ts';
+import { lookAtPage, photographPhone } from './issueCapture.ts';
+import type { IssueHost } from './issueHost.ts';
+import { refuseReport } from './issueRejection.ts';
+import { noteRefusal, settleRefusals } from './refusedIssues.ts';
+
+export type IssueArgs = Pick<
+  IssueRecord,
+  'title' | 'description' | 'severity' | 'category' | 'confidence' | 'reproSteps'
+>;
+
+export interface RecordIssueOptions {
+  session: ChatSession;
+  evidenceActions: EvidenceAction[];
+  /** Base64. */
+  screenshotBase64?: string;
+  /** Address of the page in the picture. */
+  screenshotUrl?: string;
+  /** What the chat shows in place of the issue's own fields. */
+  chatActionArgs?: Record<string, unknown>;
+}
+
+export async function handleReportIssue(
+  runtime: IssueHost,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { session, isMobile } = context;
+  const { args, refusal } = readToolArgs(reportIssue, { reproSteps: [], ...call.args });
+  if (!args) return reject({ reason: 'invalid_arguments', instruction: refusal });
+
+  const page = isMobile
+    ? undefined
+    : await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: deniesSomething(args) });
+  const refutation = await refuseReport(runtime, args, context, page);
+  if (refutation) {
+    noteRefusal(runtime, args, refutation);
+    return reject(refutation);
+  }
+  const issue = await recordIssue(
+    runtime,
+    { ...args, confidence: Math.min(Math.max(args.confidence, 0), 1) },
+    {
+      session,
+      evidenceActions: runtime.loopEvidence.actionsOnScreen(page?.url),
+      screenshotBase64: isMobile ? await photographPhone(runtime, session.id) : page?.screenshot,
+      screenshotUrl: page?.url,
+      chatActionArgs: { ...call.args },
+    },
+  );
+  settleRefusals(runtime, args);
+  return { ...answer({ status: 'reported', issueId: issue.id }), finding: issue.title };
+}
+
+const reject = ({ reason, instruction }: Refutation): ToolCallResult =>
+  answer({ status: 'issue_rejected', reason, instruction });
+
+/** Whole pages and what was really looked for are for gates alone. */
+const storedPart = ({ timestamp, toolName, intent, url, status, error, events }: EvidenceAction) => ({
+  timestamp,
+  toolName,
+  intent,
+  url,
+  status,
+  error,
+  events,
+});
+
+/** Stores the issue and shows it in the chat, whoever found it. */
+export async function recordIssue(
+  runtime: IssueHost,
+  args: IssueArgs,
+  options: RecordIssueOptions,
+): Promise<IssueRecord> {
+  const { session, evidenceActions, screenshotBase64, screenshotUrl: url = '', chatActionArgs } = options;
+  const { title, description, severity, category, confidence, reproSteps } = args;
+  const { issuesRepo, isChildAgent } = runtime.baseDeps;
+  const id = newId('issue');
+  const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
+  const now = Date.now();
+  const issue: IssueRecord = {
+    id,
+    projectId: session.projectId,
+    status: isChildAgent ? 'draft' : 'pending',
+    title,
+    description,
+    severity,
+    category,
+    confidence,
+    reproSteps,
+    ...picture,
+    url,
+    detectedAt: now,
+    createdAt: now,
+    updatedAt: now,
+    detectedInSessionId: session.id,
+    ...(evidenceActions.length > 0 && {
+      evidence: { capturedAt: now, actions: runtime.secrets.hideIn(evidenceActions.map(storedPart)) },
+    }),
+  };
+  await issuesRepo.upsert(issue);
+  const { hasScreenshot, screenshotUrl, evidence } = issue;
+  runtime.turn.reportedIssues.push({
+    id,
+    title,
+    severity,
+    description,
+    repro_steps: reproSteps,
+    hasScreenshot,
+    screenshotUrl,
+    evidence,
+  });
+  const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };
+  await postModelMessage(runtime, {
+    text: '',
+    actionName: 'report_issue',
+    actionArgs: { ...shown, issueId: id, evidence, screenshotUrl },
+  });
+  return issue;
+}
+
+/** An issue without its picture is still worth having. */
+async function storeScreenshot(
+  runtime: IssueHost,
+  projectId: string,
+  issueId: string,
+  base64: string | undefined,
+): Promise<Pick<IssueRecord, 'hasScreenshot' | 'screenshotUrl'>> {
+  const { imageStorageService } = runtime.baseDeps;
+  if (!base64 || !imageStorageService) return { hasScreenshot: false };
+  try {
+    const stored = await imageStorageService.save({ projectId, issueId, type: 'issue', base64 });
+    return { hasScreenshot: true, ...(stored?.url && { screenshotUrl: stored.url }) };
+  } catch (error) {
+    runtime.log('error', runtime.runtimeName, 'Failed to save issue screenshot', { error: messageOf(error) });
+    return { hasScreenshot: false };
+  }
+}
