@@ -43,6 +43,12 @@ const thingsIn = (title: string): string => {
   return [...quotes, ...(title.match(/\d+/g) ?? [])].join(' ');
 };
 
+const NEVER_THERE: ReadonlySet<string> = new Set([
+  'failure_unconfirmed',
+  'amount_never_shown',
+  'visible_quote_unconfirmed',
+]);
+
 /**
  * What is left of a refutation when the same is claimed once more. It stands as long as the agent does not show that it
  * has seen the fact, in whatever words; and when it has, the fact has been weighed.
@@ -60,8 +66,9 @@ export function reconsider(
     // Whoever has tried it once more has facts of its own.
     return refutation ?? (hasTriedAgain(runtime, earlier) ? undefined : earlier.refutation);
   }
-  const isNewlyKnown = refutation?.reason === earlier.refutation.reason && !isKnownTo(earlier.claim);
-  return isNewlyKnown ? undefined : refutation;
+  // Another fact each time would refuse a true defect in circles. Only what was never there cannot be answered.
+  const hasAnswered = !isKnownTo(earlier.claim) && !(refutation && NEVER_THERE.has(refutation.reason));
+  return hasAnswered ? undefined : refutation;
 }
 
 /** Whether the agent has said why the fact for which this was refused does not speak against it. */

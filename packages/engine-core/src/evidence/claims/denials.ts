@@ -15,7 +15,7 @@ const NOTHING_DONE = matcherOf(
     `(?:${NOT})${FEW_WORDS}(?:effects?|reactions?|reacts?|respond(?:s|ed|ing)?|happens?|happened|anything)`,
     '(?:does|do|did|doing|done|changes?|changed|triggers?|triggered)(?: absolutely| simply| just)? nothing',
     'nothing(?: at all| else| visible| whatsoever)? (?:happens?|happened|changes?|changed|opens?|opened|moves?)|no (?:visible )?changes?|work at all|(?:is|gives) no result',
-    'unresponsive|dead|inert|no-?op',
+    'unresponsive|dead|inert|no-?op|no (?:visible|apparent) results?|(?:does not|doesn.t|did not|didn.t) (?:produce|create|generate|download) (?:a |any |the )?(?:\\p{L}+ )?files?|no (?:\\p{L}+ )?(?:file|download) (?:is|was|starts?|started|comes?|came)(?: downloaded| saved| offered)?',
     '(?:passiert|geschieht|tut sich|bewirkt|macht|tut|ändert sich)(?: \\p{L}+)? nichts|nichts (?:passiert|geschieht|ändert sich)|reagiert nicht|öffnet nichts|(?:keine|ohne) (?:wirkung|reaktion)|wirkungslos|keine (?:änderung|veränderung)',
     'ne fait rien|n.ouvre rien|rien ne (?:se passe|change|bouge)|ne se passe rien|(?:aucun|sans) effet|aucune réaction|ne (?:réagit|répond) pas|aucun changement',
     'no (?:hace|abre|pasa|ocurre|sucede|cambia) nada|nada (?:pasa|ocurre|cambia)|sin (?:efecto|respuesta)|no (?:responde|reacciona)|ning[úu]n efecto|ninguna reacci[óo]n|ning[úu]n cambio',

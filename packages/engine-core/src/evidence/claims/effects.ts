@@ -13,9 +13,9 @@ import { type Denial, denialOf, withoutUntold } from './denials.ts';
 import { confirmsEmptyList, confirmsField, saysEmpty } from './emptyPlaces.ts';
 import type { Refutation } from './judgeClaim.ts';
 import { isAboutSomethingElse, isAboutUnchanged } from './otherSubjects.ts';
-import { citesPage, confirmsStay, missesTyped, ownWords } from './seenByAgent.ts';
+import { citesPage, confirmsStay, lacksTyped, missesTyped, ownWords } from './seenByAgent.ts';
 import { tellingWords } from './sharedWords.ts';
-import { tellsOf } from './tellsOf.ts';
+import { complains, tellsOf } from './tellsOf.ts';
 
 export function findDeniedEffect(
   claim: string,
@@ -33,9 +33,12 @@ export function findDeniedEffect(
     changed.some(({ name, before = '' }) => [name, before].every(text => mentions(text.toLowerCase(), part)));
   const cites = (text: string) =>
     citesPage(hasMore ? withoutOnly(text) : text, page, part => isOwn(part) || isLabel(part));
-  const isConfirmed = (text: string) =>
-    [confirmsField, confirmsEmptyList, confirmsDisabled].some(confirms => confirms(text, page));
-  if (denial === 'message' ? confirmsDisabled(claim, page) : isConfirmed(claim)) return undefined;
+  // That a field is empty is no proof that a message is missing, unless the agent had filled it in.
+  const lacks = (text: string) => lacksTyped(text, deeds, page);
+  const states =
+    denial === 'message' ? [lacks, confirmsDisabled] : [confirmsField, confirmsEmptyList, confirmsDisabled];
+  const isConfirmed = (text: string) => states.some(confirms => confirms(text, page));
+  if (isConfirmed(claim)) return undefined;
   if (denial === 'other' && (missesTyped(claim, deeds, page) || confirmsStay(claim, page))) return undefined;
 
   // What was there before a page was opened anew says nothing of what is there since.
@@ -129,7 +132,9 @@ const standingMessages = (
   earlier
     .filter(other => namesOf(other)[0] === namesOf(deed)[0])
     .flatMap(other => effectsOf(other))
-    .filter(change => isMessage(change) && page.some(({ text }) => text === change.name));
+    .filter(
+      change => (isAddressed(change) || complains(change)) && page.some(({ text }) => text === change.name),
+    );
 
 /** "Loading…" */
 const INTERIM = /(?:…|\.{3})$/;

@@ -24,6 +24,10 @@ const EMPTY_ELSEWHERE = /空(?!にな(?:ら|りませ))|비어/;
 const LOST = matcherOf(
   'lost|loses?|cleared|not (?:kept|saved|filled)|verlier\\p{L}*|verloren|perd\\p{L}*|pierde\\p{L}*|disappears?|desaparece',
 );
+/** "The field is not cleared" */
+const NOT_LOST = matcherOf(
+  `(?:${NOT})(?: \\p{L}+){0,2} (?:lost|loses?|cleared|verloren|verliert|perdue?s?|perd|perdid[oa]s?|pierde)`,
+);
 /** "The old text is still in the field" */
 const KEEPS = matcherOf(
   'still|remains?|stays?|keeps?|filled|noch|weiterhin|ausgefüllt|bleib(?:t|en)|encore|toujours|reste(?:nt)?|todavía|sigue[n]?|conserva',
@@ -62,7 +66,7 @@ export const confirmsField = (claim: string, page: Nodes): boolean =>
     fieldsNamedIn(sentence, page).some(({ name, value }) => {
       const quotes = quotesIn(sentence).map(({ quote }) => quote);
       if (!FIELD.test(sentence) && !quotes.includes(name)) return false;
-      if (!value) return saysEmpty(sentence) || LOST.test(sentence);
+      if (!value) return saysEmpty(sentence) || (LOST.test(sentence) && !NOT_LOST.test(sentence));
       return quotes.includes(value) || KEEPS.test(sentence) || STAYS_ELSEWHERE.test(sentence);
     }),
   );

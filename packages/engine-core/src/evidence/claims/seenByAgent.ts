@@ -4,9 +4,10 @@ import { sentencesOf } from '../../reading/clauses.ts';
 import { ABSENT, matcherOf } from '../../reading/negation.ts';
 import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
-import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
+import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
 import { isAsserted, isCalledAbsent } from './asserted.ts';
 import { namesOf } from './deedsMeant.ts';
+import { FIELDS } from './emptyPlaces.ts';
 import { FIELD, says } from './missingThings.ts';
 import { CONTROLS } from './pageBlocks.ts';
 
@@ -75,6 +76,21 @@ export const missesTyped = (
       (SAYS_GONE.test(claim) || !isAsserted(claim, start + 1, end)) &&
       deeds.some(({ typed }) => typed === quote) &&
       !page.some(({ role, text }) => !CONTROLS.has(role) && mentions(text, quote)),
+  );
+
+/** Whether a field that the claim names has lost what the agent typed there. */
+export const lacksTyped = (
+  claim: string,
+  deeds: readonly EvidenceAction[],
+  page: readonly OutlineNode[],
+): boolean =>
+  page.some(
+    ({ role, name, value }) =>
+      FIELDS.test(role) &&
+      !value &&
+      name !== '' &&
+      mentions(claim, name) &&
+      deeds.some(deed => deed.typed && namesOf(deed).includes(wordsOnly(name))),
   );
 
 export const STAYS = matcherOf(

@@ -55,6 +55,8 @@ function sentenceParts(claim: string, { start, end }: Span): Span[] {
 
 /** "No departure date can be found", and the page says "Departure: 7 June". */
 export function findShownDetail(claim: string, page: Nodes): Refutation | undefined {
+  // "Count me in" is no count.
+  const unquoted = claim.replace(/"[^"]*"/g, quoted => ' '.repeat(quoted.length));
   const headings = page.flatMap(({ role, text }) => (role === 'heading' ? [wordsOnly(text).split(' ')] : []));
   for (const { start, end } of denialsIn(claim).flatMap(span => sentenceParts(claim, span))) {
     const { clause } = clauseAround(claim, start, end);
@@ -63,7 +65,7 @@ export function findShownDetail(claim: string, page: Nodes): Refutation | undefi
       .split(' ')
       .filter(word => word && !COMMON.test(word));
     const isAny = words.some(word => ANYTHING.test(word));
-    const look = words.map(detailCalled).find(Boolean);
+    const look = wordsOnly(unquoted.slice(start, end)).split(' ').map(detailCalled).find(Boolean);
     const named = words.filter(
       word => !detailCalled(word) && !ANYTHING.test(word) && tellingWords(word).length > 0,
     );

@@ -120,11 +120,13 @@ export function tellsOf(
 ): boolean {
   const claim = written.replace(EXPECTED, '');
   const { what, role, name, after, before } = change;
+  const isComplaint = complains(change);
   const text = normalizeNegativeStateText(after && what !== 'state' ? after : name);
   const old = normalizeNegativeStateText(before);
   const isNews = (part: string) => !mentions(old, part) && !isKnown(part);
   const affirms = (part: string) => assertsText(claim, part);
-  if (!WITHOUT_TEXT.has(what) && text) {
+  // The name of a file says that there is one, and not that it came.
+  if (!WITHOUT_TEXT.has(what) && what !== 'download' && text) {
     // A single word may stand there by chance, unless it is written as on the page.
     const isCited = text.includes(' ') || claim.includes(after && what !== 'state' ? after : name);
     if (text.length >= SHORTEST_QUOTE && isCited && isNews(text) && affirms(text)) return true;
@@ -136,13 +138,11 @@ export function tellsOf(
         isNews(quote) &&
         (affirms(quote) || (quote === text && (!LATIN.test(text) || !isCalledAbsent(claim, start + 1, end)))),
     );
-    if (isQuoted || (what !== 'download' && isRetold(claim, text, word => isNews(word) && !wasThere(word))))
-      return true;
+    if (isQuoted || isRetold(claim, text, word => isNews(word) && !wasThere(word))) return true;
   }
-  const complains = isMessage(change) && SAYS_WRONG.test(`${role} ${name}`);
   if (
     !isAddressed(change) &&
-    !complains &&
+    !isComplaint &&
     saysPlainly(
       claim.replace(SOMETHING_ELSE, quoted =>
         quotesIn(quoted).some(({ quote }) => mentions(text, quote.toLowerCase())) ? quoted : '',
@@ -152,7 +152,7 @@ export function tellsOf(
   )
     return true;
   if (what !== 'dialog' && !/dialog/.test(role) && UNASKED.test(claim)) return true;
-  if (isMessage(change) && speaksOfMessage(claim, complains)) return true;
+  if (isMessage(change) && speaksOfMessage(claim, isComplaint)) return true;
   if (what === 'order' && listsOrder(claim, name)) return true;
   if (
     what === 'value' &&
@@ -160,7 +160,7 @@ export function tellsOf(
     claim.split(CLAUSE_END).some(clause => LOSES.test(clause) && sharesWord(clause, name))
   )
     return true;
-  if (isMessage(change) && !complains && ACCEPTED.test(claim)) return true;
+  if (isMessage(change) && !isComplaint && saysPlainly(claim, ACCEPTED)) return true;
   const clauses = what === 'gone' ? claim.split(CLAUSE_END) : [];
   const saysGone = (clause: string) =>
     !REFUSES.test(clause) &&
@@ -184,8 +184,8 @@ const OF_MESSAGE =
 const CALLS_WRONG = matcherOf('calls?|complains?|bemängelt');
 
 /** "The message does not explain what is wrong": there was one. */
-function speaksOfMessage(claim: string, complains: boolean): boolean {
-  return OF_MESSAGE.test(claim) || (complains && saysPlainly(claim, CALLS_WRONG));
+function speaksOfMessage(claim: string, isComplaint: boolean): boolean {
+  return OF_MESSAGE.test(claim) || (isComplaint && saysPlainly(claim, CALLS_WRONG));
 }
 
 const FEWEST_IN_ORDER = 3;
@@ -217,6 +217,10 @@ const ACCEPTED = matcherOf(
 );
 const SAYS_WRONG =
   /alert|confirm|must|maxim|minim|allowed|invalid|error|wrong|required|please|valid|at least|at most|\btoo\b|unknown|taken|already|cannot|\bnot\b|ungültig|muss|müssen|bitte|fehler|\bzu\b|erforderlich|vergeben|bereits|nicht|incorrect|invalide|erreur|veuillez|doit|obligatoire|déjà|inválid|debe|obligatori|por favor|\bya\b|[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]/iu;
+
+/** Whether the page tells people that something is wrong. */
+export const complains = (change: PageChange): boolean =>
+  isMessage(change) && SAYS_WRONG.test(`${change.role} ${change.name}`);
 
 const DENIES = matcherOf(`${NOT}|${ABSENT}|nowhere|nirgend\\p{L}*|nulle part`);
 /** What follows them is what somebody did, or what should have made a difference. */
