@@ -1,8 +1,7 @@
 import { getDesktopApi } from '@zorvanta/platform';
 import type { HostQuestion } from '@zorvanta/shared/records';
 import { useEffect, useState } from 'react';
-import { Button } from '../kit/Button.tsx';
-import { Modal, ModalActions } from '../kit/Modal.tsx';
+import { Question } from './Question.tsx';
 
 /** What the application itself asks or tells, one after the other. */
 export function HostQuestions() {
@@ -18,20 +17,5 @@ export function HostQuestions() {
       ?.app.answerQuestion(id, accepted)
       .catch(error => console.error('[HostQuestions]', error));
   };
-
-  return (
-    <Modal open onClose={() => answer(false)} title={title}>
-      {text.split('\n\n').map(paragraph => (
-        <p key={paragraph}>{paragraph}</p>
-      ))}
-      <ModalActions>
-        <Button onClick={() => answer(false)}>{accept ? 'Cancel' : 'Close'}</Button>
-        {accept && (
-          <Button variant="primary" onClick={() => answer(true)}>
-            {accept}
-          </Button>
-        )}
-      </ModalActions>
-    </Modal>
-  );
+  return <Question title={title} text={text} accept={accept} onAnswer={answer} />;
 }
