@@ -30,7 +30,6 @@ testHostileTexts({
   wordsOnly: words.wordsOnly,
   quotesIn: words.quotesIn,
   mentions: text => words.mentions(text, text.slice(0, 3)),
-  followedBy: text => words.followedBy('a', 60, 'b').test(text),
   citationSubstantiates: text => citationSubstantiates(text, 'a 7.50'),
   'citationSubstantiates of a long value': text => citationSubstantiates('a 7.50', text),
   pinPresentInPage: text => pinPresentInPage(text, '€7.50'),

@@ -65,8 +65,3 @@ function isInNumber(text: string, position: number): boolean {
 }
 
 const isDigit = (character = ''): boolean => character >= '0' && character <= '9';
-
-/** Finds the second word or phrase at most so many characters behind the first. Both are alternatives. */
-export function followedBy(first: string, distance: number, second: string): RegExp {
-  return new RegExp(`\\b(?:${first})\\b.{0,${distance}}?\\b(?:${second})\\b`);
-}
