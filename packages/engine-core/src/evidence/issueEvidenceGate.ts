@@ -36,7 +36,7 @@ function hasHardFailureEvidence(actions: readonly EvidenceAction[]): boolean {
  * Whether the clicks themselves show a dead control: it is meant to be clicked, and no click on it changed the page
  * or was taken by the server.
  */
-function hasUnresponsiveControlEvidence(
+export function hasUnresponsiveControlEvidence(
   clicks: readonly ClickRecord[],
   actions: readonly EvidenceAction[] = [],
   window = 12,

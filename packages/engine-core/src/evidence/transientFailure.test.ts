@@ -55,6 +55,11 @@ test('a failure of the environment counts only once it came again', () => {
     },
     appendSentence: 'Reproduced on retry — 2 attempts.',
   });
+  // Whoever has tried again already need not do so a third time.
+  expect(report(4, 30, [refused(1), refused(3), waitedInVain(4)])).toMatchObject({
+    accounting: { attempts: 2 },
+  });
+  expect(report(4, 30, [refused(1, 500), refused(3, 500), waitedInVain(4)])).toEqual({ kind: 'inactive' });
   // The second try got through, so what is still wrong is the application's.
   expect(report(3, 40, [...first, action(35, {})])).toEqual({ kind: 'inactive' });
 });

@@ -51,7 +51,7 @@ export function decideTransientEnvRetry(
   { enabled, stepIndex, claimText, evidenceActions, now, modelCategory }: FailureReport,
 ): TransientEnvRetryDecision {
   if (!enabled) return { kind: 'inactive' };
-  const first = state.retriedSteps.get(stepIndex);
+  const first = state.retriedSteps.get(stepIndex) ?? findRepeatedFailure(evidenceActions);
   const later = first ? evidenceActions.filter(({ timestamp }) => timestamp > first.firstAttemptAt) : [];
   // To wait once more for the same answer is no second try.
   const wasRetried = later.some(({ toolName }) => !WAIT_TOOLS.has(toolName));
@@ -89,6 +89,23 @@ export function decideTransientEnvRetry(
   state.retriedSteps.set(stepIndex, { firstAttemptAt: now, firstDigest: evidenceActions });
   state.budgetUsed += 1;
   return { kind: 'bounce' };
+}
+
+/** Careful agents try again by themselves. The first of two equal actions whose same request has failed. */
+function findRepeatedFailure(
+  actions: readonly EvidenceAction[],
+): { firstAttemptAt: number; firstDigest: EvidenceAction[] } | undefined {
+  const failuresOf = ({ toolName, events }: EvidenceAction): string[] => [
+    ...(events?.recentWrites ?? [])
+      .filter(({ status }) => status >= SERVER_FAILURE)
+      .map(({ url }) => `${toolName} ${url}`),
+    ...(events?.failedRequests ?? []).map(({ url }) => `${toolName} ${url}`),
+  ];
+  const action = actions.find((each, index) => {
+    const later = new Set(actions.slice(index + 1).flatMap(failuresOf));
+    return failuresOf(each).some(failure => later.has(failure));
+  });
+  return action && { firstAttemptAt: action.timestamp, firstDigest: [action] };
 }
 
 export function transientEnvRetryInstruction(): string {

@@ -1,4 +1,4 @@
-// Whole turns of an agent whose reports no rule refuses, and of the model that weighs them.
+// Whole turns of an agent that reports defects, and of the model that weighs them.
 import { expect, test, vi } from 'vitest';
 import type { EnvState } from '../../contracts/browserService.ts';
 import { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
@@ -50,11 +50,18 @@ const verdict = (fact: string, decided = 'refuted'): Answer =>
     verdict: decided,
   });
 
+/** Whether an objection refutes a claim is asked once more, without the rest of the evidence. */
+const SECOND = 'Can it be right all the same?';
+
 /** What became of the reports, and what the judge was asked. */
 async function explore(
   judge: Judge,
   reports: object[],
-  { hasJudges = true, whenAsked = (_explorer: ExplorerRuntime) => {} } = {},
+  {
+    hasJudges = true,
+    whenAsked = (_explorer: ExplorerRuntime) => {},
+    second = (): Answer => callTool('return_answer', { defence: 'None.', verdict: 'is refuted' }),
+  } = {},
 ) {
   const {
     explorer: agent,
@@ -68,14 +75,17 @@ async function explore(
   const model = fakeModel(async request => {
     if (request.tools?.[0]?.name !== 'return_answer') return agent.baseDeps.model.doGenerate(request);
     const [part] = request.prompt[0]!.content;
-    questions.push(typeof part === 'object' && part.type === 'text' ? part.text : '');
+    const question = typeof part === 'object' && part.type === 'text' ? part.text : '';
+    const isSecond = question.includes(SECOND);
+    if (!isSecond) questions.push(question);
     whenAsked(explorer);
     const finishReason = { unified: 'stop', raw: 'stop' } as const;
     const usage = {
       inputTokens: { total: 9, noCache: 9, cacheRead: 0, cacheWrite: 0 },
       outputTokens: { total: 3, text: 3, reasoning: 0 },
     };
-    return { content: await judge(questions.at(-1)!, request), finishReason, usage, warnings: [] };
+    const content = isSecond ? second() : await judge(question, request);
+    return { content, finishReason, usage, warnings: [] };
   });
   const supervisorService = hasJudges ? new SupervisorService(model) : undefined;
   const explorer = new ExplorerRuntime(session.id, { ...agent.baseDeps, model, supervisorService });
@@ -114,13 +124,36 @@ test.each<{ name: string; judge: Judge; filed: number }>([
   expect(explored.filed).toBe(filed);
 });
 
-test('the agent reads the fact, and is heard when it says why the claim holds all the same', async () => {
+test('the agent reads the fact, and is heard when it says twice why the claim holds all the same', async () => {
   const refuse = () => verdict('12 to 15 May, 3 nights');
-  const description = `${claim.description} It says "12 to 15 May, 3 nights", but this inn bills the last day, too.`;
-  const { filed, questions, answers } = await explore(refuse, [claim, claim, { ...claim, description }]);
-  expect(answers.match(/the page shows paragraph: 12 to 15 May, 3 nights/g)).toHaveLength(2);
-  expect(questions).toHaveLength(1);
-  expect(filed).toBe(1);
+  const answer = `${claim.description} It says "12 to 15 May, 3 nights", but this inn bills the last day, too.`;
+  const answers = [answer, `${answer} Its price list says so.`].map(description => ({
+    ...claim,
+    description,
+  }));
+  const explored = await explore(refuse, [claim, claim, ...answers]);
+  expect(explored.answers.match(/the page shows paragraph: 12 to 15 May, 3 nights/g)).toHaveLength(3);
+  // Nothing is new in a repetition.
+  expect(explored.questions).toHaveLength(2);
+  expect(explored.filed).toBe(1);
+});
+
+const canBeRight = () => callTool('return_answer', { defence: 'It may.', verdict: 'can be right' });
+
+test('one voice alone refutes nothing', async () => {
+  const explored = await explore(() => verdict('12 to 15 May, 3 nights'), [claim], { second: canBeRight });
+  expect(explored.filed).toBe(1);
+});
+
+test.each([
+  { voices: 'twice', fact: 'Stay confirmed', second: canBeRight, filed: 1 },
+  { voices: 'once', fact: 'Stay confirmed', second: undefined, filed: 0 },
+  { voices: 'without a fact', fact: 'Nothing.', second: canBeRight, filed: 0 },
+])('a judge contradicts the rules $voices: $filed reports are filed', async ({ fact, second, filed }) => {
+  const refused = { ...claim, title: 'The heading "Stay confirmed" is missing', description: 'It is gone.' };
+  const explored = await explore(() => verdict(fact, 'stands'), [refused], { second });
+  expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*"Stay confirmed"/)]);
+  expect(explored.filed).toBe(filed);
 });
 
 test('nobody is asked where agents run without judges', async () => {

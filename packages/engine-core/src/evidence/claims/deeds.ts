@@ -3,8 +3,7 @@ import type { EvidenceAction } from '../../contracts/loop.ts';
 import { matcherOf } from '../../reading/negation.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
 import { isWishedAt } from '../../reading/wishes.ts';
-import { normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
-import { assertsText } from './asserted.ts';
+import { quotesIn, wordsOnly } from '../../reading/words.ts';
 import { interactionsIn, isNamed, namesOf } from './deedsMeant.ts';
 import { denialOf } from './denials.ts';
 import type { Refutation } from './judgeClaim.ts';
@@ -82,35 +81,11 @@ function unusedControl(
   return page.find(({ role, name }) => CONTROLS.has(role) && name && quotes.includes(wordsOnly(name)))?.name;
 }
 
-const ENTERED =
-  /(?:entered|typed|eingegeben|eingetragen|saisi|escrib[íi]|introduj[eo])\s(?:\p{L}+\s){0,4}?("[^"\n]+"|(?=\S*\s?\d)[\p{L}\d][\p{L}\d-]*(?:\s\d+)?)/giu;
-const SHORTEST_INPUT = 5;
-
-/** "I entered 821", and it was 812. */
-export function findOtherInput(claim: string, actions: readonly EvidenceAction[]): Refutation | undefined {
-  const typed = interactionsIn(actions).flatMap(action => action.typed ?? []);
-  const plain = (text: string) => wordsOnly(text).replaceAll(' ', '');
-  // Of secrets nobody knows what was typed.
-  if (typed.length === 0 || typed.some(text => /[•*]{3}/.test(text))) return undefined;
-  const own = typed.map(plain);
-  const wrong = [...claim.matchAll(ENTERED)]
-    .map(([, input = '']) => input.replaceAll('"', ''))
-    .filter(input => /\d/.test(input) && plain(input).length >= SHORTEST_INPUT)
-    .find(input => !own.some(text => text.includes(plain(input)) || plain(input).includes(text)));
-  const nearest = wrong && typed.find(text => plain(text).length === plain(wrong).length);
-  if (!nearest) return undefined;
-  return {
-    reason: 'not_done',
-    instruction: `You have not typed "${wrong}" in this run, but "${nearest}". Report only what is wrong with what you really typed.`,
-    isKnownTo: text => text.includes(nearest),
-  };
-}
-
 // ---- Controls that could not work ----
 
 /** Then the page itself keeps people away from the control, which is a fault of its own. */
 const SAYS_COVERED = /cover|overla|behind|obscur|block|verdeck|überdeck|recouv|cach|tapa|cubr/iu;
-export const SAYS_DISABLED =
+const SAYS_DISABLED =
   /disabled|cannot be (?:used|clicked|pressed)|gr[ae]yed|inactive|not enabled|never enabled|deaktiviert|ausgegraut|gesperrt|inaktiv|désactiv|grisé|inactif|desactivad|deshabilitad|inactiv/iu;
 
 /** A control that the claim calls disabled, and that is. */
@@ -120,25 +95,6 @@ export const confirmsDisabled = (claim: string, page: readonly OutlineNode[]): b
     ({ name, states }) =>
       name !== '' && states.includes('disabled') && ` ${wordsOnly(claim)} `.includes(` ${wordsOnly(name)} `),
   );
-
-/** "Nobody says why 'Order' is disabled", and the reason stands beside it. */
-export function findReasonBeside(claim: string, page: readonly OutlineNode[]): Refutation | undefined {
-  if (denialOf(claim) !== 'message' || !confirmsDisabled(claim, page)) return undefined;
-  const reason = page.find(({ role, text, depth }, index) => {
-    const before = page[index - 1];
-    const isBeside = before?.states.includes('disabled') && before.depth === depth && role === 'text';
-    return isBeside && text.split(' ').length >= FEWEST_WORDS && !/\d/.test(text);
-  });
-  if (!reason || assertsText(claim, normalizeNegativeStateText(reason.text))) return undefined;
-  return {
-    reason: 'negative_state_recovered',
-    instruction: `Beside the disabled control the page says "${reason.text}". If that does not explain it, report the issue, quote this text and say what it lacks.`,
-    isKnownTo: text => assertsText(text, normalizeNegativeStateText(reason.text)),
-  };
-}
-
-/** A mere label is shorter. */
-const FEWEST_WORDS = 5;
 
 /** A disabled control, or a form that the browser kept back with a message that no outline shows. */
 export function findPrerequisite(claim: string, actions: readonly EvidenceAction[]): Refutation | undefined {
@@ -200,14 +156,25 @@ const failuresIn = (actions: readonly EvidenceAction[], claim: string): string[]
     ),
   ]);
 
-/** Whether an action got the very answer of which the claim tells, or a page shows it. */
+/** What scripts and requests of the page complained of, where only developers look. */
+export const scriptErrorsIn = (actions: readonly EvidenceAction[]): string[] =>
+  actions.flatMap(({ events: { pageErrors = [], consoleErrors = [] } = {} }) => [
+    ...pageErrors.map(({ message }) => message),
+    ...consoleErrors.map(({ text }) => text),
+  ]);
+
+/** Whether an action got the very answer or error of which the claim tells, or a page shows it. */
 export const confirmsFailure = (
   claim: string,
   actions: readonly EvidenceAction[],
   pageTexts = '',
 ): boolean => {
   const told = [...failuresIn(actions, claim), pageTexts].join('\n');
-  return statusesIn(claim).some(status => new RegExp(`(?<!\\d)${status}(?!\\d)`).test(told));
+  const errors = scriptErrorsIn(actions);
+  return (
+    statusesIn(claim).some(status => new RegExp(`(?<!\\d)${status}(?!\\d)`).test(told)) ||
+    quotesIn(claim).some(({ quote }) => / /.test(quote) && errors.some(error => error.includes(quote)))
+  );
 };
 
 /** An answer of the server that none of the actions got and no page tells of. */

@@ -90,13 +90,6 @@ test.each<[string, string, EvidenceAction[]]>([
     '"Tin bucket" has vanished from the cart',
     [{ ...type('Voucher code', 'brass'), changes: [change('gone', 'Tin bucket, €3')] }],
   ],
-  ['negative_state_recovered', 'Redeeming deletes "Brass lamp"', [use('Redeem')]],
-  [
-    'value_is_old',
-    '"Redeem" stays disabled',
-    [{ ...type('Name', 'Kim'), changes: [change('state', 'Redeem', { after: 'not disabled' })] }],
-  ],
-  ['not_done', 'I entered "LAMP-821", but another code is kept', [type('Voucher code', 'LAMP-812')]],
   ['not_done', '"Redeem" has no effect', [use('Save to wishlist')]],
   ['not_done', 'Nothing is sent and no error appears after submitting', [type('Voucher code', 'WELCOME10')]],
   ['click_missed', '"Redeem" has no effect', [{ ...use('Redeem'), error: 'It lies under a dialog' }]],
@@ -130,6 +123,15 @@ test.each<[string, EvidenceAction[]]>([
   ['"Redeem" does nothing', [use('Redeem', [], unmet(true))]],
   ['"Redeem" stays disabled with all fields filled in', [use('Redeem', [], { disabled: true })]],
   ['Redeeming fails with HTTP 500', [failed(500)]],
+  [
+    'Script error on "Redeem"\nIt throws "Rate is undefined in cart.js!". There should be no error.',
+    [
+      {
+        ...use('Redeem', [saved]),
+        events: { pageErrors: [{ name: 'Error', message: 'Rate is undefined in cart.js!' }] },
+      },
+    ],
+  ],
   // It stands in the navigation and in a field, and not in the table.
   ['"Lamp" is missing from the table', []],
   ['"WELCOME10" is missing from the table', [type('Voucher code', 'WELCOME10')]],

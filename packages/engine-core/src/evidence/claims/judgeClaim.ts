@@ -4,22 +4,15 @@ import type { EvidenceAction } from '../../contracts/loop.ts';
 import { type OutlineNode, readOutline } from '../../reading/outline.ts';
 import { mentions, textOf, unifyQuotes } from '../../reading/words.ts';
 import type { ClaimArgs } from './claimText.ts';
-import {
-  confirmsFailure,
-  findOtherInput,
-  findPrerequisite,
-  findReasonBeside,
-  findUndone,
-  findUnseenFailure,
-} from './deeds.ts';
+import { confirmsFailure, findPrerequisite, findUndone, findUnseenFailure, scriptErrorsIn } from './deeds.ts';
 import { denialOf } from './denials.ts';
 import { findDeniedEffect } from './effects.ts';
 import { findFilledPlace } from './emptyPlaces.ts';
-import { findKeptThing, findLostThing, findOfferedUndo, findOwnDoing } from './lostThings.ts';
-import { findMisplaced, findPresentThing } from './missingThings.ts';
-import { findEnabled, findOtherState, findStaleValue } from './oldStates.ts';
+import { findLostThing, findOwnDoing } from './lostThings.ts';
+import { findPresentThing } from './missingThings.ts';
+import { findStaleValue } from './oldStates.ts';
 import { findShownDetail } from './shownDetails.ts';
-import { findMadeUp, findOtherValue, findRightSum, findRightValue } from './shownValues.ts';
+import { findMadeUp, findRightSum, findRightValue } from './shownValues.ts';
 
 export interface Refutation {
   reason: string;
@@ -61,29 +54,24 @@ export function refuteClaim(
   return (
     findPrerequisite(claim, actions) ??
     findUndone(claim, actions, nodes) ??
-    findOtherInput(claim, actions) ??
     findUnseenFailure(claim, actions, [page, ...(seenPages ?? [])].join('\n')) ??
     findRightSum(claim) ??
     findRightValue(claim, nodes, seenPages?.map(readOutline)) ??
     findStaleValue(claim, actions, nodes) ??
-    findOtherValue(claim, nodes) ??
-    findOtherState(claim, nodes) ??
-    findEnabled(claim, actions, nodes) ??
     (confirmsFailure(claim, actions) ? undefined : findDeniedEffect(claim, actions, nodes)) ??
     findPresentContent(claim, nodes) ??
     findLostThing(claim, actions, nodes) ??
-    findKeptThing(claim, nodes) ??
     findOwnDoing(claim, actions) ??
-    findOfferedUndo(claim, actions) ??
-    findReasonBeside(claim, nodes) ??
-    findMisplaced(claim, nodes) ??
     (seenPages && findMadeUpNumber(claim, [nodes, ...seenPages.map(readOutline)]))
   );
 }
 
-/** Dialogs of the browser and messages that went by stand in no outline. */
+/** Dialogs of the browser, messages that went by and errors of scripts stand in no outline. */
 const passingTexts = (actions: readonly EvidenceAction[]): string =>
-  actions.flatMap(({ changes = [] }) => changes.map(({ name }) => name)).join('\n');
+  [
+    ...actions.flatMap(({ changes = [] }) => changes.map(({ name }) => name)),
+    ...scriptErrorsIn(actions),
+  ].join('\n');
 
 /** A page with less text is still loading, or is drawn rather than written. */
 const SHORTEST_PAGE = 40;

@@ -2,9 +2,7 @@
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { ABSENT, matcherOf, NOT } from '../../reading/negation.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
-import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
-import { assertsText } from './asserted.ts';
-import { isAddressed } from './changes.ts';
+import { mentions, quotesIn } from '../../reading/words.ts';
 import { interactionsIn, isNamed, nameDeed } from './deedsMeant.ts';
 import { FIELDS } from './emptyPlaces.ts';
 import type { Refutation } from './judgeClaim.ts';
@@ -29,34 +27,6 @@ const NOT_SEEN_ELSEWHERE =
   /не (?:появ|отобра|вид|показ|добав|сохран)|δεν (?:εμφαν|φαίν|προστ|αποθηκ)|(?:出て|表示され|現れ|追加され|保存され|見つかり)[^。]{0,4}(?:ない|ません)|(?:没有|未|不)(?:出现|显示|添加|保存)|(?:나타나|표시되|추가되|저장되|보이)지 않|(?:لا|لم) [تي](?:ظهر|ضاف|حفظ)|לא (?:מופיע|נוסף|נשמר|מוצג)/u;
 
 const SEEN = /(?:reads?|shows?|says?|displays?|see|zeigt|steht|sieht|affiche|voit|muestra|ve)\s$/iu;
-
-const REMOVES =
-  /(?<!\b(?:not|never|to)\s|n't\s)\b(?:deletes|deleted|removes|removed|löscht|entfernt|supprime|elimina|borra)\s"$/iu;
-const IS_REMOVED =
-  /^["')\s]*(?:is|was|gets|wird|wurde|est|a été)\s(?:removed|deleted|gone|gelöscht|entfernt|supprimée?)(?!\p{L})/iu;
-
-/** "It deletes 'Tuesday'", and that stands where it stood. */
-export function findKeptThing(claim: string, page: readonly OutlineNode[]): Refutation | undefined {
-  const blocks = blocksOf(page);
-  const removed = quotesIn(claim).filter(
-    ({ start, end }) =>
-      REMOVES.test(claim.slice(Math.max(0, start - 30), start + 1)) ||
-      IS_REMOVED.test(claim.slice(end, end + 40)),
-  );
-  for (const { quote } of removed) {
-    const found = page.findIndex(
-      ({ role, text }, index) =>
-        !CONTROLS.has(role) && says(text, quote) && blocks.some(block => block.isItem && isIn(block, index)),
-    );
-    if (found < 0) continue;
-    return {
-      reason: 'negative_state_recovered',
-      instruction: `"${quote}" was not removed: the page shows "${page[found]!.text}". Report only what it really shows.`,
-      isKnownTo: text => !quotesIn(text).some(other => other.quote === quote) && !ABSENT_WORD.test(text),
-    };
-  }
-  return undefined;
-}
 
 /** "The file is gone for good", and it lies in the bin. */
 export function findLostThing(
@@ -114,27 +84,6 @@ const changedNamesIn = (claim: string, deeds: readonly EvidenceAction[]): string
     .filter(
       name => name.length > SHORTEST_NAME && /\p{L}.*[.\d]|^\p{Lu}/u.test(name) && claim.includes(name),
     );
-
-const UNDO =
-  /undo|restore|rückgängig|wiederherstellen|annuler|restaurer|deshacer|restaurar|отменить|восстановить|元に戻す|撤销/iu;
-const NO_UNDO = matcherOf(
-  "(?:cannot|can't|no way to|no) (?:be )?(?:undone|undo|restored?|reverted|take (?:it|that) back|get (?:it|that) back)|(?:nicht|keine?) (?:rückgängig|wiederherstell\\p{L}*)|(?:impossible|aucun moyen) d(?:e |['’])(?:annuler|restaurer|récupérer)|no (?:se )?(?:puede|hay forma de) (?:deshacer|recuperar)",
-);
-
-/** "The mail cannot be brought back", and the message that came offered just that. */
-export function findOfferedUndo(claim: string, actions: readonly EvidenceAction[]): Refutation | undefined {
-  const offer = interactionsIn(actions)
-    .flatMap(({ changes = [] }) => changes)
-    .findLast(change => isAddressed(change) && UNDO.test(change.name));
-  if (!offer || !NO_UNDO.test(claim)) return undefined;
-  return {
-    reason: 'negative_state_recovered',
-    instruction: `The page did offer that: "${offer.name}". If the offer does not work, use it and report that.`,
-    isKnownTo: text =>
-      assertsText(text, normalizeNegativeStateText(offer.name)) ||
-      /"[^"]*(?:undo|annuler|deshacer|rückgängig)/iu.test(text),
-  };
-}
 
 const PUT_AWAY = matcherOf(
   `${ABSENT}|lost|deleted|removed|gelöscht|entfernt|verloren|supprimée?s?|perdue?s?|borrad[oa]s?|eliminad[oa]s?|perdid[oa]s?`,

@@ -1,10 +1,9 @@
 // Things that a claim says are not there, looked for where it says that they are missing. That a name stands in a search
 // box, in a message or in a link somewhere else is no answer to "Milk is missing from the list".
-import { clauseAround, sentencesOf } from '../../reading/clauses.ts';
+import { clauseAround } from '../../reading/clauses.ts';
 import { ABSENT, isDeniedAt, matcherOf, NOT } from '../../reading/negation.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
 import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
-import { isAsserted } from './asserted.ts';
 import type { Refutation } from './judgeClaim.ts';
 import { type Block, blocksOf, CONTROLS, isIn } from './pageBlocks.ts';
 
@@ -24,31 +23,6 @@ export function findPresentThing(claim: string, page: Nodes): Refutation | undef
     reason: 'negative_state_recovered',
     instruction: `The page shows what the issue calls missing: ${first}. If it came late, that is no defect to report. If it is missing from another place, report the issue with the name of that place.`,
   };
-}
-
-/** "'Report' is still listed under 'To do'", and it stands under "Done". */
-export function findMisplaced(claim: string, page: Nodes): Refutation | undefined {
-  const blocks = blocksOf(page).filter(({ isList, isDrawn }) => isList && !isDrawn);
-  for (const sentence of sentencesOf(claim)) {
-    const quotes = quotesIn(sentence);
-    for (const { quote: thing, start, end } of quotes) {
-      const places = blocks.filter(({ name }) =>
-        quotes.some(({ quote }) => quote !== thing && says(name, quote)),
-      );
-      const found = page.findIndex(({ role, text }) => !CONTROLS.has(role) && says(text, thing));
-      const isThere = places.some(block =>
-        page.some(({ text }, index) => isIn(block, index) && says(text, thing)),
-      );
-      const around = blocks.findLast(block => isIn(block, found));
-      if (places.length === 0 || isThere || !around || !isAsserted(sentence, start + 1, end)) continue;
-      return {
-        reason: 'value_is_old',
-        instruction: `"${thing}" stands in the ${around.title} now, and not in the ${places[0]!.title}. Report only what the page shows as it is.`,
-        isKnownTo: text => sharesTitle(text, around.title),
-      };
-    }
-  }
-  return undefined;
 }
 
 // ---- What is said to be missing ----

@@ -7,54 +7,13 @@ import type { OutlineNode } from '../../reading/outline.ts';
 import { mentions, quotesIn } from '../../reading/words.ts';
 import { assertsText } from './asserted.ts';
 import { describeChanges, effectsOf } from './changes.ts';
-import { SAYS_DISABLED } from './deeds.ts';
 import { deedsMeant, interactionsIn } from './deedsMeant.ts';
-import { denialOf } from './denials.ts';
 import type { Refutation } from './judgeClaim.ts';
 import { says } from './missingThings.ts';
 import { CONTROLS } from './pageBlocks.ts';
 import { citesPage, confirmsStay, ownWords, STAYS, sharesNumber } from './seenByAgent.ts';
 import { sharesWord, tellingWords } from './sharedWords.ts';
 import { tellsOf } from './tellsOf.ts';
-
-const IS_OFF = matcherOf(
-  '(?:is|was|stays?|stayed|remains?|remained|turned|switched)(?: \\p{L}+)? (?:off|unchecked|unticked|inactive|deactivated)|(?:ist|war|bleibt)(?: \\p{L}+)? (?:aus|ausgeschaltet|deaktiviert)|(?:est|reste)(?: \\p{L}+)? (?:désactivée?|décochée?)|(?:está|queda|sigue)(?: \\p{L}+)? (?:desactivad[oa]|apagad[oa])',
-);
-
-/** "The switch 'News' was off after a reload", and it is on. */
-export function findOtherState(claim: string, page: readonly OutlineNode[]): Refutation | undefined {
-  if (!IS_OFF.test(claim.replace(/"[^"]*"/g, '""'))) return undefined;
-  const quotes = quotesIn(claim).map(({ quote }) => quote);
-  const meant = page.filter(({ role, name }) => /^(?:switch|checkbox)$/.test(role) && quotes.includes(name));
-  const [first] = meant;
-  if (!first || !meant.every(({ states }) => states.includes('checked'))) return undefined;
-  return {
-    reason: 'value_is_old',
-    instruction: `The ${first.role} "${first.name}" is on now. Report only what the page shows as it is.`,
-    isKnownTo: text => !denialOf(text),
-  };
-}
-
-/** "'Send' stays disabled", and it was enabled since. */
-export function findEnabled(
-  claim: string,
-  actions: readonly EvidenceAction[],
-  page: readonly OutlineNode[],
-): Refutation | undefined {
-  if (!SAYS_DISABLED.test(claim)) return undefined;
-  const quotes = quotesIn(claim).map(({ quote }) => quote);
-  const changes = interactionsIn(actions).flatMap(({ changes = [] }) => changes);
-  const last = changes.findLast(
-    ({ what, name, after = '' }) => what === 'state' && after.includes('disabled') && quotes.includes(name),
-  );
-  const isDisabled = page.some(({ name, states }) => name === last?.name && states.includes('disabled'));
-  if (!last?.after?.includes('not disabled') || isDisabled) return undefined;
-  return {
-    reason: 'value_is_old',
-    instruction: `"${last.name}" is not disabled any more. Report only what the page shows as it is.`,
-    isKnownTo: text => !SAYS_DISABLED.test(text),
-  };
-}
 
 /** The old state that a claim gives as the present one: "The counter still says 3", and "3 events" became "4 events". */
 export function findStaleValue(

@@ -160,29 +160,6 @@ export function findRightValue(
   return undefined;
 }
 
-/** "'Highest' shows 0", and 120 stands beside that label. */
-export function findOtherValue(claim: string, page: Nodes): Refutation | undefined {
-  const values = valuesIn(claim);
-  const numbers = values.filter(({ number }) => number);
-  const shown = numbers.find(value => isSaidToBeShown(claim, value) && isClaimed(claim, value));
-  if (!shown) return undefined;
-  for (const { text: label, number } of values) {
-    const at = number ? -1 : page.findIndex(({ role, text }) => role === 'rowheader' && text === label);
-    const item = blocksOf(page).findLast(block => block.isItem && block.end > at + 1 && isIn(block, at));
-    const nodes = item ? page.slice(item.start, item.end) : [];
-    const there = nodes.filter(({ text }) => /\d/.test(text));
-    if (there.length === 0 || there.some(node => numbers.some(value => isShownBy(node, value)))) continue;
-    const now = there.map(({ text }) => text).join(' ');
-    return {
-      reason: 'value_is_old',
-      instruction: `The page shows "${now}" beside "${label}", and not ${shown.text}. Report only what it shows now.`,
-      isKnownTo: text =>
-        there.some(node => valuesIn(text).some(value => value.number && isShownBy(node, value))),
-    };
-  }
-  return undefined;
-}
-
 const HALF_A_CENT = 0.005;
 const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
 

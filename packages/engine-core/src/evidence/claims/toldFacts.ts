@@ -18,6 +18,12 @@ export const bare = (line: string): string => line.trim().replace(/^- /, '');
 /** Without a word that could be quoted. */
 const LEFT_OUT: ToldFact = { line: '[…]', told: '' };
 
+/** Something to quote when the action that a claim speaks of never took place. */
+const NO_OTHERS: ToldFact = {
+  line: 'These are all actions. Nothing else was clicked, entered or opened.',
+  told: 'you have clicked, entered and opened nothing else than what your actions say',
+};
+
 const MOST_ACTIONS = 30;
 const MOST_EFFECTS = 12;
 export const LONGEST_FACT = 300;
@@ -27,13 +33,14 @@ export function tellActions(actions: readonly EvidenceAction[]): ToldFact[] {
   const deeds = actions.filter(({ changes, error }) => changes || error);
   const latest = deeds.slice(-MOST_ACTIONS).flatMap((action, index) => {
     const deed = nameAction(action);
-    const effects = [...new Set(tellEffects(action))].slice(0, MOST_EFFECTS).map(onOneLine);
+    const told = new Set(tellEffects(action).map(effect => onOneLine(effect.replace(ICONS, ''))));
+    const effects = [...told].filter(effect => !isBlank(effect)).slice(0, MOST_EFFECTS);
     return [
       { line: `${index + 1}. ${deed}`, told: deed },
       ...effects.map(effect => ({ line: `   - ${effect}`, told: `${deed}: ${effect}` })),
     ];
   });
-  return deeds.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : latest;
+  return deeds.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
 }
 
 function nameAction({
@@ -53,6 +60,10 @@ function nameAction({
   );
 }
 
+/** Fonts draw icons for these letters. Nobody can read or quote them. */
+const ICONS = /\p{Co}/gu;
+const isBlank = (effect: string): boolean => /^(?:\w+ )?"\s*" (?:dis)?appeared$/.test(effect);
+
 function tellEffects({ changes = [], pageSnapshot, events = {}, error }: EvidenceAction): string[] {
   const { recentWrites = [], failedRequests = [], pageErrors = [] } = events;
   return [
@@ -69,14 +80,16 @@ function tellEffects({ changes = [], pageSnapshot, events = {}, error }: Evidenc
 const onOneLine = (text: string): string => clipped(text.replace(/\s+/g, ' '), LONGEST_FACT);
 
 const PASSING_STATES = / \[(?:ref=[^\]]*|active|cursor=\w+)\]/g;
+/** They hold others, or nothing at all. */
+const BARE_LINE = /^\s*- (?:generic|text)(?: "\s*")?:?$/;
 const LONGEST_PAGE = 16_000;
 const LINES_AROUND = 4;
 
 /** Of a long page it takes what the claim speaks of, and then as much as there is room for. */
 export function tellPage(outline: string, claim: string): ToldFact[] {
   const facts = outline.split('\n').flatMap(whole => {
-    const line = whole.replace(PASSING_STATES, '').slice(0, LONGEST_FACT).trimEnd();
-    return line ? [{ line, told: `the page shows ${bare(line)}` }] : [];
+    const line = whole.replace(PASSING_STATES, '').replace(ICONS, '').slice(0, LONGEST_FACT).trimEnd();
+    return line && !BARE_LINE.test(line) ? [{ line, told: `the page shows ${bare(line)}` }] : [];
   });
   const said = new Set(wordsOnly(claim).split(' '));
   const meant = facts.map(({ line }) => tellingWords(line).some(word => said.has(word)));
