@@ -23,6 +23,7 @@ test.each([
 test('upload steps without a file get the stored files of the chat', () => {
   const assets = durableFileAssetsFromAttachments([
     { r2Key: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
+    { r2Key: '', originalName: 'letter.pdf', r2Url: '', localPath: 'chat/letter.pdf' },
     { r2Key: '', originalName: 'lost.pdf', r2Url: '' },
   ]);
   const own = [{ storedPath: 'k0', originalName: 'own.pdf' }];
@@ -34,7 +35,10 @@ test('upload steps without a file get the stored files of the chat', () => {
   expect(backfillUploadStepFileAssets(steps, assets)).toEqual([
     {
       ...steps[0],
-      fileAssets: [{ storedPath: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' }],
+      fileAssets: [
+        { storedPath: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
+        { storedPath: 'chat/letter.pdf', originalName: 'letter.pdf' },
+      ],
     },
     steps[1],
     steps[2],

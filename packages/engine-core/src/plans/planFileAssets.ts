@@ -17,13 +17,17 @@ export function looksLikeAttachControl(...texts: unknown[]): boolean {
   return texts.some(text => typeof text === 'string' && ATTACH_CONTROL.test(text));
 }
 
-/** Only files with a remote copy can be had again on another machine. */
+/** Those that later runs can have again: by the copy on this machine, which a plan keeps, or by a remote one. */
 export function durableFileAssetsFromAttachments(
-  attachments: readonly Pick<AttachmentMeta, 'r2Key' | 'originalName' | 'r2Url'>[] = [],
+  attachments: readonly Pick<AttachmentMeta, 'r2Key' | 'originalName' | 'r2Url' | 'localPath'>[] = [],
 ): FileAsset[] {
   return attachments
-    .filter(({ r2Url }) => r2Url)
-    .map(({ r2Key, originalName, r2Url }) => ({ storedPath: r2Key, originalName, r2Url }));
+    .filter(({ localPath, r2Url }) => localPath || r2Url)
+    .map(({ localPath, r2Key, originalName, r2Url }) => ({
+      storedPath: localPath || r2Key,
+      originalName,
+      ...(r2Url && { r2Url }),
+    }));
 }
 
 /** Gives the files to every upload step that has none. Drafts may come without a list of steps. */

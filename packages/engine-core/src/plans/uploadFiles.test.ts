@@ -1,12 +1,7 @@
 import type { FileAsset, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
-import {
-  findNamedUploadFile,
-  findUnresolvableUploadSteps,
-  resolveUploadStepFilePaths,
-  type UploadStores,
-} from './uploadFiles.ts';
+import { findNamedUploadFile, resolveUploads, type UploadStores } from './uploadFiles.ts';
 
 test.each<[text: string, name: string | undefined]>([
   ["Upload 'contract.pdf'", 'contract.pdf'],
@@ -58,21 +53,26 @@ const upload = (text: string, ...fileAssets: FileAsset[]): PlanStep => ({
 test('files come from the stores or from afar, and never from where a plan says', async () => {
   const steps = [
     upload('it', file('asset')),
-    upload('it', file('/etc/hostname'), file('attachment')),
+    upload('both', file('attachment'), file('asset')),
     upload('it', file('', 'https://files.test/a')),
     upload('it', file('/etc/hostname', 'https://files.test/gone')),
-    upload('it', file('/etc/hostname')),
+    upload('both', file('asset'), { ...file('/etc/hostname'), originalName: 'b.pdf' }),
     { ...upload('it', file('/etc/hostname')), type: 'verify' as const },
   ];
-  expect([...(await resolveUploadStepFilePaths(steps, stores))]).toEqual([
-    [1, '/store/asset'],
-    [2, '/store/attachment'],
-    [3, '/tmp/a.pdf'],
+  const { files, missing } = await resolveUploads(steps, stores);
+  expect([...files]).toEqual([
+    [1, ['/store/asset']],
+    [2, ['/store/attachment', '/store/asset']],
+    [3, ['/tmp/a.pdf']],
   ]);
-  const failure = { stepText: 'Upload it', fileName: 'a.pdf', reason: 'assets_unresolvable' };
-  expect(await findUnresolvableUploadSteps(steps, stores)).toEqual([
-    { ...failure, stepNumber: 4, errors: ['"a.pdf": Failed to download: 404'] },
-    { ...failure, stepNumber: 5, errors: ['"a.pdf" (/etc/hostname): not found in any storage and no r2Url'] },
+  const reason = 'assets_unresolvable';
+  const [gone, foreign] = [
+    '"a.pdf": Failed to download: 404',
+    '"b.pdf" (/etc/hostname): not found in any storage and no r2Url',
+  ];
+  expect(missing).toEqual([
+    { stepNumber: 4, stepText: 'Upload it', fileName: 'a.pdf', reason, errors: [gone] },
+    { stepNumber: 5, stepText: 'Upload both', fileName: 'b.pdf', reason, errors: [foreign] },
   ]);
 });
 
@@ -84,7 +84,7 @@ test('a step without files needs one only when it names it and the host has no s
     upload("'other.pdf'"),
     upload('the invoice'),
   ];
-  expect(await findUnresolvableUploadSteps(steps, stores)).toEqual([
+  expect((await resolveUploads(steps, stores)).missing).toEqual([
     {
       stepNumber: 4,
       stepText: "Upload 'other.pdf'",

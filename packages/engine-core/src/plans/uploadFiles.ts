@@ -20,49 +20,40 @@ export interface UnresolvableUploadStep {
   stepText: string;
   fileName: string;
   reason: 'assets_unresolvable' | 'named_file_without_assets';
-  /** One for each file of the step. */
+  /** One for each file that cannot be had. */
   errors?: string[];
 }
 
-/** The upload steps that cannot be carried out on this machine. */
-export async function findUnresolvableUploadSteps(
-  steps: readonly PlanStep[],
-  stores: UploadStores,
-): Promise<UnresolvableUploadStep[]> {
-  const failures: UnresolvableUploadStep[] = [];
-  const uploadSteps = uploadStepsOf(steps);
-  // "After the upload open report.pdf" means the file of an earlier step.
-  const ofPlan = uploadSteps
-    .flatMap(step => step.fileAssets ?? [])
-    .map(asset => baseName(asset.originalName));
-  let sampleNames: Promise<string[]> | undefined;
-  for (const { stepNumber, text: stepText, fileAssets } of uploadSteps) {
-    if (fileAssets?.length) {
-      const { path, errors } = await findFile(fileAssets, stores);
-      const fileName = fileAssets[0]!.originalName;
-      if (!path) failures.push({ stepNumber, stepText, fileName, reason: 'assets_unresolvable', errors });
-      continue;
-    }
-    const fileName = findNamedUploadFile(stepText);
-    if (!fileName || ofPlan.includes(baseName(fileName))) continue;
-    sampleNames ??= listSampleNames(stores);
-    if ((await sampleNames).includes(baseName(fileName))) continue;
-    failures.push({ stepNumber, stepText, fileName, reason: 'named_file_without_assets' });
-  }
-  return failures;
+export interface PlanUploads {
+  /** Absolute paths of all files of each upload step, by the step's number from 1. */
+  files: Map<number, string[]>;
+  /** Upload steps that cannot be carried out on this machine: half of the files would be another test. */
+  missing: UnresolvableUploadStep[];
 }
 
-/** The file of each upload step that has one, by the step's number from 1. */
-export async function resolveUploadStepFilePaths(
-  steps: readonly PlanStep[],
-  stores: UploadStores,
-): Promise<Map<number, string>> {
-  const paths = new Map<number, string>();
-  for (const { stepNumber, fileAssets = [] } of uploadStepsOf(steps)) {
-    const { path } = await findFile(fileAssets, stores);
-    if (path) paths.set(stepNumber, path);
+export async function resolveUploads(steps: readonly PlanStep[], stores: UploadStores): Promise<PlanUploads> {
+  const uploads: PlanUploads = { files: new Map(), missing: [] };
+  const uploadSteps = uploadStepsOf(steps);
+  const assetsOfPlan = uploadSteps.flatMap(step => step.fileAssets ?? []);
+  // "After the upload open report.pdf" means the file of an earlier step.
+  const known = new Set(assetsOfPlan.map(({ originalName }) => baseName(originalName)));
+  for (const { stepNumber, text: stepText, fileAssets = [] } of uploadSteps) {
+    const found = await Promise.all(fileAssets.map(asset => findFile(asset, stores)));
+    const errors = found.flatMap(({ error }) => error ?? []);
+    const lost = fileAssets.find((_asset, position) => found[position]!.error);
+    const named = fileAssets.length > 0 ? undefined : findNamedUploadFile(stepText);
+    if (lost) {
+      const { originalName: fileName } = lost;
+      uploads.missing.push({ stepNumber, stepText, fileName, reason: 'assets_unresolvable', errors });
+    } else if (named && !known.has(baseName(named)) && !(await isSample(named, stores))) {
+      const reason = 'named_file_without_assets';
+      uploads.missing.push({ stepNumber, stepText, fileName: named, reason });
+    } else if (found.length > 0) {
+      const paths = found.flatMap(({ path }) => path ?? []);
+      uploads.files.set(stepNumber, paths);
+    }
   }
-  return paths;
+  return uploads;
 }
 
 function uploadStepsOf(steps: readonly PlanStep[]): (PlanStep & { stepNumber: number })[] {
@@ -70,20 +61,16 @@ function uploadStepsOf(steps: readonly PlanStep[]): (PlanStep & { stepNumber: nu
   return steps.map((step, index) => ({ ...step, stepNumber: index + 1 })).filter(isUploadStep);
 }
 
-/** The first of the files that can be had. */
-async function findFile(assets: readonly FileAsset[], stores: UploadStores) {
-  const errors: string[] = [];
-  for (const asset of assets) {
-    try {
-      const path = await resolveFileAssetAbsolutePath(asset, stores);
-      if (path) return { path, errors };
-      const lacks = asset.r2Url ? 'remote copies cannot be fetched here' : 'no r2Url';
-      errors.push(`"${asset.originalName}" (${asset.storedPath}): not found in any storage and ${lacks}`);
-    } catch (error) {
-      errors.push(`"${asset.originalName}": ${messageOf(error)}`);
-    }
+async function findFile(asset: FileAsset, stores: UploadStores): Promise<{ path?: string; error?: string }> {
+  const { originalName, storedPath, r2Url } = asset;
+  try {
+    const path = await resolveFileAssetAbsolutePath(asset, stores);
+    if (path) return { path };
+    const lacks = r2Url ? 'remote copies cannot be fetched here' : 'no r2Url';
+    return { error: `"${originalName}" (${storedPath}): not found in any storage and ${lacks}` };
+  } catch (error) {
+    return { error: `"${originalName}": ${messageOf(error)}` };
   }
-  return { errors };
 }
 
 /**
@@ -101,9 +88,9 @@ export async function resolveFileAssetAbsolutePath(
   return r2Url ? attachmentStorageService?.fetchRemoteCopy?.(r2Url, originalName) : undefined;
 }
 
-async function listSampleNames({ sampleFilesService }: UploadStores): Promise<string[]> {
-  const samples = await sampleFilesService?.list().catch(() => []);
-  return (samples ?? []).map(({ absolutePath }) => baseName(absolutePath));
+async function isSample(name: string, { sampleFilesService }: UploadStores): Promise<boolean> {
+  const samples = (await sampleFilesService?.list().catch(() => [])) ?? [];
+  return samples.some(({ absolutePath }) => baseName(absolutePath) === baseName(name));
 }
 
 const baseName = (path: string): string => path.split(/[/\\]/).at(-1)!.toLowerCase();
@@ -115,6 +102,7 @@ const ENDINGS =
   ico zip rar 7z gz tar eml msg mp4 mov avi mkv webm mp3 wav m4a`.replace(/\s+/g, '|');
 /** "Any .pdf" names no file, nor does "*.pdf". */
 const FILE_NAME = new RegExp(String.raw`[\p{L}\p{M}\p{N})\]_-]\.(?:${ENDINGS})$`, 'iu');
+export const isFileName = (word: string): boolean => FILE_NAME.test(word);
 /** "https://shop.test/prices.pdf", also without the protocol */
 const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^/\\]+\.[a-z]+\/)/i;
 const EXAMPLE_FOLLOWS = /(?:\be\.?g\.?|\b(?:such as|for example|for instance|like)|\bz\. ?B\.)[\s,:("']*$/i;
@@ -131,7 +119,7 @@ export function findNamedUploadFile(text = ''): string | undefined {
   }));
   return [...quotes, ...words].find(
     ({ name, start }) =>
-      FILE_NAME.test(name) &&
+      isFileName(name) &&
       !ADDRESS.test(name) &&
       !EXAMPLE_FOLLOWS.test(plain.slice(Math.max(0, start - 20), start)),
   )?.name;

@@ -11,6 +11,8 @@ test.each([
   ['Order 1042', 'Order 1041', false],
   ['The banner says Saved.', 'Saved', true],
   ['Unsaved', 'Saved', false],
+  ['Grade A', 'A-', false],
+  ['Grade A−.', 'A', false],
 ])('"%s" cites %s: %s', (text, value, isCited) => {
   expect(citationSubstantiates(text, value)).toBe(isCited);
 });

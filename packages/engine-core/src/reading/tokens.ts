@@ -12,10 +12,10 @@ export interface Token {
 
 /**
  * Scripts without blanks have a word in each character, and "v2.5" holds the version 2.5. The marks of "C++", "C#" and
- * "A+" are a part of the name.
+ * "A-" are a part of the name.
  */
 const WORD = new RegExp(
-  `v(?=\\d)|${UNSPACED}|(?:(?!${UNSPACED})[\\p{L}\\p{N}])+(?:(?:\\+{1,2}|#)(?![\\p{L}\\p{N}+#]))?`,
+  `v(?=\\d)|(?<![\\p{L}\\p{N}])\\p{L}[-−](?![\\p{L}\\p{N}])|${UNSPACED}|(?:(?!${UNSPACED})[\\p{L}\\p{N}])+(?:(?:\\+{1,2}|#)(?![\\p{L}\\p{N}+#]))?`,
   'gu',
 );
 
@@ -49,12 +49,11 @@ export const runsIn = (
 const NAME_BEFORE = /[\p{L}\p{N}][-.+]$/u;
 const NAME_BEHIND = /^[-.][\p{L}\p{N}]/u;
 
-/** "test_user", "pre-approved" and "A-" are others than "user", "approved" and "A", and so is "old-report.pdf". */
+/** "test_user" and "pre-approved" are others than "user" and "approved", and so is "old-report.pdf". */
 function isInLongerName(text: string, start: number, end: number): boolean {
   const [before, behind] = [text.slice(Math.max(0, start - 5), start), text.slice(end, end + 2)];
   if (/[\p{L}\p{N}]_$/u.test(before) || /^_[\p{L}\p{N}]/u.test(behind)) return true;
   if (/(?<!\p{L})(?:pre|semi|half|un)-$/iu.test(before)) return true;
-  if (end - start === 1) return /^[-−](?![\p{L}\p{N}])/u.test(behind) && /\p{L}/u.test(text[start]!);
   // File names and addresses
   if (!/\p{L}\.\p{L}/u.test(text.slice(start, end))) return false;
   return (NAME_BEFORE.test(before) && !before.endsWith('www.')) || NAME_BEHIND.test(behind);

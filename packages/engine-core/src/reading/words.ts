@@ -35,15 +35,20 @@ export function clipped(text: string, length: number): string {
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const QUOTES =
-  /"([^"]{2,80})"|`([^`]{2,80})`|(?<=^|[\s([{:>])'([^']{2,80}(?:'[a-z][^']{0,80})?)'(?=[\s.,;:!?)\]}>]|$)/g;
+  /"([^"]{1,80})"|`([^`]{1,80})`|(?<=^|[\s([{:>])'([^']{1,80}(?:'[a-z][^']{0,80})?)'(?=[\s.,;:!?)\]}>]|$)/g;
 
-/** What stands in quotation marks, with the span that the marks take up. */
-export function quotesIn(text: string): { quote: string; start: number; end: number }[] {
-  return [...text.matchAll(QUOTES)].map(({ index: start, ...match }) => ({
-    quote: (match[1] ?? match[2] ?? match[3] ?? '').trim(),
-    start,
-    end: start + match[0].length,
-  }));
+/**
+ * What stands in quotation marks, with the span that the marks take up. A single character is on every page, so only who
+ * asks for it gets it.
+ */
+export function quotesIn(text: string, shortest = 2): { quote: string; start: number; end: number }[] {
+  const quotes: { quote: string; start: number; end: number }[] = [];
+  for (const match of text.matchAll(QUOTES)) {
+    const quote = match[1] ?? match[2] ?? match[3] ?? '';
+    if (quote.length < shortest) continue;
+    quotes.push({ quote: quote.trim(), start: match.index, end: match.index + match[0].length });
+  }
+  return quotes;
 }
 
 /** Whether the text says this, and not only holds its letters: "$499" does not mention "$49", nor "token" "ok". */

@@ -50,6 +50,9 @@ export interface ProjectFileRecord {
   name: string;
   mimeType: string;
   sizeBytes: number;
+  /** Key and address of the content. */
+  r2Key: string;
+  r2Url: string;
   /** Counts up with every replacement. */
   version: number;
   updatedAt: number;

@@ -11,6 +11,8 @@ export type RunTerminationReason =
   | 'user_stopped'
   | 'browser_unobservable'
   | 'error'
+  /** The window that it ran in went away. */
+  | 'cut_off'
   /** Written by the web service on an attempt that an automatic retry replaced. */
   | 'superseded_by_retry';
 

@@ -43,7 +43,7 @@ export type TracePart = TextPart | InlineDataPart | FunctionCallPart | FunctionR
 export interface TraceEntry {
   role: 'user' | 'model';
   parts: TracePart[];
-  /** The entry was rewritten into the marker of a completed turn and is never rewritten again. */
+  /** The entry tells what was, as results and the markers of completed turns do, and is never rewritten. */
   _priorTurnHistory?: boolean;
   /** The entry states the task of a turn that waits for the user, so it outlives the clean-up between turns. */
   _pausedTurnObjective?: boolean;

@@ -6,8 +6,6 @@ import type { LanguageModel } from '../../llm/modelClient.ts';
 import { redactPin } from './redactPin.ts';
 
 const TIMEOUT_MS = 12_000;
-/** For all reads of a run together. */
-export const BLIND_READ_BATCH_TIMEOUT_MS = 15_000;
 
 /** `canvasDelta`: two pictures are shown, and only what is new in the second one counts. */
 export function buildBlindReadQuestion(

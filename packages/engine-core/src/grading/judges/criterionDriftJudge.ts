@@ -15,7 +15,7 @@ const VERDICT = z.object({
 });
 const ANSWER = z.object({ verdicts: z.array(VERDICT) });
 
-/** One verdict for each item, in their order. Never throws: without a clear answer a difference is critical. */
+/** One verdict for each item, in their order. Never throws: without a clear answer it says so. */
 export async function judgeCriterionDrift(
   model: LanguageModel,
   items: readonly DriftItem[],
@@ -33,7 +33,7 @@ async function judgeBatch(
   items: readonly DriftItem[],
   meter: MeteringContext | undefined,
 ): Promise<DriftVerdict[]> {
-  const allCritical = (reason: string) => items.map(() => critical(reason));
+  const allUnanswered = (reason: string) => items.map(() => unanswered(reason));
   try {
     const answer = await askForAnswer({
       model,
@@ -43,20 +43,20 @@ async function judgeBatch(
       timeoutMs: TIMEOUT_MS,
       meter,
     });
-    if (!Array.isArray(answer?.verdicts)) return allCritical('no judge output');
+    if (!Array.isArray(answer?.verdicts)) return allUnanswered('no judge output');
     const verdicts = answer.verdicts.flatMap(verdict => VERDICT.safeParse(verdict).data ?? []);
     return items.map((_item, place) => {
       const verdict = verdicts.find(({ index }) => index === place);
       return verdict
         ? { relation: verdict.relation, reason: verdict.reason }
-        : critical('no verdict for item');
+        : unanswered('no verdict for item');
     });
   } catch (error) {
-    return allCritical(`judge error: ${messageOf(error)}`);
+    return allUnanswered(`judge error: ${messageOf(error)}`);
   }
 }
 
-const critical = (reason: string): DriftVerdict => ({ relation: 'critical', reason });
+const unanswered = (reason: string): DriftVerdict => ({ relation: 'critical', reason, isUnanswered: true });
 
 function buildDriftPrompt(items: readonly DriftItem[]): string {
   const blocks = items.map(({ checkText, pinnedValue, observedValue, provenance }, index) =>

@@ -7,8 +7,6 @@ import type { LanguageModel } from '../../llm/modelClient.ts';
 import { textOf } from '../../reading/words.ts';
 
 export const NEVER_GRADED_RETRY_MODEL_TIMEOUT_MS = 12_000;
-/** For all checks of a run together. */
-export const NEVER_GRADED_RETRY_BATCH_TIMEOUT_MS = 15_000;
 
 export const REGRADE_SCHEMA = z.object({
   passed: z.boolean(),

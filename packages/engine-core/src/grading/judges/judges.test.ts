@@ -3,6 +3,7 @@ import { fakeModel } from '../../llm/fakeModel.fixture.ts';
 import type { LanguageModel, ModelCallAnswer, ModelCallOptions } from '../../llm/modelClient.ts';
 import { buildBlindReadQuestion, classifyBlindReadAnswer, runBlindRead } from './blindReader.ts';
 import { buildConceptClassifierPrompt, runConceptClassification } from './conceptClassifier.ts';
+import { createJudges } from './createJudges.ts';
 import { buildRegradeQuestion, runCriterionRegrade } from './criterionRegrader.ts';
 import { buildExtractionQuestion, parseExtraction, runStateExtraction } from './stateExtractor.ts';
 import { buildTerminalErrorReadQuestion, interpretTerminalReadOutcome } from './terminalError.ts';
@@ -145,4 +146,13 @@ test.each([
   ['', '5', 'the value described by the test'],
 ])('the question about %j does not tell %j', (check, pin, hidden) => {
   expect(buildBlindReadQuestion(check, pin)).toContain(`<check>${hidden}</check>`);
+});
+
+test('the judges of a Runner ask the model that the user has chosen by then', async () => {
+  let model = saying('first');
+  const { blindReader } = createJudges(() => model);
+  const ask = () => blindReader({ question: 'Which total?', images, canvasDelta: false });
+  expect(await ask()).toMatchObject({ observed: 'first' });
+  model = saying('second');
+  expect(await ask()).toMatchObject({ observed: 'second' });
 });

@@ -33,32 +33,6 @@ An error or validation message that a step explicitly asks to verify is expected
 If such an unexpected error / failure state IS visible, reply with the exact error text shown, character-for-character (a short quote). If no error is visible, or every visible error is expected by a plan step, reply exactly "NONE". Do not explain.`;
 }
 
-// ---- The picture
-
-export interface TerminalCapture {
-  /** Pictures without a kind show the full frame. */
-  kind?: string;
-  base64?: string;
-  timestamp: number;
-}
-
-export type TerminalFrame =
-  | { kind: 'frame'; base64: string; timestamp: number }
-  | { kind: 'abstain'; reason: 'no_full_frame' | 'stale_frame' };
-
-/** A picture from before the last action shows another screen than the final one. */
-export function selectTerminalFrame(
-  captures: readonly TerminalCapture[],
-  lastBrowserActionAt?: number,
-): TerminalFrame {
-  const frame = captures.findLast(({ kind = 'full_frame', base64 }) => kind === 'full_frame' && base64);
-  if (!frame?.base64) return { kind: 'abstain', reason: 'no_full_frame' };
-  const { base64, timestamp } = frame;
-  return lastBrowserActionAt !== undefined && timestamp < lastBrowserActionAt
-    ? { kind: 'abstain', reason: 'stale_frame' }
-    : { kind: 'frame', base64, timestamp };
-}
-
 // ---- The answer
 
 const TROUBLE = new RegExp(
@@ -69,6 +43,10 @@ const TROUBLE = new RegExp(
 );
 
 const ALL_WELL = /^(?:no[,.]|nothing\b|everything\b)/i;
+
+/** Whether a page in one of the languages known here tells of any trouble. Of other languages, nobody can say. */
+export const mayTellTrouble = (text: string): boolean =>
+  text.search(TROUBLE) >= 0 || /(?!\p{Script=Latin})\p{L}/u.test(text);
 
 /** "No error is visible.", "No, everything looks fine" */
 function deniesTrouble(answer: string): boolean {
@@ -82,12 +60,4 @@ export function interpretTerminalReadOutcome(
 ): { kind: 'error'; text: string } | { kind: 'none' } {
   const text = outcome.kind === 'observed' ? outcome.observed.trim() : '';
   return text && !deniesTrouble(text) ? { kind: 'error', text } : { kind: 'none' };
-}
-
-export function classifyTerminalReadHealth(
-  outcome: BlindReadOutcome,
-): { kind: 'clean' } | { kind: 'unavailable'; reason: string } {
-  const reason = outcome.kind === 'abstain' ? outcome.reason : 'reader_non_answer';
-  const isAnswer = outcome.kind === 'observed' ? outcome.observed.trim() !== '' : reason === 'reader_none';
-  return isAnswer ? { kind: 'clean' } : { kind: 'unavailable', reason };
 }

@@ -70,6 +70,10 @@ function contradictionsOf(result: TestPlanV2StepResult): NoteContradiction[] {
   });
 }
 
+/** A sentence for people. */
+export const reasonOfContradiction = ({ snippet }: NoteContradiction): string =>
+  `Evidence for this step reports an error state the plan did not assert: "${snippet}". Verdict capped to warning.`;
+
 /** Returns what it found, and with `enforce` takes the pass from each of these steps. */
 export function applyNoteContradictionFloor(
   stepResults: readonly TestPlanV2StepResult[],
@@ -78,9 +82,8 @@ export function applyNoteContradictionFloor(
   return stepResults.flatMap(result => {
     const findings = contradictionsOf(result);
     if (enforce && findings[0]) {
-      const reason = `Evidence for this step reports an error state the plan did not assert: "${findings[0].snippet}". Verdict capped to warning.`;
       result.status = 'warning';
-      result.note = [reason, result.note].filter(Boolean).join(' ');
+      result.note = [reasonOfContradiction(findings[0]), result.note].filter(Boolean).join(' ');
     }
     return findings;
   });

@@ -1,6 +1,5 @@
 import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { findGroundingEpochDrifts } from './groundingEpoch.ts';
 import { detectNarrativeObservedValue } from './narrativeValue.ts';
 import { applyNoteContradictionFloor } from './noteContradiction.ts';
 import { detectCriterionSelfContradiction, strictPassLacksSubstantiation } from './selfContradiction.ts';
@@ -73,18 +72,6 @@ test('a story in place of a value is marked, unless it holds the value', () => {
   });
   expect(detectNarrativeObservedValue(`${story}: 42`, '42')).toBeUndefined();
   expect(detectNarrativeObservedValue(story, 'It is saved. Close the page!')).toBeUndefined();
-});
-
-test('a value that only a later page shows is found', () => {
-  const seen = { stepIndex: 1, criterion: 'c'.repeat(300), passed: true, stepEpoch: 1, groundingEpoch: 2 };
-  const refs = Array.from({ length: 12 }, (_, index) => `step:${index}`);
-  const [drift, ...others] = findGroundingEpochDrifts([
-    { ...seen, epochDriftRefs: refs },
-    { ...seen, groundingEpoch: 1, epochDriftRefs: refs },
-    { ...seen, carriedForward: true, epochDriftRefs: refs },
-  ]);
-  expect(others).toEqual([]);
-  expect(drift).toMatchObject({ criterion: `${'c'.repeat(200)}…`, epochDriftRefs: refs.slice(0, 8) });
 });
 
 test.each<[string, Partial<SetupNoteInput>, string | undefined]>([

@@ -1,0 +1,32 @@
+import type { PlanCriterion } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { bindGrades, criteriaOf, type ReportedGrade, renderVerifyCriteriaLines } from './planCriteria.ts';
+
+const NOW = 27;
+const criteria: PlanCriterion[] = [
+  { check: 'The total is right' },
+  { check: 'User {{unique}} is greeted', strict: false, expectedValue: 'Hi {{unique}}' },
+];
+
+test('the model reads the checks with their numbers, and what a pass has to cite', () => {
+  expect(renderVerifyCriteriaLines(criteria, NOW).split('\n')).toEqual([
+    '   1. • The total is right',
+    '   2. ○ User bb is greeted (warning only)',
+    expect.stringMatching(/^ {6}Expected value "Hi bb": /),
+  ]);
+  expect(criteriaOf({ type: 'verify', text: 'Verify the cart is empty' })).toEqual([
+    { check: 'the cart is empty', strict: true },
+  ]);
+});
+
+test.each<[string, ReportedGrade, number | undefined]>([
+  ['its number', { criterionIndex: 2, check: 'Greeting' }, 1],
+  ['its text alone', { check: '2. ○ User bb is greeted (warning only)' }, 1],
+  ['numbers from 0 beside its text', { criterionIndex: 1, check: 'User {{unique}} is greeted' }, 1],
+  ['a number that the step lacks', { criterionIndex: 3, check: 'The page has loaded' }, undefined],
+  ['a number of another step', { criterionIndex: 1, stepIndex: 4, check: 'The total is right' }, undefined],
+  ['half a number', { criterionIndex: 1.5 }, undefined],
+  ['nothing', {}, undefined],
+])('a grade is bound by %s', (_, grade, position) => {
+  expect(bindGrades([grade], criteria, 3, NOW)).toEqual([position]);
+});

@@ -1,0 +1,104 @@
+// The checks of a plan on their way to the model, and its grades on their way back. Grades name their check by the number
+// that the plan printed; models miscount, and then the text that they repeat tells which check they mean.
+import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { textOf } from '../reading/words.ts';
+import { resolveTokens } from '../textTokens.ts';
+import { normalizeForProvenance } from './verbatimText.ts';
+
+/** A grade as the model wrote it: any field may be missing or of another type. */
+export interface ReportedGrade {
+  criterionIndex?: unknown;
+  stepIndex?: unknown;
+  check?: unknown;
+}
+
+/** What is checked at a step. A verify step without checks has its own text as its only one. */
+export function criteriaOf(
+  step: Pick<PlanStep, 'type' | 'text' | 'criteria'> | undefined,
+): readonly PlanCriterion[] {
+  if (step?.type !== 'verify') return [];
+  if (step.criteria?.length) return step.criteria;
+  return [{ check: step.text.replace(/^\s*verify\s+/i, '').trim(), strict: true }];
+}
+
+// ---- On their way to the model
+
+const WARNING_ONLY = ' (warning only)';
+
+/** The numbered lines by which the model knows a step's checks; `timestamp` as for `resolveTokens`. */
+export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], timestamp: number): string {
+  return criteria
+    .flatMap((criterion, position) => {
+      const mark = isStrict(criterion) ? '•' : '○';
+      const suffix = isStrict(criterion) ? '' : WARNING_ONLY;
+      const line = `   ${position + 1}. ${mark} ${resolveTokens(criterion.check, timestamp)}${suffix}`;
+      const value = resolveTokens(criterion.expectedValue ?? '', timestamp);
+      return value.trim() ? [line, expectedValueLine(value)] : [line];
+    })
+    .join('\n');
+}
+
+const expectedValueLine = (value: string): string =>
+  `      Expected value "${value}": passes only if the observed value matches it exactly. Quote what you observed in the note (Observed value "${value}"), or the pass stays unconfirmed and does not count.`;
+
+// ---- On their way back
+
+/** Whether a model's echo repeats the text of the check, with or without what the plan prints around it. */
+export function renderedCheckMatchesCriterion(
+  { check }: Pick<PlanCriterion, 'check'>,
+  echo: unknown,
+  timestamp: number,
+): boolean {
+  const comparable = (text: string) => normalizeForProvenance(resolveTokens(text, timestamp));
+  const echoed = comparable(textOf(echo)).replace(/^(?:\d+\. )?[•○] /, '');
+  const forms = [echoed, echoed.endsWith(WARNING_ONLY) ? echoed.slice(0, -WARNING_ONLY.length) : echoed];
+  return echoed !== '' && forms.includes(comparable(check));
+}
+
+/**
+ * For each grade the check that it is about, from 0; none when it names none of this step's. A text that repeats another
+ * check than the number names counts more: whoever copied it has looked at it.
+ */
+export function bindGrades(
+  grades: readonly ReportedGrade[],
+  criteria: readonly PlanCriterion[],
+  step: number,
+  timestamp: number,
+): (number | undefined)[] {
+  return grades.map(grade => {
+    if (isOfOtherStep(grade, step)) return undefined;
+    const repeated = criteria.flatMap((criterion, position) =>
+      renderedCheckMatchesCriterion(criterion, grade.check, timestamp) ? position : [],
+    );
+    const isUsable = classifyCriterionReference(grade, criteria.length, step) === 'usable';
+    const numbered = isUsable ? (grade.criterionIndex as number) - 1 : undefined;
+    if (numbered !== undefined && (repeated.length === 0 || repeated.includes(numbered))) return numbered;
+    return repeated.length === 1 ? repeated[0] : undefined;
+  });
+}
+
+const isOfOtherStep = ({ stepIndex }: ReportedGrade, step: number): boolean =>
+  typeof stepIndex === 'number' && stepIndex !== step;
+
+export type CriterionReference = 'usable' | 'missing' | 'not-an-integer' | 'out-of-range' | 'step-mismatch';
+
+/** How well the numbers of a grade name its check. */
+export function classifyCriterionReference(
+  grade: ReportedGrade,
+  criteriaCount: number,
+  step: number,
+): CriterionReference {
+  const { criterionIndex } = grade;
+  if (criterionIndex === undefined || criterionIndex === null) return 'missing';
+  if (!Number.isInteger(criterionIndex)) return 'not-an-integer';
+  const number = criterionIndex as number;
+  if (number < 1 || number > criteriaCount) return 'out-of-range';
+  return isOfOtherStep(grade, step) ? 'step-mismatch' : 'usable';
+}
+
+/** For the model: "criterionIndex 3 declared under step 4". */
+export function describeCriterionReference(grade: ReportedGrade, step: number): string {
+  const number = Number.isInteger(grade.criterionIndex) ? grade.criterionIndex : 'missing';
+  const declared = isOfOtherStep(grade, step) ? ` declared under step ${grade.stepIndex}` : '';
+  return `criterionIndex ${number}${declared}`;
+}

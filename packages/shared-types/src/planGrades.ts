@@ -1,0 +1,19 @@
+// How the grades of its checks decide what becomes of a step.
+import type { TestPlanV2Criterion } from './records/plans.ts';
+import type { CriterionResult, StepStatus } from './records/runs.ts';
+
+/** Only a check that says so itself does no more than warn. */
+export const isStrict = ({ strict }: Pick<TestPlanV2Criterion, 'strict'>): boolean => strict !== false;
+
+type Grade = Pick<CriterionResult, 'passed' | 'unauthored'> & Pick<TestPlanV2Criterion, 'strict'>;
+
+/** A failed step stays failed, whatever its checks say, and a passed one is only as good as they are. */
+export function deriveStepStatusFromCriteria(
+  reported: StepStatus,
+  grades: readonly Grade[] | undefined,
+): StepStatus {
+  if (reported === 'failed' || reported === 'skipped') return reported;
+  const missed = (grades ?? []).filter(({ passed, unauthored }) => !passed && !unauthored);
+  if (missed.some(isStrict)) return 'failed';
+  return missed.length > 0 ? 'warning' : reported;
+}
