@@ -28,7 +28,20 @@ export function inferAuthCheckFromUrl(landingUrl: string, signInUrl?: string): A
   const path = pathOf(url);
   // The start page is there for everybody, and behind "#/" stands the address that counts.
   if (!path || /^#!?\//.test(url.hash) || path === pathOf(URL.parse(signInUrl ?? ''))) return undefined;
-  return { kind: 'urlMatches', pattern: String.raw`^\w+://[^/?#]*${escapeForPattern(path)}/?(?:[?#]|$)` };
+  return { kind: 'urlMatches', pattern: BEFORE_PATH + escapeForPattern(path) + BEHIND_PATH };
+}
+
+const BEFORE_PATH = String.raw`^\w+://[^/?#]*`;
+const BEHIND_PATH = '/?(?:[?#]|$)';
+
+/**
+ * The page that such a check was learned on: the start page may look the same for everybody, and the steps after the
+ * sign-in go on from this one. Nothing for a check that was written by hand.
+ */
+export function pageOfAuthCheck({ pattern = '' }: AuthCheck, startUrl: string): string | undefined {
+  if (!pattern.startsWith(BEFORE_PATH) || !pattern.endsWith(BEHIND_PATH)) return undefined;
+  const path = pattern.slice(BEFORE_PATH.length, -BEHIND_PATH.length).replace(/\\(.)/g, '$1');
+  return URL.parse(path, startUrl)?.href;
 }
 
 const pathOf = (url: URL | null): string | undefined => url?.pathname.replace(/\/$/, '');

@@ -1,3 +1,6 @@
+// How long agents wait for a verification email, and what the user can say to it.
+import { resolvePositiveIntEnv } from '../env.ts';
+
 /** In a child's summary: it waits for a verification email. */
 export const EMAIL_WAIT_MARKER = '[email-wait]';
 
@@ -13,3 +16,7 @@ export function formatWaitDuration(milliseconds: number): string {
   const count = Math.max(1, Math.round(milliseconds / length));
   return `${count} ${unit}${count === 1 ? '' : 's'}`;
 }
+
+/** Between two looks into the inbox, and for how many of them the user's "wait" holds. */
+export const emailWaitRetryMs = (): number => resolvePositiveIntEnv('EMAIL_WAIT_RETRY_MS', 60_000);
+export const emailWaitRetryAttempts = (): number => resolvePositiveIntEnv('EMAIL_WAIT_RETRY_ATTEMPTS', 3);

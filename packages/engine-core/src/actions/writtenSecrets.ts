@@ -34,7 +34,11 @@ export class WrittenSecrets {
     const known = snapshotKind === 'full' ? '' : this.#namesOnPage;
     this.#namesOnPage = [known, ...names].join('\n').slice(-MOST_CHARS_OF_NAMES);
     const typed = typedSecret(step, metadata);
-    if (typed && typed.length >= SHORTEST_DISTINCT_SECRET) this.#earlier.add(typed);
+    if (typed) this.noteSecret(typed);
+  }
+
+  noteSecret(secret: string): void {
+    if (secret.length >= SHORTEST_DISTINCT_SECRET) this.#earlier.add(secret);
   }
 
   /** A copy of anything that is told, at any depth. The step is the one that it tells of, if there is one. */

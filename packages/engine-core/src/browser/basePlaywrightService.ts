@@ -83,6 +83,12 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
 
   /** What is under way in the session ends with an error. */
   async cleanupSession(sessionId: string): Promise<void> {
+    // Those of the agents that the session's own has sent out have its id before theirs.
+    const children = [...this.held.keys()].filter(id => id.startsWith(`${sessionId}:`));
+    await Promise.all([sessionId, ...children].map(id => this.closeSession(id)));
+  }
+
+  private async closeSession(sessionId: string): Promise<void> {
     const held = this.held.get(sessionId);
     this.held.delete(sessionId);
     if (!held) return this.closing.get(sessionId);
@@ -96,7 +102,7 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
   }
 
   async cleanup(): Promise<void> {
-    await Promise.all([...this.held.keys()].map(id => this.cleanupSession(id)));
+    await Promise.all([...this.held.keys()].map(id => this.closeSession(id)));
     await Promise.all([this.browsers.headless.close(), this.browsers.visible.close()]);
   }
 

@@ -21,7 +21,10 @@ export interface IComputerUseService {
    * ends the wait at once with its reason, and the action as soon as it can. The page stays.
    */
   invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState>;
-  /** Closes the session's browser context and forgets its credentials; an unknown session is no error. */
+  /**
+   * Closes the session's browser context and forgets its credentials, and so for all whose id goes on behind its own and
+   * a colon. An unknown session is no error.
+   */
   cleanupSession(sessionId: string): Promise<void>;
   /** Never throws; an unknown session counts as drained. */
   waitForWritesDrained?(
@@ -83,6 +86,8 @@ export interface BrowserSessionConfig extends SessionConfig {
   unattendedRun?: boolean;
   /** Text of the active plan step, else of the turn's task. */
   planStepText?: string;
+  /** Names the project's credential whose secret goes with an `http_request`, as its Authorization header. */
+  authorizationCredential?: string;
 }
 
 /** The page after an action. Screenshot, outline and canvas flag show the same moment. */

@@ -18,6 +18,8 @@ export interface ScopeCheckpointData {
   needs: ScopeNeed[];
   /** One for each area, in the same order. */
   initial_plans: PlanItem[];
+  /** Areas that are there, but of which nothing is to be approved. */
+  left_out?: FindingsVerdict['not_tested'];
   /** Some plan signs up, so the user may name an address for it. */
   testEmailNeeded?: boolean;
   notices?: SessionNotice[];

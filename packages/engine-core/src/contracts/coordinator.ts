@@ -1,7 +1,9 @@
 // What the lead agent of a chat is given, and what it keeps for its next turn.
-import type { ChildInfo, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChildInfo, ChildIntent, TestPlanV2Run } from '@zorvanta/shared-types';
 import type { LanguageModel } from '../llm/modelClient.ts';
+import type { PlanItem } from './checkpoints.ts';
 import type { ExplorerDeps, ExplorerResult, UserPause } from './explorer.ts';
+import type { GradingJudges } from './grading.ts';
 import type { PlanRunner, RunnerDeps } from './runner.ts';
 import type { BaseDeps } from './runtime.ts';
 import type { TestPlanRepo, TestPlanRunRepo } from './services.ts';
@@ -9,7 +11,8 @@ import type { TestPlanRepo, TestPlanRunRepo } from './services.ts';
 /** The lead agent hands its children what it is given itself. */
 export interface AgentDependencies
   extends Omit<ExplorerDeps, 'isChildAgent' | 'isDiscoveryRun' | 'spawnedByCoordinator'>,
-    Pick<RunnerDeps, 'driftJudge' | 'blindReader' | 'testAssetStorageService'>,
+    GradingJudges,
+    Pick<RunnerDeps, 'testAssetStorageService'>,
     SessionModels {
   /** Asked at the start of each turn, since the user may choose others in between; without it they stay. */
   selectSessionModels?(): Promise<SessionModels>;
@@ -28,22 +31,55 @@ export interface SessionModels extends Pick<BaseDeps, 'model' | 'llmProvider'> {
   coordinatorModel?: LanguageModel;
 }
 
+/** "pending" waits for a free place; only "running" counts against the limit. */
+export type ChildStatus =
+  'pending' | 'running' | 'completed' | 'blocked' | 'interrupted' | 'failed' | 'timed_out';
+
+/** One child agent of a turn, from the request for it to its end. */
+export interface ChildState extends ChildInfo {
+  status: ChildStatus;
+  background: boolean;
+  /** When it was asked for, so that a wait for a free place counts. */
+  startTime: number;
+  endTime?: number;
+  /** The task as the child was given it. Absent for a Runner. */
+  intent?: ChildIntent;
+  /** Of an Explorer, also when it ended badly and had found something. */
+  result?: ExplorerResult;
+  /** Of a Runner. */
+  run?: Pick<TestPlanV2Run, 'id' | 'status' | 'summary'>;
+  error?: string;
+  /** Ended in an earlier turn, whose findings nobody has shown yet. */
+  isEarlier?: true;
+}
+
 /** What `ChatSession.unfinishedWork` holds, so that neither a failure nor a restart loses it. */
 export interface UnfinishedWork {
   wait?: ResumableWaitPause;
-  /** Of all children whose findings no card has shown yet, in the order in which they ended. */
-  results: ChildResult[];
+  /** When the wait began. */
+  waitSince?: number;
+  /** All whose findings no card has shown yet, in the order in which they ended. */
+  children: ChildState[];
+  /** The plans of the scope whose findings are due. */
+  approved?: ApprovedPlan[];
+  approvedSince?: number;
+  /** Files that the user attached, which agents still need. */
+  attachments?: readonly AttachmentMeta[];
 }
 
-/** With its drafts and issues; the run's own record tells the rest. */
-export type ChildResult =
-  | { child: ChildInfo; result: ExplorerResult }
-  | { child: ChildInfo; run: Pick<TestPlanV2Run, 'id' | 'status' | 'summary'> };
+/** An agent is sent there, unless a reason says why nobody is. */
+export interface ApprovedPlan {
+  plan: PlanItem;
+  /** In words for the user. */
+  whyUntested?: string;
+}
 
 /** A child's work stands still until the user replies. */
 export type ResumableWaitPause = UserPause & {
   /** Its result tells how far it came. */
   childId: string;
-  /** How often in a row the user was asked again. */
+  /** What the user had asked for, in their own words. */
+  task: string;
+  /** How often in a row the user was asked for the same again. */
   reAskCount: number;
 };

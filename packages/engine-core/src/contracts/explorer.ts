@@ -10,6 +10,8 @@ export interface ExplorerDeps extends TesterDeps {
   isChildAgent?: boolean;
   /** Maps the app's pages instead of testing one area. */
   isDiscoveryRun?: boolean;
+  /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
+  takesOverPage?: boolean;
   /** Without it the project has no name, and the user gets no notification. */
   projectsRepo?: ProjectsRepo;
   /** Without it the agent reads no local files. */
@@ -125,8 +127,6 @@ export interface AwaitedResultPause extends PauseQuestion {
 /** Only the user can supply what is missing. */
 export interface AwaitedInputPause extends PauseQuestion {
   kind: 'input_wait';
-  /** The task to take up again. */
-  objective?: string;
   /** The user is asked for a file or document. */
   needsSuppliedInput: boolean;
 }

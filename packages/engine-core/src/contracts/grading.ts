@@ -196,6 +196,8 @@ export interface DriftVerdict {
   /** "cosmetic": the same meaning in other words. */
   relation: 'cosmetic' | 'critical';
   reason: string;
+  /** The judge has said nothing of it. Who cannot do without a verdict takes the difference for critical. */
+  isUnanswered?: true;
 }
 
 /** The i-th verdict answers the i-th item. */

@@ -1,5 +1,10 @@
 // A Runner executes saved plans: what it is given, and what others know of it.
-import type { ChatSession, CredentialRoleOverride, TestPlanRecord } from '@zorvanta/shared-types';
+import type {
+  AttachmentMeta,
+  ChatSession,
+  CredentialRoleOverride,
+  TestPlanRecord,
+} from '@zorvanta/shared-types';
 import type { TypedEmitter } from '../emitter.ts';
 import type { IComputerUseService } from './browserService.ts';
 import type { GradingJudges } from './grading.ts';
@@ -11,7 +16,7 @@ export interface RunnerDeps extends TesterDeps, GradingJudges {
   secretsService: ISecretsService;
   testPlanV2RunRepo: TestPlanRunRepo;
   /** Without it a run changes no saved plan. */
-  testPlanV2Repo?: Pick<TestPlanRepo, 'upsert'>;
+  testPlanV2Repo?: Pick<TestPlanRepo, 'get' | 'upsert'>;
   /** The files of saved plans. */
   testAssetStorageService?: ITestAssetStorageService;
 }
@@ -35,7 +40,16 @@ export interface StartRunOptions {
 
 /** A Runner as the lead agent sees it; "run:started" names the run. */
 export interface PlanRunner extends Pick<TypedEmitter<AgentSessionEvents>, 'on'> {
+  /** With a run, or with an answer. */
+  readonly isRunning: boolean;
   /** Resolves when the run has ended or may not begin, and rejects only when it cannot be recorded. */
   startRun(session: ChatSession, testPlan: TestPlanRecord, options?: StartRunOptions): Promise<void>;
+  /** Joins whatever is in progress; starts a run when the user just says so; otherwise answers. Never fails. */
+  sendMessage(
+    session: ChatSession,
+    testPlan: TestPlanRecord,
+    text: string,
+    attachments?: AttachmentMeta[],
+  ): Promise<void>;
   stop(reason?: StopReason): Promise<void>;
 }

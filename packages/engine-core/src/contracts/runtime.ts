@@ -199,6 +199,8 @@ export interface AgentSessionEvents extends RunnerRuntimeEvents {
 
 /** The recording of one turn, from set-up to tear-down. */
 export interface ScreencastState {
+  /** Whose browser it shows: in a batch, each plan has a session of its own. */
+  sessionId: string;
   /** Null when no screencast was started. */
   unsubscribe: (() => void) | null;
   actionProgressHandler: (event: AgentSessionEvents['action:progress']) => void;
@@ -238,6 +240,12 @@ export type SourceDocumentLlm = (
   file: { data: string; mediaType: string },
 ) => Promise<string>;
 
+/** What a model reads that has answered nothing in the middle of its work. */
+export interface SilenceNudge {
+  text: string;
+  showsApp: boolean;
+}
+
 // ---- Hooks ----
 
 /**
@@ -257,11 +265,11 @@ export interface RuntimeHooks {
   endRun(): void;
   /** Nothing. Explorer and Coordinator: close the turn's usage record. Not awaited, so failures are theirs to log. */
   finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void>;
-  /** Nothing. All three agents: take back the credentials seeded into the browser session. */
+  /** Nothing. Explorer and Runner: take back the credentials seeded into the browser session. */
   onEndRun(): void;
   /** None. Runner: the run in progress, stamped on every message it stores. */
   activeRunIdForMessages(): string | undefined;
-  /** Writes the trace into the session record. Runner: writes the whole record. */
+  /** Writes the trace into the session record. Coordinator: never fails. */
   persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void>;
   /** None. Runner: the active plan step, from 1. */
   currentPlanStepIndex(): number | undefined;
@@ -285,6 +293,10 @@ export interface RuntimeHooks {
   hasBackgroundWork(): boolean;
   /** Resolves at once. Coordinator: with the next child's result. */
   waitForBackgroundWork(): Promise<void>;
+  /** False. Coordinator: a child's end has left the next word to the user, so the loop is over. */
+  isWaitingForUser(): boolean;
+  /** With the app as it looks now. Coordinator: without, since it has no browser. */
+  nudgeAfterSilence(): SilenceNudge;
   /** Tells the user about the step limit. Runner: ends the run as blocked. */
   onLoopExhausted(session: ChatSession, maxIterations: number): Promise<void>;
   /** Nothing. Coordinator: counts the loop blocks of its session. */

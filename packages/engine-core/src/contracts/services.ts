@@ -25,8 +25,14 @@ export interface ChatRepo {
   updateSessionFields(id: string, fields: Partial<ChatSession>): Promise<void>;
   /** Replaces a message with the same id. Remote hosts store the screenshot along with it. */
   addMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
-  /** Oldest first; whoever reads no page outlines leaves them out, since they are most of a chat. */
-  listMessages(sessionId: string, options?: { withOutlines?: boolean }): Promise<ChatMessage[]>;
+  /**
+   * Oldest first; whoever reads no page outlines leaves them out, since they are most of a chat. `newest`: only the end
+   * of the chat, that many messages.
+   */
+  listMessages(
+    sessionId: string,
+    options?: { withOutlines?: boolean; newest?: number },
+  ): Promise<ChatMessage[]>;
 }
 
 export interface MemoryRepo {

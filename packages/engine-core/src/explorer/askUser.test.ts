@@ -15,7 +15,6 @@ const WAIT_CHOICES = ['Stop the run', 'Wait another 3 minutes and check again'];
 
 test('a question to the user tells the lead agent what to take up again', async () => {
   const { runtime, call, messages } = newExplorer();
-  runtime._currentTaskDescription = ' Import the invoice ';
   const answer = await call('ask_user', {
     question: 'Please upload the invoice PDF',
     options: 'none',
@@ -26,7 +25,7 @@ test('a question to the user tells the lead agent what to take up again', async 
   expect(runtime.getResult()).toMatchObject({
     status: 'blocked',
     summary: 'ask_user: Please upload the invoice PDF',
-    userPause: { kind: 'input_wait', objective: 'Import the invoice', needsSuppliedInput: true },
+    userPause: { kind: 'input_wait', needsSuppliedInput: true },
   });
 
   await call('ask_user', { question: 'Ready?', waiting_for: 'the [big] export' });
@@ -34,6 +33,15 @@ test('a question to the user tells the lead agent what to take up again', async 
     summary: 'ask_user: [wait: the big export] Ready?',
     userPause: { kind: 'generic_wait', options: WAIT_CHOICES },
   });
+
+  // Without an inbox nobody but the user can look for the mail.
+  await call('ask_user', { question: 'Nothing yet.', waiting_for: 'the verification email' });
+  const { userPause } = runtime.getResult();
+  expect(userPause).toMatchObject({
+    kind: 'input_wait',
+    question: expect.stringContaining('send me the link'),
+  });
+  expect(userPause?.options).toBeUndefined();
 });
 
 test('whoever waits for an email says how long, and never names the inbox', async () => {

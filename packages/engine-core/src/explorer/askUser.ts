@@ -5,6 +5,7 @@ import {
   EMAIL_WAIT_QUESTION_OPTIONS,
   formatWaitDuration,
 } from '../accounts/emailWaitResumePolicy.ts';
+import { hasEmailVerificationCapability } from '../accounts/testingEmailPolicy.ts';
 import type { ExplorerResult, UserPause } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { resumeInputAskUserEnabled } from '../featureFlags.ts';
@@ -64,10 +65,15 @@ export function finalizeAskUser(
   waitingForRaw: unknown,
 ): FinalQuestion {
   const emailWait = isEmailWait(runtime, config);
-  const waitingFor = textArgument(waitingForRaw);
+  const awaited = textArgument(waitingForRaw);
+  const isOutOfSight =
+    !emailWait && !hasEmailVerificationCapability(config) && VERIFICATION_MAIL.test(awaited);
+  const waitingFor = isOutOfSight ? '' : awaited;
   const isWait = emailWait || waitingFor !== '';
   const masked = hideInbox(rawQuestion, config);
-  const question = emailWait ? withEmailWaitNote(runtime, masked) : masked;
+  const question = emailWait
+    ? withEmailWaitNote(runtime, masked)
+    : masked + (isOutOfSight ? ASK_FOR_MAIL : '');
   const choices = rawOptions?.length ? rawOptions : isWait ? EMAIL_WAIT_QUESTION_OPTIONS : [];
   const options = choices.length > 0 ? choices.map(option => hideInbox(option, config)) : undefined;
   const asked = { question, ...(options && { options }) };
@@ -81,11 +87,9 @@ export function finalizeAskUser(
     return { ...asked, waitMarker: buildWaitMarker(waitingFor), userPause: { kind, waitingFor, ...asked } };
   }
   if (!resumeInputAskUserEnabled()) return asked;
-  const objective = runtime._currentTaskDescription?.trim();
   const needsSuppliedInput = askForSuppliedInput(question);
   runtime.log('info', 'ExplorerRuntime', 'ask_user: input_wait pause', {
     needsSuppliedInput,
-    objectivePresent: Boolean(objective),
     questionPreview: question.slice(0, 120),
   });
   const userPause: UserPause = {
@@ -93,10 +97,13 @@ export function finalizeAskUser(
     waitingFor: 'user-supplied input',
     needsSuppliedInput,
     ...asked,
-    ...(objective && { objective }),
   };
   return { ...asked, userPause };
 }
+
+/** Where agents have no inbox, waiting for it brings nothing: only the user can look. */
+const VERIFICATION_MAIL = /\b(?:verif|confirm|activat)\w*\W+(?:e-?mail|mail|link|code)\b/i;
+const ASK_FOR_MAIL = ' I cannot read that inbox: please send me the link or the code from the email.';
 
 /** `findings` are what a report brings besides. */
 export async function endTurnWithQuestion(

@@ -13,9 +13,10 @@ import {
   listProjectCredentialsForLoginPolicy,
   seedSessionCredentials,
 } from '../accounts/projectCredentials.ts';
+import { listTestAccounts } from '../accounts/testAccounts.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import type { CredentialTool } from '../prompts/memorySection.ts';
+import { credentialToolName } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
@@ -99,9 +100,6 @@ function pointToStoredCredentials(role: string | null, isMobile: boolean): ToolR
   };
 }
 
-export const credentialToolName = (isMobile: boolean): CredentialTool =>
-  isMobile ? 'mobile_type_credential' : 'type_project_credential_at';
-
 // ---- The stored credentials
 
 /**
@@ -114,14 +112,15 @@ export async function hydrateProjectCredentialContext(
 ): Promise<CredentialSummary[]> {
   const { id, projectId } = session;
   const { secretsService } = baseDeps;
-  const [credentials = [], withLogins] = await Promise.all([
-    secretsService?.listProjectCredentials?.(projectId),
+  const [credentials, withLogins] = await Promise.all([
+    listTestAccounts(baseDeps, projectId),
     listProjectCredentialsForLoginPolicy(projectId, secretsService),
   ]);
+  const isAccount = ({ name }: CredentialSummary) => credentials.some(account => account.name === name);
   // Noted first: secrets that arrived must be taken back even if the turn breaks off here.
   turn._lastSeededSessionId = id;
   await seedSessionCredentials(id, projectId, baseDeps);
-  applyLoginCredentialIdentities(session, withLogins);
+  applyLoginCredentialIdentities(session, withLogins.filter(isAccount));
   turn.hasCredentials = credentials.length > 0;
   return credentials;
 }

@@ -1,36 +1,24 @@
 // An Explorer tries out the stand's shop for real: only the model's answers and the inbox are given.
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../tests/stand/browserService.ts';
 import {
   callTool,
-  fetchThroughStand,
   inOrder,
   lastToolResult,
   type Reply,
   type Scenario,
-  type ScriptedModel,
-  STAND_KEY,
-  say,
-  startScriptedModel,
   together,
 } from '../../../../tests/stand/model/index.ts';
+import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
 import type { StoredImageRef } from '../contracts/services.ts';
-import { createModel } from '../llm/modelFactory.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { newScriptedExplorer } from './scriptedExplorer.fixture.ts';
 
 const ADDRESS = 'qa+k1@inbox.test';
 
 const stand = openAgentBrowser();
-let scripted: ScriptedModel;
-beforeAll(async () => {
-  scripted = await startScriptedModel({ scenario: () => say('') });
-});
-afterAll(() => scripted.close());
-beforeEach(() => {
-  stand.site.reset();
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-});
+const scripted = openScriptedModel();
+beforeEach(() => stand.site.reset());
 
 const act = (name: string, args: object, screen = 'Shop'): Reply =>
   callTool(name, { intent: 'Try the shop', screen, ...args });
@@ -123,10 +111,9 @@ const report = (): Reply =>
 
 async function explore(edition: 'a' | 'b') {
   const pictures: StoredImageRef[] = [];
-  const keys = { google: STAND_KEY };
   const { explorer, session, stored } = newScriptedExplorer({
     deps: {
-      model: createModel('google:gemini-3-flash-preview', keys, { fetch: fetchThroughStand(scripted.url) }),
+      model: scripted.model,
       computerUseService: stand.service,
       emailService: {
         fetchRecentEmails: async address => stand.site.mailTo(address).map(mail => ({ ...mail })),

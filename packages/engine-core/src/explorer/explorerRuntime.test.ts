@@ -173,7 +173,7 @@ test('two turns never start at once, and a stop reaches a turn that is about to 
 
   const refused = explorer.sendMessage(session, 'Three');
   keyChecks[1]!.resolve(false);
-  await expect(refused).rejects.toThrow('Gemini API key not set');
+  await expect(refused).rejects.toThrow('API key not configured');
   expect(stored.messages).toEqual([]);
 });
 

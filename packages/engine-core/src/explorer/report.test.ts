@@ -176,6 +176,18 @@ test.each<[string, object, Parameters<typeof newExplorer>[0]]>([
   expect(runtime.getResult()).toMatchObject({ status: 'completed', reportedStatus: status });
 });
 
+test('a map names no address that nobody has seen, unless the agent insists', async () => {
+  const { runtime, answerTo } = newExplorer({ deps: { isDiscoveryRun: true } });
+  runtime.turn.startPage = { url: 'https://shop.test/', pageSnapshot: '- link "Join":\n  - /url: /sign-up' };
+  const area = (path: string) => ({ name: 'Join', url: `https://shop.test${path}` });
+  const map = (path: string) => report({ discoveredAreas: [area('/'), area('/sign-up'), area(path)] });
+  const refusal = await answerTo('assistant_v2_report', map('/register'));
+  expect(refusal.instruction).toMatch(
+    /links to https:\/\/shop\.test\/register\. You were at https:\/\/shop\.test\//,
+  );
+  expect(await answerTo('assistant_v2_report', map('/register'))).toEqual({ status: 'ok' });
+});
+
 test('a plan that stays bad costs two refusals, and no findings', async () => {
   const { runtime, answerTo } = newExplorer();
   const bad = report(withSteps({ type: 'action' }, { type: 'action', text: 'Enter 5 and click Save' }));

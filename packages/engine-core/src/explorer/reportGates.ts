@@ -16,8 +16,10 @@ import {
   findCompoundStepIssues,
   validateDraftPlanSteps,
 } from '../tools/planStepValidation.ts';
+import { isFunctionResponsePart } from '../trace/parts.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { describeEmailWaitSoFar, endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
+import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
@@ -282,6 +284,28 @@ export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
     missing,
     instruction:
       'Your plan has nothing of these facts, which you noted for it. Where a later run needs one, enter or check it there, with one of the values under "oneOf". Leave out what held for this run alone, and what is wrong in the app. Then call assistant_v2_report again.',
+  });
+};
+
+// ---- The map of the app
+
+/** Others are sent to these addresses, and take a page that does not exist for a defect. */
+export const requireKnownAddresses: ReportGate = (runtime, { discoveredAreas }) => {
+  const { turn, baseDeps, conversationTrace } = runtime;
+  if (!baseDeps.isDiscoveryRun || turn.hasReturnedAddresses) return undefined;
+  const answers = conversationTrace.flatMap(({ parts }) => parts.filter(isFunctionResponsePart));
+  const seen = JSON.stringify([turn.startPage, answers]);
+  const isUnknown = (url: string) => {
+    const { pathname = '/' } = URL.parse(url) ?? {};
+    return pathname !== '/' && !seen.includes(pathname);
+  };
+  const unknown = discoveredAreas.map(({ url }) => url).filter(isUnknown);
+  if (unknown.length === 0) return undefined;
+  turn.hasReturnedAddresses = true;
+  const visited = extractDiscoveredAreasFromTrace(runtime).map(({ url }) => url);
+  return answer({
+    status: 'unknown_addresses',
+    instruction: `No page that you have seen has or links to ${unknown.join(', ')}. You were at ${visited.join(', ')}. Send the report again with the addresses as the browser showed them.`,
   });
 };
 

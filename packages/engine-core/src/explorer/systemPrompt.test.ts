@@ -217,8 +217,8 @@ test('what is the same in every session comes first, and is kept by the provider
 **General**:
 - Prices are in euros
 
-KNOWN ISSUES (do not re-report):
-Dismissed (false positives):
+KNOWN ISSUES:
+Dismissed (false positives, do not report them):
 - "Slow menu" (low, ux) at https://shop.test/
 
 `);

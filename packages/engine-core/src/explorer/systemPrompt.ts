@@ -1,25 +1,18 @@
 // The order of the sections that an Explorer is told its job in. The texts stand in `prompts/`.
 import type { IssueRecord, ProjectMemoryItem, SessionConfig } from '@zorvanta/shared-types';
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
-import type { CredentialSummary, ExtensionManifest, SampleFile } from '../contracts/services.ts';
-import { messageOf } from '../errors/errorText.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
 import { buildBrowserActingSection, buildBrowserTroubleSection } from '../prompts/browser/acting.ts';
-import { getExtensionPromptSection } from '../prompts/browser/extension.ts';
-import { buildUploadSection } from '../prompts/browser/files.ts';
 import { buildDefectsSection } from '../prompts/explorer/defects.ts';
 import type { ExplorerSession } from '../prompts/explorer/session.ts';
 import { buildIntroduction, buildTaskSection, DISCOVERY_TASK } from '../prompts/explorer/task.ts';
 import { buildKnownIssuesSection } from '../prompts/knownIssues.ts';
-import { buildProjectMemorySection } from '../prompts/memorySection.ts';
+import { buildProjectMemorySection, credentialToolName } from '../prompts/memorySection.ts';
 import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../prompts/mobile/acting.ts';
-import {
-  buildTestingEmailPromptSection,
-  buildUserProvidedEmailPromptSection,
-} from '../prompts/testingEmail.ts';
 import { buildTestPlanPromptSection } from '../prompts/testPlan.ts';
+import { buildEmailSection, buildEquipmentSections, currentDate } from '../runtime/sessionSections.ts';
 import { isMobileVisionOnly } from '../tools/mobileTools.ts';
-import { buildCredentialRolePromptSection, credentialToolName } from './credentialRoles.ts';
+import { buildCredentialRolePromptSection } from './credentialRoles.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 
 /** What is known when the first turn of an Explorer begins. */
@@ -33,7 +26,7 @@ export interface SystemPromptContext extends ToolSetRequest {
   knownIssues: readonly IssueRecord[];
 }
 
-type PromptRuntime = Pick<ExplorerRuntime, 'baseDeps' | 'log'>;
+type PromptRuntime = Pick<ExplorerRuntime, 'baseDeps' | 'log' | 'runtimeName'>;
 
 /**
  * Stays the same for the whole conversation. What is the same in all sessions of a kind comes first, so that providers
@@ -55,7 +48,9 @@ export async function assembleSystemPrompt(
     actingSection(session, config),
     !fastStart && (isMobile ? PHONE_TROUBLE_PROMPT : buildBrowserTroubleSection(session)),
     !isDiscoveryRun && buildTestPlanPromptSection({ isMobile }),
-    !fastStart && !isMobile && (await equipmentSections(runtime, session, config)),
+    !fastStart &&
+      !isMobile &&
+      (await buildEquipmentSections(runtime, config, { mayUpload: !isDiscoveryRun })),
     session.hasTestEmail && emailSection(context),
     buildProjectMemorySection(
       fastStart ? [] : context.memoryItems,
@@ -63,7 +58,7 @@ export async function assembleSystemPrompt(
       credentialToolName(isMobile),
     ),
     !isDiscoveryRun && buildCredentialRolePromptSection(config.credentialRoleCatalog),
-    !fastStart && buildKnownIssuesSection(context.knownIssues),
+    !fastStart && buildKnownIssuesSection(context.knownIssues, { areReportedAgain: true }),
     `Today is ${currentDate()}.\n`,
   );
 }
@@ -81,12 +76,8 @@ function describeSession({ baseDeps }: PromptRuntime, context: SystemPromptConte
   };
 }
 
-function emailSection({ config, isMobile }: SystemPromptContext): string {
-  const userEmail = getUserProvidedTestEmail(config);
-  return userEmail
-    ? buildUserProvidedEmailPromptSection(userEmail)
-    : buildTestingEmailPromptSection(getTestingEmailPolicy(config), { isMobile });
-}
+const emailSection = ({ config, isMobile }: SystemPromptContext): string =>
+  buildEmailSection(config, { isMobile });
 
 const actingSection = (session: ExplorerSession, { mobileConfig }: SessionConfig): string =>
   session.platform === 'web'
@@ -95,50 +86,5 @@ const actingSection = (session: ExplorerSession, { mobileConfig }: SessionConfig
         platform: session.platform,
         visionOnly: isMobileVisionOnly(mobileConfig),
       });
-
-/** What this browser has besides the page. */
-async function equipmentSections(
-  runtime: PromptRuntime,
-  { isDiscoveryRun }: ExplorerSession,
-  { extensionPath }: SessionConfig,
-): Promise<string> {
-  const [sampleFiles, manifest] = await Promise.all([
-    isDiscoveryRun ? [] : listSampleFiles(runtime),
-    readExtensionManifest(runtime, extensionPath),
-  ]);
-  return joined(!isDiscoveryRun && buildUploadSection(sampleFiles), getExtensionPromptSection(manifest));
-}
-
-// An agent can do its work without either, so neither may cost the turn.
-
-async function listSampleFiles(runtime: PromptRuntime): Promise<SampleFile[]> {
-  try {
-    return (await runtime.baseDeps.sampleFilesService?.list()) ?? [];
-  } catch (error) {
-    runtime.log('warn', 'ExplorerRuntime', 'Failed to fetch sample files', { error: messageOf(error) });
-    return [];
-  }
-}
-
-async function readExtensionManifest(
-  runtime: PromptRuntime,
-  extensionPath: string | undefined,
-): Promise<ExtensionManifest | null> {
-  if (!extensionPath) return null;
-  try {
-    return (await runtime.baseDeps.getExtensionManifest?.(extensionPath)) ?? null;
-  } catch (error) {
-    runtime.log('warn', 'ExplorerRuntime', 'Failed to read extension manifest', { error: messageOf(error) });
-    return null;
-  }
-}
-
-const currentDate = (): string =>
-  new Date().toLocaleDateString('en-US', {
-    weekday: 'long',
-    month: 'long',
-    day: 'numeric',
-    year: 'numeric',
-  });
 
 const joined = (...sections: (string | false)[]): string => sections.filter(Boolean).join('');

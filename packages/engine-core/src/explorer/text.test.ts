@@ -18,6 +18,8 @@ test.each([
 
 test('texts are compared and shown without what does not matter', () => {
   expect(redactPII('Log in as [REDACTED]  now\n\n ')).toBe('Log in as now');
+  // Paragraphs of a task, and texts that are to be entered as they stand.
+  expect(redactPII('Test it.\n\nEnter "a  b"')).toBe('Test it.\n\nEnter "a  b"');
   expect(redactPII(undefined)).toBe('');
   expect(fuzzyMatch('the LOGIN page of it', 'The page for the Login')).toBe(true);
   expect(fuzzyMatch('of it', 'of it')).toBe(false);

@@ -3,10 +3,7 @@ import { transientAnnotationLinesContainPositiveFeedback } from '../trace/transi
 
 /** Takes out the marks that hidden secrets left behind, for texts that people read. */
 export function redactPII(text: string | null | undefined): string {
-  return (text ?? '')
-    .replaceAll('[REDACTED]', '')
-    .replace(/\s{2,}/g, ' ')
-    .trim();
+  return (text ?? '').replace(/[^\S\n]*\[REDACTED\][^\S\n]*/g, ' ').trim();
 }
 
 /** Every word of the query that says something occurs in the text, in any letter case. */

@@ -3,6 +3,7 @@ import { recoverPageGuardError, recoverSlowSiteError, SlowSiteError } from '../e
 import { classifyBrowserError, classifyPreflightReason } from '../errors/browserErrors.ts';
 import { classifyDeviceInitError } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { friendlyLlmErrorText } from '../errors/llmErrorText.ts';
 import {
   contextLimitSummaryMessage,
   isContextLimitErrorMessage,
@@ -11,6 +12,7 @@ import {
 import { describePageBlock, type PageBlock } from '../errors/pageBlocks.ts';
 import { extractPreflightReason, recoverPreflightError } from '../errors/preflightErrors.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
+import { tellPageBlock } from '../runtime/tellPageBlock.ts';
 import { trimDanglingToolCalls } from '../trace/upkeep.ts';
 import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
@@ -62,7 +64,7 @@ async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise
   const { isChildAgent } = baseDeps;
   const userMessage = isContextLimit
     ? contextLimitSummaryMessage({ isChildAgent })
-    : (runtime.lastDeviceInitError?.sanitized ?? message);
+    : (runtime.lastDeviceInitError?.sanitized ?? explain(runtime, error));
   turn.lastResult = { status: 'error', summary: userMessage, ...partialFindings(runtime) };
   runtime.emit('session:error', { sessionId, error: userMessage });
   baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
@@ -77,8 +79,17 @@ async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise
   await postModelMessage(runtime, {
     text: speaksForItself
       ? userMessage
-      : `I stopped unexpectedly due to an error: ${userMessage}. You can retry by sending another message.`,
+      : `I stopped unexpectedly due to an error: ${userMessage.replace(/\.$/, '')}. You can retry by sending another message.`,
   });
+}
+
+/** What a provider answers rarely tells the owner of the key what to do. */
+function explain({ turn }: ExplorerRuntime, error: unknown): string {
+  const { statusCode } = (error ?? {}) as { statusCode?: number };
+  const message = messageOf(error);
+  return statusCode
+    ? friendlyLlmErrorText(message, { modelId: turn.session?.config.model, statusCode })
+    : message;
 }
 
 function logLine({ baseDeps, sessionId }: ExplorerRuntime, message: string): void {
@@ -88,21 +99,13 @@ function logLine({ baseDeps, sessionId }: ExplorerRuntime, message: string): voi
 // ---- Pages that let no test in
 
 async function settleBlock(runtime: ExplorerRuntime, block: PageBlock, message: string): Promise<void> {
-  const { turn, sessionId, baseDeps } = runtime;
-  const { blockKind, attempted, obstacle, diagnostics, details } = block;
+  const { turn } = runtime;
   turn.endedBlocked = true;
-  turn.lastResult = { status: 'blocked', blockKind, summary: message, ...partialFindings(runtime) };
-  logLine(runtime, diagnostics);
-  baseDeps.sink.emit({
-    kind: 'tool_call',
-    ts: Date.now(),
-    sessionId,
-    tool: 'exploration_blocked',
-    args: details,
-  });
-  await postModelMessage(runtime, {
-    text: message,
-    actionName: 'exploration_blocked',
-    actionArgs: { attempted, obstacle, question: message },
-  });
+  turn.lastResult = {
+    status: 'blocked',
+    blockKind: block.blockKind,
+    summary: message,
+    ...partialFindings(runtime),
+  };
+  await tellPageBlock(runtime, block, message);
 }

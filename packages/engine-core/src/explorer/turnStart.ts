@@ -15,13 +15,14 @@ import { buildAttachmentParts, stripOldFileAttachments } from '../runtime/attach
 import { postUserMessage } from '../runtime/postMessage.ts';
 import { emitSessionStart } from '../runtime/sessionRecords.ts';
 import {
-  isIos,
   readMobileStartState,
   readWebStartState,
   type StartRequest,
   type StartState,
+  surfaceOf,
 } from '../runtime/startState.ts';
 import { DEFAULT_MAX_ITERATIONS } from '../sinks/sinkEvents.ts';
+import { EXTENSION_HINT } from '../supervision/supervisorPrompt.ts';
 import { isTextPart } from '../trace/parts.ts';
 import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
@@ -65,7 +66,7 @@ export async function runTurn(
     opening: `User request:\n${redactPII(text)}\n`,
     sourceText: text,
     sourceLabel: 'message',
-    isFirstMessage,
+    isFirstMessage: isFirstMessage && !runtime.baseDeps.takesOverPage,
   };
   const start = mode.isMobile
     ? await readMobileStartState(runtime, session, request)
@@ -103,20 +104,11 @@ export async function runTurn(
   });
 }
 
-const EXTENSION_HINT =
-  'The agent is testing a web app with a browser extension, for example a wallet. When the extension shows an unlock or login screen, the agent should enter the password. Never suggest "Forgot password", "Import wallet" or resetting the wallet: it is already set up and only needs to be unlocked.';
-
-function readMode({ config }: ChatSession): TurnMode {
-  const isMobile = config.platform === 'mobile';
-  const phone = isIos(config.mobileConfig) ? 'ios' : 'android';
-  return {
-    isMobile,
-    devicePlatform: isMobile ? phone : undefined,
-    snapshotOnly: !isMobile && config.snapshotOnly === true,
-    fastStart: isExperimentEnabled('ZORVANTA_EXPERIMENT_FAST_START_PROMPT'),
-    minimalContext: isExperimentEnabled('ZORVANTA_EXPERIMENT_MINIMAL_INITIAL_CONTEXT'),
-  };
-}
+const readMode = (session: ChatSession): TurnMode => ({
+  ...surfaceOf(session),
+  fastStart: isExperimentEnabled('ZORVANTA_EXPERIMENT_FAST_START_PROMPT'),
+  minimalContext: isExperimentEnabled('ZORVANTA_EXPERIMENT_MINIMAL_INITIAL_CONTEXT'),
+});
 
 // ---- What the turn works with
 

@@ -30,6 +30,7 @@ export class ExplorerTurn {
   /** Neither filed in other words nor given up since. */
   refusedIssues: RefusedIssue[] = [];
   hasReturnedRefusedIssues = false;
+  hasReturnedAddresses = false;
   hasRefusedBlock = false;
   loggedObservationCheckpoints: ObservationCheckpoint[] = [];
   /** One list for every upload that used stored files, in the order of the uploads. */

@@ -19,7 +19,7 @@ export async function findUngroundedValue(
 ): Promise<VerificationConflict | undefined> {
   const objectiveText = runtime._currentTaskDescription ?? '';
   if (!claimsCompletion(report) || !recognizeEvidenceBearingObjective(objectiveText)) return undefined;
-  const pages = await readShownPages(runtime);
+  const pages = await readShownPages(runtime, runtime.sessionId);
   const { decision, reason, targetDescriptor } = decideCompletionEvidenceFloor({
     objectiveText,
     reportStatus: 'completed',

@@ -24,7 +24,7 @@ import { answer } from '../runtime/toolAnswer.ts';
 import { describesTransientFeedbackVerification } from '../trace/transientAnnotations.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
-import { isAnswered, reconsider } from './refusedIssues.ts';
+import { hasHadItsSay, isSettled, reconsider } from './refusedIssues.ts';
 import { readShownPages } from './shownPages.ts';
 
 const INTERACTIONS: readonly string[] = [
@@ -36,10 +36,11 @@ const INTERACTIONS: readonly string[] = [
 export async function refuseReport(
   runtime: IssueHost,
   args: ClaimArgs,
-  { session: { config }, snapshotOnly }: ToolCallContext,
+  { session, snapshotOnly }: ToolCallContext,
   page: EnvState | undefined,
 ): Promise<Refutation | undefined> {
   const text = rawNegativeStateClaimText(args);
+  const { config } = session;
   const { actionsOfRun: actions } = runtime.loopEvidence;
   const isFabricated = shouldRejectFabricatedLoginIdentityIssue({
     text,
@@ -52,19 +53,22 @@ export async function refuseReport(
   if (describesAutomationLimit(text)) return { reason: 'automation_only', instruction: AUTOMATION_ONLY };
 
   const isReadable = page?.snapshotKind === 'full' && !page.canvasDominant;
-  const seenPages = isReadable ? await readShownPages(runtime) : undefined;
+  const seenPages = isReadable ? await readShownPages(runtime, session.id) : undefined;
   const facts = { actions, page: isReadable ? page.aiSnapshot : undefined, seenPages };
-  const refutation = reconsider(runtime, args, refuteClaim(args, facts) ?? findMadeUpQuotes(args, facts));
-  if (refutation) return mayEnforce(runtime, refutation) ? refutation : undefined;
+  const found = reconsider(runtime, args, refuteClaim(args, facts) ?? findMadeUpQuotes(args, facts));
+  const refutation = found && mayEnforce(runtime, found) ? found : undefined;
+  if (refutation && isSettled(runtime, args, refutation)) return refutation;
 
   const { category, reproSteps } = args;
   const clickTargets = runtime.loopEvidence.recentClickTargetsSnapshot();
   const evidence = { category, reproSteps, evidenceActions: actions, clickTargets };
-  if (shouldRejectEmptyEvidenceIssueReport(evidence)) {
+  if (!refutation && shouldRejectEmptyEvidenceIssueReport(evidence)) {
     return { reason: 'empty_evidence_bundle', instruction: emptyEvidenceRejectionInstruction() };
   }
-  if (isAnswered(runtime, args)) return undefined;
-  return weighClaim(runtime, args, { ...facts, picture: snapshotOnly ? undefined : page?.screenshot });
+  if (hasHadItsSay(runtime, args)) return undefined;
+  const picture = snapshotOnly ? undefined : page?.screenshot;
+  const verdict = await weighClaim(runtime, args, { ...facts, picture, objection: refutation?.instruction });
+  return verdict ? verdict.refutation : refutation;
 }
 
 /** Made-up quotes are only logged until somebody switches their refusal on. */

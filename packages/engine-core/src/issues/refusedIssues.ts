@@ -14,6 +14,8 @@ export interface RefusedIssue {
   refutation: Refutation;
   /** How often the agent had acted when it last reported anything. */
   deeds: number;
+  /** Whether the agent had answered an earlier refusal with it. */
+  isAnswer: boolean;
 }
 
 type Host = Pick<IssueHost, 'turn' | 'loopEvidence'>;
@@ -59,7 +61,7 @@ export function reconsider(
   refutation: Refutation | undefined,
 ): Refutation | undefined {
   const claim = claimOf(args);
-  const earlier = runtime.turn.refusedIssues.findLast(refused => isAbout(refused, args));
+  const earlier = findEarlier(runtime, args);
   const isKnownTo = earlier?.refutation.isKnownTo;
   if (!isKnownTo) return refutation;
   if (!isKnownTo(claim)) {
@@ -71,15 +73,31 @@ export function reconsider(
   return hasAnswered ? undefined : refutation;
 }
 
+const findEarlier = ({ turn }: Pick<Host, 'turn'>, args: ClaimArgs): RefusedIssue | undefined =>
+  turn.refusedIssues.findLast(refused => isAbout(refused, args));
+
 /** Whether the agent has said why the fact for which this was refused does not speak against it. */
-export const isAnswered = ({ turn }: Pick<Host, 'turn'>, args: ClaimArgs): boolean =>
-  turn.refusedIssues.findLast(refused => isAbout(refused, args))?.refutation.isKnownTo?.(claimOf(args)) ===
-  true;
+const isAnswer = (earlier: RefusedIssue | undefined, args: ClaimArgs): boolean =>
+  earlier?.refutation.isKnownTo?.(claimOf(args)) === true;
+
+/** Whoever has answered two refusals is heard: a judge that errs must not refuse a true defect for ever. */
+export function hasHadItsSay(runtime: Host, args: ClaimArgs): boolean {
+  const earlier = findEarlier(runtime, args);
+  return earlier?.isAnswer === true && isAnswer(earlier, args);
+}
+
+/** Whether nobody needs to weigh the refutation: of all pages only the rules know, and nothing is new in a repetition. */
+export function isSettled(runtime: Host, args: ClaimArgs, { reason }: Refutation): boolean {
+  const earlier = findEarlier(runtime, args);
+  const isRepetition = earlier?.claim === claimOf(args) && !hasTriedAgain(runtime, earlier);
+  return isRepetition || NEVER_THERE.has(reason);
+}
 
 export function noteRefusal(runtime: Host, args: ClaimArgs, refutation: Refutation): void {
+  const answers = isAnswer(findEarlier(runtime, args), args);
   leaveOthers(runtime, refused => isAbout(refused, args));
   const [title, claim, deeds] = [textOf(args.title), claimOf(args), deedsSoFar(runtime).length];
-  runtime.turn.refusedIssues.push({ title, claim, refutation, deeds });
+  runtime.turn.refusedIssues.push({ title, claim, refutation, deeds, isAnswer: answers });
 }
 
 /** The agent has put it in words that hold, perhaps under another title. */

@@ -72,7 +72,10 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps }: World)
     turn: new ExplorerTurn(),
     baseDeps: {
       chatRepo: { listMessages: async () => [] },
-      issuesRepo: { upsert: async (stored: IssueRecord) => void issues.push(stored) },
+      issuesRepo: {
+        list: async () => [...issues],
+        upsert: async (stored: IssueRecord) => void issues.push(stored),
+      },
       imageStorageService: { save: async () => ({ url: 'https://pictures.test/1' }) },
       computerUseService: { invoke: async () => shown },
       mobileMcpService: { takeScreenshot: async () => ({ base64: 'PHONE' }) },
@@ -207,6 +210,14 @@ test('an issue is stored with its evidence, handed back and shown', async () => 
   const { id, evidence } = issues[0]!;
   expect(runtime.turn.reportedIssues).toMatchObject([{ id, evidence, repro_steps: issue.reproSteps }]);
   expect(messages).toMatchObject([{ actionName: 'report_issue', actionArgs: { issueId: id, evidence } }]);
+});
+
+test('a confirmed issue that is still there is reported again, as the same one', async () => {
+  const { report, issues, runtime } = newExplorer({ actions: [save] });
+  issues.push({ ...issue, id: 'issue_1', status: 'confirmed' } as IssueRecord);
+  await report({ ...issue, title: 'wrong total ' });
+  expect(issues.at(-1)).toMatchObject({ id: 'issue_1', status: 'confirmed', detectedInSessionId: 's1' });
+  expect(runtime.turn.reportedIssues).toMatchObject([{ id: 'issue_1' }]);
 });
 
 test('a picture that fails costs no issue, but a stopped turn files none', async () => {

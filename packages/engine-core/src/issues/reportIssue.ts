@@ -1,9 +1,16 @@
 // Files the defects that an agent reports, once they have stood up to what the page shows.
-import { type ChatSession, type IssueRecord, newId } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  type IssueEvidence,
+  type IssueEvidenceAction,
+  type IssueRecord,
+  newId,
+} from '@zorvanta/shared-types';
+import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { deniesSomething, type Refutation } from '../evidence/claims/judgeClaim.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { messageHostOf, postModelMessage } from '../runtime/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';
@@ -17,7 +24,13 @@ export type IssueArgs = Pick<
   'title' | 'description' | 'severity' | 'category' | 'confidence' | 'reproSteps'
 >;
 
-export interface RecordIssueOptions {
+/** What is known besides while a plan runs. */
+export interface IssueDetails {
+  place?: Pick<IssueRecord, 'detectedInRunId' | 'relatedTestPlanId' | 'relatedStepIndex'>;
+  evidence?: Pick<IssueEvidence, 'retry' | 'measuredElapsed'>;
+}
+
+export interface RecordIssueOptions extends IssueDetails {
   session: ChatSession;
   evidenceActions: EvidenceAction[];
   /** Base64. */
@@ -32,9 +45,11 @@ export async function handleReportIssue(
   runtime: IssueHost,
   call: ToolCall,
   context: ToolCallContext,
+  /** `corrected` is stored and shown in place of the agent's own words, which alone are judged. */
+  { corrected, ...details }: IssueDetails & { corrected?: Partial<IssueArgs> } = {},
 ): Promise<ToolCallResult> {
   const { session, isMobile } = context;
-  const { args, refusal } = readToolArgs(reportIssue, { reproSteps: [], ...call.args });
+  const { args, refusal } = readToolArgs(reportIssue, call.args, { reproSteps: [] });
   if (!args) return reject({ reason: 'invalid_arguments', instruction: refusal });
 
   const page = isMobile
@@ -47,13 +62,14 @@ export async function handleReportIssue(
   }
   const issue = await recordIssue(
     runtime,
-    { ...args, confidence: Math.min(Math.max(args.confidence, 0), 1) },
+    { ...args, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
     {
+      ...details,
       session,
       evidenceActions: runtime.loopEvidence.actionsOnScreen(page?.url),
       screenshotBase64: isMobile ? await photographPhone(runtime, session.id) : page?.screenshot,
       screenshotUrl: page?.url,
-      chatActionArgs: { ...call.args },
+      chatActionArgs: { ...call.args, ...corrected },
     },
   );
   settleRefusals(runtime, args);
@@ -64,7 +80,15 @@ const reject = ({ reason, instruction }: Refutation): ToolCallResult =>
   answer({ status: 'issue_rejected', reason, instruction });
 
 /** Whole pages and what was really looked for are for gates alone. */
-const storedPart = ({ timestamp, toolName, intent, url, status, error, events }: EvidenceAction) => ({
+export const storedPart = ({
+  timestamp,
+  toolName,
+  intent,
+  url,
+  status,
+  error,
+  events,
+}: IssueEvidenceAction): IssueEvidenceAction => ({
   timestamp,
   toolName,
   intent,
@@ -81,15 +105,17 @@ export async function recordIssue(
   options: RecordIssueOptions,
 ): Promise<IssueRecord> {
   const { session, evidenceActions, screenshotBase64, screenshotUrl: url = '', chatActionArgs } = options;
+  const { place, evidence: measured } = options;
   const { title, description, severity, category, confidence, reproSteps } = args;
   const { issuesRepo, isChildAgent } = runtime.baseDeps;
-  const id = newId('issue');
+  const known = await findConfirmed(runtime, session, title);
+  const id = known?.id ?? newId('issue');
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
   const issue: IssueRecord = {
     id,
     projectId: session.projectId,
-    status: isChildAgent ? 'draft' : 'pending',
+    status: known?.status ?? (isChildAgent ? 'draft' : 'pending'),
     title,
     description,
     severity,
@@ -99,16 +125,44 @@ export async function recordIssue(
     ...picture,
     url,
     detectedAt: now,
-    createdAt: now,
+    createdAt: known?.createdAt ?? now,
     updatedAt: now,
     detectedInSessionId: session.id,
-    ...(evidenceActions.length > 0 && {
-      evidence: { capturedAt: now, actions: runtime.secrets.hideIn(evidenceActions.map(storedPart)) },
+    ...place,
+    ...((evidenceActions.length > 0 || measured) && {
+      evidence: {
+        capturedAt: now,
+        actions: runtime.secrets.hideIn(evidenceActions.map(storedPart)),
+        ...measured,
+      },
     }),
   };
   await issuesRepo.upsert(issue);
-  const { hasScreenshot, screenshotUrl, evidence } = issue;
-  runtime.turn.reportedIssues.push({
+  const { screenshotUrl, evidence } = issue;
+  runtime.turn.reportedIssues.push(toReportedIssue(issue));
+  const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };
+  await postModelMessage(messageHostOf(runtime, session), {
+    text: '',
+    actionName: 'report_issue',
+    actionArgs: { ...shown, issueId: id, evidence, screenshotUrl },
+  });
+  return issue;
+}
+
+/** One that is still there is the same issue, and does not ask for the user's judgement again. */
+async function findConfirmed(
+  { baseDeps }: IssueHost,
+  { projectId }: ChatSession,
+  title: string,
+): Promise<IssueRecord | undefined> {
+  const confirmed = await baseDeps.issuesRepo.list(projectId, { status: 'confirmed' }).catch(() => []);
+  const wanted = title.trim().toLowerCase();
+  return confirmed.find(issue => issue.status === 'confirmed' && issue.title.trim().toLowerCase() === wanted);
+}
+
+export function toReportedIssue(issue: IssueRecord): ReportedIssue {
+  const { id, title, severity, description, reproSteps, hasScreenshot, screenshotUrl, evidence } = issue;
+  return {
     id,
     title,
     severity,
@@ -117,14 +171,7 @@ export async function recordIssue(
     hasScreenshot,
     screenshotUrl,
     evidence,
-  });
-  const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };
-  await postModelMessage(runtime, {
-    text: '',
-    actionName: 'report_issue',
-    actionArgs: { ...shown, issueId: id, evidence, screenshotUrl },
-  });
-  return issue;
+  };
 }
 
 /** An issue without its picture is still worth having. */

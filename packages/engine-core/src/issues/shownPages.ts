@@ -8,9 +8,13 @@ import type { IssueHost } from './issueHost.ts';
  * most of them by now, but only there are the pages on which earlier turns began. Nothing when the steps cannot be read:
  * then a missing text proves nothing.
  */
-export async function readShownPages(runtime: IssueHost): Promise<string[] | undefined> {
+export async function readShownPages(
+  runtime: IssueHost,
+  /** In a batch, each plan has a session of its own. */
+  sessionId: string,
+): Promise<string[] | undefined> {
   try {
-    const messages = await runtime.baseDeps.chatRepo.listMessages(runtime.sessionId);
+    const messages = await runtime.baseDeps.chatRepo.listMessages(sessionId);
     const starts = runtime.conversationTrace.flatMap(({ parts }) =>
       parts.filter(isTextPart).flatMap(({ text }) => splitPageSnapshotTextSection(text)?.snapshot ?? []),
     );

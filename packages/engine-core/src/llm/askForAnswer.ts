@@ -5,11 +5,14 @@ import { emitAuxiliaryLlmUsage } from './usage.ts';
 
 export interface SmallQuestion {
   model: LanguageModel;
+  system?: string;
   prompt: string;
   /** Base64 PNG, shown behind the prompt. */
   images?: readonly string[];
   maxOutputTokens: number;
   timeoutMs: number;
+  /** None when absent: most callers can do without an answer. */
+  maxRetries?: number;
   abortSignal?: AbortSignal;
   meter?: MeteringContext;
 }
@@ -23,7 +26,7 @@ const ANSWER_TOOL = 'return_answer';
 
 /**
  * Asks one small question whose answer has a fixed form. Gives the answer as the model wrote it, which need not fit
- * the form, and nothing when it wrote none. Throws when the call fails or takes too long; there is no second try.
+ * the form, and nothing when it wrote none. Throws when the call fails or takes too long.
  */
 export async function askForAnswer({
   schema,
@@ -39,28 +42,28 @@ export async function askForAnswer({
 /** The same for an answer in plain text. One that was cut off counts as none: half a value is another value. */
 export async function askForText(question: SmallQuestion): Promise<string> {
   const answer = await ask(question);
-  return answer.finishReason === 'length' ? '' : answer.text;
+  // Models under load sometimes write control characters, also by their names.
+  return answer.finishReason === 'length' ? '' : answer.text.replace(/[^\P{Cc}\s]|<ctrl\d+>/gu, '');
 }
 
 async function ask(
-  { model, prompt, images = [], maxOutputTokens, timeoutMs, abortSignal, meter }: SmallQuestion,
+  { prompt, images = [], timeoutMs, maxRetries = 0, abortSignal, meter, ...settings }: SmallQuestion,
   form: Pick<ModelRequest, 'tools' | 'toolChoice'> = {},
 ): Promise<ModelAnswer> {
   const timeout = AbortSignal.timeout(timeoutMs);
   const startedAt = Date.now();
   const pictures = images.map(image => ({ type: 'image' as const, image }));
   const answer = await generate({
-    model,
+    ...settings,
     messages: [{ role: 'user', content: [{ type: 'text', text: prompt }, ...pictures] }],
     ...form,
     temperature: 0,
-    maxOutputTokens,
-    maxRetries: 0,
+    maxRetries,
     abortSignal: abortSignal ? AbortSignal.any([timeout, abortSignal]) : timeout,
     // Thinking would use up the whole allowance and leave no answer.
     providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
   });
-  emitAuxiliaryLlmUsage(meter, model, answer, { durationMs: Date.now() - startedAt });
+  emitAuxiliaryLlmUsage(meter, settings.model, answer, { durationMs: Date.now() - startedAt });
   return answer;
 }
 

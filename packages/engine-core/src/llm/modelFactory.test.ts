@@ -31,6 +31,8 @@ test.each([
   ['anthropic:claude-sonnet-4-6', ['google', 'anthropic'], 'anthropic', 'claude-sonnet-4-6'],
   ['openai:vendor:gpt', ['openai'], 'openai', 'vendor:gpt'],
   ['anthropic:claude-sonnet-4-6', ['google', 'openai'], 'google', defaultName],
+  [DEFAULT_MODEL, ['anthropic', 'openai'], 'anthropic', 'claude-sonnet-4-6'],
+  [DEFAULT_MODEL, ['openai'], 'openai', 'gpt-5.4'],
 ] as const)('%s with the keys %j asks %s for %s', async (modelId, keys, provider, modelName) => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   // Where a developer's shell would send the user's key.
@@ -44,7 +46,7 @@ test.each([
 
 test.each([
   ['gemini-2.5-flash', {}, 'Google API key required for model: gemini-2.5-flash'],
-  ['anthropic:claude', { openai: 'key' }, 'Anthropic API key required for model: anthropic:claude'],
+  ['anthropic:claude', {}, 'Anthropic API key required for model: anthropic:claude'],
   ['openai:gpt', { google: '' }, 'OpenAI API key required for model: openai:gpt (set OPENAI_API_KEY)'],
   ['azure:gpt', { google: 'key' }, 'Unsupported provider: azure'],
   ['constructor:x', { google: 'key' }, 'Unsupported provider: constructor'],

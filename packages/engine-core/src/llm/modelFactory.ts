@@ -1,5 +1,5 @@
 // The one place where a model id and the user's keys become a model that can be called.
-import { type ApiKeyRecord, DEFAULT_MODEL, parseModelId } from '@zorvanta/shared-types';
+import { type ApiKeyRecord, downgradeUnusableByokModel, parseModelId } from '@zorvanta/shared-types';
 import { wrapLanguageModel } from 'ai';
 import { createLoggingMiddleware } from './loggingMiddleware.ts';
 import type { LanguageModel } from './modelClient.ts';
@@ -29,13 +29,6 @@ export function createModel(
     },
     middleware: createLoggingMiddleware(),
   });
-}
-
-/** A model whose key is missing gives way to the default one, as long as there is a key for that. */
-export function downgradeUnusableByokModel(modelId: string, apiKeys: ApiKeyRecord): string {
-  const { provider } = parseModelId(modelId);
-  const lacksKey = (provider === 'openai' || provider === 'anthropic') && !apiKeys[provider];
-  return apiKeys.google && lacksKey ? DEFAULT_MODEL : modelId;
 }
 
 interface ClientNeeds extends ModelFactoryOptions {

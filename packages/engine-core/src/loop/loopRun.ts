@@ -41,12 +41,19 @@ export class LoopRun {
   reported = false;
   #blocked: Pick<RunLoopResult, 'blockedReason' | 'blockKind'> | undefined;
   readonly #startedAt = performance.now();
+  readonly #signal: AbortSignal | undefined;
   #waitedMs = 0;
 
   constructor(runtime: BaseRuntime, options: RunLoopOptions, detector: ILoopDetector) {
     this.runtime = runtime;
     this.options = options;
     this.detector = detector;
+    this.#signal = runtime.runAbortSignal;
+  }
+
+  /** Also when the runtime is at its next run already, while a store was still busy with this one. */
+  get isStopped(): boolean {
+    return !this.runtime.isRunning || this.#signal?.aborted === true;
   }
 
   endBlocked(blockKind: LoopBlockKind, blockedReason: string): void {
@@ -93,8 +100,9 @@ export async function captureScreen(
   { runtime, options }: LoopRun,
   purpose: string,
 ): Promise<{ screenshot?: string; url: string; aiSnapshot?: string; domChanges?: string }> {
-  const { sessionId, baseDeps } = runtime;
+  const { baseDeps } = runtime;
   const { session, isMobile } = options;
+  const { id: sessionId } = session;
   if (isMobile) {
     const picture = await baseDeps.mobileMcpService?.takeScreenshot(sessionId);
     return { screenshot: picture?.base64, url: '' };

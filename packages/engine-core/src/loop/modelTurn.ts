@@ -150,7 +150,12 @@ async function meter(run: LoopRun, answer: ModelAnswer, durationMs: number): Pro
   // On the record too: a runtime that stores its whole session would write the old count back.
   session.lastTokenCount = tokenCount;
   runtime.emit('context:updated', { sessionId: runtime.sessionId, tokenCount });
-  await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { lastTokenCount: tokenCount });
+  try {
+    await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { lastTokenCount: tokenCount });
+  } catch (error) {
+    // A count is not worth the turn.
+    runtime.log('warn', 'BaseRuntime', 'The token count could not be stored', { error: messageOf(error) });
+  }
   const { keySource = 'managed', llmProvider } = llmSourceMeta(runtime);
   const toolNames = answer.toolCalls.map(call => call.toolName);
   runtime.baseDeps.sink.emit({

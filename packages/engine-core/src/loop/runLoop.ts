@@ -24,7 +24,7 @@ export async function runLoop(runtime: BaseRuntime, options: RunLoopOptions): Pr
       isOver = await iterate(run);
     }
     // An answer given while children were still at work is not the last word, so the user hears of the limit.
-    if (!isOver && runtime.isRunning) {
+    if (!isOver && !run.isStopped) {
       runtime.runState.recordEndMechanism('max_iterations');
       await runtime.onLoopExhausted(session, maxIterations);
     }
@@ -56,15 +56,20 @@ function beginLoop(runtime: BaseRuntime, options: RunLoopOptions): LoopRun {
 async function iterate(run: LoopRun): Promise<boolean> {
   const { runtime, options, iteration } = run;
   const { conversationTrace } = runtime;
-  throwIfStopped(runtime);
+  throwIfStopped(run);
   if (await endedByBackstop(run)) return true;
-  throwIfStopped(runtime);
+  throwIfStopped(run);
   logMemory(run);
   await run.waitFor(runtime.onIterationStart(conversationTrace, options.session, iteration));
+  if (runtime.isWaitingForUser()) {
+    run.reported = true;
+    await storeConversation(run);
+    return true;
+  }
   pruneSnapshots(run);
 
   const answer = await askModel(run);
-  throwIfStopped(runtime);
+  throwIfStopped(run);
   if (answer.toolCalls.length === 0) return heardNoCalls(run, answer);
 
   run.emptyAnswers = 0;
@@ -75,7 +80,7 @@ async function iterate(run: LoopRun): Promise<boolean> {
   pruneSnapshots(run);
   runtime.onIterationEnd(conversationTrace);
   // A summary takes a model call of many seconds, which nobody who stopped the run should wait for.
-  if (runtime.isRunning) {
+  if (!run.isStopped) {
     const { tokenCount } = runtime;
     await runtime.summaryState.maybeSummarizeContext(options.session, {
       source: 'BaseRuntime',
@@ -86,8 +91,8 @@ async function iterate(run: LoopRun): Promise<boolean> {
   return isOver;
 }
 
-function throwIfStopped(runtime: BaseRuntime): void {
-  if (!runtime.isRunning) throw new Error('cancelled');
+function throwIfStopped(run: LoopRun): void {
+  if (run.isStopped) throw new Error('cancelled');
 }
 
 function logMemory({ runtime, iteration }: LoopRun): void {
@@ -180,8 +185,7 @@ async function heardNothing(run: LoopRun, garbage: string): Promise<boolean> {
 }
 
 async function nudge(run: LoopRun): Promise<void> {
-  const { screenshot } = await captureScreen(run, 'Browser nudge');
-  const text =
-    'You stopped without responding. Here is the current page state. Please continue with your task, or if you are done, call assistant_v2_report with a summary.';
+  const { text, showsApp } = run.runtime.nudgeAfterSilence();
+  const { screenshot } = showsApp ? await captureScreen(run, 'Browser nudge') : {};
   run.runtime.conversationTrace.push({ role: 'user', parts: [{ text }, ...pictureParts(run, screenshot)] });
 }

@@ -64,7 +64,13 @@ test.each([
   });
   const type = callTool('type_text_at', { label: 'City', text: 'Rome' });
   script(
-    [...type, ...click('order'), ...callTool('screenshot', {}), ...callTool('finish', {})],
+    [
+      ...type,
+      ...click('order'),
+      ...callTool('signal_step', { stepIndex: 2 }),
+      ...callTool('screenshot', {}),
+      ...callTool('finish', {}),
+    ],
     say('Done.'),
   );
   await run();

@@ -47,7 +47,7 @@ export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Pr
   try {
     await dispatchCalls(phase);
     // Nobody who stopped a run wants to hear that it is stuck.
-    if (!phase.done && run.runtime.isRunning) await consultSupervisor(phase);
+    if (!phase.done && !run.isStopped) await consultSupervisor(phase);
   } finally {
     addToConversation(phase);
     run.previousResults = phase.answers.map(({ name, response }) => ({
@@ -69,7 +69,7 @@ function screenshotsToSkip(calls: readonly ToolCall[]): Set<number> {
 async function dispatchCalls(phase: ToolPhase): Promise<void> {
   const { run, answers } = phase;
   for (const [index, call] of phase.calls.entries()) {
-    if (phase.done || !run.runtime.isRunning) return;
+    if (phase.done || run.isStopped) return;
     try {
       await dispatch(phase, call, index);
     } catch (error) {
@@ -108,9 +108,12 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
 
 /** Whoever only looks does no harm. One check that fails says nothing about the next. */
 const isHeldBack = (name: string, haltedBy: string): boolean =>
-  actsOnApp(name) &&
-  !LOOKS.has(name) &&
-  !(VERIFICATION_WAIT_TOOLS.has(name) && VERIFICATION_WAIT_TOOLS.has(haltedBy));
+  name === 'signal_step'
+    ? // The step before it is not done, and the next one would be judged by a page that it left unfinished.
+      !VERIFICATION_WAIT_TOOLS.has(haltedBy)
+    : actsOnApp(name) &&
+      !LOOKS.has(name) &&
+      !(VERIFICATION_WAIT_TOOLS.has(name) && VERIFICATION_WAIT_TOOLS.has(haltedBy));
 
 /** The result is recorded whatever the guards make of it: the app has changed, and the user sees how. */
 async function carryOut(phase: ToolPhase, call: RequestedCall, index: number): Promise<ToolCallResult> {

@@ -2,13 +2,29 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 
 type KnownIssue = Pick<IssueRecord, 'title' | 'severity' | 'category' | 'url' | 'status'>;
 
+const UNTOUCHED = {
+  heading: 'KNOWN ISSUES (do not re-report):',
+  confirmed: 'Confirmed:',
+  dismissed: 'Dismissed (false positives):',
+};
+/** A defect that everybody keeps quiet about would make the app look fine. */
+const REPORTED_AGAIN = {
+  heading: 'KNOWN ISSUES:',
+  confirmed: 'Confirmed (report those that you meet again, each under its title here):',
+  dismissed: 'Dismissed (false positives, do not report them):',
+};
+
 /** What the user has already judged. Empty when there is nothing. */
-export function buildKnownIssuesSection(issues: readonly KnownIssue[]): string {
+export function buildKnownIssuesSection(
+  issues: readonly KnownIssue[],
+  { areReportedAgain = false } = {},
+): string {
+  const texts = areReportedAgain ? REPORTED_AGAIN : UNTOUCHED;
   const groups = [
-    ...listIssues('Confirmed:', issues, 'confirmed'),
-    ...listIssues('Dismissed (false positives):', issues, 'dismissed'),
+    ...listIssues(texts.confirmed, issues, 'confirmed'),
+    ...listIssues(texts.dismissed, issues, 'dismissed'),
   ];
-  return groups.length > 0 ? ['KNOWN ISSUES (do not re-report):', ...groups, '', ''].join('\n') : '';
+  return groups.length > 0 ? [texts.heading, ...groups, '', ''].join('\n') : '';
 }
 
 function listIssues(heading: string, issues: readonly KnownIssue[], wanted: IssueRecord['status']): string[] {

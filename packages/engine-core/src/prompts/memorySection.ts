@@ -37,6 +37,9 @@ function categoryOf({ category }: Pick<ProjectMemoryItem, 'category'>): MemoryCa
 /** The tool that types a stored secret on the session's platform. */
 export type CredentialTool = 'type_project_credential_at' | 'mobile_type_credential';
 
+export const credentialToolName = (isMobile: boolean): CredentialTool =>
+  isMobile ? 'mobile_type_credential' : 'type_project_credential_at';
+
 /** Names an account without its secret. */
 export function describeCredential({ name, login }: CredentialSummary, tool: CredentialTool): string {
   const identity = typeof login === 'string' ? login.trim() : '';

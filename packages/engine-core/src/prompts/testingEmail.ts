@@ -2,7 +2,7 @@ import type { TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../featureFlags.ts';
 import { section } from './section.ts';
 
-interface EmailPromptOptions {
+export interface EmailPromptOptions {
   /** The agent that reads the section. */
   reader?: 'explorer' | 'runner';
   isMobile?: boolean;

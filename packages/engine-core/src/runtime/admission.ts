@@ -24,9 +24,11 @@ export class Admission {
   /** The turn that is being admitted. */
   #entering: object | null = null;
   readonly #host: AdmissionHost;
+  readonly #missingKey: string;
 
-  constructor(host: AdmissionHost) {
+  constructor(host: AdmissionHost, missingKey = 'API key not configured — add one in Settings.') {
     this.#host = host;
+    this.#missingKey = missingKey;
   }
 
   /** Calls `begin` as soon as nothing speaks against the turn. */
@@ -42,7 +44,7 @@ export class Admission {
         return { hasBegun: false };
       }
       if (llmAccessService && !(await llmAccessService.hasApiKey())) {
-        return this.#refuse('Gemini API key not set');
+        return this.#refuse(this.#missingKey);
       }
       if (this.#entering !== entering) return { hasBegun: false };
       begin();

@@ -1,35 +1,15 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../tests/stand/browserService.ts';
-import {
-  callTool,
-  fetchThroughStand,
-  findRef,
-  inOrder,
-  type ScriptedModel,
-  STAND_KEY,
-  say,
-  startScriptedModel,
-} from '../../../../tests/stand/model/index.ts';
-import { createModel } from '../llm/modelFactory.ts';
+import { callTool, findRef, inOrder, say } from '../../../../tests/stand/model/index.ts';
+import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { newSmallAgent } from './runtime.fixture.ts';
 
 const stand = openAgentBrowser();
-let scripted: ScriptedModel;
-beforeAll(async () => {
-  scripted = await startScriptedModel({ scenario: () => say('') });
-});
-afterAll(() => scripted.close());
-beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-});
+const scripted = openScriptedModel();
 
 test('an agent finds its way through the shop by what it reads there, and goes on after a stop', async () => {
-  const model = createModel(
-    'google:gemini-3-flash-preview',
-    { google: STAND_KEY },
-    { fetch: fetchThroughStand(scripted.url) },
-  );
+  const { model } = scripted;
   const { agent, session, stored } = newSmallAgent({ deps: { model, computerUseService: stand.service } });
   const lastMessage = () => stored.messages.at(-1);
 

@@ -21,6 +21,7 @@ import type {
   AgentSessionEvents,
   BaseDeps,
   RuntimeHooks,
+  SilenceNudge,
   StopReason,
   TerminationReason,
 } from '../contracts/runtime.ts';
@@ -84,7 +85,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     super();
     this.sessionId = sessionId;
     // Whoever wants no judge says so with an undefined one.
-    this.baseDeps = { supervisorService: new SupervisorService(baseDeps.model), ...baseDeps };
+    this.baseDeps = { supervisorService: new SupervisorService(() => this.baseDeps.model), ...baseDeps };
     if (baseDeps.spawnedByCoordinator) this.supervisorEnabled = false;
     const { computerUseService, mobileMcpService, imageStorageService } = baseDeps;
     if (computerUseService) {
@@ -165,6 +166,15 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     return false;
   }
   async waitForBackgroundWork(): Promise<void> {}
+  isWaitingForUser(): boolean {
+    return false;
+  }
+  nudgeAfterSilence(): SilenceNudge {
+    return {
+      text: 'You stopped without responding. Here is the current page state. Please continue with your task, or if you are done, call assistant_v2_report with a summary.',
+      showsApp: true,
+    };
+  }
   async onLoopExhausted(session: ChatSession, maxIterations: number): Promise<void> {
     await onLoopExhausted(this, maxIterations);
   }

@@ -43,6 +43,17 @@ export class EmailState {
     this.#host = host;
   }
 
+  /** For a test that has nothing to do with the last one. */
+  forgetTest(): void {
+    this._checkEmailCallCount = 0;
+    this._lastCheckEmailCount = null;
+    this._firstCheckEmailAt = null;
+    this._emailVerificationExpected = false;
+    this._canonicalEmailWritten = false;
+    this._canonicalEmailUsedForSignup = false;
+    this._fetchedEmailTexts.length = 0;
+  }
+
   /** Never fails a turn: without a policy, agents are refused an inbox. */
   async ensureTestingEmailPolicyAttached(
     session: ChatSession,

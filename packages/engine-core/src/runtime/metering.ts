@@ -35,13 +35,3 @@ export function sessionAuxMeter(host: MeteringHost): MeteringContext {
     llmProvider: host.baseDeps.llmProvider,
   };
 }
-
-/** For judges that always run on the product's own key, whatever key the session has. */
-export function pinnedAuxMeter(host: MeteringHost): MeteringContext {
-  return {
-    sink: host.baseDeps.sink,
-    sessionId: host.sessionId,
-    runId: host.runState.getCurrentRunId(),
-    keySource: 'managed',
-  };
-}

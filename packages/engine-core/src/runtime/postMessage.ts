@@ -1,5 +1,5 @@
 // How a runtime's messages get into the chat: each is stored first and shown then.
-import { type AttachmentMeta, type ChatMessage, newId } from '@zorvanta/shared-types';
+import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
 import type { MessageAddedEvent } from '../contracts/runtime.ts';
 
 export interface MessageHost {
@@ -7,6 +7,16 @@ export interface MessageHost {
   persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void>;
   emit(event: 'message:added', payload: MessageAddedEvent): unknown;
 }
+
+/** For a session that need not be the runtime's own: in a batch, each plan has one. */
+export const messageHostOf = (
+  runtime: Pick<MessageHost, 'persistMessage' | 'emit'>,
+  { id: sessionId }: Pick<ChatSession, 'id'>,
+): MessageHost => ({
+  sessionId,
+  persistMessage: (message, options) => runtime.persistMessage(message, options),
+  emit: (event, payload) => runtime.emit(event, payload),
+});
 
 export async function addMessage(
   host: MessageHost,
@@ -22,9 +32,10 @@ export async function postUserMessage(
   host: MessageHost,
   text: string,
   attachments: readonly AttachmentMeta[] = [],
+  timestamp = Date.now(),
 ): Promise<ChatMessage> {
   const { sessionId } = host;
-  const message: ChatMessage = { sessionId, id: newId('msg'), role: 'user', text, timestamp: Date.now() };
+  const message: ChatMessage = { sessionId, id: newId('msg'), role: 'user', text, timestamp };
   if (attachments.length > 0) {
     message.attachments = attachments.map(({ id, originalName, mimeType, sizeBytes }) => ({
       id,

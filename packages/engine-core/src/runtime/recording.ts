@@ -58,7 +58,7 @@ export class Recording {
     this.#stopListening(state);
     state.unsubscribe?.();
     if (this.#host.baseDeps.screencastService) {
-      await this.#stopScreencast(state.actionMarkers);
+      await this.#stopScreencast(state);
       this.signalActiveScreencastStopped(turnId);
       const framesReceived = state.frameCounter.count;
       const details = { turnId, framesReceived };
@@ -74,11 +74,12 @@ export class Recording {
 
   // ---- The live picture
 
-  #newState({ projectId }: ChatSession): ScreencastState {
+  #newState({ id: sessionId, projectId }: ChatSession): ScreencastState {
     const { screencastService } = this.#host.baseDeps;
     const screencastStartTime = Date.now();
     const actionMarkers: ActionMarker[] = [];
     return {
+      sessionId,
       unsubscribe: null,
       actionProgressHandler: ({ action }) => {
         if (action.status !== 'started') return;
@@ -93,13 +94,13 @@ export class Recording {
       screencastStartTime,
       projectId,
       frameCounter: { count: 0 },
-      videoRecorder: this.#startRecorder(),
+      videoRecorder: this.#startRecorder(sessionId),
     };
   }
 
   async #startScreencast(state: ScreencastState): Promise<void> {
-    const { sessionId, baseDeps } = this.#host;
-    const { screencastService } = baseDeps;
+    const { sessionId } = state;
+    const { screencastService } = this.#host.baseDeps;
     if (!screencastService) return;
     let isAnnounced = false;
     const announceStart = () => {
@@ -131,12 +132,12 @@ export class Recording {
   }
 
   /** One that hangs must not hold up the end of the turn. */
-  async #stopScreencast(actionMarkers: ActionMarker[]): Promise<void> {
-    await Promise.race([this.#endScreencast(actionMarkers), pause(STOP_PATIENCE_MS)]);
+  async #stopScreencast(state: ScreencastState): Promise<void> {
+    await Promise.race([this.#endScreencast(state), pause(STOP_PATIENCE_MS)]);
   }
 
-  async #endScreencast(actionMarkers: ActionMarker[]): Promise<void> {
-    const { sessionId, baseDeps } = this.#host;
+  async #endScreencast({ sessionId, actionMarkers }: ScreencastState): Promise<void> {
+    const { baseDeps } = this.#host;
     try {
       await baseDeps.screencastService?.stopScreencast(sessionId);
       await baseDeps.screencastService?.stopDeviceRecording?.(sessionId);
@@ -146,8 +147,7 @@ export class Recording {
     }
   }
 
-  #announceStop({ actionMarkers }: ScreencastState, turnId: string, videoUrl?: string): void {
-    const { sessionId } = this.#host;
+  #announceStop({ sessionId, actionMarkers }: ScreencastState, turnId: string, videoUrl?: string): void {
     // A copy: an action that was under way when somebody stopped the run may still add to the list.
     const stopped = { sessionId, turnId, actionMarkers: [...actionMarkers] };
     this.#host.emit('screencast:stopped', videoUrl ? { ...stopped, videoUrl } : stopped);
@@ -155,10 +155,9 @@ export class Recording {
 
   // ---- The video
 
-  #startRecorder(): VideoRecorder | undefined {
-    const { sessionId, baseDeps } = this.#host;
+  #startRecorder(sessionId: string): VideoRecorder | undefined {
     try {
-      const recorder = baseDeps.createVideoRecorder?.();
+      const recorder = this.#host.baseDeps.createVideoRecorder?.();
       recorder?.start(sessionId);
       return recorder;
     } catch (error) {
@@ -195,10 +194,10 @@ export class Recording {
 
   async #upload(
     filePath: string,
-    { projectId }: ScreencastState,
+    { sessionId, projectId }: ScreencastState,
     turnId: string,
   ): Promise<string | undefined> {
-    const { sessionId, baseDeps } = this.#host;
+    const { baseDeps } = this.#host;
     if (!baseDeps.uploadVideo) return undefined;
     const key = `videos/${projectId}/${sessionId}/${turnId}.mp4`;
     const videoUrl = (await baseDeps.uploadVideo(filePath, key)) || undefined;

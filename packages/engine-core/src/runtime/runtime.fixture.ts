@@ -2,16 +2,16 @@
 
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
-import type { BrowserActionRequest, EnvState } from '../contracts/browserService.ts';
+import type { BrowserActionRequest, IComputerUseService } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
-import { fakeModel } from '../llm/fakeModel.fixture.ts';
+import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallAnswer, ModelCallOptions, ToolSet } from '../llm/modelClient.ts';
 import { trimDanglingToolCalls } from '../trace/upkeep.ts';
 import { BaseRuntime } from './baseRuntime.ts';
 
-type Answer = ModelCallAnswer['content'];
+export type Answer = ModelCallAnswer['content'];
 
 export const say = (text: string): Answer => [{ type: 'text', text }];
 
@@ -19,6 +19,20 @@ let calls = 0;
 export const callTool = (toolName: string, input: object): Answer => [
   { type: 'tool-call', toolCallId: `call-${++calls}`, toolName, input: JSON.stringify(input) },
 ];
+
+/** Of a first call on a web page. */
+export const contextOf = (session: ChatSession): ToolCallContext => ({
+  isMobile: false,
+  snapshotOnly: false,
+  iteration: 1,
+  sessionId: session.id,
+  session,
+  callIndex: 0,
+  calls: [],
+  skipScreenshotSet: new Set(),
+  stepIndex: 1,
+  turnTimestamp: 1,
+});
 
 const TOOLS: ToolSet = {
   navigate: { description: 'Open a page', inputSchema: z.object({ url: z.string() }) },
@@ -68,7 +82,6 @@ export class SmallAgent extends BaseRuntime {
 
 /**
  * `atMoment` is called whenever the agent waits for the world around it: for its model, its browser or its store.
- * The browser's page reports every field as a password field.
  */
 export function newSmallAgent(
   options: { deps?: Partial<BaseDeps>; atMoment?: (name: string) => void; sessionId?: string } = {},
@@ -99,17 +112,7 @@ export function newSmallAgent(
     refuseInvalid(request.prompt);
     requests.push(request);
     await moment('model');
-    const content = answers.shift() ?? say('Nothing more to do.');
-    const unified = content.some(part => part.type === 'tool-call') ? 'tool-calls' : 'stop';
-    return {
-      content,
-      finishReason: { unified, raw: unified },
-      usage: {
-        inputTokens: { total: 12, noCache: 12, cacheRead: 0, cacheWrite: 0 },
-        outputTokens: { total: 3, text: 3, reasoning: 0 },
-      },
-      warnings: [],
-    };
+    return modelAnswer(answers.shift() ?? say('Nothing more to do.'));
   });
 
   const agent = new SmallAgent(session.id, {
@@ -137,16 +140,7 @@ export function newSmallAgent(
         return structuredClone(stored.messages);
       },
     },
-    computerUseService: {
-      async invoke(request): Promise<EnvState> {
-        browserActions.push(request);
-        await moment(request.action);
-        const url = typeof request.args.url === 'string' ? request.args.url : 'https://shop.test/';
-        const aiSnapshot = `- heading "Page ${browserActions.length}"`;
-        return { screenshot: 'UE5H', url, aiSnapshot, metadata: { inputType: 'password' } };
-      },
-      async cleanupSession() {},
-    },
+    computerUseService: fakeBrowser(browserActions, moment),
     // Its questions would take the answers that a script has for the agent.
     supervisorService: undefined,
     ...deps,
@@ -164,8 +158,23 @@ export function newSmallAgent(
   };
 }
 
+/** Notes what it is asked for. Every page has a heading, and every field of it is a password field. */
+export const fakeBrowser = (
+  actions: BrowserActionRequest[],
+  moment: (name: string) => Promise<void>,
+): IComputerUseService => ({
+  async invoke(request) {
+    actions.push(request);
+    await moment(request.action);
+    const url = typeof request.args.url === 'string' ? request.args.url : 'https://shop.test/';
+    const aiSnapshot = `- heading "Page ${actions.length}"`;
+    return { screenshot: 'UE5H', url, aiSnapshot, metadata: { inputType: 'password' } };
+  },
+  async cleanupSession() {},
+});
+
 /** As strict as the model services: every call has its result right behind it, and nothing is empty. */
-function refuseInvalid(prompt: ModelCallOptions['prompt']): void {
+export function refuseInvalid(prompt: ModelCallOptions['prompt']): void {
   prompt.forEach((message, index) => {
     if (message.content.length === 0) throw new Error(`Message ${index} is empty`);
     const before = prompt[index - 1];

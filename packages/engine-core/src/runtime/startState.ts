@@ -7,7 +7,7 @@ import {
 } from '../actions/initialBrowserState.ts';
 import { withoutNamedSecrets } from '../actions/namedSecrets.ts';
 import type { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
-import type { IMobileActionExecutor } from '../contracts/loop.ts';
+import type { IMobileActionExecutor, ToolSetRequest } from '../contracts/loop.ts';
 import type {
   ActiveDevice,
   IMobileMcpService,
@@ -38,7 +38,6 @@ export interface StartRequest
 }
 
 interface StartHost extends RuntimeLog {
-  readonly sessionId: string;
   readonly runAbortSignal: AbortSignal | undefined;
 }
 
@@ -51,11 +50,11 @@ export interface WebStartHost extends StartHost {
 
 export async function readWebStartState(
   runtime: WebStartHost,
-  { config, projectId }: ChatSession,
+  { id: sessionId, config, projectId }: ChatSession,
   { opening, ...request }: StartRequest,
   { memoryItems, withSnapshot }: { memoryItems: ProjectMemoryItem[]; withSnapshot: boolean },
 ): Promise<StartState> {
-  const { sessionId, baseDeps, runAbortSignal } = runtime;
+  const { baseDeps, runAbortSignal } = runtime;
   const { computerUseService } = baseDeps;
   if (!computerUseService) throw new Error('No browser is available for this session.');
   const { env, contextText } = await unlessAborted(runAbortSignal, () =>
@@ -95,15 +94,15 @@ export interface MobileStartHost extends StartHost {
 
 export async function readMobileStartState(
   runtime: MobileStartHost,
-  { config }: ChatSession,
+  { id: sessionId, config }: ChatSession,
   { opening, isFirstMessage }: Pick<StartRequest, 'opening' | 'isFirstMessage'>,
 ): Promise<StartState> {
-  const { sessionId, baseDeps, runAbortSignal } = runtime;
+  const { baseDeps, runAbortSignal } = runtime;
   const { mobileMcpService: phones } = baseDeps;
   if (!phones) throw new Error('No mobile device service is available for this session.');
   const { mobileConfig = {} } = config;
   const init = await unlessAborted(runAbortSignal, () =>
-    prepareDevice(runtime, phones, mobileConfig, isFirstMessage),
+    prepareDevice(runtime, sessionId, phones, mobileConfig, isFirstMessage),
   );
   const screenshot = init?.screenshot ?? (await phones.takeScreenshot(sessionId));
   const contextText = [
@@ -119,11 +118,11 @@ export async function readMobileStartState(
 /** Nothing when the session's device is ready from an earlier turn, with the app as the agent left it. */
 async function prepareDevice(
   runtime: MobileStartHost,
+  sessionId: string,
   phones: IMobileMcpService,
   config: MobileConfig,
   isFirstMessage: boolean,
 ): Promise<MobileSessionInitResult | undefined> {
-  const { sessionId } = runtime;
   if (!isFirstMessage) {
     const activeDevice = await phones.getActiveDevice(sessionId);
     if (isConfiguredDevice(activeDevice, config)) return undefined;
@@ -158,7 +157,18 @@ function deviceOf(config: MobileConfig): MobileSessionConfig {
 }
 
 // Projects of older versions write the platform's name with a capital letter.
-export const isIos = (config: MobileConfig | undefined): boolean => config?.platform?.toLowerCase() === 'ios';
+const isIos = (config: MobileConfig | undefined): boolean => config?.platform?.toLowerCase() === 'ios';
+
+/** On what the agent works, and whether it sees pictures of it. */
+export function surfaceOf({ config }: Pick<ChatSession, 'config'>): ToolSetRequest {
+  const isMobile = config.platform === 'mobile';
+  const phone = isIos(config.mobileConfig) ? 'ios' : 'android';
+  return {
+    isMobile,
+    devicePlatform: isMobile ? phone : undefined,
+    snapshotOnly: !isMobile && config.snapshotOnly === true,
+  };
+}
 
 /** Each kind of device goes by a name of its own. Without one, the device that the service chose is right. */
 function isConfiguredDevice(active: ActiveDevice, config: MobileConfig): boolean {

@@ -5,6 +5,7 @@ import {
   broadenScopeToOrigin,
   decideScopedNavigation,
   extractHttpUrls,
+  extractLatestValidUrlFromText,
   isValidDiscoveryUrl,
   type ScopedNavigationRequest,
 } from './navigationScope.ts';
@@ -79,7 +80,8 @@ test.each([
   ['https://bücher.example', true],
   ['https://intranet', false],
   ['https://shop.test.', false],
-  ['https://shop.xn--p1ai', false],
+  ['https://магазин.рф', true],
+  ['https://shop.123', false],
   ['ftp://shop.test', false],
   ['shop.test', false],
   ['file:///tmp/a.html', false],
@@ -95,4 +97,11 @@ test('addresses are found in a text without the punctuation around them', () => 
   const text =
     'Try (HTTP://a.test/x?y=1,2). Or <https://b.test/> "https://c.test/d"! Not ftp://e.test or f.test.';
   expect(extractHttpUrls(text)).toEqual(['HTTP://a.test/x?y=1,2', 'https://b.test/', 'https://c.test/d']);
+});
+
+test('the address that was typed last counts, unless it is none', () => {
+  const text = 'Not https://old.test but https://new.test/app, see http://intranet.';
+  const options = { allowLocalFileUrls: false };
+  expect(extractLatestValidUrlFromText(text, options)).toBe('https://new.test/app');
+  expect(extractLatestValidUrlFromText('new.test', options)).toBeUndefined();
 });

@@ -1,6 +1,7 @@
 // Which addresses an agent's browser may open, and which addresses are worth opening at all. Nothing here throws:
 // agents and users write these texts by hand.
 import { type AreaDescription, isSignupClassArea } from '../accounts/signupArea.ts';
+import { classifyHost } from '../errors/preflightErrors.ts';
 
 /** One place that an agent is confined to: everything below a path of one origin. */
 export interface NavigationScopeEntry {
@@ -48,7 +49,8 @@ export const AUTH_SURFACE_QUERY_RE =
 
 const WEB_ADDRESS = /^https?:\/\//i;
 const IPV4_HOST = /^\d{1,3}(?:\.\d{1,3}){3}$/;
-const TOP_LEVEL_DOMAIN = /\.[a-z]{2,}$/i;
+/** "xn--" begins those that are not written in Latin letters. */
+const TOP_LEVEL_DOMAIN = /\.(?:[a-z]{2,}|xn--[a-z\d-]+)$/i;
 
 export function parseBrowserNavigationScope(
   scope: readonly string[] | undefined,
@@ -174,4 +176,22 @@ export function stripUrlTrailingPunctuation(value: string): string {
   let end = value.length;
   while (end > 0 && '.,;:!?)]}>\'"'.includes(value[end - 1]!)) end -= 1;
   return value.slice(0, end);
+}
+
+/** What the user typed last is what counts. */
+export const extractLatestValidUrlFromText = (
+  text: string,
+  options: { allowLocalFileUrls: boolean },
+): string | undefined => extractHttpUrls(text).findLast(url => isValidDiscoveryUrl(url, options));
+
+/** Addresses as people type them: often in quotes, and without the protocol. */
+export function ensureUrlProtocol(text: string): string {
+  const address = text
+    .trim()
+    .replace(/^["'`“”‘’]+|["'`“”‘’]+$/g, '')
+    .trim();
+  if (!address || address === 'about:blank' || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
+  // Servers on one's own machine and network rarely have a certificate.
+  const host = URL.parse(`http://${address}`)?.hostname;
+  return `${host && classifyHost(host) ? 'http' : 'https'}://${address}`;
 }

@@ -19,6 +19,10 @@ REDIRECT <corrective instruction> — agent is off track, provide a specific cor
 BLOCK <reason> — agent is hopelessly stuck, stop the session
 WRAP_UP <instruction> — agent has done enough testing, wrap up with a report`;
 
+/** For sessions whose browser has an extension. */
+export const EXTENSION_HINT =
+  'The agent is testing a web app with a browser extension, for example a wallet. When the extension shows an unlock or login screen, the agent should enter the password. Never suggest "Forgot password", "Import wallet" or resetting the wallet: it is already set up and only needs to be unlocked.';
+
 export function buildSupervisorPrompt(
   actionLog: readonly SupervisorActionEntry[],
   taskDescription: string,

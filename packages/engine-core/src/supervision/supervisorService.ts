@@ -30,10 +30,11 @@ export class LoopBreakerTimeoutError extends Error {
 
 /** A small model call that judges an agent's recent actions. */
 export class SupervisorService implements ISupervisorService {
-  readonly #model: LanguageModel;
+  readonly #model: () => LanguageModel;
 
-  constructor(model: LanguageModel) {
-    this.#model = model;
+  /** A function is asked on every use: the user may choose another model between two turns. */
+  constructor(model: LanguageModel | (() => LanguageModel)) {
+    this.#model = typeof model === 'function' ? model : () => model;
   }
 
   /** Nobody waits for this one, and a judge who fails must not end a run: it counts as "continue". */
@@ -88,9 +89,10 @@ export class SupervisorService implements ISupervisorService {
     const pictures = [priorScreenshot, screenshot].flatMap(data =>
       data ? { inlineData: { mimeType: 'image/png', data } } : [],
     );
+    const model = this.#model();
     const startedAt = Date.now();
     const answer = await generateText({
-      model: this.#model,
+      model,
       // Finds out the true type of each picture: phones may deliver others.
       prompt: convertUserMessage([{ text: prompt }, ...pictures]).content,
       temperature: 0,
@@ -99,7 +101,7 @@ export class SupervisorService implements ISupervisorService {
       // Thinking would use up the short answer.
       providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
     });
-    emitAuxiliaryLlmUsage(meter, this.#model, answer, { durationMs: Date.now() - startedAt });
+    emitAuxiliaryLlmUsage(meter, model, answer, { durationMs: Date.now() - startedAt });
     return answer.text;
   }
 }

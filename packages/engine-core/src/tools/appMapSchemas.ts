@@ -52,16 +52,16 @@ const flow = z.object({
 });
 
 const serviceEndpoint = z.object({
-  name: z.string().describe('Human-readable name, e.g. "Create refunded order"'),
+  name: z.string().describe('Such as "Create refunded order"'),
   method: z.enum(['GET', 'POST', 'PUT', 'DELETE']),
-  url: z.string().describe('Full URL of the endpoint'),
-  body: z.record(z.string(), z.unknown()).optional().describe('Request body as JSON'),
-  sets_state: z.string().describe('Which entity state the call sets up'),
+  url: z.string().describe('Complete'),
+  body: z.record(z.string(), z.unknown()).optional(),
+  sets_state: z.string().describe('Name of the state that the call brings about'),
   auth: z
     .string()
     .optional()
     .describe(
-      'Name of a stored project credential, or the value of the Authorization header. A value is kept as a project credential and never shown again: the map holds its name only.',
+      'The value of the Authorization header, or the name of a stored credential that holds it. A known endpoint keeps its own without it.',
     ),
 });
 
@@ -76,9 +76,8 @@ export const update_app_map_schema = z.object({
   set_service_endpoints: z
     .array(z.object({ entityId: z.string(), endpoints: z.array(serviceEndpoint) }))
     .optional()
-    .describe('Endpoints that the user provided, for states that are hard to reach through the UI'),
-  remove: z
-    .array(z.string())
-    .optional()
-    .describe('Ids of surfaces, entities or flows that no longer exist (404, redesigned)'),
+    .describe(
+      'Addresses that the user gave to bring an entity into a state. The list takes the place of the old one.',
+    ),
+  remove: z.array(z.string()).optional().describe('Ids of what the app no longer has'),
 }) satisfies z.ZodType<AppMapPatch>;

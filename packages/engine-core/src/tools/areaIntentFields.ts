@@ -7,28 +7,28 @@ export const areaIntentFields = {
   authMode: authMode
     .optional()
     .describe(
-      '"precondition": login is only needed to reach the area. "under_test": authentication is the subject, so the child starts logged out. Prefer this over tests_logged_out.',
+      '"under_test": signing in, out or up is what is tested, so the child starts signed out. "precondition": it only has to be signed in to get there.',
     ),
   authSurfaceKind: z
     .enum(['login', 'signup', 'logout', 'password_reset', 'authenticated_area'])
     .optional()
-    .describe('Which kind of authentication surface the area is'),
+    .describe('Only for areas that have to do with accounts'),
   identityPosture: z
     .enum(['project_credential', 'canonical_test_identity', 'user_provided_identity'])
     .optional()
     .describe(
-      'Whose identity is used. "project_credential": stored project credentials. "canonical_test_identity": the managed test-inbox identity, for agent-managed signup and email verification. "user_provided_identity": the identity supplied in the session.',
+      'Who signs in or up: a stored account, the address that agents register with, or the one that the user gave for this chat',
     ),
   requiredCapabilities: z
     .object({
       capabilities: z.array(z.enum(['email_verification', 'oauth_redirect', 'sms_verification'])),
     })
     .optional()
-    .describe('What the flow needs from outside the app. Prefer this over prompt wording.'),
+    .describe(
+      'Only what the task itself names or an agent has met, such as a mailed code. That an account is created is no reason.',
+    ),
   allowExternalNavigation: z
     .boolean()
     .optional()
-    .describe(
-      'true only when the user explicitly asked to open or validate external destinations. false when external-sounding wording is only descriptive.',
-    ),
+    .describe('true only when the user wants other websites opened or checked'),
 };

@@ -2,20 +2,22 @@
 import { z } from 'zod';
 import type { FindingsCheckpointData, PlanItem, ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import { areaIntentFields } from './areaIntentFields.ts';
+import { withoutDescriptions } from './defineTool.ts';
+import { draft_step_schema } from './planStepSchemas.ts';
 
 // ---- Scope and plan ----
 
 export const scope_area_schema = z.object({
   name: z.string(),
-  url: z.string().describe('URL or route. A URL the user supplied or corrected keeps its full path.'),
+  url: z.string().describe('As it was found, or letter by letter as the user gave it'),
   risk: z.enum(['high', 'medium', 'low']),
-  reason: z.string().describe('Why this area was picked, and the risk rationale'),
+  reason: z.string().describe('For the risk'),
   requires_auth: z.boolean(),
   origin: z
     .enum(['user_scope', 'discovered'])
     .optional()
     .describe(
-      '"user_scope": an area the user named. When the user lists release changes, every named item is "user_scope", even a low-risk cosmetic one. "discovered": an area found beyond the request.',
+      '"user_scope": the user named it, be it ever so small. "discovered": found beyond that. Decides what is tested first.',
     ),
 });
 
@@ -25,41 +27,33 @@ export const scope_need_schema = z.object({
   nameLabel: z
     .string()
     .optional()
-    .describe(
-      'For credentials: the label the page uses for the identifier field, e.g. "Email", "Username" or "Phone number"',
-    ),
-  secretLabel: z
-    .string()
-    .optional()
-    .describe('The label of the secret field, e.g. "Password", "API key" or "Access token"'),
+    .describe('For credentials: what the page calls the field for the account, such as "Email"'),
+  secretLabel: z.string().optional().describe('And the one for its secret, such as "Password"'),
 });
 
 export const plan_item_schema = z.object({
-  area: z.string().describe('Area name'),
-  url: z
-    .string()
-    .describe('Starting URL. Keep user-supplied paths exactly, unless runtime evidence proves them invalid.'),
-  focus: z.array(z.string()).describe('Testing goals, one per concern. Goals, not click sequences.'),
-  skip: z.string().optional().describe('What to skip in this area'),
-  ...areaIntentFields,
+  area: z.string(),
+  url: z.string().describe('Where the test begins'),
+  focus: z.array(z.string()).describe('Goals, not clicks'),
+  skip: z.string().optional().describe('What is left out, and why'),
+  // The tool that sends out a child explains them.
+  ...withoutDescriptions(z.object(areaIntentFields)).shape,
 });
 
 export const scope_checkpoint_schema = z.object({
-  areas: z.array(scope_area_schema).describe('Areas to test, ordered by risk (high first)'),
-  needs: z
-    .array(scope_need_schema)
-    .describe('Outstanding needs, batched here instead of several ask_user interruptions'),
-  initial_plans: z.array(plan_item_schema).describe('One plan per area, in the same order as areas'),
+  areas: z.array(scope_area_schema).describe('High risk first'),
+  needs: z.array(scope_need_schema).describe('What only the user can provide'),
+  initial_plans: z.array(plan_item_schema).describe('One for each area, in the same order'),
   testEmailNeeded: z
     .boolean()
     .optional()
     .describe(
-      'true when at least one initial plan involves registration intent: creating an account, signing up, onboarding, or any email verification. The user is then offered an optional "Test Email to use" input. A classifier signal derived from plan intent, not a phrase match.',
+      'true when an account may be created: there is a way to register, or an area asks for a login and no account is stored. The user can then name an address for it.',
     ),
 }) satisfies z.ZodType<ScopeCheckpointData>;
 
 export const plan_checkpoint_schema = z.object({
-  plans: z.array(plan_item_schema).describe('The strategy for each approved area, not specific steps'),
+  plans: z.array(withoutDescriptions(plan_item_schema)),
 }) satisfies z.ZodType<{ plans: PlanItem[] }>;
 
 // ---- Findings ----
@@ -67,18 +61,22 @@ export const plan_checkpoint_schema = z.object({
 export const findings_tested_area_schema = z.object({
   name: z.string(),
   status: z.enum(['clean', 'issues_found', 'partial', 'blocked']),
+  draft_steps: z
+    .array(draft_step_schema)
+    .optional()
+    .describe('Only to change a plan of an earlier card: all its steps, as in save_test_plan'),
 });
 
 export const findings_verdict_schema = z.object({
   recommendation: z
     .enum(['ship', 'ship_with_known_risks', 'conditional_ship', 'inconclusive', 'do_not_ship'])
     .describe(
-      '"ship": no blockers. "ship_with_known_risks" and "conditional_ship": ship with known risks or conditions. "inconclusive": testing could not be completed reliably, a coverage limitation and NOT a confirmed product defect. "do_not_ship": a confirmed blocking defect.',
+      '"ship": everything that was to be tested was tested, and nothing went wrong. "do_not_ship": a defect keeps users from what they came for. "ship_with_known_risks": lesser defects. "conditional_ship": only after something named. "inconclusive": too little could be tested, which is no defect.',
     ),
   rationale: z.string().describe('One sentence'),
   not_tested: z
     .array(z.object({ area: z.string(), reason: z.string() }))
-    .describe('Areas left out, each with the reason: auth required, out of scope, time exceeded'),
+    .describe('Every area that was to be tested and was not, or not to the end'),
 });
 
 export const findings_checkpoint_schema = z.object({
@@ -90,14 +88,12 @@ export const findings_checkpoint_schema = z.object({
         text: z.string(),
         type: z
           .enum(['test', 'ask'])
-          .describe(
-            '"test": an action you can run yourself. "ask": a question to the user for information needed to go deeper.',
-          ),
-        retestScope: z.string().optional().describe('For a "test" suggestion: the URL or area'),
+          .describe('"test": an order that agents could carry out. "ask": a question to the user.'),
+        retestScope: z.string().optional().describe('For a test: the address or area'),
         viewport: z
           .object({ width: z.number(), height: z.number() })
           .optional()
-          .describe('For a viewport-specific re-test'),
+          .describe('For a test on another view'),
       }),
     )
     .optional(),

@@ -24,55 +24,48 @@ const noArguments = z.object({});
 export const spawn_agent_schema = z.object({
   type: z
     .enum(['explorer', 'runner'])
-    .describe(
-      '"explorer": open-ended exploration, navigation, bug discovery. "runner": execute a structured test plan with pass/fail results.',
-    ),
-  label: z
-    .string()
-    .describe('Short UI label: the area name from the plan. No site URL and no "Testing" prefix.'),
+    .describe('"explorer": tests or maps something. "runner": runs a saved plan.'),
+  label: z.string().describe('What the user sees: the name of the area, without the site or "Testing"'),
   prompt: z
     .string()
     .describe(
-      "The child's instruction: task, target URL or screen, what to look for. Keep user-supplied URL paths exactly. Include only the steps the CURRENT user message asks for: earlier turns' plans and results are read-only history, not a checklist for this child.",
+      "What to test and where to begin. Only what the user's latest message asks for: earlier turns are history. Addresses of the user letter by letter.",
     ),
-  scope: z.array(z.string()).optional().describe('URL paths or screen names the child must stay within'),
+  scope: z
+    .array(z.string())
+    .optional()
+    .describe(
+      'Addresses that the child stays within, or screens of a phone: only such as were seen or given by the user',
+    ),
   context: z
     .string()
     .optional()
-    .describe(
-      'Learnings from earlier children in the session: navigation tips, credentials used, known issues',
-    ),
+    .describe('What earlier children have learned and this one needs, such as the way to a page'),
   max_iterations: z
     .number()
     .optional()
-    .describe('Iteration budget the child is told to stay within. Omit for a normal task.'),
-  background: z
-    .boolean()
-    .optional()
-    .describe('true runs the child in the background, with results delivered later'),
-  test_plan_id: z.string().optional().describe('The plan to run. Required when type is runner.'),
+    .describe('How many actions the child should stay within. Leave it out for an ordinary task.'),
+  background: z.boolean().optional().describe('Do not wait for the result'),
+  test_plan_id: z.string().optional().describe('For a runner'),
   is_discovery: z
     .boolean()
     .optional()
-    .describe('Discovery or mapping run: the explorer produces structured discovered areas'),
-  tests_logged_out: z
-    .boolean()
-    .optional()
     .describe(
-      "true ONLY when login, signup or logout itself is under test. The child then starts from a clean logged-out browser instead of the project's saved signed-in session.",
+      'The child maps the whole app and changes nothing. It knows how: `prompt` only needs the address.',
     ),
+  tests_logged_out: z.boolean().optional().describe('Older form of authMode "under_test"'),
   ...areaIntentFields,
   allowAuthStateMutation: z
     .boolean()
     .optional()
     .describe(
-      'Security-test exception: true ONLY when the user asked this exact child to test whether changing auth, identity or role state in cookies, localStorage or sessionStorage bypasses authorization. Never set it merely to reach a role-gated page or work around insufficient credentials.',
+      'true ONLY when the user asked this exact child to test whether changed cookies or stored values get around a login or role. Never to reach a page.',
     ),
 });
 export const spawnAgent = coordinatorTool(
   'spawn_agent',
-  `Start a child agent with its own browser session: "explorer" discovers, "runner" executes a test plan. Give the child enough context to work alone.
-By default this blocks until the child completes, and returns structured results. With background true it returns at once, and results arrive later as [CHILD_RESULT] messages. Use background for parallel testing of independent areas, max 4 concurrent.`,
+  `Send out a child agent with a browser of its own. It knows nothing of this chat but what you tell it.
+Answers with the result when the child is done. With \`background\` it answers at once, and the result comes as a [CHILD_RESULT] message; children without a free place wait for one.`,
   spawn_agent_schema,
 );
 
@@ -83,33 +76,22 @@ export const present_checkpoint_schema = z.object({
   title: z.string(),
   data: z
     .union([scope_checkpoint_schema, plan_checkpoint_schema, findings_checkpoint_schema])
-    .describe(
-      'Follows type. scope: {areas, needs, initial_plans}. plan: {plans}. findings: {tested_areas, verdict, suggestions}.',
-    ),
+    .describe('Follows `type`'),
 });
 export const presentCheckpoint = coordinatorTool(
   'present_checkpoint',
-  `Pause for the user to review, edit and approve.
-- "scope": after discovery, with the areas and the credential or access needs.
-- "plan": before testing one area.
-- "findings": after testing and before the final report.
-Calling this tool ends the current turn.`,
+  'Show the user a card with what is to be tested, or with what came of it. Ends your turn.',
   present_checkpoint_schema,
 );
 
 export const ask_user_schema = z.object({
   question: z.string(),
-  context: z.string().optional(),
-  expectsFile: z
-    .boolean()
-    .optional()
-    .describe(
-      'true when the question asks for a file. The reply that carries it continues the current task and may consist of the attachment alone.',
-    ),
+  context: z.string().optional().describe('Why you ask'),
+  expectsFile: z.boolean().optional().describe('true when the answer is a file'),
 });
 export const askUser = coordinatorTool(
   'ask_user',
-  'An escape hatch for unexpected one-off needs: ambiguous instructions, unexpected app states, decisions outside the testing scope. Credential and access requests belong in a "scope" checkpoint. Ends the turn and waits for the reply.',
+  'Ask what only the user can decide and nothing else tells you. Ends your turn; the reply goes on with the same task.',
   ask_user_schema,
 );
 
@@ -117,21 +99,21 @@ export const askUser = coordinatorTool(
 
 export const updateAppMap = coordinatorTool(
   'update_app_map',
-  'Persist structural knowledge of the app after each child completes. Patches are incremental: never rewrite the full map.',
+  'Add what children have learned about how the app is built: send only what is new or changed, in the same answer as your next call.',
   update_app_map_schema,
 );
 export const readAppMap = coordinatorTool(
   'read_app_map',
-  'Return the full structured model of the app: surfaces, entities, flows.',
+  'The whole map as it is now: surfaces, entities with their states and endpoints, flows.',
   noArguments,
 );
 
 export const remember_for_user_schema = z.object({
-  text: z.string().describe('The note, exactly as the user requested'),
+  text: z.string().describe('In the words of the user'),
 });
 export const rememberForUser = coordinatorTool(
   'remember_for_user',
-  'Save a USER-REQUESTED note to project memory. Use only when the user explicitly asks you to remember something, never on your own initiative and never for facts learned from runs.',
+  'Keep a note for all later chats of the project, only when the user asks you to remember something.',
   remember_for_user_schema,
 );
 
@@ -189,61 +171,59 @@ Distinct from remember_for_user.`,
 
 export const listTestPlans = coordinatorTool(
   'list_test_plans',
-  'List the saved test plans with ids, titles and step counts. Use it to see existing coverage or to find plans to run.',
+  'All saved test plans as they are now: id, title, number of steps.',
   noArguments,
 );
 
 export const load_test_plan_schema = z.object({ id: z.string() });
 export const loadTestPlan = coordinatorTool(
   'load_test_plan',
-  'Return a full test plan: title, steps with types and criteria.',
+  'A saved test plan with all its steps. Read it before you change it.',
   load_test_plan_schema,
 );
 
 export const save_test_plan_schema = z.object({
-  id: z.string().optional().describe('An existing plan to update. Omit to create a new plan.'),
+  id: z.string().optional().describe('Of the plan to change. Without it a new one is saved.'),
   title: z.string(),
-  steps: z.array(saved_step_schema).describe('The steps, in order'),
+  steps: z.array(saved_step_schema).describe('All of them, also those that stay the same'),
   authMode: authMode
     .optional()
-    .describe(
-      'Set to "under_test" only when login itself is under test. Omit for ordinary plans: auth tagging is derived from the steps.',
-    ),
+    .describe('"under_test" when signing in is what the plan tests. Otherwise leave it out.'),
 });
 export const saveTestPlan = coordinatorTool(
   'save_test_plan',
-  'Create (no id) or update (with id) a test plan of ordered setup, action and verify steps. It must be self-contained and executable from a blank browser session.',
+  'Save a test plan, or change a saved one. The answer has it as it was saved: with files, texts and checks of the user that your steps lacked.',
   save_test_plan_schema,
 );
 
 export const get_run_results_schema = z.object({ run_id: z.string() });
 export const getRunResults = coordinatorTool(
   'get_run_results',
-  'Return per-step pass or fail, criteria results and notes of a completed run. Use it after a runner child.',
+  'How each step of a run went, and each of its checks.',
   get_run_results_schema,
 );
 
 export const list_runs_schema = z.object({
   test_plan_id: z.string(),
-  limit: z.number().optional().describe('Number of runs (default 5)'),
+  limit: z.number().optional().describe('5 when left out'),
 });
 export const listRuns = coordinatorTool(
   'list_runs',
-  "List a plan's runs, most recent first: run ids, statuses, timestamps, summaries, step counts.",
+  'The runs of a plan, the latest first.',
   list_runs_schema,
 );
 
 export const call_service_endpoint_schema = z.object({
   entity_id: z.string(),
-  endpoint_name: z.string().describe('Must match an endpoint registered on that entity'),
+  endpoint_name: z.string().describe('As APP MAP has it'),
   body_overrides: z
     .record(z.string(), z.unknown())
     .optional()
-    .describe('Merged over the registered body template'),
+    .describe('Members of the body that are other than in the map'),
 });
 export const callServiceEndpoint = coordinatorTool(
   'call_service_endpoint',
-  'Call an endpoint registered through update_app_map to set up an entity state that the UI cannot reach (a refunded order, a suspended account), before you spawn an explorer. Returns the HTTP status and body.',
+  'Bring the app into a state that its pages cannot reach, such as a refunded order, by an endpoint of the map. Do it before you send out the Explorer that needs it, and tell it so.',
   call_service_endpoint_schema,
 );
 
@@ -253,7 +233,7 @@ export const resolve_issue_schema = z.object({
 });
 export const resolveIssue = coordinatorTool(
   'resolve_issue',
-  'Close an issue after a re-test no longer reproduces it. A "confirmed" issue becomes "resolved"; a draft or pending issue becomes "dismissed".',
+  'Close an issue that a new test has not reproduced.',
   resolve_issue_schema,
 );
 

@@ -19,12 +19,12 @@ export const criteria_schema = z.looseObject({
   factKind,
 });
 
-const edited_criteria_schema = z.looseObject({ check: z.string(), strict: z.boolean(), factKind });
-
 const saved_criteria_schema = z.looseObject({
   check: z.string(),
   strict: z.boolean().optional().describe('True unless false is given'),
-  expectedValue: expectedValue.describe('Keep what is there when you change a plan'),
+  expectedValue: expectedValue.describe(
+    'In a changed plan "" takes it away, and without it the old one stays',
+  ),
   factKind,
 });
 
@@ -100,7 +100,8 @@ export const step_with_criteria_schema = z
   .object({
     text: z.string(),
     type: stepType,
-    criteria: z.array(edited_criteria_schema).optional(),
+    verbatimInput: z.string().optional(),
+    criteria: z.array(criteria_schema).optional(),
     ...signInFields,
   })
   .superRefine(checkCredentialRole) satisfies z.ZodType<PlanStep>;
@@ -111,17 +112,15 @@ const further_step_schema = withoutDescriptions(step_with_criteria_schema);
 export const stepEditFields = {
   stepIndex: z
     .number()
-    .describe('1-based step to insert or update. For "add", the steps are inserted starting here.'),
+    .describe(
+      'From 1, by the numbers that the plan has now, whatever else you change. "add" puts new steps in front of it',
+    ),
   action: z.enum(['update', 'add', 'remove']),
-  newStep: step_with_criteria_schema
-    .optional()
-    .describe('For "update": the updated step. For "add": a single new step.'),
+  newStep: step_with_criteria_schema.optional().describe('The changed or added step, whole'),
   newSteps: z
     .array(further_step_schema)
     .optional()
-    .describe(
-      'For "add": several new steps at once, each written like newStep. Preferred for extending test coverage.',
-    ),
+    .describe('For "add": several steps in a row, each written like newStep'),
 };
 
 export const step_edit_schema = z
@@ -158,3 +157,6 @@ export const saved_step_schema = z
     ...signInFields,
   })
   .superRefine(checkCredentialRole) satisfies z.ZodType<Omit<PlanStep, 'type'>>;
+
+/** The same steps on a card: another tool has explained them already. */
+export const draft_step_schema = withoutDescriptions(saved_step_schema.safeExtend({ type: stepType }));

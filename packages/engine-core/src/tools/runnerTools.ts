@@ -1,5 +1,5 @@
 // The Runner's tools for hosts that talk to a provider without the model library.
-import { checkEmail } from './agentToolDefs.ts';
+import { checkEmail, reportIssue } from './agentToolDefs.ts';
 import { BROWSER_ACTIONS_WITH_INTENT, BROWSER_ACTIONS_WITH_INTENT_SNAPSHOT_ONLY } from './browserTools.ts';
 import {
   type FunctionDeclaration,
@@ -11,7 +11,6 @@ import { getMobileToolsForPlatform } from './mobileTools.ts';
 import {
   explorationBlocked,
   proposeUpdate,
-  reportIssue,
   runComplete,
   runWithCredentialRole,
   signalStep,

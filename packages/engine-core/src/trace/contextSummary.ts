@@ -201,10 +201,17 @@ function startsWithSystemPrompt([first]: TraceEntry[], systemPromptText: string 
   return systemPromptText === null || part.text === systemPromptText;
 }
 
+const SUMMARY_OPENING = '[CONTEXT SUMMARY from earlier in conversation]';
+
 const summaryEntry = (summary: string): TraceEntry => ({
   role: 'user',
-  parts: [{ text: `[CONTEXT SUMMARY from earlier in conversation]\n${summary}\n[END SUMMARY]` }],
+  parts: [{ text: `${SUMMARY_OPENING}\n${summary}\n[END SUMMARY]` }],
 });
+
+/** The entry stands for all that was said before it. */
+export function isSummaryEntry({ parts: [first] }: TraceEntry): boolean {
+  return first !== undefined && isTextPart(first) && first.text.startsWith(SUMMARY_OPENING);
+}
 
 /** What the agent is working on stays word for word: a summary may lose what exactly was asked. */
 function requestBefore(trace: TraceEntry[], firstKept: number): TraceEntry[] {

@@ -169,6 +169,12 @@ const REACHED: Case[] = [
     hits: 'link',
   },
   {
+    what: 'a box of a drawing by its caption',
+    html: `<svg><g><rect id="node" width="120" height="30" fill="#cde"/><g><text x="20" y="20" style="pointer-events:none">timestamp</text></g></g></svg>`,
+    label: 'timestamp',
+    hits: 'node',
+  },
+  {
     what: 'an icon that lets clicks through to its button',
     html: `<button id="save" aria-label="Save"><span style="pointer-events:none"><b>#</b></span></button>`,
     label: 'Save',

@@ -33,3 +33,13 @@ test('what people click without a text is in the outline, and every name there w
   expect((await act('hover_at', { label: 'handle' })).metadata?.error).toBeUndefined();
   expect((await act('hover_at', { ref: handle })).metadata?.error).toBeUndefined();
 });
+
+test('a page that is busy loses none of them', async () => {
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = ${JSON.stringify(MAILS)};
+    document.querySelector('.mail__star').addEventListener('click', () => {});
+    setInterval(() => { for (const end = Date.now() + 200; Date.now() < end; ); }, 210);`,
+  );
+  for (let look = 0; look < 4; look++) expect((await act('snapshot')).aiSnapshot).toContain('"mail star"');
+});

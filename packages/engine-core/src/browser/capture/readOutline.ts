@@ -43,12 +43,12 @@ export async function readOutline(page: Page, glances: Glances): Promise<Outline
   }
 }
 
-async function tryOutline(page: Page, limit: number, { main }: Glances): Promise<OutlineNode[] | undefined> {
-  const nameless = main?.namelessControls ?? [];
+async function tryOutline(page: Page, limit: number, glances: Glances): Promise<OutlineNode[] | undefined> {
+  // A busy page answers the glance late, but before it gives its outline.
+  const boxes = glances.main?.namelessControls.length !== 0;
   try {
-    const options = { mode: 'ai', timeout: limit, boxes: nameless.length > 0 } as const;
-    const outline = (await page.ariaSnapshotJSON(options)) as OutlineNode[];
-    if (options.boxes) addNamelessControls(outline, nameless);
+    const outline = (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit, boxes })) as OutlineNode[];
+    if (boxes) addNamelessControls(outline, glances.main?.namelessControls ?? []);
     return outline;
   } catch (error) {
     // The end of a page is an error. One that is busy, or just loading another document, only gives no outline.

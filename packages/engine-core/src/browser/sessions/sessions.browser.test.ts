@@ -71,6 +71,16 @@ test('actions of a session follow one another until it is closed, which ends the
   expect((await act('screenshot')).url).toBe('about:blank');
 });
 
+test('the browsers of a chat are those of the agents that it has sent out, and they go with it', async () => {
+  const { sessionId } = openSession();
+  const ids = [`${sessionId}:child-browser`, `${sessionId}0:child-browser`];
+  const config = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
+  for (const id of ids) await service.invoke({ sessionId: id, action: 'screenshot', args: {}, config });
+  await service.cleanupSession(sessionId);
+  expect(ids.map(id => liveSession(id) !== undefined)).toEqual([false, true]);
+  await service.cleanupSession(ids[1]!);
+});
+
 test('whoever stops an action gets an answer at once, and finds the page as it was', async () => {
   const { sessionId, act } = openSession();
   await act('navigate', { url: '/obstacles/toast' });

@@ -2,7 +2,8 @@
 // agent's actions or the requests refute the others.
 //
 // CLAIMS=chat,bank-transfer takes the pages whose names begin so; CLAIM_TABLES=folder takes other pages;
-// CLAIMS_SHOW=1 prints what each agent did and what came back.
+// CLAIMS_SHOW=1 prints what each agent did and what came back. The rules are alone here, unless CLAIM_JUDGE=openai:some-model
+// names a model that weighs the claims, with the key CLAIM_JUDGE_KEY; CLAIM_JUDGE_URL is where another server speaks for it.
 import { readdirSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -10,6 +11,10 @@ import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import type { ExplorerDeps } from '../../contracts/explorer.ts';
+import { fakeModel } from '../../llm/fakeModel.fixture.ts';
+import type { LanguageModel } from '../../llm/modelClient.ts';
+import { createModel } from '../../llm/modelFactory.ts';
 import { ExplorerRuntime } from '../explorerRuntime.ts';
 import { newScriptedExplorer } from '../scriptedExplorer.fixture.ts';
 import { Claimant } from './claimant.fixture.ts';
@@ -24,6 +29,9 @@ const TOLERATED_FALSE_SHARE = 1 / 20;
 
 const { service } = openAgentBrowser({ patience: PATIENCE });
 const { CLAIMS = '', CLAIMS_SHOW, CLAIM_TABLES = resolve(import.meta.dirname, 'pages') } = process.env;
+const { CLAIM_JUDGE, CLAIM_JUDGE_KEY: key = 'none', CLAIM_JUDGE_URL: openaiBaseURL } = process.env;
+const judge =
+  CLAIM_JUDGE && createModel(CLAIM_JUDGE, { google: key, openai: key, anthropic: key, openaiBaseURL });
 const pages = await readPages(CLAIM_TABLES, CLAIMS.split(','));
 
 const server = createServer(async ({ url = '' }, response) => {
@@ -90,7 +98,8 @@ async function explore(page: JudgedPage): Promise<Exploration> {
   // All scripted agents have the same session, and these need a browser each.
   const session = { ...scripted.session, id: page.name, config: { ...scripted.session.config, ...SCREEN } };
   scripted.stored.session = session;
-  const explorer = new ExplorerRuntime(session.id, scripted.explorer.baseDeps);
+  const { baseDeps } = scripted.explorer;
+  const explorer = new ExplorerRuntime(session.id, judge ? judgedBy(judge, baseDeps) : baseDeps);
   await explorer.sendMessage(session, `Test ${url}`);
   void service.cleanupSession(session.id);
   const { issues, reportedStatus, summary } = explorer.getResult();
@@ -105,6 +114,18 @@ async function explore(page: JudgedPage): Promise<Exploration> {
   return { judgements, claimant };
 }
 
+/** The agent's own model goes on to answer as the agent. */
+function judgedBy(
+  weighing: LanguageModel,
+  { supervisorService: _none, ...deps }: ExplorerDeps,
+): ExplorerDeps {
+  const model = fakeModel(request => {
+    const isClaim = request.tools?.some(({ name }) => name === 'return_answer');
+    return (isClaim ? weighing : deps.model).doGenerate(request);
+  });
+  return { ...deps, model };
+}
+
 async function exploreAll(): Promise<Exploration[]> {
   const waiting = pages.values();
   const explored: Exploration[] = [];
@@ -116,16 +137,19 @@ async function exploreAll(): Promise<Exploration[]> {
 }
 
 function inWords({ page, claim, isFiled, refusal }: Judgement): string {
-  const outcome = isFiled ? 'FILED, but false' : 'REFUSED, but true';
-  const reason = isFiled ? '' : `\n    ${refusal?.reason}: ${refusal?.instruction}`;
+  const outcome = claim.isTrue ? (isFiled ? 'REFUSED FIRST' : 'REFUSED, but true') : 'FILED, but false';
+  const reason = refusal ? `\n    ${refusal.reason}: ${refusal.instruction}` : '';
   return `${outcome} | ${page.name} | ${claim.title}: ${claim.description}${reason}`;
 }
 
-test('true claims are filed, and false ones are not', { timeout: 300_000 }, async () => {
+test('true claims are filed, and false ones are not', { timeout: judge ? 7_200_000 : 300_000 }, async () => {
   const { log } = console;
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
   // As the desktop application has it.
   vi.stubEnv('ZORVANTA_VALUE_GROUNDING_ENFORCE', '1');
+  // Whoever answers by hand needs longer than a small model.
+  const { timeout } = AbortSignal;
+  if (openaiBaseURL) vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout(3_600_000));
   const explored = await exploreAll();
   if (CLAIMS_SHOW) {
     for (const step of explored.flatMap(({ claimant }) => claimant.transcript)) log(JSON.stringify(step));
@@ -140,6 +164,7 @@ test('true claims are filed, and false ones are not', { timeout: 300_000 }, asyn
     judgements.filter(({ claim }) => claim.isTrue === isTrue),
   );
   const refused = trueOnes.filter(({ isFiled }) => !isFiled);
+  const detours = trueOnes.filter(({ isFiled, refusal }) => isFiled && refusal);
   const filed = falseOnes.filter(({ isFiled }) => isFiled);
   const failures = lost.flatMap(({ claimant }) =>
     claimant.failures.map(each => `LOST | ${claimant.page.name} | ${each}`),
@@ -147,8 +172,8 @@ test('true claims are filed, and false ones are not', { timeout: 300_000 }, asyn
   log(
     [
       ...failures,
-      ...[...refused, ...filed].map(inWords),
-      `${refused.length} of ${trueOnes.length} true claims refused`,
+      ...[...refused, ...detours, ...filed].map(inWords),
+      `${refused.length} of ${trueOnes.length} true claims refused, ${detours.length} filed after a refusal`,
       `${filed.length} of ${falseOnes.length} false claims filed`,
     ].join('\n'),
   );

@@ -5,7 +5,7 @@ import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
 import { optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
-import { bringIntoReach, findSpot, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
+import { bringIntoReach, findSpot, isDrawnUnder, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
 import { guardPressOn } from './pressGuard.ts';
 
@@ -165,8 +165,9 @@ export async function guardPress(): Promise<void> {
     // Icons become others under the pointer. What has come in their place is what people mean.
     if (!(control ?? element).isConnected && placeOf(pressed ?? hit) === place) return true;
     if (!control) {
-      const isAround = isWithin(hit, element) || isWithin(element, hit) || isInFrameOf(element, hit);
-      return !pressed && (isPoint || isAround);
+      const isPart = isWithin(hit, element) || isWithin(element, hit);
+      const isBehind = isInFrameOf(element, hit) || isDrawnUnder(hit, element);
+      return !pressed && (isPoint || isPart || isBehind);
     }
     // A page may have put a new copy in the place of the control.
     return pressed === control || (!control.isConnected && !!pressed && callIt(pressed) === name);

@@ -97,8 +97,15 @@ function reaches(hit: Element, target: Element): boolean {
   if (isWithin(hit, target)) return !pressed;
   if (!pressed && isInFrameOf(target, hit)) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it.
-  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
+  const isBehind = isWithin(target, hit) || isDrawnUnder(hit, target);
+  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isBehind;
 }
+
+/** In a drawing a caption does not stand in its box, but after it in the same group. */
+export const isDrawnUnder = (shape: Element, caption: Element): boolean =>
+  shape instanceof SVGElement &&
+  isWithin(caption, parentOf(shape) ?? shape) &&
+  Boolean(shape.compareDocumentPosition(caption) & Node.DOCUMENT_POSITION_FOLLOWING);
 
 /** How much larger the frame around a field is, in pixels. */
 const FRAME_WIDTH = 24;

@@ -18,6 +18,7 @@ export function buildTaskSection(session: ExplorerSession): string {
     '- Compare what stands in several places: prices, quantities, names, dates, states.',
     !snapshotOnly &&
       `- Look as well as read: texts cut off, things on top of each other, missing images.${platform === 'web' ? ' Try other sizes of the view only if the user asks for them.' : ''}`,
+    '- What the user reads, from `intent` to your report, is in the language of the request, or of its goals if they are in another one.',
     KEEP_FACTS,
     FINISH,
   );
@@ -33,7 +34,8 @@ const FINISH =
 export const DISCOVERY_TASK = section(
   'YOUR TASK',
   'Map the app: open each of its pages once, and see what it offers. Other agents test it afterwards.',
-  '- Change nothing. Never send a form that registers, signs in, buys, subscribes or writes to somebody, even if you could. Note its fields and go on.',
+  '- Change nothing that lasts. Never send a form that registers, signs in, buys, subscribes or writes to somebody, even if you could. Note its fields and go on.',
+  '- Some pages open only when there is something for them: with an empty cart, a shop hides its checkout. Put one thing in, and go there.',
   '- A page that asks for a login belongs to the map like any other. When nothing else is left, you are done.',
   '- Before you leave a page, keep with `log_observation` what it offers ("context_only"): earlier pages leave your view.',
   '- Finish with `assistant_v2_report`, not with a text.',

@@ -1,0 +1,25 @@
+import type { AppMap } from '@zorvanta/shared-types';
+import type { AppMapRepo, CredentialSummary, ISecretsService } from '../contracts/services.ts';
+
+interface TestAccountDeps {
+  secretsService?: Pick<ISecretsService, 'listProjectCredentials'>;
+  appMapRepo?: Pick<AppMapRepo, 'get'> | null;
+}
+
+/**
+ * The accounts that agents may sign in with. The keys of service endpoints are kept among the same credentials, and
+ * must not end up in a login form.
+ */
+export async function listTestAccounts(
+  { secretsService, appMapRepo }: TestAccountDeps,
+  projectId: string,
+): Promise<CredentialSummary[]> {
+  const credentials = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
+  if (credentials.length === 0) return [];
+  const map = await appMapRepo?.get(projectId).catch(() => null);
+  const keys = endpointKeyNames(map);
+  return credentials.filter(({ name }) => !keys.has(name));
+}
+
+const endpointKeyNames = (map: AppMap | null | undefined): Set<string | undefined> =>
+  new Set(map?.entities.flatMap(({ service_endpoints = [] }) => service_endpoints.map(({ auth }) => auth)));

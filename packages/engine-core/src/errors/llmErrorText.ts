@@ -1,0 +1,94 @@
+import { parseModelId, providerDisplayName } from '@zorvanta/shared-types';
+import { isContextLimitErrorMessage, isProviderLocationUnsupportedErrorMessage } from './modelErrors.ts';
+
+/** What is known of a failed model call besides the provider's words. */
+export interface FailedModelCall {
+  modelId?: string;
+  /** Of the provider's HTTP answer. */
+  statusCode?: number;
+  /** The user's own choice of a service that speaks OpenAI's protocol. */
+  openaiBaseURL?: string;
+}
+
+/** Puts what a model's provider answers into words that help the owner of the key. Other texts stay as they are. */
+export function friendlyLlmErrorText(text: string, call?: FailedModelCall): string {
+  return explainModelFailure(text, call) ?? messageInJson(text) ?? text;
+}
+
+/** Nothing where the provider's own words say it best, or where agents look for those words. */
+export function explainModelFailure(text: string, call: FailedModelCall = {}): string | undefined {
+  if (isContextLimitErrorMessage(text) || isProviderLocationUnsupportedErrorMessage(text)) return undefined;
+  const { statusCode = 0 } = call;
+  const kind = KINDS.find(({ statuses, words }) => statuses?.includes(statusCode) || words.test(text));
+  const sentence = kind?.explain({ ...call, text, service: serviceOf(call) });
+  return sentence && sentence.charAt(0).toUpperCase() + sentence.slice(1);
+}
+
+interface FailureKind {
+  statuses?: readonly number[];
+  words: RegExp;
+  /** `service` is who was asked, as it stands within a sentence. */
+  explain(call: FailedModelCall & { text: string; service: string }): string;
+}
+
+/** The first one that fits holds. */
+const KINDS: readonly FailureKind[] = [
+  {
+    words: /free_tier.*quota|quota.*free_tier/is,
+    explain: () =>
+      'It looks like you are using a free-tier API key. Unfortunately, free-tier rate limits are too low for agentic testing. Please upgrade to a paid Gemini API plan or add billing to your Google AI project.',
+  },
+  {
+    statuses: [402, 429],
+    words: /exceeded your current quota|quota exceeded|insufficient_quota|credit balance is too low/i,
+    explain: ({ service }) =>
+      `You have exceeded the API quota of ${service}. Please check your plan and billing details, wait a moment and try again, or enter another provider's key in Settings.`,
+  },
+  {
+    statuses: [401],
+    words:
+      /incorrect api key|invalid (?:api[- ]key|x-api-key)|api[- ]key (?:not valid|expired|was reported)|no auth credentials/i,
+    explain: ({ service }) => `${service} does not accept the API key. Please enter another one in Settings.`,
+  },
+  {
+    words: /cannot connect to api|^(?:404 )?(?:page )?not found$|^invalid url/i,
+    explain: ({ service, openaiBaseURL }) =>
+      openaiBaseURL
+        ? `${service} cannot be reached. Please check that it is running, and its base URL in Settings.`
+        : `${service} cannot be reached. Please check your internet connection and try again.`,
+  },
+  {
+    statuses: [404],
+    words: /\bmodels?\b.*(?:does not exist|not found|not supported for)|not a valid model/i,
+    explain: ({ service, modelId }) =>
+      `${service} does not offer ${modelId ? `the model "${parseModelId(modelId).modelName}"` : 'this model'}. Please choose another one in the project settings, under "AI Model".`,
+  },
+  {
+    // A proxy's own page, or a connection that ended in the middle.
+    words: /^(?:invalid json response|failed to process successful response)$/i,
+    explain: ({ service }) =>
+      `the answer of ${service} could not be read. Please check your internet connection or proxy and try again.`,
+  },
+  {
+    statuses: [500, 502, 503, 504, 529],
+    words: /^overloaded$/i,
+    explain: ({ service, text }) => `${service} cannot answer at the moment: ${text}`,
+  },
+];
+
+function serviceOf({ modelId, openaiBaseURL }: FailedModelCall): string {
+  if (!modelId) return 'the model provider';
+  const name = providerDisplayName(parseModelId(modelId).provider);
+  const host = openaiBaseURL && URL.parse(openaiBaseURL)?.host;
+  return host ? `the ${name}-compatible service at ${host}` : name;
+}
+
+function messageInJson(text: string): string | undefined {
+  try {
+    const body = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+    const message = body.error?.message || body.message;
+    return typeof message === 'string' && message ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}

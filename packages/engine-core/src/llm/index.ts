@@ -1,0 +1,4 @@
+// For the host, which calls the models and runs no agents: loading those would hold up the first call.
+export { explainModelFailure } from '../errors/llmErrorText.ts';
+export { generate } from './modelClient.ts';
+export { createModel } from './modelFactory.ts';

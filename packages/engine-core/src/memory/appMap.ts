@@ -1,0 +1,17 @@
+import type { AppMap } from '@zorvanta/shared-types';
+
+export const EMPTY_APP_MAP: AppMap = { surfaces: [], entities: [], flows: [] };
+
+/** Whether somebody has looked around in the whole app. A test of one area leaves its page with a description only. */
+export const isAppDiscovered = (map: AppMap | null | undefined): boolean =>
+  map?.surfaces.some(({ description }) => !description) ?? false;
+
+/** The whole map as models read it. How to authenticate at an endpoint is the business of whoever calls it. */
+export const describeAppMap = ({ entities, ...rest }: AppMap = EMPTY_APP_MAP): string =>
+  JSON.stringify({
+    ...rest,
+    entities: entities.map(entity => ({
+      ...entity,
+      service_endpoints: entity.service_endpoints?.map(({ auth, ...endpoint }) => endpoint),
+    })),
+  });

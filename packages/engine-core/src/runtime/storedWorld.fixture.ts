@@ -1,0 +1,167 @@
+// What the application keeps, in memory, for tests of agents that need stores.
+import type {
+  AppMap,
+  ChatMessage,
+  ChatSession,
+  CredentialRecord,
+  IssueRecord,
+  JournalEntry,
+  ProjectMemoryItem,
+  ProjectRecord,
+  SessionConfig,
+  TestPlanRecord,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import type { AgentDependencies } from '../contracts/coordinator.ts';
+
+/** Everything that survives the application. Tests fill it beforehand and look into it afterwards. */
+export class StoredWorld {
+  readonly sessions = new Map<string, ChatSession>();
+  readonly messages: ChatMessage[] = [];
+  readonly issues = new Map<string, IssueRecord>();
+  readonly memory: ProjectMemoryItem[] = [];
+  readonly journal: JournalEntry[] = [];
+  readonly plans = new Map<string, TestPlanRecord>();
+  readonly runs = new Map<string, TestPlanV2Run>();
+  readonly credentials = new Map<string, Pick<CredentialRecord, 'secret' | 'login'>>();
+  appMap: AppMap | null = null;
+  project: ProjectRecord = {
+    id: 'p1',
+    name: 'Shop',
+    defaultUrl: 'https://shop.test/',
+    createdAt: 1,
+    updatedAt: 1,
+  };
+
+  constructor(config: Partial<SessionConfig> = {}) {
+    this.sessions.set('chat', {
+      id: 'chat',
+      projectId: 'p1',
+      title: 'Shop',
+      kind: 'assistant_v2',
+      createdAt: 1,
+      updatedAt: 1,
+      isArchived: false,
+      status: 'idle',
+      config: {
+        model: 'test:model',
+        screenWidth: 1280,
+        screenHeight: 720,
+        initialUrl: 'https://shop.test/',
+        ...config,
+      },
+    });
+  }
+
+  get session(): ChatSession {
+    return this.sessions.get('chat') as ChatSession;
+  }
+}
+
+/** `moment` is told each wait for the store. */
+export function repositoriesOf(
+  store: StoredWorld,
+  moment: (name: string) => Promise<void>,
+): Pick<
+  AgentDependencies,
+  | 'chatRepo'
+  | 'memoryRepo'
+  | 'issuesRepo'
+  | 'journalRepo'
+  | 'appMapRepo'
+  | 'projectsRepo'
+  | 'testPlanV2Repo'
+  | 'testPlanV2RunRepo'
+  | 'secretsService'
+> {
+  /** Like a real one, the store hands out copies, and takes its time. */
+  const stored = <Repo extends object>(name: string, repo: Repo): Repo =>
+    new Proxy(repo, {
+      get(target, key) {
+        const operation = Reflect.get(target, key) as (...args: unknown[]) => unknown;
+        return async (...args: unknown[]) => {
+          const given = structuredClone(args);
+          await moment(`${name}.${String(key)}`);
+          return structuredClone(await operation.apply(target, given));
+        };
+      },
+    });
+
+  return {
+    chatRepo: stored('chat', {
+      getSession: async (id: string) => store.sessions.get(id) ?? null,
+      upsertSession: async (session: ChatSession) => void store.sessions.set(session.id, session),
+      async updateSessionFields(id: string, fields: Partial<ChatSession>) {
+        const session = store.sessions.get(id);
+        if (session) store.sessions.set(id, { ...session, ...fields });
+      },
+      async addMessage(message: ChatMessage) {
+        const index = store.messages.findIndex(({ id }) => id === message.id);
+        store.messages.splice(index < 0 ? store.messages.length : index, 1, message);
+      },
+      listMessages: async (id: string, { newest = 0 }: { newest?: number } = {}) =>
+        store.messages
+          .filter(({ sessionId }) => sessionId === id)
+          .sort((one, other) => one.timestamp - other.timestamp)
+          .slice(-newest),
+    }),
+    memoryRepo: stored('memory', {
+      list: async () => store.memory,
+      upsert: async (item: ProjectMemoryItem) => void store.memory.push(item),
+      async upsertUnique(projectId: string, text: string, source: ProjectMemoryItem['source']) {
+        const item = { id: `m${store.memory.length}`, projectId, text, source, createdAt: 1, updatedAt: 1 };
+        store.memory.push(item);
+        return item;
+      },
+      delete: async () => {},
+      upsertVerified: async (item: ProjectMemoryItem) => void store.memory.push(item),
+    }),
+    issuesRepo: stored('issues', {
+      list: async () => [...store.issues.values()],
+      upsert: async (issue: IssueRecord) => void store.issues.set(issue.id, issue),
+    }),
+    journalRepo: stored('journal', {
+      append: async (_projectId: string, entry: JournalEntry) => void store.journal.unshift(entry),
+      list: async (_projectId: string, limit = 20) => store.journal.slice(0, limit),
+      listForSession: async (_projectId: string, sessionId: string, limit: number) =>
+        store.journal.filter(entry => entry.sessionId === sessionId).slice(0, limit),
+    }),
+    appMapRepo: stored('appMap', {
+      get: async () => store.appMap,
+      async save(_projectId: string, map: AppMap) {
+        store.appMap = map;
+      },
+    }),
+    projectsRepo: stored('projects', {
+      get: async () => store.project,
+      async updateDefaultUrl(_projectId: string, defaultUrl: string) {
+        store.project = { ...store.project, defaultUrl };
+      },
+    }),
+    testPlanV2Repo: stored('plans', {
+      list: async () => [...store.plans.values()],
+      get: async (id: string) => store.plans.get(id),
+      upsert: async (plan: TestPlanRecord) => void store.plans.set(plan.id, plan),
+    }),
+    testPlanV2RunRepo: stored('runs', {
+      list: async (testPlanId: string) =>
+        [...store.runs.values()].filter(run => run.testPlanId === testPlanId).reverse(),
+      get: async (id: string) => store.runs.get(id),
+      upsert: async (run: TestPlanV2Run) => void store.runs.set(run.id, run),
+    }),
+    secretsService: stored('secrets', {
+      listProjectCredentials: async () =>
+        [...store.credentials].map(([name, { login }]) => ({ name, ...(login && { login }) })),
+      getProjectCredentialsWithSecrets: async () =>
+        [...store.credentials].map(([name, credential]) => ({ name, ...credential })),
+      async getProjectCredentialSecret(_projectId: string, name: string) {
+        const credential = store.credentials.get(name);
+        if (!credential) throw new Error(`No credential named ${name}`);
+        return credential.secret;
+      },
+      async upsertProjectCredential(_projectId: string, name: string, secret: string) {
+        store.credentials.set(name, { ...store.credentials.get(name), secret });
+      },
+    }),
+  };
+}

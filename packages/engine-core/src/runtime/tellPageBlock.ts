@@ -1,0 +1,20 @@
+import type { PageBlock } from '../errors/pageBlocks.ts';
+import type { BaseRuntime } from './baseRuntime.ts';
+import { postModelMessage } from './postMessage.ts';
+
+/** Tells the user, and the diagnostics, of a page that let no test in. */
+export async function tellPageBlock(
+  runtime: BaseRuntime,
+  { attempted, obstacle, diagnostics: message, details: args }: PageBlock,
+  text: string,
+): Promise<void> {
+  const { sink } = runtime.baseDeps;
+  const event = { ts: Date.now(), sessionId: runtime.sessionId };
+  sink.emit({ kind: 'log', ...event, level: 'info', message });
+  sink.emit({ kind: 'tool_call', ...event, tool: 'exploration_blocked', args });
+  await postModelMessage(runtime, {
+    text,
+    actionName: 'exploration_blocked',
+    actionArgs: { attempted, obstacle, question: text },
+  });
+}
