@@ -1,0 +1,45 @@
+import type { AttachmentMeta, RevealedFact } from '@zorvanta/shared-types';
+import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
+import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
+import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
+
+/** What a child has found out about the places that it was sent to. */
+export interface LedgerFact extends RevealedFact {
+  scope: readonly string[];
+}
+
+/** What a chat's lead agent remembers from one turn to the next. What must outlive the application is stored besides. */
+export class ChatState {
+  turnIndex = 0;
+  /** Number of this agent's latest child. */
+  childCounter = 0;
+  /** The highest number of a child that the chat had before this agent was there. */
+  earlierChildren: Promise<number> | undefined;
+  /** The user has written on while an earlier message was worked on, and no turn has come to its end since. */
+  isInterrupted = false;
+  /** Files that the user attached last. */
+  attachments: readonly AttachmentMeta[] = [];
+
+  /** The scope that waits for the user's approval. Never the object that the chat message holds. */
+  pendingScope: ScopeCheckpointData | undefined;
+  scopeCheckpointPresented = false;
+  /** A child's work stands still until the user replies. */
+  wait: ResumableWaitPause | undefined;
+  /** As the session keeps it. */
+  unfinished: UnfinishedWork | undefined;
+
+  readonly revealedFacts: LedgerFact[] = [];
+  /** Addresses that children's browsers really visited. */
+  readonly observedUrls = new Set<string>();
+  /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
+  readonly typedSecrets = new Map<string, string>();
+
+  // Guardrails.
+  structuralLoopBlocks = 0;
+  genericTargetOverridden = false;
+  /** Network failures of children, by host. */
+  readonly timeoutsByHost = new Map<string, number>();
+
+  memoryWritebackEnabled = false;
+  readonly memoryWriteback = createMemoryWritebackState();
+}

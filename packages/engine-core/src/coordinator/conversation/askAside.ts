@@ -1,0 +1,20 @@
+import { messageOf } from '../../errors/errorText.ts';
+import { askForText, type SmallQuestion } from '../../llm/askForAnswer.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+
+/** One small question outside of the conversation. Empty without an answer; throws only when the turn is over. */
+export async function askAside(
+  runtime: CoordinatorRuntime,
+  purpose: string,
+  question: Omit<SmallQuestion, 'model' | 'abortSignal' | 'meter'>,
+): Promise<string> {
+  const { model, turn } = runtime;
+  const ownCall = { model, abortSignal: turn.signal, meter: runtime.sessionAuxMeter() };
+  try {
+    return (await askForText({ ...question, ...ownCall })).trim();
+  } catch (error) {
+    turn.signal.throwIfAborted();
+    runtime.log('error', 'CoordinatorRuntime', `${purpose} failed`, { error: messageOf(error) });
+    return '';
+  }
+}

@@ -1,0 +1,22 @@
+// What the Coordinator says in its own voice, outside of its model's answers.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { postModelMessage } from '../../runtime/postMessage.ts';
+import { isFunctionCallPart } from '../../trace/parts.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import { ensureCoordinatorTraceLoaded } from './openConversation.ts';
+
+/** Posts a notice, or a card named by its action. The model sees the text in later turns, too. */
+export async function emitCoordinatorMessage(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  text: string,
+  card?: Required<Pick<ChatMessage, 'actionName' | 'actionArgs'>>,
+): Promise<void> {
+  await postModelMessage(runtime, { text, ...card });
+  await ensureCoordinatorTraceLoaded(runtime, session);
+  const { conversationTrace: trace } = runtime;
+  // Nothing may stand between a call that is being carried out and its result.
+  const isCallOpen = trace.at(-1)?.parts.some(isFunctionCallPart);
+  trace.splice(isCallOpen ? -1 : trace.length, 0, { role: 'model', parts: [{ text }] });
+  await runtime.persistConversationTrace(session, trace);
+}

@@ -1,0 +1,156 @@
+// The conversation that the model sees: loaded once, opened with the system prompt, and fit for the next turn.
+import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
+import { memoryWritebackEnabled } from '../../featureFlags.ts';
+import { isTextPart } from '../../trace/parts.ts';
+import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import { buildSystemPrompt } from '../prompt/systemPrompt.ts';
+import type { PendingChildResult } from '../turn.ts';
+import { withoutTypedSecrets } from './typedCredentials.ts';
+
+/** Every route calls it before it touches the conversation. Works once a turn. */
+export function ensureCoordinatorTraceLoaded(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+): Promise<void> {
+  const { turn } = runtime;
+  turn.conversation ??= open(runtime, session).catch(error => {
+    turn.conversation = undefined;
+    throw error;
+  });
+  return turn.conversation;
+}
+
+async function open(runtime: CoordinatorRuntime, session: ChatSession): Promise<void> {
+  const { chat, baseDeps } = runtime;
+  const trace = await runtime.ensureConversationTraceLoaded(session);
+  chat.memoryWritebackEnabled =
+    memoryWritebackEnabled(session) && baseDeps.memoryRepo.upsertVerified !== undefined;
+  if (trace.length === 0) {
+    runtime.systemPromptText = await buildSystemPrompt(runtime, session);
+    trace.push({ role: 'user', parts: [{ text: runtime.systemPromptText }] });
+  }
+  const opening = trace[0]?.parts[0];
+  runtime.systemPromptText = opening && isTextPart(opening) ? opening.text : '';
+  const overtaken = overtakenMessages(runtime, session);
+  const results = unreadResults(runtime);
+  if (results.length > 0) trace.push(resultsEntry(results));
+  for (const message of overtaken) {
+    addUserText(runtime, message.text ?? '', message.timestamp);
+  }
+  const tokenCount = session.lastTokenCount ?? runtime.tokenCount;
+  const summary = { source: 'CoordinatorRuntime', iteration: 0, tokenCount };
+  await runtime.summaryState.maybeSummarizeContext(session, summary);
+}
+
+/** What children had found when a stop, a failure or a crash kept it from the conversation. */
+function unreadResults({ conversationTrace, turn }: CoordinatorRuntime): string[] {
+  const { earlierChildResults, childStates } = turn;
+  if (earlierChildResults.length === 0) return [];
+  const known = JSON.stringify(conversationTrace.slice(1));
+  const isKnown = ({ childId }: PendingChildResult) => {
+    const { result, run, background } = childStates.get(childId) ?? {};
+    // The answer to a call that waited for the child does not name it.
+    const content = background ? undefined : (result?.issues[0]?.id ?? result?.summary);
+    const signs = [`${childId} `, `${childId}:`, run?.id, content];
+    return signs.some(sign => sign && known.includes(JSON.stringify(sign).slice(1, -1)));
+  };
+  return earlierChildResults.filter(each => !isKnown(each)).map(({ message }) => message);
+}
+
+/** They never got a turn, because the user wrote on, but may hold half of what the next one is about. */
+function overtakenMessages(
+  { conversationTrace, turn }: CoordinatorRuntime,
+  { summarizedUpToMessageId }: ChatSession,
+): ChatMessage[] {
+  const known = conversationTrace.slice(1);
+  const latest = known.findLast(({ _userTurnAt }) => _userTurnAt !== undefined)?._userTurnAt;
+  // Older conversations do not tell which messages they hold.
+  if (latest === undefined && known.some(({ role }) => role === 'user')) return [];
+  const summarized = turn.messages.find(({ id }) => id === summarizedUpToMessageId)?.timestamp;
+  const last = Math.max(latest ?? 0, summarized ?? 0);
+  return turn.messages.filter(
+    ({ role, childAgent, text, timestamp }) => role === 'user' && !childAgent && text && timestamp > last,
+  );
+}
+
+/** Puts the user's message, stored and shown already, into the conversation. `notes` are for this turn's model only. */
+export async function addUserEntry(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  message: string,
+  notes = '',
+): Promise<void> {
+  await ensureCoordinatorTraceLoaded(runtime, session);
+  const { attachments, messageAt = Date.now() } = runtime.turn;
+  const files = attachments.map(({ originalName }) => originalName).join(', ');
+  const text = files ? `${message}\n\n[Attached files: ${files}]` : message;
+  const hide = (written: string) => withoutTypedSecrets(runtime, written);
+  addUserText(runtime, hide(text), messageAt, hide(notes));
+  await runtime.persistConversationTrace(session, runtime.conversationTrace);
+}
+
+/** Counts as unfinished until its turn has ended well, so that "continue" finds it word for word after a crash, too. */
+function addUserText(
+  { conversationTrace }: CoordinatorRuntime,
+  text: string,
+  _userTurnAt: number,
+  notes = '',
+): void {
+  conversationTrace.push({
+    role: 'user',
+    parts: notes ? [{ text }, { text: notes }] : [{ text }],
+    _userTurnAt,
+    _pausedTurnObjective: true,
+  });
+}
+
+/** An instruction of the engine itself, and the results that it is about. */
+export async function addInstruction(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  text: string,
+  results: readonly string[] = [],
+): Promise<void> {
+  await ensureCoordinatorTraceLoaded(runtime, session);
+  const { conversationTrace: trace } = runtime;
+  if (results.length > 0) trace.push(resultsEntry(results));
+  if (text) trace.push({ role: 'user', parts: [{ text }] });
+  await runtime.persistConversationTrace(session, trace);
+}
+
+/** What was found, planned and shown. Later turns need it word for word, so it is history from the beginning. */
+export const resultsEntry = (results: readonly string[]): TraceEntry => ({
+  role: 'user',
+  parts: [{ text: results.join('\n\n') }],
+  _priorTurnHistory: true,
+});
+
+/** Leaves the conversation as any provider and the next turn can take it. Never fails. */
+export async function closeConversation(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  { hasFinished }: { hasFinished: boolean },
+): Promise<void> {
+  const { conversationTrace: trace, turn } = runtime;
+  // One that was not loaded would overwrite what is stored.
+  if (!turn.conversation || trace.length === 0) return;
+  trimDanglingToolCalls(runtime, trace);
+  if (hasFinished && !awaitsReply(runtime)) finishObjectives(runtime);
+  await runtime.persistConversationTrace(session, trace);
+}
+
+export function awaitsReply({ chat, turn }: CoordinatorRuntime): boolean {
+  const { actionName, actionArgs } = turn.lastWord ?? {};
+  const isQuestion =
+    actionName === 'ask_user' || (actionName === 'present_checkpoint' && actionArgs?.type !== 'findings');
+  return turn.isPaused || chat.wait !== undefined || (isQuestion && actionArgs?.autoApproved !== true);
+}
+
+/** A mere answer leaves open what was open before it. */
+function finishObjectives({ conversationTrace, turn }: CoordinatorRuntime): void {
+  const isAnswer = turn.lane === 'answer' || turn.lane === 'refuse' || turn.lane === 'control';
+  for (const entry of conversationTrace) {
+    if (!isAnswer || entry._userTurnAt === turn.messageAt) delete entry._pausedTurnObjective;
+  }
+}

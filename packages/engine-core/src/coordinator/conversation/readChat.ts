@@ -1,0 +1,35 @@
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
+
+/** What is stored of the chat, read once a turn: its cards hold what the user has decided since. */
+export async function readChat(runtime: CoordinatorRuntime, given: ChatSession): Promise<ChatSession> {
+  const { sessionId, turn, baseDeps } = runtime;
+  const [stored, messages] = await Promise.all([
+    baseDeps.chatRepo.getSession(sessionId),
+    readNewest(runtime),
+  ]);
+  const { messageAt = Number.POSITIVE_INFINITY } = turn;
+  // Only the user's own messages all have different times.
+  const earlier = messages.filter(
+    ({ role, timestamp }) => timestamp < messageAt || (timestamp === messageAt && role !== 'user'),
+  );
+  for (const { role, text } of earlier) if (role === 'user' && text) rememberTypedSecrets(runtime, text);
+  turn.messages = earlier.map(message =>
+    message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
+  );
+  return stored ?? given;
+}
+
+/** Long chats have thousands of messages. */
+const NEWEST_MESSAGES = 100;
+/** Of the user and the lead agent: one child alone writes hundreds of steps between two cards. */
+const ENOUGH_TO_LOOK_BACK = 40;
+
+async function readNewest({ sessionId, baseDeps }: CoordinatorRuntime): Promise<ChatMessage[]> {
+  for (let newest = NEWEST_MESSAGES; ; newest *= 8) {
+    const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false, newest });
+    const own = messages.filter(({ childAgent }) => !childAgent);
+    if (own.length >= ENOUGH_TO_LOOK_BACK || messages.length < newest) return messages;
+  }
+}

@@ -1,0 +1,158 @@
+// Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
+// message itself names the password instead of repeating it.
+import type { ChatSession } from '@zorvanta/shared-types';
+import { messageOf } from '../../errors/errorText.ts';
+import { remembering } from '../../reading/remembering.ts';
+import { SHORTEST_DISTINCT_SECRET } from '../../sinks/hiding.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+
+/** Never fails. */
+export async function captureChatProvidedCredentials(
+  runtime: CoordinatorRuntime,
+  { projectId }: ChatSession,
+  text: string,
+): Promise<void> {
+  const { secretsService } = runtime.baseDeps;
+  const typed = credentialsIn(text);
+  if (!secretsService?.upsertProjectCredential || !projectId || typed.length === 0) return;
+  try {
+    for (const { name, secret } of typed) {
+      await secretsService.upsertProjectCredential(projectId, name, secret);
+    }
+    rememberTypedSecrets(runtime, text);
+    const credentials = typed.map(({ name }) => name);
+    runtime.log('info', 'CoordinatorRuntime', 'captured chat-provided credentials', { credentials });
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'CoordinatorRuntime', 'failed to persist chat-provided credentials', details);
+  }
+}
+
+/** An account is kept under its own name, as the screens keep it, so that a second one leaves the first alone. */
+function credentialsIn(text: string): { name: string; secret: string }[] {
+  const typed = parseChatCredentials(text);
+  const [username, password] = typed;
+  return username && password ? [{ name: username.secret, secret: password.secret }] : typed;
+}
+
+// ---- What is an account
+
+/** Users paste whole documents. */
+const MOST_CHARS = 200;
+const QUOTED = ['""', '“”', "''", '‘’', '``'].map(
+  ([open, close]) => `${open}([^${close}\\n]{2,${MOST_CHARS}})${close}`,
+);
+const OPENING_QUOTES = '"“\'‘`';
+
+/** Finds what stands behind a label; between quotes also with blanks in it. */
+const behind = (label: string, end: string): RegExp =>
+  new RegExp(
+    String.raw`\b(?:${label})\b["'*]*\s*[:=]\s*(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
+    'diu',
+  );
+/** "Test email" is an address to sign up with, as the scope card puts it. */
+const USERNAME = behind('user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account', ',;');
+const PASSWORD = behind('pass(?:word|code)?|pwd|secret', '');
+const PAIR =
+  /\b(?:log-?in|credentials?|account|auth|sign[ -]?in)\b\s{0,9}([:=]?)\s{0,9}([^\s/／,;:]{2,200})\s{0,9}[/／]\s{0,9}([^\s/／]{2,200})/diu;
+
+/** An e-mail address needs no label: "log in with anna@shop.test / …", "anna@shop.test, password …". */
+const MAIL_PAIR =
+  /([^\s/／,;:@]{1,64}@[^\s/／,;:@]{3,190})(?:\s{0,9}[/／]|[,;]?\s(?:\p{L}{1,12}\s){0,2}(?:password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe)(?!\p{L})[\s:=]{0,9})\s{0,9}([^\s/／@]{5,200})(?!\S*@)/diu;
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+/** Also without a scheme, as people write them. */
+const ADDRESS =
+  /\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+|(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*|\blocalhost(?::\d+)?\S*/giu;
+
+interface Found {
+  secret: string;
+  start: number;
+}
+
+interface TypedCredential extends Found {
+  name: 'username' | 'password';
+}
+
+/** With their places in the text. Each turn looks at the same messages again. */
+export const parseChatCredentials = remembering(1_000_000, (given): TypedCredential[] => {
+  const text = given.replace(ADDRESS, address => ' '.repeat(address.length));
+  const username = lastGroup(text.match(USERNAME));
+  const password = lastGroup(text.match(PASSWORD));
+  if (password && (username || isLikelySecret(password, text))) return account(username, password);
+  // "The login: it hangs" names nobody.
+  if (username && EMAIL.test(username.secret)) return account(username);
+  return readPair(text);
+});
+
+const account = (username?: Found, password?: Found): TypedCredential[] => [
+  ...(username ? [{ ...username, name: 'username' as const }] : []),
+  ...(password ? [{ ...password, name: 'password' as const }] : []),
+];
+
+/** What the last group that took part has found. */
+function lastGroup(match: RegExpMatchArray | null): Found | undefined {
+  const group = match?.findLastIndex(part => part !== undefined) ?? 0;
+  const start = match?.indices?.[group]?.[0];
+  // The end of a sentence is no part of a password.
+  const secret = match?.[group]?.replace(/(?<=..)[.,;)]+$/, '');
+  return group > 0 && secret && start !== undefined ? { secret, start } : undefined;
+}
+
+/** Words that go on behind it make a sentence about passwords. */
+function isLikelySecret({ secret, start }: Found, text: string): boolean {
+  return /[^\p{L}]/u.test(secret) || /^["”'’`]?\s*(?:[.,;)\n]|$)/u.test(text.slice(start + secret.length));
+}
+
+/** "account settings/profile" is a page, "account: anna/secret" an account. */
+function readPair(text: string): TypedCredential[] {
+  const match = text.match(PAIR);
+  const password = lastGroup(match);
+  const [, colon, username = ''] = match ?? [];
+  if (!password) return readMailPair(text);
+  const isAccount =
+    EMAIL.test(username) || (colon ? isLikelySecret(password, text) : /\d/.test(password.secret));
+  return isAccount
+    ? account({ secret: username, start: match?.indices?.[2]?.[0] ?? 0 }, password)
+    : readMailPair(text);
+}
+
+function readMailPair(text: string): TypedCredential[] {
+  const match = text.match(MAIL_PAIR);
+  const password = lastGroup(match);
+  const [, username = ''] = match ?? [];
+  const isAccount = password && EMAIL.test(username) && /[^\p{L}]/u.test(password.secret);
+  return isAccount ? account({ secret: username, start: match?.indices?.[1]?.[0] ?? 0 }, password) : [];
+}
+
+// ---- What others read in its place
+
+export const typedPasswordsIn = (text: string): string[] =>
+  parseChatCredentials(text).flatMap(({ name, secret }) => (name === 'password' ? [secret] : []));
+
+export function rememberTypedSecrets({ chat }: Pick<CoordinatorRuntime, 'chat'>, text: string): void {
+  const passwords = typedPasswordsIn(text);
+  for (const { name, secret } of credentialsIn(text)) {
+    if (passwords.includes(secret)) chat.typedSecrets.set(secret, name);
+  }
+}
+
+/** For everything but the chat message itself. */
+export function withoutTypedSecrets({ chat }: Pick<CoordinatorRuntime, 'chat'>, text: string): string {
+  const { typedSecrets } = chat;
+  if (typedSecrets.size === 0) return text;
+  let hidden = text;
+  const typed = parseChatCredentials(text).find(({ name }) => name === 'password');
+  const known = typed && typedSecrets.get(typed.secret);
+  if (known) {
+    hidden = text.slice(0, typed.start) + standIn(known) + text.slice(typed.start + typed.secret.length);
+  }
+  for (const [secret, name] of typedSecrets) {
+    // A mere word may mean something else in another place.
+    const isDistinct = secret.length >= SHORTEST_DISTINCT_SECRET && /[^\p{L}]/u.test(secret);
+    if (isDistinct) hidden = hidden.replaceAll(secret, standIn(name));
+  }
+  return hidden;
+}
+
+const standIn = (name: string): string => `[project credential "${name}"]`;

@@ -1,0 +1,213 @@
+import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
+import type { AgentDependencies } from '../contracts/coordinator.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { loopVisionEscalationChatEnabled } from '../featureFlags.ts';
+import type { LanguageModel, ToolSet } from '../llm/modelClient.ts';
+import { BaseRuntime } from '../runtime/baseRuntime.ts';
+import { type MessageHost, postUserMessage } from '../runtime/postMessage.ts';
+import { COORDINATOR_TOOL_SET, saveVerifiedMemory } from '../tools/coordinatorToolDefs.ts';
+import { toToolSet } from '../tools/defineTool.ts';
+import { ChatState } from './chatState.ts';
+import { takeInChildResults, waitForChildResult } from './children/background.ts';
+import { countRunningBackground } from './children/slots.ts';
+import { noteMessage } from './conversation/latency.ts';
+import { applyPersistedScopeAdjustments } from './conversation/pendingScope.ts';
+import { takeBackFrom } from './conversation/takeBack.ts';
+import { setUserProvidedTestEmail } from './conversation/testEmail.ts';
+import { typedPasswordsIn } from './conversation/typedCredentials.ts';
+import { dispatch } from './dispatch.ts';
+import { extractScopeApprovalAreaNames } from './fanOut/approval.ts';
+import { writeJournalEntry } from './knowledge/journal.ts';
+import { Patience } from './patience.ts';
+import { answeredByGuardrail, countStructuralLoopBlock } from './routing/guardrails.ts';
+import type { UserRequest } from './routing/modelWork.ts';
+import { route } from './routing/route.ts';
+import { takeUpMessage } from './routing/takeUpMessage.ts';
+import { CoordinatorTurn } from './turn.ts';
+import { announceSession, liveTurn, type TurnRequest } from './turnLife.ts';
+import { TurnLine } from './turnLine.ts';
+import { startWelcomeBootstrap, whyNoWelcome } from './turns/welcome.ts';
+
+/**
+ * The lead agent of one chat, which the user talks to. The class holds what it remembers; the functions in the folders
+ * beside it take the runtime first and do the work, in the order in which the folders may use each other.
+ */
+export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
+  /** The latest one. Between two turns it is over. */
+  turn = new CoordinatorTurn();
+  readonly chat = new ChatState();
+  readonly maxConcurrentChildren: number;
+  /** With all that is waited for outside of this agent. */
+  readonly patience: Patience;
+  readonly #line = new TurnLine();
+  readonly #messages: MessageHost;
+  #lastMessageAt = 0;
+
+  constructor(sessionId: string, deps: AgentDependencies) {
+    const patience = new Patience();
+    super(sessionId, patience.limit(deps));
+    this.patience = patience;
+    Object.assign(this.turn, { isOver: true }).end();
+    // It is itself the supervisor of its children.
+    this.supervisorEnabled = false;
+    this.maxConcurrentChildren = deps.maxConcurrentChildren ?? 4;
+    // A new message gets into the chat also while the last turn is given up.
+    this.#messages = {
+      sessionId,
+      persistMessage: message => deps.chatRepo.addMessage(message),
+      emit: (event, payload) => this.emit(event, payload),
+    };
+    this.on('message:added', ({ message }) => noteMessage(this, message));
+  }
+
+  // ---- What the chat asks for
+
+  /** The message is stored first of all, whatever becomes of it: the chat takes it back otherwise. */
+  async sendMessage(
+    session: ChatSession,
+    text: string,
+    attachments: AttachmentMeta[] = [],
+    smartActionEntryId?: string,
+  ): Promise<void> {
+    const message = this.postUserMessage(text, attachments);
+    let request: UserRequest = { text, attachments, smartActionEntryId };
+    const turn = this.inLine(session, {
+      message,
+      isAnswered: async stored => {
+        request = await takeUpMessage(this, stored, request);
+        return answeredByGuardrail(this, stored, request.text);
+      },
+      work: (turn, stored) => route(this, turn, stored, request),
+    });
+    await Promise.all([message, turn]);
+  }
+
+  async startBootstrap(session: ChatSession): Promise<void> {
+    const { sessionId, turn } = this;
+    const error = turn.isOver ? whyNoWelcome(session) : 'Already running';
+    if (error) return void this.emit('session:error', { sessionId, error });
+    await this.inLine(session, { work: (_turn, stored) => startWelcomeBootstrap(this, stored) });
+  }
+
+  /** Resolves when the turn has ended, which takes 5 seconds at most. A message that waits gets no turn either. */
+  override async stop(reason?: StopReason): Promise<void> {
+    if (reason !== 'user_followup') this.#line.dropWaitingTurn();
+    // The loop must not begin another iteration while others hear of the end.
+    this.runState.beginStop(reason);
+    this.turn.end();
+    await super.stop(reason);
+  }
+
+  async truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void> {
+    this.#line.dropWaitingTurn();
+    this.#makeWay(this.turn);
+    await this.#line.wait(() => takeBackFrom(this, session, messageTimestamp));
+  }
+
+  setUserProvidedTestEmail(email: string): Promise<void> {
+    return setUserProvidedTestEmail(this, email);
+  }
+
+  /** Each at a time of its own, by which the conversation knows whether it holds the message. */
+  postUserMessage(text: string, attachments?: readonly AttachmentMeta[]): Promise<ChatMessage> {
+    this.#lastMessageAt = Math.max(Date.now(), this.#lastMessageAt + 1);
+    // The diagnostics hear of the message at once.
+    for (const password of typedPasswordsIn(text)) this.secrets.noteSecret(password);
+    return postUserMessage(this.#messages, text, attachments, this.#lastMessageAt);
+  }
+
+  // ---- One turn at a time
+
+  /** Only here a turn begins and ends. A newer message stops the turn at work and takes the place of any that waits. */
+  async inLine(session: ChatSession, request: TurnRequest): Promise<void> {
+    const { turn } = this;
+    const ended = this.#line.takeTurn(() => liveTurn(this, session, request));
+    // First the chat hears of the message, or it takes the end of the turn for the user's last word.
+    const isTaken = await request.message?.then(
+      () => true,
+      () => false,
+    );
+    if (isTaken !== false) this.#makeWay(turn);
+    await ended;
+  }
+
+  /** The user has written on, so nobody needs to be told that the turn was stopped. */
+  #makeWay({ signal }: CoordinatorTurn): void {
+    if (signal.aborted) return;
+    this.chat.isInterrupted = true;
+    const { sessionId } = this;
+    if (this.isRunning) this.emit('session:interrupt-requested', { sessionId, reason: 'user-followup' });
+    void this.stop('user_followup');
+  }
+
+  // ---- What the loop asks of an agent
+
+  override get runtimeName(): string {
+    return 'CoordinatorRuntime';
+  }
+  override get model(): LanguageModel {
+    return this.baseDeps.coordinatorModel ?? this.baseDeps.model;
+  }
+  override loopVisionEscalationActive(): boolean {
+    return loopVisionEscalationChatEnabled();
+  }
+  override getToolSet(): ToolSet {
+    return this.chat.memoryWritebackEnabled ? TOOLS_WITH_MEMORY : COORDINATOR_TOOL_SET;
+  }
+  override endRun(): void {
+    const { sessionId } = this;
+    this.log('info', 'CoordinatorRuntime', 'endRun: emitting session:status-changed idle', { sessionId });
+    super.endRun();
+  }
+  override handleToolCall(call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+    return dispatch(this, call, context);
+  }
+  /** This agent has the conversation, and the next time it is stored whole again: nothing that is under way ends for it. */
+  override async persistConversationTrace(session: ChatSession, trace: TraceEntry[]): Promise<void> {
+    try {
+      await super.persistConversationTrace(session, trace);
+    } catch (error) {
+      const details = { error: messageOf(error) };
+      this.log('error', 'CoordinatorRuntime', 'The conversation could not be stored', details);
+    }
+  }
+  override async onIterationStart(trace: TraceEntry[]): Promise<void> {
+    await takeInChildResults(this, trace);
+  }
+  override hasBackgroundWork(): boolean {
+    return countRunningBackground(this.turn) > 0;
+  }
+  override waitForBackgroundWork(): Promise<void> {
+    return waitForChildResult(this);
+  }
+  override onLoopForceBlock(_session: ChatSession, message: string): void {
+    countStructuralLoopBlock(this, message);
+  }
+  override isWaitingForUser(): boolean {
+    return this.turn.isPaused;
+  }
+  override nudgeAfterSilence(): SilenceNudge {
+    const text =
+      'You stopped without responding. Please continue with your task, or tell the user in a few words how it went.';
+    return { text, showsApp: false };
+  }
+
+  // ---- What others ask for by name
+
+  emitSessionStart(session: ChatSession): Promise<void> {
+    return announceSession(this, session);
+  }
+  applyPersistedScopeAdjustments(): string | undefined {
+    return applyPersistedScopeAdjustments(this);
+  }
+  extractScopeApprovalAreaNames(text: string): Set<string> | null {
+    return extractScopeApprovalAreaNames(text);
+  }
+  writeJournalEntry(session: ChatSession): Promise<void> {
+    return writeJournalEntry(this, session);
+  }
+}
+
+const TOOLS_WITH_MEMORY: ToolSet = { ...COORDINATOR_TOOL_SET, ...toToolSet([saveVerifiedMemory]) };

@@ -1,0 +1,63 @@
+// An address that the user typed counts more than the one that a plan found out for itself.
+import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import { areaLabelKey, hasAnyTokenMatch } from '../results/areaNames.ts';
+
+/** Nothing for any address but a web address. A fragment counts only where it is the app's way of naming a page. */
+export function parseHttpUrl(value: string | undefined, baseUrl?: string): URL | undefined {
+  const text = value?.trim();
+  const url = text ? URL.parse(text, baseUrl) : null;
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  if (!/^#!?\//.test(url.hash)) url.hash = '';
+  return url;
+}
+
+/** Equal for addresses that differ in nothing but a slash at the end. */
+export const comparableUrl = (value: string | undefined, baseUrl?: string): string | undefined =>
+  parseHttpUrl(value, baseUrl)?.href.replace(/\/$/, '');
+
+/** A path belongs to the other address. */
+export function sameHttpOrigin(left: string | undefined, right: string | undefined): boolean {
+  const url = parseHttpUrl(right);
+  return url !== undefined && parseHttpUrl(left, url.href)?.origin === url.origin;
+}
+
+/** It leads to a certain place in the app. */
+export function hasNonRootHttpPath(value: string | undefined): boolean {
+  const url = parseHttpUrl(value);
+  return url !== undefined && `${url.pathname}${url.search}${url.hash}` !== '/';
+}
+
+/** The one plan that the typed address corrects; none when a plan has it already. */
+export function findLatestExplicitUrlOverridePlanIndex(
+  plans: readonly Pick<PlanItem, 'area' | 'url'>[],
+  latestExplicitUrl: string | undefined,
+): number | undefined {
+  if (!hasNonRootHttpPath(latestExplicitUrl)) return undefined;
+  const latest = comparableUrl(latestExplicitUrl);
+  if (plans.some(({ url }) => comparableUrl(url, latestExplicitUrl) === latest)) return undefined;
+  const onSameOrigin = plans.filter(({ url }) => sameHttpOrigin(url, latestExplicitUrl));
+  const path = latestExplicitUrl!.replace(/^\s*https?:\/\/[^/?#]*/i, '');
+  const meant = onSameOrigin.find(({ area }) => hasAnyTokenMatch(path, [area])) ?? onSameOrigin[0];
+  return meant && plans.indexOf(meant);
+}
+
+/** The scope with the typed address in the plan that it corrects and in that plan's area. The given scope stays as it is. */
+export function withLatestExplicitUrl(
+  data: ScopeCheckpointData,
+  latestExplicitUrl: string | undefined,
+): ScopeCheckpointData {
+  const { initial_plans: plans = [], areas = [] } = data;
+  const index = findLatestExplicitUrlOverridePlanIndex(plans, latestExplicitUrl);
+  if (index === undefined || !latestExplicitUrl) return data;
+  const corrected = plans[index]!;
+  const former = comparableUrl(corrected.url, latestExplicitUrl);
+  const area = [
+    areas.find(({ name }) => areaLabelKey(name) === areaLabelKey(corrected.area)),
+    areas.find(({ url }) => comparableUrl(url, latestExplicitUrl) === former),
+  ].find(candidate => candidate && (!candidate.url || sameHttpOrigin(candidate.url, latestExplicitUrl)));
+  return {
+    ...data,
+    initial_plans: plans.with(index, { ...corrected, url: latestExplicitUrl }),
+    areas: areas.map(other => (other === area ? { ...other, url: latestExplicitUrl } : other)),
+  };
+}

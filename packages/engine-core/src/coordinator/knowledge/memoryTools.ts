@@ -1,0 +1,49 @@
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { runVerifiedMemoryWrite } from '../../memory/saveVerifiedMemory.ts';
+import { answer, textArgument } from '../../runtime/toolAnswer.ts';
+import { saveVerifiedMemory } from '../../tools/coordinatorToolDefs.ts';
+import { readToolArgs } from '../../tools/readToolArgs.ts';
+import { withoutTypedSecrets } from '../conversation/typedCredentials.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+
+/** What the user wants to be remembered. */
+export async function handleRememberForUser(
+  runtime: CoordinatorRuntime,
+  { args }: ToolCall,
+  { session: { projectId } }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const text = withoutTypedSecrets(runtime, textArgument(args.text));
+  if (!projectId || !text) {
+    return answer({ status: 'error', error: 'Could not save — no project context or text provided' });
+  }
+  await runtime.baseDeps.memoryRepo.upsertUnique(projectId, text, 'user');
+  return answer({ status: 'saved', text });
+}
+
+/** What an agent has learned, if a run of the project proves it. */
+export async function handleSaveVerifiedMemory(
+  runtime: CoordinatorRuntime,
+  call: ToolCall,
+  { session }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { args, refusal } = readToolArgs(saveVerifiedMemory, call.args);
+  if (!args) return answer({ status: 'error', error: refusal });
+  const { baseDeps, chat } = runtime;
+  const { run_id, step_index, observed_fails, observed_total, ...claim } = args;
+  const { response, accepted } = await runVerifiedMemoryWrite(
+    {
+      ...claim,
+      projectId: session.projectId,
+      sessionId: session.id,
+      enabled: chat.memoryWritebackEnabled,
+      runId: run_id,
+      stepIndex: step_index,
+      observedFails: observed_fails,
+      observedTotal: observed_total,
+    },
+    { memoryRepo: baseDeps.memoryRepo, testPlanV2RunRepo: baseDeps.testPlanV2RunRepo ?? {} },
+    chat.memoryWriteback,
+    diagnostic => runtime.log('info', 'QAModel', 'memory_write', diagnostic),
+  );
+  return answer({ status: accepted ? 'saved' : 'refused', message: response });
+}

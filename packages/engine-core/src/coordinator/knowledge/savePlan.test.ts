@@ -1,0 +1,126 @@
+import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { newCoordinator } from '../coordinator.fixture.ts';
+
+const invoice = { storedPath: 'files/1', originalName: 'invoice.pdf', r2Url: 'https://files.test/1' };
+const total = {
+  check: 'The total is 45',
+  strict: true,
+  expectedValue: '45',
+  grounding: {
+    value: '45',
+    evidence: 'Total 45',
+    envKey: 'shop.test',
+    status: 'confirmed',
+    observedAt: '',
+    runId: 'r',
+    greens: 3,
+  },
+} as const;
+const steps: PlanStep[] = [
+  { text: 'Upload the invoice', type: 'action', fileAssets: [invoice] },
+  { text: 'Enter the given note', type: 'action', verbatimInput: 'Please ring twice' },
+  { text: 'Look at the total', type: 'verify', criteria: [total] },
+];
+const saved: TestPlanRecord = {
+  id: 'tp_1',
+  projectId: 'p1',
+  title: 'Invoice',
+  steps,
+  labels: ['lbl_a'],
+  sortIndices: { _global: 4 },
+  chatSessionId: 'other chat',
+  createdAt: 7,
+  updatedAt: 7,
+};
+
+async function begun() {
+  const chat = newCoordinator();
+  chat.store.plans.set('tp_1', saved);
+  await chat.beginTurn();
+  return chat;
+}
+
+test('a changed plan keeps whatever the model did not mean to change', async () => {
+  const { store, answerTo } = await begun();
+  const { status } = await answerTo('save_test_plan', {
+    id: 'tp_1',
+    title: 'Paid invoice',
+    steps: [
+      { text: 'Upload the invoice of May', type: 'action' },
+      { text: 'Enter the given note', type: 'action', verbatimInput: 'Please ring twice' },
+      { text: 'Pay', type: 'action' },
+      { text: 'Look at the total', type: 'verify', criteria: [{ check: 'The total is 45' }] },
+    ],
+  });
+  expect(status).toBe('saved');
+  expect(store.plans.get('tp_1')).toEqual({
+    ...saved,
+    title: 'Paid invoice',
+    steps: [
+      { ...steps[0], text: 'Upload the invoice of May' },
+      steps[1],
+      { text: 'Pay', type: 'action' },
+      steps[2],
+    ],
+    updatedAt: expect.any(Number),
+  });
+});
+
+const pay = { text: 'Pay', type: 'action' };
+test.each([
+  { fault: 'no steps', args: { id: 'tp_1', title: 'Invoice' }, told: 'steps' },
+  {
+    fault: 'an empty list of steps',
+    args: { id: 'tp_1', title: 'Invoice', steps: [] },
+    told: 'needs its steps',
+  },
+  { fault: 'an unknown plan', args: { id: 'tp_9', title: 'Invoice', steps: [pay] }, told: 'list_test_plans' },
+  {
+    fault: 'a check that nothing can fail',
+    args: { title: 'Cart', steps: [pay, { text: 'Look', type: 'verify' }] },
+    told: 'Step 2',
+  },
+])('saves nothing for $fault', async ({ args, told }) => {
+  const { store, answerTo } = await begun();
+  expect(await answerTo('save_test_plan', args)).toEqual({
+    status: 'error',
+    error: expect.stringContaining(told),
+  });
+  expect([...store.plans.values()]).toEqual([saved]);
+});
+
+test('a new plan has the texts and checks of the user, and no password', async () => {
+  const { store, runtime, answerTo } = await begun();
+  runtime.chat.typedSecrets.set('hunter-22', 'Admin');
+  store.messages.push({
+    id: 'm',
+    sessionId: 'chat',
+    role: 'user',
+    timestamp: 1,
+    text: 'Sign in with hunter-22 and write "Leave it at the door".\nAcceptance criteria:\n- The courier sees "Leave it at the door"',
+  });
+  await answerTo('save_test_plan', {
+    title: 'Courier note',
+    steps: [
+      { text: 'Sign in with hunter-22' },
+      {
+        text: 'Enter the given note',
+        verbatimInput: 'Leave it at the door',
+        verbatimInputSource: { sourceActionId: 'a', inputRole: 'user_supplied_payload' },
+      },
+      { text: 'Enter a name', verbatimInput: 'Made up by the model' },
+    ],
+  });
+  const plan = [...store.plans.values()].find(({ title }) => title === 'Courier note');
+  expect(plan).toMatchObject({
+    sourceSessionId: 'chat',
+    steps: [
+      { text: 'Sign in with [project credential "Admin"]', type: 'action' },
+      { verbatimInput: 'Leave it at the door' },
+      { text: 'Enter a name' },
+      { type: 'verify', criteria: [{ check: 'The courier sees "Leave it at the door"', strict: true }] },
+    ],
+  });
+  expect(plan?.steps[2]).not.toHaveProperty('verbatimInput');
+});

@@ -1,0 +1,97 @@
+// Several children meet the same defect. It is shown once, and nothing that only one of them saw gets lost.
+import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { jaccardSimilarity, normalizeTokens } from '../../memory/memoryDedup.ts';
+import { remembering } from '../../reading/remembering.ts';
+import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
+
+/** Models write severities that the schema does not know. */
+const SEVERITY_SCORE: Record<string, number> = { critical: 4, high: 3, medium: 2, low: 1 };
+const severityScore = ({ severity }: ReportedIssue): number =>
+  SEVERITY_SCORE[severity?.trim().toLowerCase()] ?? 0;
+
+/** Nobody should release with such an issue. */
+export const isSevere = (issue: ReportedIssue): boolean => severityScore(issue) >= SEVERITY_SCORE.high!;
+
+/** Merged where they are likely the same, in the order of their first appearance. */
+export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] {
+  const kept: Issue[] = [];
+  for (const issue of issues) {
+    const known = kept.findIndex(other => issuesLikelyDuplicate(other, issue));
+    if (known < 0) kept.push(issue);
+    else kept[known] = pickPreferredIssue(kept[known]!, issue);
+  }
+  return kept;
+}
+
+export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
+  if (one.id && one.id === other.id) return true;
+  const title = one.title?.trim().toLowerCase();
+  if (title && title === other.title?.trim().toLowerCase()) return !areOfDifferentPages(one, other);
+  if (haveDifferentSubjects(one, other)) return false;
+  if (issueSimilarity(issueCombinedText(one), issueCombinedText(other)) >= 0.72) return true;
+  return (
+    issueSimilarity(one.title, other.title) >= 0.6 &&
+    (issueSimilarity(stepsOf(one), stepsOf(other)) >= 0.5 ||
+      issueSimilarity(one.description, other.description) >= 0.5)
+  );
+}
+
+/** Each pair of issues is compared, so each text is read once. */
+const wordsOf = remembering(500_000, normalizeTokens);
+
+/** The share of words that both have, from 0 to 1. */
+export const issueSimilarity = (one = '', other = ''): number =>
+  jaccardSimilarity(wordsOf(one), wordsOf(other));
+
+const stepsOf = ({ repro_steps = [] }: ReportedIssue): string => repro_steps.join(' ');
+
+export const issueCombinedText = (issue: ReportedIssue): string =>
+  [issue.title, issue.description, stepsOf(issue)].filter(Boolean).join(' ');
+
+/** "Images do not load" is said of many pages. What all pages have in common is described alike. */
+function areOfDifferentPages(one: ReportedIssue, other: ReportedIssue): boolean {
+  const [page, otherPage] = [one, other].map(({ evidence }) =>
+    normalizeObservedUrl(evidence?.actions.findLast(({ url }) => url)?.url ?? ''),
+  );
+  if (!page || !otherPage || page === otherPage) return false;
+  return issueSimilarity(one.description, other.description) < 0.5;
+}
+
+/**
+ * "The e-mail field accepts letters" and "The phone field accepts letters" are alike in all but what they are about. That
+ * stands in the title and again in the details, and nowhere in the other issue.
+ */
+function haveDifferentSubjects(one: ReportedIssue, other: ReportedIssue): boolean {
+  return hasOwnSubject(one, other) && hasOwnSubject(other, one);
+}
+
+function hasOwnSubject(issue: ReportedIssue, other: ReportedIssue): boolean {
+  const details = wordsOf(`${issue.description ?? ''} ${stepsOf(issue)}`);
+  const otherWords = wordsOf(issueCombinedText(other));
+  return [...wordsOf(issue.title ?? '')].some(word => details.has(word) && !otherWords.has(word));
+}
+
+/** The weightier issue with what the other one has more of. */
+export function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {
+  const [primary, secondary] = weightOf(right) > weightOf(left) ? [right, left] : [left, right];
+  const pictured = primary.hasScreenshot || !secondary.hasScreenshot ? primary : secondary;
+  return {
+    ...secondary,
+    ...primary,
+    severity: severityScore(left) >= severityScore(right) ? left.severity : right.severity,
+    hasScreenshot: pictured.hasScreenshot,
+    screenshotUrl: pictured.screenshotUrl,
+    evidence: primary.evidence ?? secondary.evidence,
+    description: longer(left.description, right.description),
+    repro_steps: longer(left.repro_steps, right.repro_steps),
+  };
+}
+
+const weightOf = (issue: ReportedIssue): number =>
+  severityScore(issue) * 1000 +
+  (issue.hasScreenshot ? 100 : 0) +
+  (issue.repro_steps?.length ?? 0) * 10 +
+  (issue.description?.length ?? 0);
+
+const longer = <Value extends { length: number }>(left: Value, right: Value): Value =>
+  (right?.length ?? 0) > (left?.length ?? 0) ? right : left;

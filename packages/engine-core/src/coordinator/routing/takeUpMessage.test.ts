@@ -1,0 +1,88 @@
+import type { ChatMessage, SessionConfig, SessionPauseState } from '@zorvanta/shared-types';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newCoordinator } from '../coordinator.fixture.ts';
+import { takeUpMessage } from './takeUpMessage.ts';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
+
+const SHOP = 'https://shop.test/';
+
+interface Given {
+  initialUrl?: string;
+  pauseState?: SessionPauseState;
+  /** The lead agent's own question is open. */
+  question?: string;
+  /** A child waits for the reply. */
+  isWaiting?: boolean;
+}
+
+async function take(text: string, { initialUrl = SHOP, pauseState, question, isWaiting }: Given = {}) {
+  const chat = newCoordinator({ config: { initialUrl } as Partial<SessionConfig> });
+  const session = { ...chat.session, pauseState };
+  if (isWaiting) session.unfinishedWork = { children: [], wait: { kind: 'input_wait' } };
+  const asked = { role: 'model', actionName: 'ask_user', text: question } as ChatMessage;
+  if (question) chat.runtime.turn.messages = [asked];
+  const request = await takeUpMessage(chat.runtime, session, { text, attachments: [] });
+  expect(chat.session.config.initialUrl, 'in the store').toBe(session.config.initialUrl);
+  return { url: session.config.initialUrl, request, store: chat.store, pauseState: session.pauseState };
+}
+
+test.each<[string, string, Given?]>([
+  ['Test https://staging.shop.test/app.', 'https://staging.shop.test/app'],
+  ['Not https://a.test but https://b.test!', 'https://b.test'],
+  // They tell about the app, and are none.
+  ['Check the fix of https://github.com/acme/shop/issues/12', SHOP],
+  ['Verify https://acme.atlassian.net/browse/SHOP-12', SHOP],
+  ['Here is the link: https://shop.test/verify-email?token=123', SHOP],
+  ['Test https://staging.shop.test as in https://linear.app/acme/SHOP-1', 'https://staging.shop.test'],
+  [
+    'Test https://www.notion.so/login',
+    'https://www.notion.so/login',
+    { initialUrl: 'https://www.notion.so/' },
+  ],
+  // Without a target any address is better than none.
+  ['shop.example.com', 'https://shop.example.com', { initialUrl: 'about:blank' }],
+  ['localhost:3000', 'http://localhost:3000', { initialUrl: 'about:blank' }],
+  ['Test my Next.js shop', 'about:blank', { initialUrl: 'about:blank' }],
+  ['Test https://google.com', 'https://google.com', { initialUrl: 'about:blank' }],
+  ['Test https://own.test', 'https://own.test', { initialUrl: 'https://google.com' }],
+  // Replies.
+  ['https://shop.test/admin', SHOP, { question: 'Where is the admin area?' }],
+  ['https://staging.shop.test', 'https://staging.shop.test', { question: 'Which environment?' }],
+  ['https://mail.test/', SHOP, { isWaiting: true }],
+])('"%s" leads to %s', async (text, url, given) => {
+  expect((await take(text, given)).url).toBe(url);
+});
+
+const pauseState: SessionPauseState = {
+  reason: 'awaiting_url_correction',
+  host: 'shop.tst',
+  raw: 'ERR_NAME_NOT_RESOLVED',
+  originalUserText: 'Test the cart on https://shop.tst/cart',
+  pausedAt: 1,
+};
+
+test.each([
+  ['https://shop.test/cart', 'Test the cart on https://shop.test/cart'],
+  ['shop.test/cart', 'Test the cart on https://shop.test/cart'],
+  ["It's running now.", 'Test the cart on https://shop.tst/cart'],
+  // More than that is a wish of its own.
+  ['https://shop.test, but only the coupon', undefined],
+  ['What can you do?', undefined],
+])('after a wrong address, "%s" takes up the task: %s', async (text, task) => {
+  const { request, pauseState: left } = await take(text, { initialUrl: 'https://shop.tst/cart', pauseState });
+  expect(left).toBeUndefined();
+  expect(request).toMatchObject(task ? { text: task, isRepeated: true } : { text });
+  expect(request.isRepeated ?? false).toBe(task !== undefined);
+});
+
+test('the corrected address becomes the default of the project', async () => {
+  const { store } = await take('use shop.test:8080 please', { pauseState });
+  expect(store.project.defaultUrl).toBe('https://shop.test:8080');
+});
+
+test('what the user wants holds no password', async () => {
+  const { request, store } = await take('Sign in as user: anna@shop.test password: hunter2!x');
+  expect(request.text).not.toContain('hunter2');
+  expect(store.credentials.get('anna@shop.test')?.secret).toBe('hunter2!x');
+});

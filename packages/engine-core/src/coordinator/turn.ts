@@ -1,0 +1,82 @@
+import type {
+  AppMapDelta,
+  AttachmentMeta,
+  ChatMessage,
+  JournalFindings,
+  TurnIntent,
+} from '@zorvanta/shared-types';
+import type { ChildState } from '../contracts/coordinator.ts';
+import type { DraftTestCase, ReportedIssue } from '../contracts/explorer.ts';
+import { ChildWork } from './children/slots.ts';
+
+export type { ChildState, ChildStatus } from '../contracts/coordinator.ts';
+
+/** What a child's end tells the model, until the conversation takes it in. */
+export interface PendingChildResult {
+  childId: string;
+  message: string;
+}
+
+/**
+ * Everything that belongs to one turn. It is made anew and never reset, and a child keeps the turn that sent it out, so
+ * what comes late never lands in the next one.
+ */
+export class CoordinatorTurn {
+  readonly startedAt = Date.now();
+  readonly #ending = new AbortController();
+  /** Ends every model call, timer, wait and child of the turn. Comes with each end, and first of all with a stop. */
+  readonly signal = this.#ending.signal;
+  /** It has settled, or was left behind. */
+  isOver = false;
+
+  // What the user wants.
+  goal = '';
+  lane: TurnIntent['lane'] | '' = '';
+  scope: TurnIntent['scope'];
+  intent: TurnIntent | undefined;
+  attachments: readonly AttachmentMeta[] = [];
+  /** The `timestamp` of the user's message, if the turn began with one. */
+  messageAt: number | undefined;
+  /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */
+  messages: readonly ChatMessage[] = [];
+  /** Made fit for the turn at the first need. */
+  conversation: Promise<void> | undefined;
+
+  // The agents that were sent out.
+  readonly childStates = new Map<string, ChildState>();
+  /** Keys of the model's own calls in this turn: the same one again is a slip. */
+  readonly spawnKeys = new Set<string>();
+  readonly spawnScopeBouncedSignatures = new Set<string>();
+  pendingChildResults: PendingChildResult[] = [];
+  /** Of earlier turns that broke off; the conversation may not know of them. */
+  earlierChildResults: PendingChildResult[] = [];
+  readonly childWork = new ChildWork();
+
+  // What they brought back.
+  /** By the child's label. */
+  readonly childDraftTestCases = new Map<string, DraftTestCase>();
+  childReportedIssues: ReportedIssue[] = [];
+  /** Approved areas that no child was started for, with the true reason. */
+  readonly untestedAreas = new Map<string, string>();
+  /** A findings card or an "Agent Blocked" card stands in the chat. */
+  findingsPresented = false;
+  /** The model has presented findings although nobody had tested anything. */
+  hasClaimedTests = false;
+  /** A scope that the turn's own loop presents is tested at once ("due"), but only one and not while it sums up ("closed"). */
+  scopeRun: 'open' | 'due' | 'closed' = 'open';
+  /** The turn waits for the user, and asks only once. */
+  isPaused = false;
+  /** The user has seen something of it. */
+  hasAnswered = false;
+  /** What the agent itself said last, its cards included. */
+  lastWord: ChatMessage | undefined;
+
+  // What the journal keeps of it.
+  findings: JournalFindings | undefined;
+  proposals: string[] = [];
+  readonly appMapDelta: AppMapDelta = { surfacesAdded: 0, entitiesAdded: 0, flowsAdded: 0, statesUpdated: 0 };
+
+  end(): void {
+    this.#ending.abort();
+  }
+}

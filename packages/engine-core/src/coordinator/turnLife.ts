@@ -1,0 +1,157 @@
+// A turn from its beginning to its end, which comes whatever happens in between.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { pause } from '../abort.ts';
+import { listTestAccounts } from '../accounts/testAccounts.ts';
+import { emitSessionEnd, emitSessionStart } from '../runtime/sessionRecords.ts';
+import { childrenEnded } from './children/background.ts';
+import { childResultMessage } from './children/childAnswer.ts';
+import { logLatency } from './conversation/latency.ts';
+import { closeConversation } from './conversation/openConversation.ts';
+import { restorePendingScope } from './conversation/pendingScope.ts';
+import { readChat } from './conversation/readChat.ts';
+import { takeUpUnfinishedWork } from './conversation/unfinishedWork.ts';
+import type { CoordinatorRuntime } from './coordinatorRuntime.ts';
+import { CoordinatorTurn } from './turn.ts';
+import { tellFailure } from './turnFailure.ts';
+
+export interface TurnRequest {
+  /** The user's message on its way into the chat. When it does not get there, its sender takes it back. */
+  message?: Promise<ChatMessage>;
+  /** True when the message needs no turn. */
+  isAnswered?(session: ChatSession): Promise<boolean>;
+  work(turn: CoordinatorTurn, session: ChatSession): Promise<void>;
+}
+
+/** From the last of its work, or from a stop. */
+const MOST_ENDING_MS = 5000;
+
+/** Resolves when the next turn may begin. Never fails. */
+export async function liveTurn(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  request: TurnRequest,
+): Promise<void> {
+  const turn = new CoordinatorTurn();
+  runtime.turn = turn;
+  const settled = new AbortController();
+  const isTooLate = new Promise<void>(resolve => {
+    const wait = () => pause(MOST_ENDING_MS, settled.signal).then(resolve, resolve);
+    turn.signal.addEventListener('abort', wait, { once: true });
+  });
+  await Promise.race([live(runtime, turn, session, request), isTooLate]);
+  settled.abort();
+  if (!turn.isOver) await leaveBehind(runtime, turn, session);
+}
+
+async function live(
+  runtime: CoordinatorRuntime,
+  turn: CoordinatorTurn,
+  given: ChatSession,
+  request: TurnRequest,
+): Promise<void> {
+  const message = await request.message?.catch(() => null);
+  if (message === null) return end(runtime, turn, given);
+  turn.messageAt = message?.timestamp;
+  let session = given;
+  let failure: { error: unknown } | undefined;
+  try {
+    session = await takeUpChat(runtime, turn, given);
+    await carryOut(runtime, turn, session, request);
+  } catch (error) {
+    // Whatever fails after a stop fails because of it.
+    if (!turn.signal.aborted) failure = { error };
+  }
+  const hasFinished = !failure && !turn.signal.aborted && runtime.runState.getCurrentRunId() !== undefined;
+  if (hasFinished) runtime.chat.isInterrupted = false;
+  turn.end();
+  await childrenEnded(turn);
+  if (turn.isOver) return;
+  if (failure) {
+    if (!runtime.runState.getCurrentRunId()) runtime.beginRun();
+    runtime.runState.markRunErrored();
+    await tellFailure(runtime, session, failure.error);
+  }
+  await closeConversation(runtime, session, { hasFinished });
+  end(runtime, turn, session);
+}
+
+/** What the turn goes on with, and who works on it. */
+async function takeUpChat(
+  runtime: CoordinatorRuntime,
+  turn: CoordinatorTurn,
+  given: ChatSession,
+): Promise<ChatSession> {
+  const [session] = await Promise.all([readChat(runtime, given), selectModels(runtime)]);
+  takeUpUnfinishedWork(runtime, turn, session);
+  turn.earlierChildResults = [...turn.childStates.values()].map(child => ({
+    childId: child.id,
+    message: childResultMessage(child),
+  }));
+  restorePendingScope(runtime);
+  return session;
+}
+
+async function carryOut(
+  runtime: CoordinatorRuntime,
+  turn: CoordinatorTurn,
+  session: ChatSession,
+  request: TurnRequest,
+): Promise<void> {
+  const isAnswered = await request.isAnswered?.(session);
+  if (isAnswered || turn.signal.aborted) return;
+  runtime.beginRun();
+  logLatency(runtime, 'turn_request_received');
+  const announced = runtime.emitSessionStart(session);
+  try {
+    await request.work(turn, await runtime.emailState.ensureTestingEmailPolicyAttached(session));
+  } finally {
+    await announced;
+  }
+}
+
+/** The user may have chosen others since the last turn. */
+async function selectModels({ baseDeps }: CoordinatorRuntime): Promise<void> {
+  const models = await baseDeps.selectSessionModels?.();
+  if (models) Object.assign(baseDeps, { coordinatorModel: undefined, llmProvider: undefined }, models);
+}
+
+/** For the diagnostics. Never fails. */
+export async function announceSession(runtime: CoordinatorRuntime, session: ChatSession): Promise<void> {
+  const { baseDeps } = runtime;
+  const { projectId } = session;
+  const [memoryItems, credentials] = await Promise.all([
+    baseDeps.memoryRepo.list(projectId),
+    listTestAccounts(baseDeps, projectId),
+  ]).catch(() => [[], []]);
+  emitSessionStart(runtime, session, { memoryItems, credentials });
+}
+
+/** A turn whose work does not end, because somebody whom it waits for never answers. */
+async function leaveBehind(
+  runtime: CoordinatorRuntime,
+  turn: CoordinatorTurn,
+  session: ChatSession,
+): Promise<void> {
+  const pendingChildren = [...turn.childStates.values()].filter(({ endTime }) => endTime === undefined);
+  runtime.log('warn', 'CoordinatorRuntime', 'stop_timeout: forcing end after 5s', {
+    pendingChildren: pendingChildren.length,
+  });
+  // Its code fails where it stands, and has ended before anybody begins something new.
+  runtime.patience.lose();
+  await pause(0);
+  runtime.patience.renew();
+  end(runtime, turn, session);
+}
+
+function end(runtime: CoordinatorRuntime, turn: CoordinatorTurn, { projectId }: ChatSession): void {
+  if (turn.isOver) return;
+  turn.end();
+  turn.isOver = true;
+  if (!runtime.runState.getCurrentRunId()) return;
+  const { sessionId, baseDeps } = runtime;
+  runtime.endRun();
+  emitSessionEnd(runtime);
+  // Nobody waits for whoever collects the diagnostics.
+  baseDeps.sink.flush().catch((error: unknown) => console.warn('[CoordinatorRuntime] Diagnostics:', error));
+  if (projectId) runtime.emit('session:coverage-requested', { sessionId, projectId });
+}
