@@ -1,0 +1,139 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { callTool, HONEST_RUN, LAMP_STEPS, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
+
+const SIGN_IN: PlanStep = { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' };
+const STEPS = [SIGN_IN, ...LAMP_STEPS];
+const reworded = { type: 'action', text: 'Click "Copper lamp"' };
+const change = callTool('propose_update', {
+  reason: 'As you wish',
+  stepIndex: 2,
+  action: 'update',
+  newStep: reworded,
+});
+
+function newTalk(intent: 'edit' | 'explore', options: RunnerOptions = {}) {
+  const runner = newRunner({ steps: STEPS, question: () => say(intent), ...options });
+  const { runtime, store, plan } = runner;
+  for (const name of ['admin', 'Member'])
+    store.credentials.set(name, { secret: 'hunter22', login: `${name}@shop.test` });
+  return {
+    ...runner,
+    send: (text: string) => runtime.sendMessage(store.session, plan, text),
+    lastMessage: () => store.messages.at(-1),
+    toolsOf: (request: number) =>
+      runner.requests.filter(({ tools }) => tools?.length)[request]?.tools?.map(({ name }) => name),
+  };
+}
+
+test('a change that the request spells out is proposed without a browser', async () => {
+  const { send, script, lastMessage, toolsOf, app } = newTalk('edit');
+  script([change]);
+  await send('It is the copper lamp in step 2');
+  expect(toolsOf(0)).toEqual(['propose_update', 'run_with_credential_role']);
+  expect(lastMessage()).toMatchObject({ actionName: 'propose_update', actionArgs: { newStep: reworded } });
+  expect(app.requests).toEqual([]);
+});
+
+test('a model without a change may say so, and one that insists has said it in its reason', async () => {
+  const { send, script, runtime, lastMessage, requests } = newTalk('edit');
+  const nothing = callTool('propose_update', {
+    reason: 'Step 9 is right already',
+    stepIndex: 9,
+    action: 'remove',
+  });
+  script([nothing, nothing]);
+  await send('Make step 9 right');
+  expect(lastMessage()).toMatchObject({ role: 'model', text: 'Step 9 is right already' });
+  const choices = requests.map(({ toolChoice }) => toolChoice?.type).filter(Boolean);
+  expect(choices.slice(-2)).toEqual(['tool', 'auto']);
+  expect(runtime.isRunning).toBe(false);
+});
+
+test('another account for one run leaves the plan alone', async () => {
+  const { send, script, lastMessage, toolsOf } = newTalk('explore');
+  script([callTool('run_with_credential_role', { stepIndex: 1, role: ' MEMBER ' })]);
+  await send('Run it once as member');
+  expect(toolsOf(0)).toContain('run_with_credential_role');
+  expect(lastMessage()).toMatchObject({
+    actionName: 'run_with_credential_role',
+    actionArgs: { stepIndex: 1, role: 'Member', temporary: true },
+  });
+  script([say('The voucher can be used once.')]);
+  await send('Use the voucher once and tell me what happens');
+  expect(lastMessage()).toMatchObject({ text: 'The voucher can be used once.' });
+});
+
+test('each message finds the plan as it is by then, the app, and no tool of a run', async () => {
+  const { send, script, runtime, store, plan, requests, toolsOf, app } = newTalk('explore');
+  script([say('It begins with a sign-in.'), say('Now with the lamp.')]);
+  await send('What does the plan do first?');
+  await runtime.sendMessage(store.session, { ...plan, steps: LAMP_STEPS }, 'And now?', []);
+  const [first, second] = requests
+    .filter(({ tools }) => tools?.length)
+    .map(({ prompt }) => JSON.stringify(prompt));
+  expect(first).toContain('1. [SETUP] Sign in');
+  expect(second).not.toContain('1. [SETUP] Sign in');
+  expect(second).toContain('What does the plan do first?');
+  expect(second).not.toContain('hunter22');
+  expect(toolsOf(0)).toContain('click_at');
+  expect(toolsOf(0)).not.toContain('run_complete');
+  expect(app.requests.length).toBeGreaterThan(0);
+  expect(app.secrets.size).toBe(0);
+});
+
+test('"run" runs the plan; what is written meanwhile reaches its model and nobody after it', async () => {
+  let hasWritten = false;
+  const talk = newTalk('explore', {
+    steps: LAMP_STEPS,
+    atMoment: async name => {
+      if (name !== 'click_at' || hasWritten) return;
+      hasWritten = true;
+      await talk.send('Mind the price');
+    },
+  });
+  const { send, script, store, completed, runtime, requests } = talk;
+  script(HONEST_RUN);
+  await send(' RUN ');
+  expect(completed.at(-1)?.status).toBe('passed');
+  expect(JSON.stringify(requests.at(-1)?.prompt)).toContain('Mind the price');
+  expect(store.messages.filter(({ text }) => text === 'Mind the price')).toHaveLength(1);
+  await runtime.resetForNextPlan();
+  script(HONEST_RUN);
+  await send('run');
+  expect(JSON.stringify(requests.at(-1)?.prompt)).not.toContain('Mind the price');
+});
+
+test('what the user writes while the last answer is on its way is answered, too', async () => {
+  let asked = 0;
+  const talk = newTalk('explore', {
+    atMoment: async name => {
+      if (name !== 'model' || ++asked > 1) return;
+      await talk.send('And the price?');
+    },
+  });
+  talk.script([say('It is a lamp.'), say('€435.00')]);
+  await talk.send('What is it?');
+  expect(talk.lastMessage()).toMatchObject({ text: '€435.00' });
+});
+
+test('a failure is told, unless it comes of a stop', async () => {
+  const talk = newTalk('explore', {
+    atMoment: name => {
+      if (name === 'screenshot') throw new Error('GET /orders/cancelled answered 500');
+    },
+  });
+  await talk.send('What does the page show?');
+  expect(talk.errors).toHaveLength(1);
+  expect(talk.lastMessage()?.text).toContain('/orders/cancelled answered 500');
+
+  const stopped = newTalk('explore', {
+    atMoment: async name => {
+      if (name === 'model') await stopped.runtime.stop('user_stopped');
+    },
+  });
+  await stopped.send('What does the page show?');
+  expect(stopped.errors).toEqual([]);
+  expect(stopped.lastMessage()?.role).toBe('user');
+  expect(stopped.runtime.isRunning).toBe(false);
+});

@@ -1,0 +1,196 @@
+// Talking about a plan between its runs.
+import {
+  type AttachmentMeta,
+  type ChatSession,
+  isExactLaunchCommand,
+  type ProjectMemoryItem,
+  type TestPlanRecord,
+  type TracePart,
+} from '@zorvanta/shared-types';
+import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
+import { listTestAccounts } from '../../accounts/testAccounts.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
+import {
+  backfillUploadStepFileAssets,
+  durableFileAssetsFromAttachments,
+} from '../../plans/planFileAssets.ts';
+import { buildAttachmentParts } from '../../runtime/attachments.ts';
+import { postUserMessage } from '../../runtime/postMessage.ts';
+import { emitSessionEnd, emitSessionStart } from '../../runtime/sessionRecords.ts';
+import { readMobileStartState, readWebStartState, surfaceOf } from '../../runtime/startState.ts';
+import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
+import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
+import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
+import { PlanTurn } from '../planRun.ts';
+import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
+import { startAddress } from '../start/startStages.ts';
+import { settleFailedChat } from './chatFailure.ts';
+import { asksForOtherAccount } from './oneRunRole.ts';
+
+/** One message of the user and what comes of it. */
+export class PlanChat extends PlanTurn {
+  /** The change can be written from the request and the plan alone, so the model only proposes it. */
+  isEdit = false;
+  /** The user wants another account for one run. */
+  wantsOtherAccount = false;
+  /** Proposals that would have changed nothing. */
+  emptyProposals = 0;
+  /** A call was refused that only the user can help to mend. */
+  mayAnswerInWords = false;
+  memoryItems: ProjectMemoryItem[] = [];
+}
+
+interface Message {
+  text: string;
+  attachments: readonly AttachmentMeta[];
+}
+
+/** Never fails. */
+export async function sendMessage(
+  runtime: RunnerRuntime,
+  given: ChatSession,
+  plan: TestPlanRecord,
+  text: string,
+  attachments: AttachmentMeta[],
+): Promise<void> {
+  const message = { text, attachments };
+  const turn = runtime.run ?? runtime.chat;
+  try {
+    if (turn && runtime.isRunning) return await join(turn, message);
+    if (isExactLaunchCommand(text)) {
+      return await runtime.startRun(given, await giveFiles(runtime, plan, attachments));
+    }
+  } catch (error) {
+    // The screens show it, and the message is still in the user's hands.
+    runtime.emit('session:error', { sessionId: given.id, error: messageOf(error) });
+    return;
+  }
+  const { hasBegun } = await runtime.admission.admit('send_message', () => {
+    runtime.beginRun();
+    runtime.unattendedRun = false;
+    runtime.browserSessionId = given.id;
+    runtime.chat = new PlanChat(runtime, { session: given, plan, signal: runtime.runAbortSignal! });
+  });
+  if (hasBegun) await converse(runtime.chat!, message);
+}
+
+/** The conversation in progress reads it before the model is asked again. */
+async function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
+  await postUserMessage(turn.messageHost, text, attachments);
+  turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
+}
+
+async function converse(chat: PlanChat, message: Message): Promise<void> {
+  const { runtime, session } = chat;
+  const { baseDeps } = runtime;
+  try {
+    await postUserMessage(chat.messageHost, message.text, message.attachments);
+    await answerMessage(chat, message);
+  } catch (error) {
+    await settleFailedChat(chat, error);
+  }
+  runtime.chat = null;
+  runtime.endRun();
+  const { id: sessionId, projectId } = session;
+  emitSessionEnd({ sessionId, baseDeps, runState: runtime.runState });
+  await baseDeps.sink.flush().catch(() => {});
+  if (projectId) runtime.emit('session:coverage-requested', { sessionId, projectId });
+}
+
+async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
+  const { runtime } = chat;
+  chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
+  const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
+  chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
+  chat.isEdit = chat.wantsOtherAccount || intent === 'edit';
+  runtime.log('info', 'RunnerRuntime', 'Chat message classified', {
+    intent: chat.isEdit ? 'edit' : 'explore',
+  });
+  // Who writes a change needs no browser for it.
+  const parts: TracePart[] = chat.isEdit ? [{ text: `User: ${message.text}` }] : await showApp(chat, message);
+  parts.push(...(await buildAttachmentParts(runtime, [...message.attachments])));
+  const { session } = chat;
+  runtime.conversationTrace.push({ role: 'user', parts });
+  await runtime.persistConversationTrace(session, runtime.conversationTrace);
+
+  const { maxIterationsPerTurn, extensionPath } = session.config;
+  do {
+    await runtime.runLoop({
+      ...surfaceOf(session),
+      session,
+      maxIterations: maxIterationsPerTurn ?? DEFAULT_MAX_ITERATIONS,
+      supervisorHints: extensionPath ? EXTENSION_HINT : undefined,
+    });
+    chat.isEdit = false;
+    // What the user wrote while the last answer was on its way.
+  } while (chat.userMessages.length > 0 && runtime.isRunning);
+}
+
+/** Files that can be had again later belong to the plan's uploads from now on. */
+async function giveFiles(
+  { baseDeps: { testPlanV2Repo: plans } }: RunnerRuntime,
+  plan: TestPlanRecord,
+  attachments: readonly AttachmentMeta[],
+): Promise<TestPlanRecord> {
+  const files = durableFileAssetsFromAttachments(attachments);
+  const steps = backfillUploadStepFileAssets(plan.steps, files);
+  if (!plans || steps.every((step, position) => step === plan.steps[position])) return plan;
+  const changed = { ...plan, steps, updatedAt: Date.now() };
+  await plans.upsert(changed);
+  return changed;
+}
+
+function classify(
+  { runtime, plan, signal: abortSignal }: PlanChat,
+  { text }: Message,
+): Promise<RunnerMessageIntent> {
+  const call = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal };
+  return classifyRunnerMessage(text, plan.steps, call);
+}
+
+/** The prompt is written anew for every message: the plan may have changed since the last one. */
+async function openConversation(chat: PlanChat): Promise<void> {
+  const { runtime } = chat;
+  const { baseDeps, emailState } = runtime;
+  const { id: sessionId, projectId } = chat.session;
+  if (!(await baseDeps.chatRepo.getSession(sessionId))) await baseDeps.chatRepo.upsertSession(chat.session);
+  chat.session = await emailState.ensureTestingEmailPolicyAttached(chat.session);
+  const [memoryItems, knownIssues, accounts] = await Promise.all([
+    baseDeps.memoryRepo.list(projectId),
+    baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] }),
+    listTestAccounts(baseDeps, projectId),
+  ]);
+  Object.assign(chat, { memoryItems, accounts });
+  await seedSessionCredentials(sessionId, projectId, baseDeps);
+  emitSessionStart({ sessionId, baseDeps }, chat.session, { memoryItems, credentials: accounts });
+
+  const trace = await runtime.ensureConversationTraceLoaded(chat.session);
+  trimDanglingToolCalls(runtime, trace);
+  const facts = { ...surfaceOf(chat.session), memoryItems, knownIssues };
+  runtime.systemPromptText = await buildRunnerPrompt(chat, facts);
+  trace.splice(0, 1, { role: 'user', parts: [{ text: runtime.systemPromptText }] });
+}
+
+async function showApp(chat: PlanChat, { text }: Message): Promise<TracePart[]> {
+  const { runtime, session, plan, memoryItems } = chat;
+  const { isMobile, snapshotOnly } = surfaceOf(session);
+  const isFirstMessage = runtime.conversationTrace.length === 1;
+  const opening = `User: ${text}\n`;
+  const initialUrl = startAddress(session, plan);
+  const start = isMobile
+    ? await readMobileStartState(runtime, session, { opening, isFirstMessage })
+    : await readWebStartState(
+        runtime,
+        { ...session, config: { ...session.config, initialUrl } },
+        { opening, sourceText: '', sourceLabel: 'step', isFirstMessage },
+        { memoryItems: initialUrl ? [] : memoryItems, withSnapshot: true },
+      );
+  chat.startPage = start.page;
+  const parts: TracePart[] = [{ text: start.contextText }];
+  if (start.screenshot && !snapshotOnly) {
+    parts.push({ inlineData: { mimeType: 'image/png', data: start.screenshot } });
+  }
+  return parts;
+}

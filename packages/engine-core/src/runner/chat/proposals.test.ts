@@ -1,0 +1,76 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { callTool, newRunner } from '../runner.fixture.ts';
+import {
+  isExplicitRunOnlyCredentialRoleRequest,
+  resolveTemporaryCredentialRoleOverride,
+} from './oneRunRole.ts';
+import { normalizeCredentialRoleProposalArgs, validateCredentialRoleProposal } from './proposals.ts';
+
+const steps: PlanStep[] = [
+  { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' },
+  { type: 'action', text: 'Open the orders' },
+  { type: 'setup', text: 'Sign in again', authRole: 'login' },
+];
+const update = (stepIndex: number, newStep: object) => ({ stepIndex, action: 'update', newStep });
+
+test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | string]>([
+  [
+    'a sign-in step in other words',
+    update(1, { text: 'Log in' }),
+    { authRole: 'login', credentialRole: 'admin' },
+  ],
+  ['one that never had an account', update(3, { text: 'Log in' }), { authRole: 'login' }],
+  ['another account', update(1, { authRole: 'login', credentialRole: 'bob' }), { credentialRole: 'bob' }],
+  ['half of another account', update(1, { credentialRole: 'bob' }), 'credential_role_required'],
+  ['no account any more', update(1, { authRole: 'login', credentialRole: ' ' }), 'credential_role_required'],
+  ['an account for another step', update(2, { credentialRole: 'bob' }), 'credential_role_target_mismatch'],
+  ['any other step', update(2, { text: 'Open all orders' }), { text: 'Open all orders' }],
+])('proposal: %s', (_, edit, outcome) => {
+  for (const args of [edit, { reason: 'So', updates: [edit] }]) {
+    const completed = normalizeCredentialRoleProposalArgs({ steps }, args);
+    const refusal = validateCredentialRoleProposal({ steps }, completed);
+    if (typeof outcome === 'string') expect(refusal?.reason).toBe(outcome);
+    else {
+      expect(refusal).toBeNull();
+      expect(JSON.stringify(completed)).toContain(JSON.stringify(outcome).slice(1, -1));
+    }
+  }
+});
+
+test('a proposal ends a run without a verdict', async () => {
+  const { run, script, store } = newRunner();
+  script([callTool('propose_update', { reason: 'The button is called "Buy"' })]);
+  const record = await run();
+  expect(record).toMatchObject({
+    status: 'blocked',
+    terminationReason: 'supervisor_halted',
+    summary: 'Proposed test plan update: The button is called "Buy"',
+  });
+  expect(store.messages.map(({ actionName }) => actionName)).toContain('propose_update');
+});
+
+test.each([
+  ['Use the member role once', true],
+  ['только на этот запуск', true],
+  ["Sign in as bob, but don't change the saved plan", true],
+  ['Change the login role to member', false],
+  ['Run the prelaunch test', false],
+])('for one run only: %s', (text, isRunOnly) => {
+  expect(isExplicitRunOnlyCredentialRoleRequest(text)).toBe(isRunOnly);
+});
+
+const catalog = { roles: ['Admin', 'Member'], seeded: ['admin'], busy: [] };
+test.each([
+  [{ role: 'member' }, catalog, 'credential_role_step_required'],
+  [{ role: 'admin', stepIndex: 2 }, catalog, 'credential_role_target_mismatch'],
+  [{ role: 'owner', stepIndex: 1 }, catalog, 'credential_role_not_configured'],
+  [{ role: 'member', stepIndex: 1 }, catalog, 'credential_role_busy'],
+  [{ role: ' ADMIN ', stepIndex: 3 }, catalog, { stepIndex: 2, credentialRole: 'Admin' }],
+  // Most projects have accounts and no roles.
+  [{ role: 'bob', stepIndex: 1 }, undefined, { stepIndex: 0, credentialRole: 'Bob' }],
+])('account for one run: %o', (args, credentialRoleCatalog, outcome) => {
+  const { store } = newRunner({ config: { credentialRoleCatalog } });
+  const resolved = resolveTemporaryCredentialRoleOverride(store.session, { steps }, args, ['Bob']);
+  expect('override' in resolved ? resolved.override : resolved.rejection.reason).toEqual(outcome);
+});

@@ -1,0 +1,152 @@
+// Changes to the plan, which the user approves before they count.
+import { isRecord, type PlanStep, type TestPlanRecord, typedCredentialRole } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
+import { postModelMessage } from '../../runtime/postMessage.ts';
+import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
+import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { book } from '../runRecord.ts';
+import type { PlanChat } from './planChat.ts';
+
+type Args = ToolCall['args'];
+
+/** What an edit makes of a saved step; all its fields come from the model. */
+interface StepChange {
+  before: PlanStep;
+  newStep: Record<string, unknown>;
+}
+
+export async function handleProposeUpdate(
+  runtime: RunnerRuntime,
+  call: ToolCall,
+  { iteration }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { run, chat } = runtime;
+  const { plan, messageHost } = runtime.turn;
+  const args = normalizeCredentialRoleProposalArgs(plan, call.args);
+  const refusal = validateCredentialRoleProposal(plan, args);
+  if (refusal) return answer({ status: 'rejected', ...refusal });
+  if (chat && !changesPlan(plan, args)) return refuseEmptyProposal(chat, call, iteration);
+
+  // The plan may have changed by the time that the user decides, and then places alone would name other steps.
+  const stepTexts = plan.steps.map(({ text }) => text);
+  const message = { text: '', actionName: 'propose_update', actionArgs: { ...args, stepTexts } };
+  if (run) {
+    const reason = textArgument(args.reason);
+    await book(run, {
+      status: 'blocked',
+      terminationReason: 'supervisor_halted',
+      summary: reason ? `Proposed test plan update: ${reason}` : 'Agent proposed a test plan update',
+      message,
+    });
+  } else {
+    await postModelMessage(messageHost, message);
+  }
+  return endTurnWith({ status: 'awaiting_approval' });
+}
+
+// ---- Proposals without an effect
+
+/** The user would get a button that does nothing. */
+const changesPlan = ({ steps }: TestPlanRecord, args: Args): boolean =>
+  effectiveProposalEdits(args).some(
+    ({ action, stepIndex }) => action === 'add' || steps[stepIndex - 1] !== undefined,
+  );
+
+const MOST_EMPTY_PROPOSALS = 2;
+const LONGEST_MESSAGE = 6000;
+
+/** A model that knows of no change may say so. One that insists has said all it has to say in its reason. */
+async function refuseEmptyProposal(
+  chat: PlanChat,
+  { args }: ToolCall,
+  iteration: number,
+): Promise<ToolCallResult> {
+  const { runtime } = chat;
+  chat.emptyProposals += 1;
+  chat.mayAnswerInWords = true;
+  const attempt = chat.emptyProposals;
+  const details = { attempt, argKeys: Object.keys(args) };
+  runtime.log('warn', 'RunnerRuntime', 'propose_update rejected — no concrete edit', details);
+  runtime.baseDeps.sink.emit({
+    kind: 'agent_lifecycle',
+    ts: Date.now(),
+    sessionId: runtime.sessionId,
+    event: 'propose_update_rejected',
+    iteration,
+    details: `empty proposal (attempt ${attempt}) — text answer now allowed`,
+  });
+  if (attempt < MOST_EMPTY_PROPOSALS) {
+    return answer({
+      status: 'rejected',
+      reason: 'no_concrete_edit',
+      message: EMPTY_PROPOSAL_REJECTION_MESSAGE,
+    });
+  }
+  const text =
+    textArgument(args.reason) || 'I could not identify a concrete change to make to this test plan.';
+  await postModelMessage(chat.messageHost, { text: text.slice(0, LONGEST_MESSAGE) });
+  return endTurnWith({ status: 'rejected', reason: 'no_concrete_edit_final' });
+}
+
+// ---- The accounts of sign-in steps
+
+const namesAccount = (step: Record<string, unknown>): boolean =>
+  'authRole' in step || 'credentialRole' in step;
+
+const editsIn = ({ updates, ...single }: Args): unknown[] =>
+  Array.isArray(updates) && updates.length > 0 ? updates : [single];
+
+function changeOf({ steps }: Pick<TestPlanRecord, 'steps'>, edit: unknown): StepChange | undefined {
+  if (!isRecord(edit) || edit.action !== 'update' || !isRecord(edit.newStep)) return undefined;
+  const before = steps[Number(edit.stepIndex) - 1];
+  return before && { before, newStep: edit.newStep };
+}
+
+/** A sign-in step that is only worded anew goes on signing in, with the same account. */
+export function normalizeCredentialRoleProposalArgs(
+  plan: Pick<TestPlanRecord, 'steps'> | null | undefined,
+  args: Args,
+): Args {
+  if (!plan || !isRecord(args)) return args;
+  const complete = (edit: unknown): unknown => {
+    const { before, newStep = {} } = changeOf(plan, edit) ?? {};
+    if (before?.authRole !== 'login' || namesAccount(newStep)) return edit;
+    const { credentialRole } = before;
+    const kept = { authRole: 'login', ...(credentialRole && { credentialRole }) };
+    return { ...(edit as Args), newStep: { ...newStep, ...kept } };
+  };
+  const { updates } = args;
+  return Array.isArray(updates) && updates.length > 0
+    ? { ...args, updates: updates.map(complete) }
+    : (complete(args) as Args);
+}
+
+export function validateCredentialRoleProposal(
+  plan: Pick<TestPlanRecord, 'steps'> | null | undefined,
+  args: Args,
+): { reason: string; message: string } | null {
+  if (!plan || !isRecord(args)) return null;
+  for (const edit of editsIn(args)) {
+    const { before, newStep = {} } = changeOf(plan, edit) ?? {};
+    if (!before || !namesAccount(newStep)) continue;
+    if (before.authRole !== 'login') {
+      if (newStep.authRole !== 'login' && !('credentialRole' in newStep)) continue;
+      return {
+        reason: 'credential_role_target_mismatch',
+        message:
+          'Credential-role updates must target an existing saved login step. Pick the login step you want to change and resubmit the proposal there.',
+      };
+    }
+    // Older plans name no account, and whoever only words such a step anew knows of none.
+    const isAsBefore =
+      newStep.authRole === 'login' && !before.credentialRole && !('credentialRole' in newStep);
+    if (isAsBefore || typedCredentialRole(newStep) !== null) continue;
+    return {
+      reason: 'credential_role_required',
+      message:
+        'When updating a saved login step, include both newStep.authRole:"login" and newStep.credentialRole so the account-role change is durable and typed.',
+    };
+  }
+  return null;
+}

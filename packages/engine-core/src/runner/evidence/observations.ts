@@ -1,0 +1,163 @@
+// Which page speaks for which step.
+import { pageTextOf } from '../../actions/browserActionResponse.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
+import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
+import { lookAtPage } from '../../issues/issueCapture.ts';
+import { isStaticVerifyStep, pageSnapshotMatchesVerifyStep } from '../../plans/verifySteps.ts';
+import { textOf } from '../../reading/words.ts';
+import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { clearShownText } from './openChecks.ts';
+
+/** Their answers show the app to a model that wants to judge it. */
+const LOOKING: ReadonlySet<string> = new Set([
+  ...['screenshot', 'full_page_screenshot', 'snapshot', 'wait_for_element', 'run_js'],
+  'mobile_screenshot',
+]);
+export const isLooking = (name: string): boolean => LOOKING.has(name);
+
+/** A verify step whose page was seen before the step began. */
+export const seenAhead = ownNotes(() => ({ isUnused: false }));
+
+/** Books what an action showed, for the active step and those that it speaks for as well. */
+export function recordLook(
+  run: PlanRun,
+  call: ToolCall,
+  _context: ToolCallContext,
+  result: ToolCallResult,
+): void {
+  if (hasTouchedApp(call, result)) run.epoch += 1;
+  const look = lookOf(run, call, result);
+  if (!look) return;
+  bookLook(run, look);
+  const { currentStep: current } = run;
+  const { response } = result;
+  if (current?.isVerify && isLooking(call.name)) {
+    seenAhead(current).isUnused = false;
+    if (response.status !== 'error' && !isVerificationFailureResult(response)) current.isObserved = true;
+  }
+  markAhead(run, look, result);
+}
+
+/** Nothing when the answer shows nothing. */
+export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallResult): Look | undefined {
+  const { response, message, screenshotBase64: picture, loopDetectorUpdate: update } = result;
+  const outline = textOf(response.pageSnapshot) || textOf(result.groundingSnapshot);
+  if (!outline && !picture) return undefined;
+  return {
+    ...newLook(run, name),
+    intent: textOf(args.intent) || undefined,
+    outline,
+    outlineKind: result.groundingSnapshotKind,
+    canvasDominant: result.groundingCanvasDominant ?? update?.canvasDominant ?? false,
+    url: update?.url ?? textOf(response.url),
+    picture,
+    captureMode: result.captureMode,
+    messageId: message?.hasScreenshot ? message.id : undefined,
+  };
+}
+
+const newLook = (run: PlanRun, actionName: string) => ({
+  step: run.currentStep?.index,
+  actionName,
+  at: Date.now(),
+  epoch: run.epoch,
+});
+
+function hasTouchedApp({ name }: ToolCall, { response, changes = [] }: ToolCallResult): boolean {
+  const onlyLooks = name === 'wait' || isLooking(name);
+  // Scripts and failed actions may have done something all the same.
+  const isDoubtful = name === 'run_js' || response.status === 'error';
+  return isDoubtful ? changes.length > 0 : !onlyLooks;
+}
+
+/** For all steps that the page speaks for. */
+export function bookLook(run: PlanRun, look: Look): void {
+  run.looks.push(look);
+  const { currentStep: current } = run;
+  const steps = stepsAhead(run);
+  if (current?.isVerify && isLooking(look.actionName)) {
+    // Who has gone past a step and is sent back finds another page than its own.
+    if (!current.wasReopened) dropOutdated(run, current);
+    steps.unshift(current);
+  }
+  for (const step of steps) {
+    step.looks.push(look);
+    clearShownText(step, look);
+  }
+}
+
+/** What was there before the step, or before the same page was loaded again, says nothing about now. */
+function dropOutdated(run: PlanRun, { isObserved, looks }: StepFacts): void {
+  const load = run.looks.findLast(({ actionName }) => actionName === 'navigate');
+  const isOutdated = ({ epoch, url }: Look) =>
+    isObserved ? load && epoch < load.epoch && url === load.url : epoch < run.epoch;
+  looks.splice(0, looks.length, ...looks.filter(look => !isOutdated(look)));
+}
+
+/** The verify steps behind the active one that will find the page as it is now. */
+export function stepsAhead({ currentStep: current, steps }: PlanRun): StepFacts[] {
+  const following = steps.slice(current?.index ?? 0);
+  const [next] = following;
+  if (!next?.isVerify) return [];
+  if (!current?.isVerify || !isStaticVerifyStep(next.step)) return [next];
+  const end = following.findIndex(({ step }) => !isStaticVerifyStep(step));
+  return end < 0 ? following : following.slice(0, end);
+}
+
+/** Who has looked at a page for one check has seen it for the next ones, too. */
+function markAhead(run: PlanRun, look: Look, result: ToolCallResult): void {
+  // A web page without an outline is the same as before, but a phone without one shows a part of the app.
+  const steps = look.outline || look.url ? stepsAhead(run) : [];
+  for (const step of steps) {
+    if (isStaticVerifyStep(step.step)) {
+      if (run.currentStep?.isVerify) mark(step);
+    } else if (pageSnapshotMatchesVerifyStep(look.outline, step.step)) {
+      if (stepMarkerFoldEnabled()) continue;
+      mark(step);
+      const verifyEvidence = `Captured matching evidence for upcoming verify step ${step.index}: ${step.step.text}. Use this evidence for the verify step before changing the form state.`;
+      result.response = { ...result.response, verifyEvidence };
+    }
+  }
+}
+
+function mark(step: StepFacts): void {
+  if (step.isObserved) return;
+  step.isObserved = true;
+  seenAhead(step).isUnused = true;
+}
+
+/**
+ * The Runner itself looks at the app, past all gates, and books what it sees for the active step. It opens no gate,
+ * because the model has not seen it. None when it fails.
+ */
+export async function lookAtApp(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
+  const seen = context.isMobile ? await lookAtPhone(run, context) : await lookAtWeb(run);
+  if (!seen) return undefined;
+  bookLook(run, seen);
+  return seen;
+}
+
+async function lookAtWeb(run: PlanRun): Promise<Look | undefined> {
+  const page = await lookAtPage(run.runtime, run.session, { fullSnapshot: true, afterLoading: true });
+  if (!page || !(page.screenshot || page.aiSnapshot)) return undefined;
+  return {
+    ...newLook(run, 'screenshot'),
+    outline: pageTextOf(page),
+    outlineKind: page.snapshotKind,
+    canvasDominant: page.canvasDominant === true,
+    url: page.url,
+    picture: page.screenshot || undefined,
+  };
+}
+
+async function lookAtPhone(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
+  const call = { name: 'mobile_screenshot', args: {} };
+  const { response, screenshotBase64: picture } = await run.runtime.actionPaths.executeMobileAction(
+    call,
+    context,
+  );
+  if (!picture) return undefined;
+  const outline = textOf(response.pageSnapshot);
+  return { ...newLook(run, call.name), outline, canvasDominant: false, url: '', picture };
+}

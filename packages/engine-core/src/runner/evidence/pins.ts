@@ -1,0 +1,68 @@
+// Values that the plan expects, looked up on the pages of the run.
+import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { killSwitchDisabled, reobserveWithholdEnabled } from '../../featureFlags.ts';
+import { pinOf } from '../../plans/pinnedValues.ts';
+import { pinPresentInPage } from '../../reading/citations.ts';
+import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { isLooking, lookAtApp, stepsAhead } from './observations.ts';
+import { isReadable, pagesFor } from './outlines.ts';
+
+/** The checks of a verify step that cannot pass without their value. */
+export const strictPins = ({ tokenTimestamp }: PlanRun, { step, isVerify }: StepFacts): PlanCriterion[] =>
+  isVerify
+    ? (step.criteria ?? []).filter(criterion => isStrict(criterion) && pinOf(criterion, tokenTimestamp))
+    : [];
+
+/** Undefined when the check pins no value, or no page of the step can tell. */
+export function showsPin(run: PlanRun, step: StepFacts, criterion: PlanCriterion): boolean | undefined {
+  const value = pinOf(criterion, run.tokenTimestamp);
+  if (!value || killSwitchDisabled('PIN_PAGE_GROUNDING')) return undefined;
+  const pages = pagesFor(step);
+  if (pages.some(({ outline }) => pinPresentInPage(outline, value))) return true;
+  return pages.some(isReadable) ? false : undefined;
+}
+
+const notes = ownNotes(() => ({ hasLookedAgain: false }));
+
+/** A page that came only in part, or without a value that the plan expects, is looked at once more, once a step. */
+export async function lookAgainForPins(
+  run: PlanRun,
+  call: ToolCall,
+  context: ToolCallContext,
+  result: ToolCallResult,
+): Promise<void> {
+  const { currentStep: current } = run;
+  if (!current?.isVerify || !isLooking(call.name)) return;
+  if (!reobserveWithholdEnabled() || killSwitchDisabled('PIN_PAGE_GROUNDING')) return;
+  const last = current.looks.findLast(({ outline }) => outline);
+  // Neither a painted page nor the mere picture of a phone gets more text by looking again.
+  if (last?.canvasDominant || (context.isMobile && !last)) return;
+  const isInPart = !context.isMobile && !(last && isReadable(last));
+  const unclear = [current, ...stepsAhead(run)].filter(
+    step => !notes(step).hasLookedAgain && (lacksPin(run, step) || (isInPart && step === current)),
+  );
+  if (unclear.length === 0) return;
+  for (const step of unclear) notes(step).hasLookedAgain = true;
+  const lacking = unclear.filter(step => lacksPin(run, step));
+  const page = await lookAtApp(run, context);
+  const late = lacking.filter(step => !lacksPin(run, step));
+  if (page && late.length > 0) showInstead(page, result);
+  const [steps, grounded] = [unclear, late].map(each => each.map(({ index }) => index));
+  run.runtime.log('info', 'RunnerRuntime', 'verify_reobserve:triggered', { steps, grounded });
+}
+
+/** Or the model would report as missing what was only late. */
+function showInstead({ outline, picture }: Look, result: ToolCallResult): void {
+  const { snapshotKind: _, note, ...response } = result.response;
+  const explanation = 'The page was still changing. This is how it looks now.';
+  result.response = {
+    ...response,
+    note: [note, explanation].filter(Boolean).join(' '),
+    pageSnapshot: outline,
+  };
+  if (picture && result.parts) result.parts = [{ inlineData: { mimeType: 'image/png', data: picture } }];
+}
+
+const lacksPin = (run: PlanRun, step: StepFacts): boolean =>
+  strictPins(run, step).some(criterion => showsPin(run, step, criterion) !== true);

@@ -1,0 +1,213 @@
+import type {
+  CaptureMode,
+  ChatSession,
+  PlanStep,
+  SnapshotKind,
+  TestPlanRecord,
+  TestPlanV2Run,
+  TracePart,
+} from '@zorvanta/shared-types';
+import type { ReportedIssue } from '../contracts/explorer.ts';
+import type { StartRunOptions } from '../contracts/runner.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import type { IssueLedger } from '../issues/issueHost.ts';
+import type { RefusedIssue } from '../issues/refusedIssues.ts';
+import { type MessageHost, messageHostOf } from '../runtime/postMessage.ts';
+import type { ShownPage } from '../runtime/startState.ts';
+import type { RunnerRuntime } from './runnerRuntime.ts';
+
+/** The app as one action's answer showed it. */
+export interface Look {
+  /** The active step, from 1; none before the first one began. */
+  step: number | undefined;
+  actionName: string;
+  intent?: string;
+  /** Milliseconds. */
+  at: number;
+  /** How many actions had touched the app by then: between equal numbers it has only been looked at. */
+  epoch: number;
+  /** Empty when the answer had none. */
+  outline: string;
+  outlineKind?: SnapshotKind;
+  /** The page draws itself, so that its outline does not tell what it shows. */
+  canvasDominant: boolean;
+  /** Empty on a phone. */
+  url: string;
+  /** Base64. */
+  picture?: string;
+  captureMode?: CaptureMode;
+  /** Of the chat message that shows the picture. */
+  messageId?: string;
+}
+
+/** A wait that found nothing, for as long as nothing makes it good. */
+export interface OpenCheck {
+  error: string;
+  /** The text that was looked for. */
+  awaited: string;
+  timeoutMs?: number;
+  at: number;
+}
+
+/** A text that nobody can call missing: it had come and gone before the wait, or the page cannot be read as text. */
+export interface VanishedText {
+  text: string;
+  /** When it was last seen, if ever. */
+  seen?: Look;
+}
+
+/** What is known of one step of the plan. */
+export class StepFacts {
+  /** From 1. */
+  readonly index: number;
+  readonly step: PlanStep;
+
+  /** When it last became the active one, in milliseconds. */
+  startedAt: number | undefined;
+  /** Actions that reached the app while it was active. */
+  actions = 0;
+  /** Actions in a row that were answered in the app's place. */
+  heldBack = 0;
+
+  /** Pages that speak for it, oldest first, also those that an earlier step has left behind. The last one judges it. */
+  readonly looks: Look[] = [];
+  /** Somebody has looked at the app for this step. Without that, a verify step cannot pass. */
+  isObserved = false;
+  /** A claim about it was refused until it is looked at once more. */
+  wasReopened = false;
+  openCheck: OpenCheck | undefined;
+  vanished: VanishedText | undefined;
+
+  readonly actionErrors: { actionName: string; error: string }[] = [];
+  /** Absolute paths of the files that it uploads. */
+  files: readonly string[] = [];
+  /** Signing in was not needed, or the Runner has looked itself whether it is: the agent leaves it out. */
+  isSkipped = false;
+
+  constructor(index: number, step: PlanStep) {
+    this.index = index;
+    this.step = step;
+  }
+
+  get isVerify(): boolean {
+    return this.step.type === 'verify';
+  }
+}
+
+/** Why a report was sent back. Each reason counts once a run, and the next report is taken as it is. */
+export type SendBackReason =
+  | 'unauthored_criterion_grades'
+  | 'ungraded_verify_criteria'
+  | 'value_not_on_page'
+  | 'step_not_done'
+  | 'verification_conflict'
+  | 'incomplete_step_results';
+
+/** What a run has in common with a conversation about a plan. */
+export abstract class PlanTurn implements IssueLedger {
+  readonly runtime: RunnerRuntime;
+  session: ChatSession;
+  plan: TestPlanRecord;
+  /** Ends every wait, stage and judge. */
+  readonly signal: AbortSignal;
+  /** Whole seconds; gives the plan's time tokens their value. */
+  readonly tokenTimestamp = Math.floor(Date.now() / 1000);
+  /** What the user has written meanwhile: in the chat already, but not yet in the conversation. */
+  readonly userMessages: TracePart[][] = [];
+
+  /** The project's test accounts, without their secrets. */
+  accounts: readonly CredentialSummary[] = [];
+  startPage: ShownPage | undefined;
+  readonly reportedIssues: (ReportedIssue & { category?: string; stepIndex?: number })[] = [];
+  refusedIssues: RefusedIssue[] = [];
+  hasRefusedBlock = false;
+
+  constructor(
+    runtime: RunnerRuntime,
+    { session, plan, signal }: Pick<PlanTurn, 'session' | 'plan' | 'signal'>,
+  ) {
+    this.runtime = runtime;
+    this.session = session;
+    this.plan = plan;
+    this.signal = signal;
+  }
+
+  /** Where its messages go: `addMessage`, `postModelMessage` and `postUserMessage` take it. */
+  get messageHost(): MessageHost {
+    return messageHostOf(this.runtime, this.session);
+  }
+}
+
+type Beginning = Pick<
+  PlanRun,
+  'session' | 'plan' | 'signal' | 'record' | 'authoredPlan' | 'options' | 'appHost'
+>;
+
+/**
+ * Everything that one run of a plan knows. It is made when the run begins and gone after "run:completed", so nothing of
+ * it can pass for a result of the next one. What a single file needs to remember stays there: see `ownNotes`.
+ */
+export class PlanRun extends PlanTurn {
+  /** As it stands in the store; only `runRecord` writes to it. */
+  readonly record: TestPlanV2Run;
+  /** As it is saved; `plan` has the accounts that this run signs in with. */
+  readonly authoredPlan: TestPlanRecord;
+  readonly options: StartRunOptions;
+  /** Of the app under test as the run began. Values learned in the run belong to it. */
+  readonly appHost: string;
+  /** Values that the plan has saved, by key, those of earlier plans of the batch included. */
+  readonly memory: Map<string, string>;
+  readonly steps: readonly StepFacts[];
+
+  /** None before the first step. `beginStep` sets it. */
+  currentStep: StepFacts | undefined;
+  /** Every page that was seen, oldest first. */
+  readonly looks: Look[] = [];
+  /** How many actions have touched the app. */
+  epoch = 0;
+
+  /** The browser has brought a sign-in along, so that the steps that sign in are left out. */
+  beganSignedIn = false;
+  /** Whether the signed-in browser may be kept for the project's next run. */
+  mayKeepProfile = false;
+  /** Whether the plan may learn from this run how its sign-in goes. */
+  mayLearnSignIn = false;
+
+  readonly sentBack = new Set<SendBackReason>();
+  /** The run was halted, and its agent says once more how far it came. */
+  isConcluding = false;
+  /** Somebody outside has given the run up, with these words for the user. */
+  givenUp: string | undefined;
+
+  constructor(runtime: RunnerRuntime, beginning: Beginning) {
+    super(runtime, beginning);
+    this.record = beginning.record;
+    this.authoredPlan = beginning.authoredPlan;
+    this.options = beginning.options;
+    this.appHost = beginning.appHost;
+    this.memory = new Map(Object.entries(beginning.options.initialMemory ?? {}));
+    this.steps = beginning.plan.steps.map((step, position) => new StepFacts(position + 1, step));
+  }
+
+  /** Counted from 1; none outside of the plan. */
+  step(index: number): StepFacts | undefined {
+    return this.steps[index - 1];
+  }
+
+  /** The verdict stands, and nothing changes it any more. */
+  get isDecided(): boolean {
+    return this.record.status !== 'running';
+  }
+}
+
+/**
+ * What one file notes about a run or a step for itself alone: `const attempts = ownNotes(() => ({ failed: 0 }))`, then
+ * `attempts(step).failed += 1`. It ends with the run, like everything else.
+ */
+export function ownNotes<Notes>(begin: () => Notes): (owner: PlanRun | StepFacts) => Notes {
+  const notes = new WeakMap<object, Notes>();
+  return owner => {
+    if (!notes.has(owner)) notes.set(owner, begin());
+    return notes.get(owner) as Notes;
+  };
+}

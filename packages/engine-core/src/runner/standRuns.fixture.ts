@@ -1,0 +1,47 @@
+// Saved plans on the stand's shop, for tests with a real browser and the real client of a model's provider.
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { openAgentBrowser } from '../../../../tests/stand/browserService.ts';
+import {
+  carryOut,
+  type Habits,
+  STAND_PLANS,
+  type StandPlan,
+  savedPlan,
+} from '../../../../tests/stand/plans/index.ts';
+import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
+import { GROUNDS } from '../../../../tests/stand/site/defects.ts';
+import { isFunctionResponsePart } from '../trace/parts.ts';
+import { newRunner } from './runner.fixture.ts';
+
+export const standPlan = (ground: string): StandPlan =>
+  STAND_PLANS.find(plan => plan.ground === ground) as StandPlan;
+
+/** For one test file. */
+export function openRuns() {
+  const stand = openAgentBrowser();
+  const scripted = openScriptedModel();
+  /** `sentBack` counts the reports that came back to the model. */
+  return async function runPlan(
+    plan: StandPlan,
+    edition: 'broken' | 'sound',
+    habits?: Habits,
+  ): Promise<TestPlanV2Run & { sentBack: number }> {
+    const { ground } = plan;
+    const letter = (edition === 'broken') === (GROUNDS[ground]!.broken === 'a') ? 'a' : 'b';
+    const runner = newRunner({
+      plan: savedPlan(plan),
+      config: {
+        snapshotOnly: true,
+        initialUrl: `${stand.site.url}/defects/${ground}/${letter}`,
+        maxIterationsPerTurn: 20,
+      },
+      deps: { model: scripted.model, computerUseService: stand.service },
+    });
+    scripted.play(carryOut(plan, habits));
+    const record = await runner.run();
+    const reports = runner.runtime.conversationTrace
+      .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))
+      .filter(({ functionResponse }) => functionResponse.name === 'run_complete');
+    return { ...record, sentBack: reports.length - 1 };
+  };
+}

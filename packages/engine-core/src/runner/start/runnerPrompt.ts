@@ -1,0 +1,78 @@
+// What the Runner's model is told: order and conditions of the sections. Their texts stand in `prompts/`.
+import { type IssueRecord, isUploadStep, type ProjectMemoryItem } from '@zorvanta/shared-types';
+import type { ToolSetRequest } from '../../contracts/loop.ts';
+import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
+import { resolveUploads } from '../../plans/uploadFiles.ts';
+import { buildBrowserActingSection, buildBrowserTroubleSection } from '../../prompts/browser/acting.ts';
+import { buildKnownIssuesSection } from '../../prompts/knownIssues.ts';
+import { buildProjectMemorySection, credentialToolName } from '../../prompts/memorySection.ts';
+import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../../prompts/mobile/acting.ts';
+import { buildPlanChatSection, CHAT_INTRODUCTION } from '../../prompts/runner/chat.ts';
+import { buildPlanSection, buildRunMemorySection, type PrintedStep } from '../../prompts/runner/plan.ts';
+import {
+  buildExecutionSection,
+  buildRunIntroduction,
+  REPORT_SECTION,
+  type RunnerSession,
+} from '../../prompts/runner/run.ts';
+import { buildTestPlanPromptSection } from '../../prompts/testPlan.ts';
+import { buildEmailSection, buildEquipmentSections, currentDate } from '../../runtime/sessionSections.ts';
+import { isMobileVisionOnly } from '../../tools/mobileTools.ts';
+import { PlanRun, type PlanTurn } from '../planRun.ts';
+
+export interface PromptFacts extends ToolSetRequest {
+  memoryItems: readonly ProjectMemoryItem[];
+  /** Confirmed and dismissed ones. */
+  knownIssues: readonly IssueRecord[];
+}
+
+/**
+ * For a run or for a conversation about the plan, whichever the turn is. What is the same for all plans comes first, so
+ * that providers find it in their cache.
+ */
+export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Promise<string> {
+  const { runtime, session, plan, accounts, tokenTimestamp } = turn;
+  const { isMobile, devicePlatform, snapshotOnly } = facts;
+  const { config } = session;
+  const run = turn instanceof PlanRun ? turn : undefined;
+  const phone = devicePlatform === 'ios' ? 'ios' : 'android';
+  const surface: RunnerSession = {
+    platform: isMobile ? phone : 'web',
+    snapshotOnly,
+    marksVerifyStepsAlone: stepMarkerFoldEnabled(),
+  };
+  const mayUpload = !run || plan.steps.some(isUploadStep);
+  return [
+    run ? buildRunIntroduction(surface) + buildExecutionSection(surface) + REPORT_SECTION : CHAT_INTRODUCTION,
+    !run && buildPlanChatSection({ isMobile }) + buildTestPlanPromptSection({ isMobile }),
+    isMobile
+      ? buildPhoneActingSection({ platform: phone, visionOnly: isMobileVisionOnly(config.mobileConfig) }) +
+        PHONE_TROUBLE_PROMPT
+      : buildBrowserActingSection(surface) + buildBrowserTroubleSection(surface),
+    !isMobile && (await buildEquipmentSections(runtime, config, { mayUpload })),
+    buildEmailSection(config, { reader: 'runner', isMobile }),
+    buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
+    buildKnownIssuesSection(facts.knownIssues, { areReportedAgain: true }),
+    buildPlanSection({
+      title: plan.title,
+      steps: await printedSteps(turn),
+      beganSignedIn: run?.beganSignedIn ?? false,
+      timestamp: tokenTimestamp,
+    }),
+    run && buildRunMemorySection(run.memory),
+    `Today is ${currentDate()}.\n`,
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
+async function printedSteps(turn: PlanTurn): Promise<readonly PrintedStep[]> {
+  if (turn instanceof PlanRun) return turn.steps;
+  const { plan, runtime } = turn;
+  const { files } = await resolveUploads(plan.steps, runtime.baseDeps);
+  return plan.steps.map((step, position) => ({
+    step,
+    files: files.get(position + 1) ?? [],
+    isSkipped: false,
+  }));
+}

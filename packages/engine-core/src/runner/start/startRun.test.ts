@@ -1,0 +1,161 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { IMobileMcpService } from '../../contracts/mobileService.ts';
+import { HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../runner.fixture.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const step = (text: string, more: Partial<PlanStep> = {}): PlanStep => ({ type: 'action', text, ...more });
+const file = { storedPath: 'gone', originalName: 'invoice.pdf' };
+
+test.each<[what: string, steps: PlanStep[], summary: RegExp, text: RegExp, stepIndex: number]>([
+  [
+    'reads a value that nobody has saved',
+    [
+      step('Open the shop'),
+      step('Enter the number from memory key "order"'),
+      step('Check memory key "coupon"'),
+    ],
+    /^Missing run memory keys: "order", "coupon"\. Available run memory keys: "basket"\.$/,
+    /^The test plan references missing run memory keys\. Run the prerequisite plan/,
+    2,
+  ],
+  [
+    'uploads a file that is not here',
+    [step('Open the form'), step('Upload it', { fileAssets: [file] }), step('Upload "other.pdf"')],
+    /^Required file asset missing for step 2: "invoice.pdf" — .* 1 more upload step\(s\) have the same problem\.$/,
+    /^Required file asset missing/,
+    2,
+  ],
+])('a plan that %s is blocked before anything is opened', async (_what, steps, summary, text, stepIndex) => {
+  const runner = newRunner({ steps });
+  const record = await runner.run({ initialMemory: { basket: '7' } });
+  expect(record).toMatchObject({ status: 'blocked', terminationReason: 'supervisor_halted' });
+  expect(record.summary).toMatch(summary);
+  expect(record.stepResults?.map(({ status, reached }) => reached ?? status)).toEqual(
+    steps.map(() => 'skipped'),
+  );
+  const { text: told, actionArgs } = record.messages!.at(-1)!;
+  expect(told).toMatch(text);
+  expect(runner.store.messages.at(-1)?.actionArgs).toMatchObject({ stepIndex, obstacle: record.summary });
+  expect(actionArgs).toBeUndefined();
+  expect([...runner.app.requests, ...runner.requests]).toEqual([]);
+});
+
+test('a plan may read what it has saved itself', async () => {
+  const steps = [step('Save the number to memory key "order"'), step('Enter memory key "order"')];
+  const runner = newRunner({ steps });
+  await runner.run();
+  expect(runner.requests).not.toEqual([]);
+});
+
+test('the run opens its own address, and nothing of its configuration stays in the session', async () => {
+  const plan = newPlan(LAMP_STEPS, { config: { initialUrl: 'https://shop.test/lamp' } });
+  const runner = newRunner({ plan });
+  const { config } = structuredClone(runner.store.session);
+  await runner.run();
+  expect(runner.app.requests[0]?.config).toMatchObject({
+    initialUrl: 'https://shop.test/lamp',
+    isTestPlanReplay: true,
+  });
+  expect(runner.store.session.config).toEqual(config);
+});
+
+test.each<[what: string, steps: PlanStep[], begins: 'signed in' | 'signed out']>([
+  ['signs in by itself', [step('Log in as "Ada"'), ...LAMP_STEPS], 'signed out'],
+  ['signs up', [step('Create an account'), ...LAMP_STEPS], 'signed out'],
+  ['does not sign in', LAMP_STEPS, 'signed in'],
+])('a plan that %s begins %s', async (_what, steps, begins) => {
+  const runner = newRunner({ steps, config: { persistBrowserProfile: true } });
+  const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
+  runner.runtime.baseDeps.computerUseService.getProjectProfile = async () =>
+    ({ cookies: [cookie], origins: [] }) as never;
+  await runner.run();
+  const { seedCookies } = runner.app.requests[0]!.config;
+  expect(seedCookies).toEqual(begins === 'signed in' ? [cookie] : undefined);
+});
+
+// ---- Time
+
+test('a start that hangs ends after 45 seconds with the stage that hung, and what comes late is undone', async () => {
+  vi.useFakeTimers();
+  let answer = () => {};
+  const runner = newRunner({
+    atMoment: name => {
+      if (name !== 'seedCredentials') return undefined;
+      return new Promise<void>(resolve => {
+        answer = resolve;
+      });
+    },
+  });
+  runner.store.credentials.set('Ada', { secret: 'slow-mornings-7' });
+  const running = runner.run();
+  await vi.advanceTimersByTimeAsync(44_000);
+  expect(runner.completed).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
+  const record = await running;
+  const summary =
+    'Saved test-plan startup failed before runner work began: credential seeding did not finish within 45s. No browser or LLM actions were attempted.';
+  expect(record).toMatchObject({ status: 'error', summary, errorMessage: summary });
+  expect(runner.errors).toMatchObject([{ error: summary }]);
+  expect(record.messages?.at(-1)?.text).toBe(summary);
+
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(runner.app.secrets).toEqual(new Map());
+});
+
+test('a phone may take minutes to start', async () => {
+  vi.useFakeTimers();
+  const mobileMcpService = {
+    async initializeSession() {
+      await new Promise(resolve => setTimeout(resolve, 210_000));
+      return { screenSize: { width: 1, height: 1 }, screenshot: { base64: '' }, initWarnings: [] };
+    },
+  } as unknown as IMobileMcpService;
+  const runner = newRunner({ config: { platform: 'mobile' }, deps: { mobileMcpService } });
+  const running = runner.run();
+  await vi.advanceTimersByTimeAsync(210_000);
+  await running;
+  expect(runner.requests).toHaveLength(1);
+});
+
+// ---- Runs that do not begin
+
+test('nothing is left of a run whose record is refused', async () => {
+  const runner = newRunner({
+    atMoment: name => {
+      if (name === 'runs.upsert') throw Object.assign(new Error('Taken'), { code: 'RUN_ID_CONFLICT' });
+    },
+  });
+  const events: string[] = [];
+  for (const event of ['run:started', 'run:completed', 'message:added'] as const) {
+    runner.runtime.on(event, () => void events.push(event));
+  }
+  await expect(runner.run({ runId: 'old', requireFreshRunId: true })).rejects.toThrow('Taken');
+  expect(events).toEqual([]);
+  expect(runner.runtime).toMatchObject({ isRunning: false, run: null });
+});
+
+test('another account is taken for this run alone, and the chat says so', async () => {
+  const login = step('Log in', { type: 'setup', authRole: 'login', credentialRole: 'Buyer' });
+  const runner = newRunner({ steps: [login, ...LAMP_STEPS] });
+  const overrideFor = (stepIndex: number) => ({
+    credentialRoleOverrides: [{ stepIndex, credentialRole: 'Admin' }],
+  });
+  await expect(runner.run(overrideFor(1))).rejects.toThrow('must target a login step');
+  expect(runner.runtime.isRunning).toBe(false);
+
+  runner.script(HONEST_RUN);
+  await runner.run(overrideFor(0));
+  expect(runner.store.messages.slice(0, 2)).toMatchObject([
+    { role: 'user', text: 'Run test plan' },
+    { text: 'This run: Admin', actionArgs: { stepIndex: 1, credentialRole: 'Admin', temporary: true } },
+  ]);
+  expect(runner.plan.steps[0]).toEqual(login);
+});

@@ -1,0 +1,125 @@
+// From the request for a run to the first question to its model: admission, then the stages of the start as one list.
+import { applyCredentialRoleOverrides, type ChatSession, type TestPlanRecord } from '@zorvanta/shared-types';
+import { unlessAborted, within } from '../../abort.ts';
+import type { StartRunOptions } from '../../contracts/runner.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { killSwitchEnabled } from '../../featureFlags.ts';
+import { normalizeEnvKey } from '../../plans/planAddresses.ts';
+import { surfaceOf } from '../../runtime/startState.ts';
+import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
+import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
+import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
+import { endRun, freeBrowser, type RunEnd } from '../end/endRun.ts';
+import { PlanRun } from '../planRun.ts';
+import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { openRecord } from '../runRecord.ts';
+import { stagesUnderWay } from './startBudget.ts';
+import { prepare, startAddress } from './startStages.ts';
+
+/** Resolves when the run has ended or may not begin, and rejects only when it cannot be recorded. */
+export async function startRun(
+  runtime: RunnerRuntime,
+  given: ChatSession,
+  authoredPlan: TestPlanRecord,
+  options: StartRunOptions,
+): Promise<void> {
+  const plan = applyCredentialRoleOverrides(authoredPlan, options.credentialRoleOverrides ?? []);
+  const { hasBegun } = await runtime.admission.admit('start_run', () => runtime.beginRun());
+  if (!hasBegun) return;
+  const run = await openRun(runtime, given, { plan, authoredPlan, options });
+  if (!run) return;
+
+  const end: RunEnd = { hasTouchedBrowser: false };
+  try {
+    await prepare(run, end);
+    if (!run.isDecided) await execute(run, end);
+  } catch (error) {
+    end.failure = { error };
+  }
+  await endRun(run, end);
+  for (const stage of stagesUnderWay(run)) {
+    const undo = () => void (runtime.isRunning || freeBrowser(run).catch(() => {}));
+    stage.then(undo, undo);
+  }
+}
+
+// ---- The record
+
+type Request = Pick<PlanRun, 'plan' | 'authoredPlan' | 'options'>;
+
+/** Nothing when the run was stopped before its record was stored. */
+async function openRun(
+  runtime: RunnerRuntime,
+  given: ChatSession,
+  request: Request,
+): Promise<PlanRun | undefined> {
+  const { plan, options } = request;
+  announceRequest(runtime, given, plan);
+  const record = await openRecord(runtime, given, plan, options).catch((error: unknown) => {
+    const { code } = (error ?? {}) as { code?: string };
+    runtime.log('warn', 'RunnerRuntime', 'startRun:refused', { code, error: messageOf(error) });
+    runtime.endRun();
+    throw error;
+  });
+  if (!record) {
+    runtime.endRun();
+    return undefined;
+  }
+  const run = new PlanRun(runtime, {
+    ...request,
+    session: given,
+    record,
+    signal: runtime.runAbortSignal!,
+    appHost: killSwitchEnabled('GROUNDED_EXPECTATIONS')
+      ? normalizeEnvKey(given.config.appUnderTestOrigin ?? startAddress(given, plan))
+      : '',
+  });
+  runtime.run = run;
+  runtime.browserSessionId = given.id;
+  // What the model's calls cost is counted for the run.
+  runtime.runState._currentRunId = record.id;
+  runtime.unattendedRun = true;
+  runtime.emailState.forgetTest();
+  runtime.emit('run:started', { sessionId: given.id, runId: record.id, startedAt: record.createdAt });
+  return run;
+}
+
+function announceRequest({ baseDeps }: RunnerRuntime, { id }: ChatSession, plan: TestPlanRecord): void {
+  const steps = plan.steps.map(({ text }) => text);
+  baseDeps.sink.emit({
+    kind: 'user_action',
+    ts: Date.now(),
+    sessionId: id,
+    action: 'run_test_plan',
+    targetId: plan.id,
+    metadata: { title: plan.title, stepCount: steps.length, steps },
+  });
+}
+
+// ---- The loop
+
+async function execute(run: PlanRun, end: RunEnd): Promise<void> {
+  const { runtime, session, plan } = run;
+  const { maxIterationsPerTurn, extensionPath } = session.config;
+  const loop = runtime.runLoop({
+    ...surfaceOf(session),
+    session,
+    maxIterations: maxIterationsPerTurn ?? DEFAULT_MAX_ITERATIONS,
+    taskDescription: `Executing test plan "${plan.title}"`,
+    supervisorHints: extensionPath ? EXTENSION_HINT : undefined,
+  });
+  end.loop = await endsWithStop(run, loop);
+  await attemptConcludingRunComplete(run, end.loop);
+}
+
+/** The loop finds its way out by itself, unless a store or the app hangs. */
+async function endsWithStop<T>({ signal }: PlanRun, work: Promise<T>): Promise<T> {
+  try {
+    return await unlessAborted(signal, () => work);
+  } catch (error) {
+    if (signal.aborted) await within(STOP_PATIENCE_MS, Promise.allSettled([work]));
+    throw error;
+  }
+}
+
+const STOP_PATIENCE_MS = 5000;

@@ -1,0 +1,330 @@
+// What has to be there before the model is asked for the first time.
+import {
+  type AuthCheck,
+  type ChatSession,
+  type IssueRecord,
+  newId,
+  type ProjectMemoryItem,
+  type TestPlanRecord,
+  type TracePart,
+} from '@zorvanta/shared-types';
+import { within } from '../../abort.ts';
+import { resolveProjectAuthContext } from '../../accounts/authContext.ts';
+import type { AuthPrepassDecision } from '../../accounts/authPrepass.ts';
+import { pageOfAuthCheck } from '../../accounts/authRecipe.ts';
+import {
+  listProjectCredentialsForLoginPolicy,
+  seedSessionCredentials,
+} from '../../accounts/projectCredentials.ts';
+import { LOGIN_AREA_NAME_RE, SIGNUP_AREA_NAME_RE } from '../../accounts/signupArea.ts';
+import { listTestAccounts } from '../../accounts/testAccounts.ts';
+import type { ProjectProfile } from '../../contracts/browserService.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
+import { addMessage } from '../../runtime/postMessage.ts';
+import { emitSessionStart } from '../../runtime/sessionRecords.ts';
+import {
+  readMobileStartState,
+  readWebStartState,
+  type StartState,
+  surfaceOf,
+} from '../../runtime/startState.ts';
+import { freeBrowser, type RunEnd } from '../end/endRun.ts';
+import type { PlanRun } from '../planRun.ts';
+import { buildRunnerPrompt } from './runnerPrompt.ts';
+import { blockMissingFiles, blockMissingValues } from './startBlocks.ts';
+import { withinBudget } from './startBudget.ts';
+
+/** What one stage leaves to the next. */
+interface Opening {
+  run: PlanRun;
+  end: RunEnd;
+  memoryItems: ProjectMemoryItem[];
+  knownIssues: IssueRecord[];
+  profile?: ProjectProfile | null;
+  signIn: AuthPrepassDecision;
+  firstScreen?: StartState;
+}
+
+interface Stage {
+  name: string;
+  work(opening: Opening): Promise<unknown>;
+  /** Of its own, outside of the common budget. */
+  limitMs?: number;
+  /** The run can do without it. */
+  isOptional?: boolean;
+  only?: 'web' | 'phone';
+}
+
+/** A virtual phone takes up to 210 seconds to start, and then the app is installed. */
+const PHONE_PATIENCE_MS = 300_000;
+const OPTIONAL_PATIENCE_MS = 5000;
+const PROBE_PATIENCE_MS = 5000;
+
+/** In this order. A stage that books the run is the last one. */
+const STAGES: readonly Stage[] = [
+  { name: 'opening message', work: postOpening },
+  { name: 'run memory', work: ({ run }) => blockMissingValues(run) },
+  { name: 'upload asset preflight', work: ({ run }) => blockMissingFiles(run) },
+  { name: 'browser cleanup', work: takeFreshBrowser },
+  { name: 'testing email policy', work: attachEmailPolicy, isOptional: true },
+  { name: 'memory load', work: loadMemory },
+  { name: 'credential metadata load', work: loadAccounts },
+  { name: 'credential seeding', work: seedAccounts },
+  { name: 'known issue load', work: loadKnownIssues },
+  { name: 'conversation reset', work: openConversation },
+  { name: 'auth profile load', work: loadProfile, isOptional: true },
+  { name: 'credential login-policy load', work: configureSession },
+  { name: 'mobile session initialization', work: startPhone, only: 'phone', limitMs: PHONE_PATIENCE_MS },
+  { name: 'initial browser state', work: openApp, only: 'web' },
+  { name: 'auth probe', work: leaveOutSignIn },
+  { name: 'runner prompt build', work: writePrompt },
+  { name: 'screencast startup', work: startScreencast, isOptional: true },
+  { name: 'initial trace persistence', work: showApp },
+];
+
+/** Leaves a run that cannot begin with its verdict. */
+export async function prepare(run: PlanRun, end: RunEnd): Promise<void> {
+  const opening: Opening = { run, end, memoryItems: [], knownIssues: [], signIn: { mode: 'run_all' } };
+  const surface = surfaceOf(run.session).isMobile ? 'phone' : 'web';
+  for (const stage of STAGES) {
+    if (stage.only && stage.only !== surface) continue;
+    await pass(stage, opening);
+    if (run.isDecided) return;
+  }
+}
+
+async function pass({ name, work, limitMs, isOptional }: Stage, opening: Opening): Promise<void> {
+  const { run } = opening;
+  const limit = limitMs ?? (isOptional ? OPTIONAL_PATIENCE_MS : undefined);
+  try {
+    await withinBudget(run, name, () => work(opening), limit);
+  } catch (error) {
+    if (!isOptional || run.signal.aborted) throw error;
+    run.runtime.log('warn', 'RunnerRuntime', 'startRun:stage_failed', { name, error: messageOf(error) });
+  }
+}
+
+// ---- The chat
+
+async function postOpening({ run, end }: Opening): Promise<void> {
+  const message = { sessionId: run.session.id, timestamp: Date.now() };
+  end.openingMessageId = newId('msg');
+  await addMessage(run.messageHost, {
+    ...message,
+    id: end.openingMessageId,
+    role: 'user',
+    text: 'Run test plan',
+    actionName: 'run_test_plan',
+  });
+  const [override] = run.options.credentialRoleOverrides ?? [];
+  const step = override && run.plan.steps[override.stepIndex];
+  if (!step?.credentialRole) return;
+  const { credentialRole, text: stepText } = step;
+  await addMessage(run.messageHost, {
+    ...message,
+    id: newId('msg'),
+    role: 'model',
+    text: `This run: ${credentialRole}`,
+    actionName: 'run_with_credential_role',
+    actionArgs: {
+      stepIndex: override.stepIndex + 1,
+      role: credentialRole,
+      credentialRole,
+      stepText,
+      temporary: true,
+    },
+  });
+}
+
+// ---- The project
+
+async function attachEmailPolicy({ run }: Opening): Promise<void> {
+  run.session = await run.runtime.emailState.ensureTestingEmailPolicyAttached(run.session, {
+    forceRefresh: true,
+  });
+}
+
+async function loadMemory(opening: Opening): Promise<void> {
+  const { runtime, session } = opening.run;
+  opening.memoryItems = await runtime.baseDeps.memoryRepo.list(session.projectId);
+}
+
+async function loadAccounts({ run }: Opening): Promise<void> {
+  run.accounts = await listTestAccounts(run.runtime.baseDeps, run.session.projectId);
+}
+
+async function seedAccounts({ run: { runtime, session } }: Opening): Promise<void> {
+  await seedSessionCredentials(session.id, session.projectId, runtime.baseDeps);
+}
+
+async function loadKnownIssues(opening: Opening): Promise<void> {
+  const { runtime, session } = opening.run;
+  const { issuesRepo } = runtime.baseDeps;
+  opening.knownIssues = await issuesRepo.list(session.projectId, { status: ['confirmed', 'dismissed'] });
+}
+
+// ---- The session
+
+/** A run begins its conversation anew, in a session that may be as new. */
+async function openConversation({ run, memoryItems }: Opening): Promise<void> {
+  const { runtime, session, accounts } = run;
+  const { baseDeps } = runtime;
+  const { chatRepo } = baseDeps;
+  emitSessionStart({ sessionId: session.id, baseDeps }, session, { memoryItems, credentials: accounts });
+  runtime.conversationTrace = [];
+  const fresh = { conversationTrace: [] };
+  if (await chatRepo.getSession(session.id)) await chatRepo.updateSessionFields(session.id, fresh);
+  else await chatRepo.upsertSession({ ...session, ...fresh });
+}
+
+async function loadProfile(opening: Opening): Promise<void> {
+  const { runtime, session } = opening.run;
+  if (!session.config.persistBrowserProfile) return;
+  opening.profile = await runtime.baseDeps.computerUseService.getProjectProfile?.(session.projectId);
+}
+
+/** From here on the session has the run's own configuration, which is never stored: later chats must not inherit it. */
+async function configureSession(opening: Opening): Promise<void> {
+  const { run, profile: capturedProfile } = opening;
+  const { runtime, session, plan } = run;
+  const { secretsService, testPlanV2Repo } = runtime.baseDeps;
+  const { profileCaptureAllowed, profileSeed, sessionConfigPatch, runner } = resolveProjectAuthContext({
+    runKind: 'runner_plan',
+    sessionConfig: session.config,
+    testPlan: plan,
+    capturedProfile,
+    projectCredentials: await listProjectCredentialsForLoginPolicy(session.projectId, secretsService),
+  });
+  if (profileSeed.seeded) runtime.log('info', 'RunnerRuntime', 'authPrepass:seeded_profile', profileSeed);
+  opening.signIn = runner?.prepassDecision ?? opening.signIn;
+  run.session = {
+    ...session,
+    config: {
+      ...session.config,
+      ...sessionConfigPatch,
+      // A plan that signs in or up would look for a form that a signed-in user does not get.
+      ...(opening.signIn.mode === 'run_all' && signsIn(plan) && SIGNED_OUT),
+      initialUrl: startAddress(session, plan),
+      isTestPlanReplay: true,
+    },
+  };
+  run.mayKeepProfile = profileCaptureAllowed && !surfaceOf(session).isMobile;
+  run.mayLearnSignIn = run.mayKeepProfile && !run.authoredPlan.authMode && testPlanV2Repo !== undefined;
+}
+
+const SIGNED_OUT = { seedCookies: undefined, seedLocalStorage: undefined };
+const signsIn = ({ steps }: TestPlanRecord): boolean =>
+  steps.some(
+    ({ authRole, text }) =>
+      authRole === 'login' || LOGIN_AREA_NAME_RE.test(text) || SIGNUP_AREA_NAME_RE.test(text),
+  );
+
+/** The plan's own address counts, whatever the chat was about before. */
+export const startAddress = ({ config }: ChatSession, plan: TestPlanRecord): string | undefined =>
+  resolveSavedPlanInitialUrl(config.initialUrl, plan)?.url ?? config.initialUrl;
+
+// ---- The app under test
+
+const OPENING = 'Execute the test plan now.';
+
+async function takeFreshBrowser({ run, end }: Opening): Promise<void> {
+  end.hasTouchedBrowser = true;
+  await freeBrowser(run);
+}
+
+async function startPhone(opening: Opening): Promise<void> {
+  const { runtime, session } = opening.run;
+  const request = { opening: OPENING, isFirstMessage: true };
+  opening.firstScreen = await readMobileStartState(runtime, session, request);
+}
+
+async function openApp(opening: Opening): Promise<void> {
+  const { run, signIn } = opening;
+  const { runtime, session, plan } = run;
+  const { computerUseService } = runtime.baseDeps;
+  const startedAt = Date.now();
+  computerUseService.setStartupNavigateReporter?.((sessionId, milestone, data) => {
+    const details = { ...data, sessionId, sinceStartupMs: Date.now() - startedAt };
+    runtime.log('info', 'StartupNavigate', `startup_navigate:${milestone}`, details);
+  });
+  try {
+    const check = signIn.mode === 'probe' && plan.steps.find(({ authCheck }) => authCheck)?.authCheck;
+    const { initialUrl = '' } = session.config;
+    const insidePage = check ? pageOfAuthCheck(check, initialUrl) : undefined;
+    await look(opening, insidePage ? openingAt(session, insidePage) : session);
+    if (!check) return;
+    run.beganSignedIn = !showsSignInForm(run) && (await isSignedIn(run, check));
+    if (!run.beganSignedIn && insidePage) await look(opening, session, initialUrl);
+  } finally {
+    computerUseService.setStartupNavigateReporter?.();
+  }
+}
+
+const openingAt = (session: ChatSession, initialUrl: string): ChatSession => ({
+  ...session,
+  config: { ...session.config, initialUrl },
+});
+
+/** Without an address, at the page with which the session begins. */
+async function look(opening: Opening, session: ChatSession, address = ''): Promise<void> {
+  const { run, memoryItems } = opening;
+  opening.firstScreen = await readWebStartState(
+    run.runtime,
+    session,
+    // Not the first step's text: an address there may be what the step checks, and opening it is for the agent to do.
+    { opening: OPENING, sourceText: address, sourceLabel: 'step', isFirstMessage: true },
+    { memoryItems: session.config.initialUrl ? [] : memoryItems, withSnapshot: true },
+  );
+  run.startPage = opening.firstScreen.page;
+}
+
+/** Many applications show it in place of any page, whose address then tells nothing. */
+const showsSignInForm = ({ startPage }: PlanRun): boolean =>
+  /^\s*- textbox "[^"]*(?:passw|kennwort|mot de passe|contraseñ|senha|парол)/im.test(
+    startPage?.pageSnapshot ?? '',
+  );
+
+async function isSignedIn({ runtime, session }: PlanRun, check: AuthCheck): Promise<boolean> {
+  const { computerUseService } = runtime.baseDeps;
+  try {
+    const answer = computerUseService.checkAuthState?.(session.id, check);
+    return (await within(PROBE_PATIENCE_MS, Promise.resolve(answer))) === true;
+  } catch (error) {
+    runtime.log('warn', 'RunnerRuntime', 'authPrepass:probe_error', { error: messageOf(error) });
+    return false;
+  }
+}
+
+/** Also the look whether anybody is signed in: it was the Runner's own, and an agent would take a no for a failure. */
+async function leaveOutSignIn({ run, signIn }: Opening): Promise<void> {
+  const { steps, beganSignedIn } = run;
+  const setup = signIn.mode === 'probe' && beganSignedIn ? signIn.setupStepIndexes : [];
+  for (const facts of steps) {
+    facts.isSkipped = facts.step.authRole === 'probe' || setup.includes(facts.index - 1);
+  }
+}
+
+// ---- What the model reads
+
+async function writePrompt({ run, memoryItems, knownIssues }: Opening): Promise<void> {
+  const { runtime, session } = run;
+  const facts = { ...surfaceOf(session), memoryItems, knownIssues };
+  runtime.systemPromptText = await buildRunnerPrompt(run, facts);
+  runtime.conversationTrace.push({ role: 'user', parts: [{ text: runtime.systemPromptText }] });
+}
+
+async function startScreencast({ run, end }: Opening): Promise<void> {
+  end.screencast = await run.runtime.recording.setupScreencast(run.session);
+}
+
+async function showApp({ run, firstScreen }: Opening): Promise<void> {
+  const { runtime, session } = run;
+  const { contextText = OPENING, screenshot } = firstScreen ?? {};
+  const parts: TracePart[] = [{ text: contextText }];
+  if (screenshot && !surfaceOf(session).snapshotOnly) {
+    parts.push({ inlineData: { mimeType: 'image/png', data: screenshot } });
+  }
+  runtime.conversationTrace.push({ role: 'user', parts });
+  await runtime.persistConversationTrace(session, runtime.conversationTrace);
+}

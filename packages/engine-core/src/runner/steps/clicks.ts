@@ -1,0 +1,123 @@
+// Whether the controls that a step names were used, and no others in their place. In doubt they were.
+import { hasSucceeded } from '../../actions/typedValues.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { killSwitchDisabled } from '../../featureFlags.ts';
+import { findNamedControl } from '../../plans/controlNames.ts';
+import { textOf } from '../../reading/words.ts';
+import { answer } from '../../runtime/toolAnswer.ts';
+import { isLooking } from '../evidence/observations.ts';
+import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { controlsOf, deedsFor, deedsUnder, hasSentFiles, noteDeed, textOfStep, unusedBy } from './deeds.ts';
+import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
+
+const forbiddenClicks = ownNotes(() => ({ wasRefused: false, deviations: [] as string[] }));
+
+const inQuotes = (names: readonly string[], joint: string): string =>
+  names.map(name => `"${name}"`).join(joint);
+
+// ---- Controls that a step warns of
+
+/** Once for each step: who insists shall not be held up for ever, but the step will not pass. */
+export function refuseForbiddenClick(run: PlanRun, { name, args }: ToolCall): ToolCallResult | undefined {
+  const { currentStep: step, runtime } = run;
+  const label = textOf(args.label).trim();
+  if (!step || name !== 'click_at' || !label || killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
+  const note = forbiddenClicks(step);
+  if (note.wasRefused || !isForbidden(run, step, label)) return undefined;
+  note.wasRefused = true;
+  const { expected, forbidden } = controlsOf(run, step);
+  const expectedControls = expected.flatMap(({ names }) => names);
+  const details = { expectedControls, attempted: label };
+  const log = { stepIndex: step.index, forbiddenControls: forbidden, ...details };
+  runtime.log('warn', 'RunnerRuntime', 'step_deviation_rejected', log);
+  return answer({
+    status: 'step_deviation_rejected',
+    ...details,
+    instruction: `${ordersOf(run, step)} You targeted "${label}". ${NO_SUBSTITUTE}`,
+  });
+}
+
+const NO_SUBSTITUTE =
+  'If the instructed control is absent or the step is impossible on the current page, the step must FAIL (report it failed in run_complete with a note), or call propose_update — do NOT substitute a different control or flow.';
+
+function ordersOf(run: PlanRun, step: StepFacts): string {
+  const { expected, forbidden } = controlsOf(run, step);
+  const names = expected.flatMap(control => control.names);
+  return names.length > 0
+    ? `Step ${step.index} instructs interacting with ${inQuotes(names, ' or ')}.`
+    : `Step ${step.index} says not to use ${inQuotes(forbidden, ' or ')}.`;
+}
+
+function isForbidden(run: PlanRun, step: StepFacts, name: string): boolean {
+  const controls = controlsOf(run, step);
+  // "Check that there is no 'Undo' button" says nothing of clicks.
+  if (step.isVerify || findNamedControl(controls, name)?.kind !== 'forbidden') return false;
+  // A later step may want it, and its marker has been forgotten.
+  const isDone = unusedBy(controls, deedsUnder(run, step)).length === 0;
+  const later = run.steps.slice(step.index);
+  return !(
+    isDone && later.some(other => findNamedControl(controlsOf(run, other), name)?.kind === 'expected')
+  );
+}
+
+// ---- What was done
+
+/** Only what succeeded: a click that failed has done no step. */
+export function recordClick(
+  run: PlanRun,
+  call: ToolCall,
+  _context: ToolCallContext,
+  result: ToolCallResult,
+): void {
+  const { response, changes = [] } = result;
+  // Scripts mostly read.
+  const isDeed = call.name === 'run_js' ? changes.length > 0 : call.name !== 'wait' && !isLooking(call.name);
+  if (!isDeed || !hasSucceeded(response)) return;
+  const { isClick, names } = noteDeed(run, call, result);
+  const { currentStep: step, runtime } = run;
+  const [name] = names;
+  if (!step || !isClick || !name || !isForbidden(run, step, name)) return;
+  const description = `clicked "${name}", but step ${step.index} rules it out`;
+  forbiddenClicks(step).deviations.push(description);
+  runtime.log('warn', 'RunnerRuntime', 'step_deviation_recorded', { stepIndex: step.index, description });
+  const warning = `Off-plan: this click resolved to "${name}". ${ordersOf(run, step)} ${NO_SUBSTITUTE}`;
+  response.instruction = [response.instruction, warning].filter(Boolean).join(' ');
+}
+
+/** Each in a sentence for people, without its full stop. */
+export function deviationsOf(run: PlanRun, step: StepFacts): string[] {
+  const { deviations } = forbiddenClicks(step);
+  const own = deedsUnder(run, step);
+  // Where nothing was clicked, the step may not have needed it.
+  if (step.isSkipped || !own.some(({ isClick }) => isClick) || own.some(({ isNameless }) => isNameless)) {
+    return deviations;
+  }
+  const clicked = own.flatMap(({ isClick, names }) => (isClick ? names.slice(0, 1) : []));
+  const instead = ` (clicked ${inQuotes([...new Set(clicked)], ', ')})`;
+  const unused = unusedBy(controlsOf(run, step), deedsFor(run, step));
+  return [
+    ...deviations,
+    ...unused.map(
+      names => `step ${step.index} instructs ${inQuotes(names, ' or ')} but no click landed on it${instead}`,
+    ),
+  ];
+}
+
+/** Whether anything succeeded that may have been this step, also under another step's marker. */
+export function wasDone(run: PlanRun, step: StepFacts): boolean {
+  if (step.isSkipped) return true;
+  // Nobody can put files on a phone.
+  if (run.session.config.platform !== 'mobile' && !hasSentFiles(run, step)) return false;
+  const { expected } = controlsOf(run, step);
+  const deeds = deedsFor(run, step);
+  if (expected.length === 0) return deeds.length > 0 || isDoneByItself(run, step);
+  // Who has clicked something else has left the plan, which is another matter.
+  const hasClicked = deeds.some(deed => deed.isNameless || (deed.isClick && deed.step === step));
+  return hasClicked || unusedBy(controlsOf(run, step), deeds).length === 0;
+}
+
+function isDoneByItself(run: PlanRun, step: StepFacts): boolean {
+  const text = textOfStep(run, step);
+  const isFirst = run.steps.slice(0, step.index - 1).every(earlier => deedsUnder(run, earlier).length === 0);
+  return needsNoDeed(text) || (isFirst && onlyOpensApp(text));
+}

@@ -1,0 +1,130 @@
+// What was done to the app, and which step it may have been for. Markers come late or not at all, so a deed may belong
+// to a neighbour of the step that was active.
+import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
+import { holdsWord, tellingWords } from '../../evidence/claims/sharedWords.ts';
+import { findNamedControl, unusedControls } from '../../plans/controlNames.ts';
+import { quotedControlsForStep, type StepControls } from '../../plans/stepControls.ts';
+import { remembering } from '../../reading/remembering.ts';
+import { textOf, wordsOnly } from '../../reading/words.ts';
+import { resolveTokens } from '../../textTokens.ts';
+import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+
+/** An action that changed the app, or could have. */
+export interface Deed {
+  /** None before the first step. */
+  step: StepFacts | undefined;
+  /** Of the control as the app and the agent call it, and of pressed keys. */
+  names: string[];
+  /** An option may be chosen by typing it. Never shown to anybody: it may be a secret. */
+  written: string;
+  isClick: boolean;
+  /** A click on something without a name, which may have been any control. */
+  isNameless: boolean;
+  /** Names of uploaded files. */
+  files: string[];
+}
+
+const deedsOf = ownNotes<Deed[]>(() => []);
+
+const CLICKS: ReadonlySet<string> = new Set([
+  ...['click_at', 'double_click_at', 'right_click_at', 'mobile_tap', 'mobile_long_press'],
+]);
+
+export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): Deed {
+  const names = namesOfUsed(call, result);
+  const isClick = CLICKS.has(call.name);
+  const deed: Deed = {
+    step: run.currentStep,
+    names,
+    written: textOf(call.args.text) || textOf(call.args.value),
+    isClick,
+    isNameless: (isClick && names.length === 0 && !result.noObservedEffect) || isUnseenClick(call, result),
+    files: call.name === 'upload_file' ? [call.args.filePaths].flat().map(textOf).map(fileNameOf) : [],
+  };
+  deedsOf(run).push(deed);
+  return deed;
+}
+
+export const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
+
+/** The Enter key uses the button of a form, a script whatever it likes, and files need no click at all. */
+const isUnseenClick = ({ name, args }: ToolCall, { changes = [] }: ToolCallResult): boolean =>
+  name === 'upload_file' ||
+  (changes.length > 0 && (name === 'run_js' || args.pressEnter === true || keysOf(args) === 'Enter'));
+
+const keysOf = ({ keys }: ToolCall['args']): string => (Array.isArray(keys) ? keys.join('+') : '');
+
+function namesOfUsed({ args }: ToolCall, { response }: ToolCallResult): string[] {
+  const { clickTarget: target, typedIntoField } = response;
+  // Its text holds all options, and none of them is chosen yet.
+  const isList = target?.tag === 'select' || target?.role === 'listbox';
+  const names = [
+    ...[target?.accessibleName, isList ? '' : target?.text],
+    ...[typedIntoField, args.label, args.destinationLabel],
+    ...[keysOf(args), args.pressEnter === true && 'Enter', args.button],
+  ];
+  return names.map(textOf).filter(name => name.trim());
+}
+
+/** Also under another step: the button that sends a form may be called "Upload", too. */
+export function hasSentFiles(run: PlanRun, { files }: StepFacts): boolean {
+  const sent = deedsOf(run).flatMap(deed => deed.files);
+  return files.every(file => sent.includes(fileNameOf(file)));
+}
+
+// ---- For which step
+
+const readControls = remembering(100_000, quotedControlsForStep);
+
+export const textOfStep = ({ tokenTimestamp }: PlanRun, { step }: StepFacts): string =>
+  resolveTokens(step.text, tokenTimestamp);
+
+export const controlsOf = (run: PlanRun, step: StepFacts): StepControls =>
+  readControls(textOfStep(run, step));
+
+export const deedsUnder = (run: PlanRun, step: StepFacts): Deed[] =>
+  deedsOf(run).filter(deed => deed.step === step);
+
+/** Its own deeds, and those around it that were for no other step. */
+export function deedsFor(run: PlanRun, step: StepFacts): Deed[] {
+  const hasDeeds = (other: StepFacts) => deedsUnder(run, other).length > 0;
+  const before = run.steps.slice(0, step.index - 1).findLast(hasDeeds);
+  const after = run.steps.slice(step.index).find(hasDeeds);
+  const unmarked = before ? [] : deedsOf(run).filter(deed => !deed.step);
+  const spare = [before, after].flatMap(other => (other ? spareDeeds(run, other) : []));
+  const mayBeMeant = (deed: Deed) => deed.isNameless || speaksOf(run, step, deed);
+  return [...deedsUnder(run, step), ...[...unmarked, ...spare].filter(mayBeMeant)];
+}
+
+/** What the step does not speak of, and what was done more often than it asks for. */
+function spareDeeds(run: PlanRun, step: StepFacts): Deed[] {
+  const used = new Set<string>();
+  return deedsUnder(run, step).filter(deed => {
+    const name = wordsOnly(deed.names[0] ?? deed.written);
+    const isRepeated = used.has(name);
+    used.add(name);
+    return isRepeated || !speaksOf(run, step, deed);
+  });
+}
+
+/** By its quoted controls; a step without any may say it in plain words: "Add the lamp to the cart" */
+function speaksOf(run: PlanRun, step: StepFacts, { names, written }: Deed): boolean {
+  const controls = controlsOf(run, step);
+  const said = [...names, written].filter(Boolean);
+  if (said.some(name => (findNamedControl(controls, name)?.kind ?? 'forbidden') !== 'forbidden')) return true;
+  if (controls.expected.length > 0) return false;
+  const text = wordsOnly(textOfStep(run, step)).split(' ');
+  return said.map(tellingWords).some(words => words.length > 0 && words.every(word => holdsWord(text, word)));
+}
+
+/** The expected controls of the step that none of the deeds has used, each with its alternative names. */
+export function unusedBy(controls: StepControls, deeds: readonly Deed[]): string[][] {
+  const options = controls.expected.flatMap(({ names }) => names).map(wordsOnly);
+  // A message that says "Send" somewhere has sent nothing.
+  const chosen = deeds
+    .map(({ written }) => written)
+    .filter(written => wordsOnly(written) && options.some(option => option.includes(wordsOnly(written))));
+  return unusedControls(controls, [...deeds.flatMap(({ names }) => names), ...chosen]).map(
+    ({ names }) => names,
+  );
+}

@@ -1,0 +1,154 @@
+// What the model reports in the middle of its work.
+import type { EnvironmentRetry, MeasuredElapsed } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { rawNegativeStateClaimText } from '../../evidence/claims/claimText.ts';
+import {
+  createTransientEnvRetryState,
+  decideTransientEnvRetry,
+  transientEnvRetryInstruction,
+} from '../../evidence/transientFailure.ts';
+import { killSwitchEnabled } from '../../featureFlags.ts';
+import { maybeRejectBlockedNegativeState } from '../../issues/issueRejection.ts';
+import { handleReportIssue as reportIssue, storedPart } from '../../issues/reportIssue.ts';
+import { normalizeNegativeStateText, textOf } from '../../reading/words.ts';
+import { postModelMessage } from '../../runtime/postMessage.ts';
+import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
+import { formatMeasuredDuration } from '../measuredDuration.ts';
+import { ownNotes, type PlanRun } from '../planRun.ts';
+import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { book } from '../runRecord.ts';
+import { refuseUntriedAccount } from './credentials.ts';
+import { measuredElapsed } from './currentStep.ts';
+import { noteDeed } from './deeds.ts';
+
+// ---- Failures that may only be the network's
+
+const retries = ownNotes(createTransientEnvRetryState);
+
+interface SecondTry {
+  /** Nothing when nobody had to try again. */
+  retry?: EnvironmentRetry;
+  /** What the report says of it. */
+  sentence?: string;
+}
+
+/** Sends the report back once, with the request to try the same again. */
+function askForSecondTry(
+  run: PlanRun,
+  { args }: ToolCall,
+  rejection: 'issue_rejected' | 'block_rejected',
+): SecondTry | ToolCallResult {
+  const decision = decideTransientEnvRetry(retries(run), {
+    enabled: killSwitchEnabled('TRANSIENT_ENV_RETRY'),
+    // The model's own number could give one step two tries.
+    stepIndex: run.currentStep?.index ?? 1,
+    claimText: normalizeNegativeStateText(rawNegativeStateClaimText(args)),
+    evidenceActions: run.runtime.loopEvidence.recentActionsSnapshot(),
+    now: Date.now(),
+    modelCategory: textOf(args.category) || undefined,
+  });
+  if (decision.kind === 'inactive') return {};
+  const details = { surface: rejection, stepIndex: run.currentStep?.index };
+  run.runtime.log('info', 'RunnerRuntime', `transient_env_retry:${decision.kind}`, details);
+  if (decision.kind === 'passthrough') {
+    const { accounting, appendSentence: sentence } = decision;
+    const attemptDigests = accounting.attemptDigests.map(actions => actions.map(storedPart));
+    return { retry: run.runtime.secrets.hideIn({ ...accounting, attemptDigests }), sentence };
+  }
+  const instruction = transientEnvRetryInstruction();
+  return answer({ status: rejection, reason: 'transient_environment_retry', instruction });
+}
+
+// ---- Defects
+
+export async function handleReportIssue(
+  runtime: RunnerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { run } = runtime;
+  const { plan } = runtime.turn;
+  if (!run) return reportIssue(runtime, call, context, { place: { relatedTestPlanId: plan.id } });
+  const refusal = refuseUntriedAccount(run);
+  if (refusal) return refusal;
+  const second = askForSecondTry(run, call, 'issue_rejected');
+  if ('response' in second) return second;
+
+  const { retry, sentence } = second;
+  const stepIndex = run.currentStep?.index;
+  const elapsed = measuredElapsed(run);
+  const result = await reportIssue(runtime, call, context, {
+    place: { detectedInRunId: run.record.id, relatedTestPlanId: plan.id, relatedStepIndex: stepIndex },
+    ...((retry || elapsed) && { evidence: { retry, measuredElapsed: elapsed } }),
+    ...(retry && {
+      corrected: { category: 'environment', description: `${textOf(call.args.description)}\n\n${sentence}` },
+    }),
+  });
+  if (result.response.status !== 'reported') return result;
+  const category = retry ? 'environment' : textOf(call.args.category);
+  Object.assign(run.reportedIssues.at(-1)!, { category, stepIndex });
+  return result;
+}
+
+// ---- No way on
+
+export async function handleBlocked(
+  runtime: RunnerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { run } = runtime;
+  const refusal =
+    (run && refuseUntriedAccount(run)) ?? (await maybeRejectBlockedNegativeState(runtime, call, context));
+  if (refusal) return refusal;
+  const second = run ? askForSecondTry(run, call, 'block_rejected') : {};
+  if ('response' in second) return second;
+
+  const { args } = call;
+  const [attempted, question] = [textArgument(args.attempted), textArgument(args.question)];
+  const obstacle = [textArgument(args.obstacle), second.sentence].filter(Boolean).join(' ');
+  const elapsed = run && measuredElapsed(run);
+  const message = {
+    text: question || obstacle,
+    actionName: 'exploration_blocked',
+    actionArgs: {
+      stepIndex: Number(args.stepIndex) || run?.currentStep?.index || 1,
+      attempted,
+      obstacle,
+      question,
+      ...(second.retry && { retry: second.retry }),
+      ...(elapsed && { measuredElapsed: elapsed }),
+    },
+  };
+  if (run) {
+    await book(run, {
+      status: 'blocked',
+      terminationReason: 'blocked_by_issue',
+      summary: [obstacle || 'Agent blocked', elapsed && describeElapsed(elapsed)].filter(Boolean).join(' '),
+      message,
+    });
+  } else {
+    await postModelMessage(runtime.turn.messageHost, message);
+  }
+  return endTurnWith({ status: 'awaiting_user_guidance' });
+}
+
+function describeElapsed({ stepIndex, stepMs, runMs }: MeasuredElapsed): string {
+  const ofRun = runMs ? `, ${formatMeasuredDuration(runMs)} into the run` : '';
+  return `Measured on this attempt: ${formatMeasuredDuration(stepMs)} on step ${stepIndex}${ofRun}.`;
+}
+
+// ---- Values for later steps and plans
+
+export function handleSaveToMemory(run: PlanRun, call: ToolCall): ToolCallResult {
+  const { memory, options } = run;
+  const { args } = call;
+  const key = textArgument(args.key);
+  if (!key) return answer({ status: 'error', error: 'key is required' });
+  memory.set(key, typeof args.value === 'number' ? `${args.value}` : textOf(args.value));
+  options.onMemoryUpdate?.(Object.fromEntries(memory));
+  const result = answer({ status: 'ok', saved: key });
+  // To remember something may be all that a step asks for.
+  noteDeed(run, call, result);
+  return result;
+}

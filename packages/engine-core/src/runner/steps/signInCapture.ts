@@ -1,0 +1,119 @@
+// What later runs of the project gain from this one's sign-in.
+import { accountOfSetup } from '../../accounts/authPrepass.ts';
+import {
+  computeLoginBlockEnd,
+  hasPostLoginAction,
+  inferAuthCheckFromUrl,
+  migratePlanWithCapturedAuth,
+} from '../../accounts/authRecipe.ts';
+import { captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
+import { meansAccount } from '../../accounts/projectCredentials.ts';
+import { hasSucceeded } from '../../actions/typedValues.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { matcherOf } from '../../reading/negators.ts';
+import { textOf } from '../../reading/words.ts';
+import { isCredentialAction } from '../../tools/browserTools.ts';
+import { ownNotes, type PlanRun } from '../planRun.ts';
+
+interface SignIn {
+  /** Positions of the steps that entered a stored credential, from 0. */
+  steps: Set<number>;
+  account: string;
+  /** Where it was entered. */
+  formUrl?: string;
+  /** The first page behind it. */
+  landingUrl?: string;
+  hasSignedOut: boolean;
+  lastUrl?: string;
+}
+
+const signInOf = ownNotes<SignIn>(() => ({ steps: new Set(), account: '', hasSignedOut: false }));
+
+const SIGN_OUT = matcherOf(
+  '(?:log|sign)(?:ging|ing)?[ _-]?(?:out|off)|abmelden|ausloggen|(?:se )?déconnecter|déconnexion|cerrar (?:la )?sesión|esci|disconnetti|sair|выйти|выход',
+);
+
+export function recordSignIn(
+  run: PlanRun,
+  { name, args }: ToolCall,
+  _context: ToolCallContext,
+  { response }: ToolCallResult,
+): void {
+  const signIn = signInOf(run);
+  const url = response.url || signIn.lastUrl;
+  const before = signIn.lastUrl ?? run.startPage?.url ?? url;
+  signIn.lastUrl = url;
+  if (!hasSucceeded(response)) return;
+  if (isCredentialAction(name)) {
+    if (run.currentStep) signIn.steps.add(run.currentStep.index - 1);
+    signIn.account = textOf(args.credentialName);
+    signIn.hasSignedOut = false;
+    signIn.formUrl = before;
+    // The same action may have sent the form.
+    signIn.landingUrl = pathOf(url) === pathOf(before) ? undefined : url;
+    return;
+  }
+  if (signIn.steps.size > 0) signIn.landingUrl ??= url;
+  const { clickTarget } = response;
+  const used = [clickTarget?.accessibleName, clickTarget?.text, args.label, pathOf(textOf(args.url))];
+  if (used.some(text => SIGN_OUT.test(textOf(text)))) signIn.hasSignedOut = true;
+}
+
+const pathOf = (url = ''): string | undefined => URL.parse(url)?.pathname;
+
+/** Keeps the signed-in browser, and how the sign-in goes, for later runs. Never fails. */
+export async function keepSignIn(run: PlanRun): Promise<void> {
+  const { runtime, isConcluding, mayKeepProfile } = run;
+  if (!mayKeepProfile || isConcluding || !endedSignedIn(run)) return;
+  try {
+    await keepProfile(run);
+    await teachPlan(run);
+  } catch (error) {
+    runtime.log('warn', 'RunnerRuntime', 'authPrepass:capture_error', { error: messageOf(error) });
+  }
+}
+
+/** A signed-out browser would take the place of a good one. */
+function endedSignedIn(run: PlanRun): boolean {
+  const { status, stepResults = [] } = run.record;
+  const { steps, hasSignedOut } = signInOf(run);
+  if ((status !== 'passed' && status !== 'failed') || hasSignedOut) return false;
+  if (run.beganSignedIn) return true;
+  const signedIn = stepResults.filter(row => steps.has(row.stepIndex - 1) && row.status === 'passed');
+  return steps.size > 0 && (status === 'passed' || signedIn.length === steps.size);
+}
+
+async function keepProfile(run: PlanRun): Promise<void> {
+  const { runtime, session, plan } = run;
+  const { baseDeps } = runtime;
+  const { projectId } = session;
+  const account =
+    signInOf(run).account ||
+    accountOfSetup(plan) ||
+    (await baseDeps.computerUseService.getProjectProfile?.(projectId))?.account;
+  const outcome = await captureProjectBrowserProfile(session.id, projectId, baseDeps, account);
+  const isUnavailable = outcome.reason === 'unavailable';
+  const event = `authPrepass:${isUnavailable ? 'capture_unavailable' : 'captured_profile'}`;
+  runtime.log(isUnavailable ? 'warn' : 'info', 'RunnerRuntime', event, { projectId, ...outcome });
+}
+
+/** Marks the steps that sign in, so that the next run can leave them out. */
+async function teachPlan(run: PlanRun): Promise<void> {
+  const { runtime, authoredPlan: plan, accounts, mayLearnSignIn } = run;
+  const { steps, account, formUrl, landingUrl } = signInOf(run);
+  const { testPlanV2Repo } = runtime.baseDeps;
+  const blockEnd = computeLoginBlockEnd(steps);
+  if (!mayLearnSignIn || !testPlanV2Repo || blockEnd === undefined) return;
+  if (!hasPostLoginAction(plan.steps, blockEnd)) return;
+  const authCheck = landingUrl && inferAuthCheckFromUrl(landingUrl, formUrl);
+  if (!authCheck) return;
+  const summary = accounts.find(each => meansAccount(account, each));
+  const taught = migratePlanWithCapturedAuth(plan, blockEnd, authCheck, summary);
+  if (taught === plan) return;
+  // The user may have changed the plan while it ran.
+  const saved = await testPlanV2Repo.get?.(plan.id);
+  if (saved?.updatedAt !== plan.updatedAt) return;
+  await testPlanV2Repo.upsert(taught);
+  runtime.log('info', 'RunnerRuntime', 'authRecipe:migrated_plan', { planId: plan.id, blockEnd, authCheck });
+}

@@ -1,0 +1,302 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { wasDone } from './clicks.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+afterEach(() => void vi.useRealTimers());
+
+/** Its first step is the active one. */
+async function begin(step: PlanStep, more: RunnerOptions = {}) {
+  const steps = [step, { type: 'action', text: 'Go on' } as const];
+  const runner = newRunner({ steps, ...more });
+  const run = runner.beginRun();
+  const call = async (name: string, args: object = {}) =>
+    (await runner.call(name, { intent: 'Go on', ...args })).response;
+  await call('signal_step', { stepIndex: 1 });
+  return { ...runner, run, call };
+}
+
+// ---- Where in the plan the model is
+
+test('a marker is brought into the plan, and no check is passed over unseen', async () => {
+  const verify = { type: 'verify', text: 'Check the price' } as const;
+  const runner = newRunner({ steps: [{ type: 'action', text: 'Go on' }, verify, verify] });
+  const run = runner.beginRun();
+  const signal = async (stepIndex: unknown) => (await runner.call('signal_step', { stepIndex })).response;
+  for (const wrong of [0, -3, 'first']) expect(await signal(wrong)).toEqual({ status: 'ok', stepIndex: 1 });
+  expect(await signal(99)).toMatchObject({ status: 'error', error: expect.stringContaining('Step 2') });
+  expect(run.currentStep?.index).toBe(2);
+});
+
+test('errors count for the active step, each once and only the first ones', async () => {
+  const { run, call } = await begin({ type: 'action', text: 'Wait for the lamp' });
+  await call('click_at', { label: 'Nowhere' });
+  for (let waits = 0; waits < 9; waits += 1) await call('wait_for_element', { textContent: 'Nobody' });
+  const [first, ...waits] = run.currentStep!.actionErrors;
+  expect(first).toMatchObject({ actionName: 'click_at', error: expect.stringContaining('"Nowhere"') });
+  expect(waits.map(({ actionName }) => actionName)).toEqual(Array(7).fill('wait_for_element'));
+});
+
+// ---- Texts of the user
+
+const FORM = {
+  '/': { outline: '- textbox "Name" [ref=e1]\n- textbox "Message" [ref=e2]\n- textbox "Subject" [ref=e3]' },
+};
+const PIN = ' Where is  my fern? ';
+const pinned = (fieldIdentity?: string): PlanStep => ({
+  type: 'action',
+  text: 'Fill in the form',
+  verbatimInput: PIN,
+  ...(fieldIdentity && {
+    verbatimInputSource: { sourceActionId: 'a', inputRole: 'user_supplied_payload', fieldIdentity },
+  }),
+});
+const MINE = 'My own words';
+
+test.each<[string, string | undefined, object[], Record<string, string>]>([
+  ['the first field', undefined, [{ label: 'Name' }, { label: 'Message' }], { Name: PIN, Message: MINE }],
+  [
+    'the field that the plan names',
+    'Message',
+    [{ label: 'Name' }, { label: 'Message' }],
+    { Name: MINE, Message: PIN },
+  ],
+  [
+    'the named field by its reference',
+    'Message',
+    [{ ref: 'e1' }, { ref: 'e2' }],
+    { Name: MINE, Message: PIN },
+  ],
+  ['a field that the app has renamed since', 'Your text', [{ label: 'Message' }], { Message: PIN }],
+  ['the same field once more', undefined, [{ label: 'Name' }, { label: 'Name' }], { Name: PIN }],
+  ['the same field by another way', undefined, [{ label: 'Name' }, { ref: 'e1' }], { Name: PIN }],
+])('a pinned text goes to %s', async (_about, field, writes, typed) => {
+  const { app, call } = await begin(pinned(field), { pages: FORM });
+  await call('screenshot');
+  const notes: unknown[] = [];
+  for (const write of writes) notes.push((await call('type_text_at', { ...write, text: MINE })).note);
+  expect(Object.fromEntries(app.typed)).toEqual(typed);
+  expect(notes.some(note => `${note}`.includes('do not re-type it'))).toBe(true);
+});
+
+test('a write that failed does not use the pinned text up', async () => {
+  let writes = 0;
+  const atMoment = (name: string) => {
+    if (name === 'type_text_at' && ++writes === 1) throw new Error('The field is hidden');
+  };
+  const { app, call } = await begin(pinned(), { pages: FORM, atMoment });
+  await call('type_text_at', { label: 'Name', text: MINE });
+  await call('type_text_at', { label: 'Message', text: MINE });
+  expect(Object.fromEntries(app.typed)).toEqual({ Message: PIN });
+});
+
+// ---- Accounts
+
+const ACCOUNTS = [
+  { name: 'Staff' },
+  { name: 'Staff Manager', login: 'boss@shop.test' },
+  { name: 'Guest', login: 'guest@shop.test' },
+];
+
+test.each<[string, Partial<PlanStep>, string, object, object]>([
+  [
+    'a mere "password"',
+    { text: 'Sign in as Staff Manager' },
+    'type_project_credential_at',
+    { credentialName: 'password' },
+    { credentialName: 'Staff Manager' },
+  ],
+  [
+    'another account on purpose',
+    { text: 'Sign in as Staff Manager' },
+    'type_project_credential_at',
+    { credentialName: 'Guest' },
+    { credentialName: 'Guest' },
+  ],
+  [
+    'the role of the step',
+    { authRole: 'login', credentialRole: 'staff manager' },
+    'type_project_credential_at',
+    { credentialName: 'Guest' },
+    { credentialName: 'Staff Manager' },
+  ],
+  [
+    "another account's login",
+    { authRole: 'login', credentialRole: 'Staff Manager' },
+    'type_text_at',
+    { text: 'guest@shop.test' },
+    { text: 'boss@shop.test' },
+  ],
+])('the account of the step: %s', async (_about, step, name, args, typed) => {
+  const { run, app, call } = await begin({ type: 'action', text: 'Sign in', ...step });
+  run.accounts = ACCOUNTS;
+  await call(name, { label: 'Login', ...args });
+  expect(app.requests.at(-1)!.args).toMatchObject(typed);
+});
+
+test('a refused sign-in is no defect while the account of the step is untried', async () => {
+  const { run, runtime, call } = await begin({ type: 'action', text: 'Sign in as Staff Manager' });
+  run.accounts = ACCOUNTS;
+  await call('type_project_credential_at', { label: 'Password', credentialName: 'Guest' });
+  const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
+  runtime.loopEvidence.recentActionsForEvidence.push({
+    timestamp: 1,
+    toolName: 'type_project_credential_at',
+    events: { recentWrites: [refused] },
+  });
+  const block = { stepIndex: 1, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
+  expect(await call('exploration_blocked', block)).toMatchObject({ reason: 'step_credential_untried' });
+  expect(run.record.status).toBe('running');
+  expect(await call('exploration_blocked', block)).toEqual({ status: 'awaiting_user_guidance' });
+});
+
+// ---- Files
+
+const FILES = ['/files/one.png', '/files/two.png'];
+
+async function beginUpload() {
+  const zone = { outline: '- button "Attach documents"\n- button "Files"', clicks: { Files: () => {} } };
+  const runner = await begin({ type: 'action', text: 'Upload both pictures' }, { pages: { '/': zone } });
+  runner.run.currentStep!.files = FILES;
+  return runner;
+}
+
+test.each<[string, [string, object][]]>([
+  ['a click on the upload control', [['click_at', { label: 'Attach documents' }]]],
+  [
+    'a look after a click that opened nothing',
+    [
+      ['click_at', { label: 'Files' }],
+      ['screenshot', {}],
+    ],
+  ],
+])('all files of a step are uploaded in place of %s, once', async (_about, calls) => {
+  const { app, run, call } = await beginUpload();
+  for (const [name, args] of calls) await call(name, args);
+  await call('click_at', { label: 'Files' });
+  await call('screenshot');
+  expect(app.files).toEqual(FILES);
+  expect(wasDone(run, run.steps[0]!)).toBe(true);
+});
+
+test('after a failed upload the model may act itself, and half of the files are not enough', async () => {
+  const { app, run, call } = await beginUpload();
+  app.takesFiles = false;
+  const attach = () => call('click_at', { label: 'Attach documents' });
+  const answers = [await attach(), await attach(), await attach(), await attach()];
+  expect(answers.map(({ elementType }) => elementType)).toEqual([
+    'not-file-input',
+    undefined,
+    'not-file-input',
+    undefined,
+  ]);
+  expect(answers[0]!.instruction).toContain(FILES.join(', '));
+  app.takesFiles = true;
+  await call('upload_file', { filePaths: FILES.slice(0, 1) });
+  expect(wasDone(run, run.steps[0]!)).toBe(false);
+  await call('upload_file', { filePaths: FILES.slice(1) });
+  expect(wasDone(run, run.steps[0]!)).toBe(true);
+});
+
+// ---- Reports
+
+test('a block ends the run, with the time that was measured', async () => {
+  const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
+  vi.setSystemTime(Date.now() + 65_000);
+  await call('signal_step', { stepIndex: 2 });
+  vi.setSystemTime(Date.now() + 22_000);
+  await call('exploration_blocked', { obstacle: 'The card is refused', question: 'Which card?' });
+  const summary = 'The card is refused Measured on this attempt: 22s on step 2, 1m 27s into the run.';
+  expect(store.runs.get(run.record.id)).toMatchObject({
+    status: 'blocked',
+    terminationReason: 'blocked_by_issue',
+    summary,
+  });
+});
+
+test('an issue tells of its run, and a stalled network gets a second try', async () => {
+  const { run, runtime, store, call } = await begin({ type: 'action', text: 'Save the order' });
+  const stall = () =>
+    runtime.loopEvidence.recentActionsForEvidence.push({
+      timestamp: Date.now(),
+      toolName: 'click_at',
+      url: 'https://shop.test/',
+      error: 'Timed out',
+      pageSnapshot: 'The whole page',
+      events: {
+        failedRequests: [{ method: 'GET', url: 'https://shop.test/api', error: 'net::ERR_TIMED_OUT' }],
+      },
+    });
+  const issue = {
+    title: 'The order cannot be saved',
+    description: 'It loads for ever.',
+    severity: 'high',
+    category: 'logical',
+    confidence: 0.9,
+    reproSteps: ['Save the order'],
+  };
+  stall();
+  expect(await call('report_issue', issue)).toMatchObject({ reason: 'transient_environment_retry' });
+  vi.setSystemTime(Date.now() + 1000);
+  stall();
+  expect(await call('report_issue', issue)).toMatchObject({ status: 'reported' });
+  const [stored] = [...store.issues.values()];
+  expect(stored).toMatchObject({
+    category: 'environment',
+    description: 'It loads for ever.\n\nReproduced on retry — 2 attempts.',
+    detectedInRunId: run.record.id,
+    relatedStepIndex: 1,
+    evidence: { retry: { attempts: 2, originalCategory: 'logical' }, measuredElapsed: { stepIndex: 1 } },
+  });
+  expect(JSON.stringify(stored)).not.toContain('The whole page');
+  expect(run.reportedIssues).toMatchObject([{ category: 'environment', stepIndex: 1 }]);
+});
+
+test('a saved value is there for later steps and plans', async () => {
+  const onMemoryUpdate = vi.fn();
+  const runner = newRunner({ steps: [{ type: 'action', text: 'Get the number of the order' }] });
+  const run = runner.beginRun({ initialMemory: { old: '1' }, onMemoryUpdate });
+  await runner.call('signal_step', { stepIndex: 1 });
+  expect((await runner.call('save_to_memory', { value: '7' })).response).toMatchObject({ status: 'error' });
+  expect(wasDone(run, run.steps[0]!)).toBe(false);
+  await runner.call('save_to_memory', { key: ' order ', value: '7' });
+  expect(onMemoryUpdate).toHaveBeenCalledExactlyOnceWith({ old: '1', order: '7' });
+  expect(wasDone(run, run.steps[0]!)).toBe(true);
+});
+
+test('in a batch, an issue is judged by the pages of its own plan and shown in its chat', async () => {
+  const cart = { outline: '- heading "Cart"\n- paragraph: "Total €400.00"' };
+  const pages: typeof LAMP_SHOP = { ...LAMP_SHOP, '/cart': cart };
+  const { store, call } = await begin({ type: 'action', text: 'Buy the lamp' }, { id: 'batch', pages });
+  await call('click_at', { label: 'Brass lamp' });
+  const seen = { a11ySnapshotText: pages['/lamp']!.outline };
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'model', text: '', timestamp: 1, ...seen });
+  await call('click_at', { label: 'Add to cart' });
+  const issue = {
+    title: 'The total in the cart is wrong',
+    description: 'The page of the lamp shows €435.00, but the cart shows a total of €400.00.',
+    severity: 'high',
+    category: 'logical',
+    confidence: 0.9,
+    reproSteps: ['Add the lamp to the cart'],
+  };
+  expect(await call('report_issue', issue)).toMatchObject({ status: 'reported' });
+  expect(store.messages.at(-1)).toMatchObject({ sessionId: 'chat', actionName: 'report_issue' });
+});
+
+test('a store that fails answers the model, and the run goes on', async () => {
+  const atMoment = (name: string) => {
+    if (name === 'issues.upsert') throw new Error('The disk is full');
+  };
+  const { run, call } = await begin({ type: 'action', text: 'Buy the lamp' }, { atMoment });
+  const issue = { title: 'Hard to read', description: '', severity: 'low', category: 'ux', confidence: 1 };
+  expect(await call('report_issue', issue)).toMatchObject({
+    error: expect.stringContaining('The disk is full'),
+  });
+  expect(run.record.status).toBe('running');
+});

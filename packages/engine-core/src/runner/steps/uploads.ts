@@ -1,0 +1,83 @@
+// A step that uploads the plan's files does so by itself: the model cannot use a file dialog.
+import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../../contracts/loop.ts';
+import { looksLikeAttachControl } from '../../plans/planFileAssets.ts';
+import { textOf } from '../../reading/words.ts';
+import { recordLook } from '../evidence/observations.ts';
+import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { recordClick } from './clicks.ts';
+import { noteQuietError } from './currentStep.ts';
+import { fileNameOf, hasSentFiles } from './deeds.ts';
+
+interface Upload {
+  /** A click has missed the file input, so the next look or click uploads in its place. */
+  isArmed: boolean;
+  failures: number;
+  /** After a failure, the model may do whatever makes the input appear. */
+  mayAct: boolean;
+}
+
+const uploadOf = ownNotes<Upload>(() => ({ isArmed: false, failures: 0, mayAct: false }));
+
+const MOST_FAILURES = 2;
+const PICTURES: readonly string[] = ['screenshot', 'full_page_screenshot', 'snapshot'];
+const REPLACEABLE: readonly string[] = [...PICTURES, 'click_at', 'wait', 'wait_for_element'];
+
+const reachedInput = ({ elementType }: ToolResponse): boolean => elementType === 'file';
+
+export async function uploadPlannedFiles(
+  run: PlanRun,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult | undefined> {
+  const { currentStep: step, runtime } = run;
+  if (!step?.files.length || hasSentFiles(run, step) || !mayReplace(step, call)) return undefined;
+  const upload = uploadOf(step);
+  const isAttachControl = call.name === 'click_at' && looksLikeAttachControl(call.args.label);
+  if (!isAttachControl && !upload.isArmed) return undefined;
+
+  const filePaths = [...step.files];
+  const names = filePaths.map(fileNameOf).join(', ');
+  const trigger = isAttachControl ? 'attach_label' : 'backstop';
+  const { failures } = upload;
+  const details = { stepIndex: step.index, filePaths, trigger, viaAction: call.name, failures };
+  runtime.log('info', 'RunnerRuntime', 'deterministic_upload', details);
+  const intent = textOf(call.args.intent).trim() || `Uploading ${names}`;
+  const action = { name: 'upload_file', args: { filePaths, clearStaleMarker: true, intent } };
+  const result = await runtime.actionPaths.executeAction(action, context);
+  const { response } = result;
+  upload.isArmed = false;
+  if (reachedInput(response) && !response.error) {
+    response.note = `The upload control fronts a hidden file input that opens no dialog, so Zorvanta attached what this step uploads directly (${names}). Do NOT click the upload area again — verify the attachment appears, then continue.`;
+  } else {
+    upload.failures += 1;
+    upload.mayAct = true;
+    response.instruction = `Nothing was attached. Make the file input appear, then go on. If it takes only one file at a time, call upload_file for each of: ${filePaths.join(', ')}`;
+    const failed = { stepIndex: step.index, failures: upload.failures };
+    runtime.log('info', 'RunnerRuntime', 'deterministic_upload:disarmed', failed);
+  }
+  noteQuietError(run, action, context, result);
+  recordLook(run, action, context, result);
+  recordClick(run, action, context, result);
+  return result;
+}
+
+function mayReplace(step: StepFacts, { name }: ToolCall): boolean {
+  const upload = uploadOf(step);
+  if (!REPLACEABLE.includes(name) || upload.failures >= MOST_FAILURES) return false;
+  if (PICTURES.includes(name) && upload.failures > 0) return false;
+  const isFree = !upload.mayAct;
+  upload.mayAct = false;
+  return isFree;
+}
+
+export function armUpload(
+  run: PlanRun,
+  { name }: ToolCall,
+  _context: ToolCallContext,
+  { response }: ToolCallResult,
+): void {
+  const { currentStep: step } = run;
+  // Twice the same file would be another test.
+  if (name !== 'click_at' || !step?.files.length || hasSentFiles(run, step)) return;
+  uploadOf(step).isArmed ||= !reachedInput(response);
+}

@@ -1,0 +1,46 @@
+// Which words of a note or a check are meant letter by letter, so that a page has to show them.
+import { citationSubstantiates } from '../../reading/citations.ts';
+import { amountOf } from '../../reading/money.ts';
+import { isDeniedAt, matcherOf } from '../../reading/negation.ts';
+import { extractUrlLiterals } from '../../reading/urls.ts';
+import { quotesIn, unifyQuotes } from '../../reading/words.ts';
+import { isCount } from './seenTexts.ts';
+
+/** Without those that the text says are not there, and without what stands between two long ones. */
+function quotesOf(text = ''): string[] {
+  const plain = unifyQuotes(text);
+  return quotesIn(plain)
+    .filter(({ start, end }) => !/\s/.test(plain[start + 1]!) && !isDeniedAt(plain, start, end))
+    .flatMap(({ quote }) => quote.split(/…|\.{3}/))
+    .filter(quote => /[\p{L}\p{N}]/u.test(quote) && !isCount(quote));
+}
+
+const SAYS = new RegExp(
+  `${matcherOf('says?|reads?|shows?|displays?|lists?|contains?|zeigt|lautet|enthält|affiche|indique|contient|muestra|dice|contiene').source}(?: \\p{L}+){0,2} ?$`,
+  'iu',
+);
+
+/** "The list shows "Quinn"": that the name once stood in a form does not make it so. */
+export function isWantedBy(check: string, text: string): boolean {
+  const plain = unifyQuotes(check);
+  return quotesIn(plain).some(
+    ({ quote, start }) => SAYS.test(plain.slice(0, start)) && citationSubstantiates(text, quote),
+  );
+}
+
+/** The page looks "clean". */
+export const isOwnWord = (quote: string, check: string): boolean =>
+  /^\p{Ll}+$/u.test(quote) && !citationSubstantiates(check, quote);
+
+/** What is meant letter by letter. */
+export const textsIn = (text: string | undefined): string[] => [
+  ...quotesOf(text),
+  ...extractUrlLiterals(text),
+  ...amountsIn(text),
+];
+
+/** A text that is nothing but an amount of money. */
+export function amountsIn(text = ''): string[] {
+  const amount = amountOf(text);
+  return amount?.currency && amount.text === text.trim() ? [amount.text] : [];
+}

@@ -1,0 +1,72 @@
+// Whether the report speaks of all that has to be judged.
+import { runCompletenessAllStatusesEnabled } from '../../featureFlags.ts';
+import {
+  type Coverage,
+  formatStepIndexRanges,
+  getMissingRequiredPassedStepIndexes,
+  getUnexecutedStepIndexes,
+} from '../../plans/stepCoverage.ts';
+import { UNEXECUTED_STEP_NOTE } from '../../plans/unfinishedRuns.ts';
+import type { StepFacts } from '../planRun.ts';
+import type { Report, SendBack, Stage } from './report.ts';
+import { stepResultsOf } from './rulings.ts';
+
+export const leaveOutSkippedSignIn: Stage = ({ run, steps }) => {
+  for (const step of steps.filter(({ facts }) => facts.isSkipped)) {
+    step.note = run.beganSignedIn
+      ? 'Auth precondition already satisfied — session authenticated; setup step skipped.'
+      : 'Nobody was signed in yet, so the plan signs in.';
+    step.grades = [];
+  }
+};
+
+export const demandEveryStep: Stage = report => {
+  const { run, status } = report;
+  if (status === 'failed' && !runCompletenessAllStatusesEnabled()) return undefined;
+  const coverage: Coverage = {
+    steps: run.steps.map(({ step }) => step),
+    results: stepResultsOf(report),
+    satisfied: run.steps.filter(({ isSkipped }) => isSkipped).map(({ index }) => index),
+  };
+  const missing = getMissingRequiredPassedStepIndexes(coverage, status);
+  if (missing.length === 0) return undefined;
+  // In the concluding turn as well: a run that nobody has judged ends without a verdict.
+  if (!run.sentBack.has('incomplete_step_results')) return askForSteps(report, missing);
+  failClosed(report, missing, coverage);
+  return undefined;
+};
+
+function askForSteps({ run, steps }: Report, missing: number[]): SendBack {
+  const skipped = missing.some(index => steps[index - 1]!.reported)
+    ? ' A verify step that you call skipped, or give a warning without a grade, has no verdict: check it now, or report the run as failed.'
+    : '';
+  return {
+    reason: 'incomplete_step_results',
+    response: {
+      missingStepIndexes: missing,
+      instruction: `Your run_complete is missing a verdict for step(s) ${missing.join(', ')} of the ${run.steps.length}-step plan. Resubmit run_complete with a stepResults entry for EVERY plan step (1-based stepIndex), including the steps you already reported.${skipped}`,
+    },
+  };
+}
+
+function failClosed(report: Report, missing: readonly number[], known: Coverage): void {
+  const { run } = report;
+  const untouched = getUnexecutedStepIndexes(known).filter(index => isUntouched(run.step(index)!));
+  const coverage =
+    untouched.length > 0
+      ? ` ${untouched.length} of ${run.steps.length} plan steps were never executed and carry no verdict (step ${formatStepIndexRanges(untouched)}) — that part of the plan was NOT tested.`
+      : '';
+  const headline = `Failed closed: no verdict was returned for step(s) ${missing.join(', ')} even after a retry.${coverage}`;
+  for (const index of missing) {
+    const because = report.step(index)!.reported
+      ? 'This step was left without a grade, so nobody knows whether it holds.'
+      : 'No run-complete verdict was returned for this step.';
+    report.rule(index, { by: 'demandEveryStep', atMost: 'warning', because, headline, failsRun: true });
+  }
+  for (const index of untouched.filter(each => !missing.includes(each))) {
+    report.rule(index, { by: 'demandEveryStep', atMost: 'skipped', because: UNEXECUTED_STEP_NOTE });
+  }
+}
+
+/** The report may only have left it out. */
+const isUntouched = ({ startedAt, actions }: StepFacts): boolean => startedAt === undefined && actions === 0;

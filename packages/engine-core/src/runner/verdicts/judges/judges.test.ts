@@ -1,0 +1,341 @@
+import type {
+  CriterionGrounding,
+  PlanStep,
+  StepStatus,
+  TestPlanRecord,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import { afterEach, expect, test, vi } from 'vitest';
+import type {
+  BlindReader,
+  DriftItem,
+  DriftJudge,
+  DriftVerdict,
+  GradingJudges,
+  PredicateForm,
+} from '../../../contracts/grading.ts';
+import type { PlanRun } from '../../planRun.ts';
+import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../../runner.fixture.ts';
+import { grade, insist, LAMP, row, TOTAL, verify } from '../reports.fixture.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const learned = (value: string, more: Partial<CriterionGrounding> = {}): CriterionGrounding => ({
+  value,
+  evidence: '',
+  envKey: 'shop.test',
+  status: 'confirmed',
+  observedAt: '2026-01-01T00:00:00.000Z',
+  runId: 'earlier',
+  greens: 3,
+  ...more,
+});
+const PRODUCT = (grounding: CriterionGrounding) => verify({ ...LAMP, grounding });
+const PAID = verify({ check: 'The order is paid', expectedValue: 'Payment received' });
+
+const says = (relation: DriftVerdict['relation']) => async (items: readonly DriftItem[]) =>
+  items.map(() => ({ relation, reason: 'So it is.' }));
+const JUDGES = {
+  none: undefined,
+  cosmetic: says('cosmetic'),
+  critical: says('critical'),
+  'no answer': async items => items.map(() => ({ relation: 'critical', reason: '', isUnanswered: true })),
+  'too few answers': async () => [],
+  failing: async () => {
+    throw new Error('overloaded');
+  },
+} satisfies Record<string, DriftJudge | undefined>;
+
+const page = (status: string) => ({
+  '/': { outline: `- heading "Your order"\n- listitem: "Brass lamp"\n- paragraph: "${status}"` },
+});
+
+test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
+  // What earlier runs have seen
+  ['other words for it', 'critical', PRODUCT(learned('Brass lamp')), 'Open', { observed: 'Open' }, 'passed'],
+  ['another value', 'critical', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'failed'],
+  [
+    'the same in another form',
+    'cosmetic',
+    PRODUCT(learned('Lamp, brass')),
+    'Open',
+    { observed: 'Brass lamp' },
+    'passed',
+  ],
+  ['another value', 'none', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'passed'],
+  ['another value', 'no answer', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'passed'],
+  [
+    'another value',
+    'too few answers',
+    PRODUCT(learned('Fern')),
+    'Open',
+    { observed: 'Brass lamp' },
+    'passed',
+  ],
+  ['another value', 'failing', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'passed'],
+  ['a sentence', 'critical', PRODUCT(learned('Fern')), 'Open', { note: 'It is as it should be.' }, 'passed'],
+  [
+    'another host',
+    'critical',
+    PRODUCT(learned('Fern', { envKey: 'other.test' })),
+    'Open',
+    { observed: 'Brass lamp' },
+    'passed',
+  ],
+  [
+    'a first guess',
+    'critical',
+    PRODUCT(learned('Fern', { status: 'candidate' })),
+    'Open',
+    { observed: 'Brass lamp' },
+    'passed',
+  ],
+  // What the plan pins
+  [
+    'the same in another form',
+    'cosmetic',
+    PAID,
+    'We have received your payment',
+    { note: 'It says "We have received your payment"' },
+    'passed',
+  ],
+  [
+    'the same in another form',
+    'critical',
+    PAID,
+    'Payment refused',
+    { note: 'It says "Payment refused"' },
+    'failed',
+  ],
+  [
+    'the same in another form',
+    'none',
+    PAID,
+    'Payment refused',
+    { note: 'It says "Payment refused"' },
+    'failed',
+  ],
+  [
+    'a text that no page shows',
+    'cosmetic',
+    PAID,
+    'Payment refused',
+    { note: 'It says "Payment has come in"' },
+    'failed',
+  ],
+  ['its own words only', 'cosmetic', PAID, 'Payment refused', { note: 'The payment has come in' }, 'failed'],
+  [
+    'another text than the pinned one, which is there',
+    'none',
+    PAID,
+    'Payment received',
+    { note: 'It says "Payment"' },
+    'passed',
+  ],
+])('who passes a check by %s, with a judge that says: %s', async (_, judge, step, status, said, expected) => {
+  const deps = { driftJudge: JUDGES[judge] };
+  const { statuses } = await insist({ steps: [step], pages: page(status), deps }, [
+    row(1, grade(1, '', said)),
+  ]);
+  expect(statuses).toEqual([expected]);
+});
+
+test('all differences are put to the judge at once, and a report that comes again asks nothing twice', async () => {
+  const driftJudge = vi.fn(says('cosmetic'));
+  const steps = [PRODUCT(learned('Lamp, brass')), PRODUCT(learned('Lamp of brass')), verify(LAMP)];
+  const rows = [1, 2].map(index => row(index, grade(1, '', { observed: 'Brass lamp' })));
+  const { answers, run } = await insist({ steps, pages: page('Open'), deps: { driftJudge } }, rows);
+  expect(answers).toEqual(['incomplete_step_results', 'ok']);
+  expect(driftJudge).toHaveBeenCalledOnce();
+  const [first] = run.stepResults![0]!.criteriaResults!;
+  expect(first).toMatchObject({
+    healed: true,
+    healProposal: { fromValue: 'Lamp, brass', toValue: 'Brass lamp', envKey: 'shop.test' },
+  });
+  expect(first!.groundingObservation).toBeUndefined();
+});
+
+test('a judge who never answers holds nobody up for long', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const driftJudge = () => new Promise<never>(() => {});
+    const steps = [PRODUCT(learned('Fern'))];
+    const report = [row(1, grade(1, '', { observed: 'Brass lamp' }))];
+    const ended = insist({ steps, pages: page('Open'), deps: { driftJudge } }, report);
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect((await ended).statuses).toEqual(['passed']);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('a stop ends the wait for a judge, and what is judged by half is no verdict', async () => {
+  const steps = structuredClone(LAMP_STEPS);
+  steps[3]!.criteria![1]!.grounding = learned('Fern');
+  const driftJudge = vi.fn(() => {
+    void runner.runtime.stop();
+    return new Promise<never>(() => {});
+  });
+  const config = { initialUrl: 'https://shop.test/' };
+  const runner = newRunner({ steps, config, deps: { driftJudge } });
+  runner.script(HONEST_RUN);
+  expect(await runner.run()).toMatchObject({ status: 'cancelled' });
+  expect(driftJudge).toHaveBeenCalledOnce();
+});
+
+/** What the screens make of the last runs: a value that three of them have seen is expected from then on. */
+function learnFrom(plan: TestPlanRecord, runs: readonly TestPlanV2Run[]): void {
+  plan.steps.forEach(({ criteria = [] }, position) => {
+    criteria.forEach((criterion, index) => {
+      const seen = runs
+        .slice(-3)
+        .map(run => run.stepResults![position]?.criteriaResults?.[index]?.groundingObservation);
+      const isSettled = seen.length === 3 && new Set(seen.map(each => each?.value)).size === 1;
+      if (seen[0] && isSettled) criterion.grounding ??= { ...seen[0], status: 'confirmed', greens: 3 };
+    });
+  });
+}
+
+const WORDINGS = [
+  'The cart lists "Brass lamp"',
+  'There is one "Brass lamp" in it',
+  'The lamp is listed',
+  'Seen',
+];
+
+test.each(['one runtime', 'new ones'])(
+  'ten runs on %s end alike, whatever they have learned',
+  async where => {
+    const driftJudge = vi.fn(says('critical'));
+    const config = { initialUrl: 'https://shop.test/' };
+    const plan = newPlan(structuredClone(LAMP_STEPS));
+    let runner = newRunner({ plan, config, deps: { driftJudge } });
+    const runs: TestPlanV2Run[] = [];
+    for (let count = 0; count < 10; count += 1) {
+      if (where !== 'one runtime') runner = newRunner({ plan, config, deps: { driftJudge } });
+      // The fourth run is the first that expects something, and says it in other words.
+      const note = WORDINGS[Math.max(0, count - 2) % WORDINGS.length];
+      const total = grade(1, 'It says €435.00');
+      const stepResults = [row(1), row(2, total), row(3), row(4, total, grade(2, note))];
+      const report = { status: 'passed', summary: '', reflection: '', stepResults };
+      runner.script([...HONEST_RUN.slice(0, -1), callTool('run_complete', report)]);
+      runs.push(await runner.run());
+      learnFrom(plan, runs);
+    }
+    const verdicts = runs.map(({ status, stepResults }) =>
+      [status, ...stepResults!.map(step => step.status)].join(),
+    );
+    expect(new Set(verdicts)).toEqual(new Set(['passed,passed,passed,passed,passed']));
+    expect(plan.steps[3]!.criteria![1]!.grounding?.value).toBe('Brass lamp');
+    expect(driftJudge).not.toHaveBeenCalled();
+  },
+);
+
+test.each([
+  ['Money has come in', 'cosmetic', 'passed'],
+  ['Payment refused', 'critical', 'failed'],
+] as const)(
+  'on a painted page, the judge is told what another reader sees: %s',
+  async (read, relation, expected) => {
+    const driftJudge = vi.fn(says(relation));
+    const deps = { driftJudge, blindReader: reader(read) };
+    const rows = [row(1, grade(1, '', { observed: 'Payment is fine' }))];
+    const { statuses } = await insist({ steps: [PAID], pages: page('Open'), deps }, rows, {
+      during: painted,
+    });
+    expect(statuses).toEqual([expected]);
+    expect(driftJudge.mock.calls[0]![0]).toMatchObject([{ observedValue: read }]);
+  },
+);
+
+// ---- Judges who only act under a flag
+
+const painted = (run: PlanRun) => {
+  for (const { looks } of run.steps) looks[0]!.canvasDominant = true;
+};
+/** Everybody else asks whether the last screen tells of an error. */
+const reader =
+  (observed: string): BlindReader =>
+  async ({ question }) =>
+    question.includes('<check>') ? { kind: 'observed', observed } : { kind: 'abstain', reason: '' };
+
+test.each([
+  ['€435.00', '1', 'passed'],
+  ['€540.00', '1', 'failed'],
+  ['€540.00', '0', 'passed'],
+])('a second reader sees %s on a painted page, the flag is %s', async (observed, flag, expected) => {
+  vi.stubEnv('ZORVANTA_BLIND_DOUBLE_READ', flag);
+  const pages = { '/': { outline: '- heading "Your cart"\n- text: "Some more words to make it long"' } };
+  const blindReader = reader(observed);
+  const { statuses } = await insist(
+    { steps: [verify(TOTAL)], pages, deps: { blindReader } },
+    [row(1, grade(1, 'It says "€435.00"'))],
+    { during: painted },
+  );
+  expect(statuses).toEqual([expected]);
+});
+
+test.each([
+  ['1', '€435.00', true, 'passed'],
+  ['1', 'The right one', true, 'failed'],
+  ['1', '€435.00', false, 'failed'],
+  ['0', '€435.00', true, 'failed'],
+])('a check that was left out, flag %s, is graded by "%s" (%s)', async (flag, observed, passed, expected) => {
+  vi.stubEnv('ZORVANTA_NEVER_GRADED_RETRY', flag);
+  const criterionRegrader = vi.fn(async () => ({ kind: 'graded' as const, passed, observed, note: '' }));
+  const { statuses } = await insist({ steps: [verify(LAMP, TOTAL)], deps: { criterionRegrader } }, [
+    row(1, grade(1, 'It lists "Brass lamp"')),
+  ]);
+  expect(statuses).toEqual([expected]);
+  expect(criterionRegrader).toHaveBeenCalledTimes(Number(flag));
+});
+
+// ---- Formulas over the page
+
+const text = (value: string) => ({ kind: 'literal-string', value }) as const;
+const valueAt = (ref: string) => ({ kind: 'value-at', ref, when: 'after' }) as const;
+const TOTAL_IS: PredicateForm = {
+  op: 'comparison',
+  cmp: '==',
+  left: valueAt('total'),
+  right: text('€540.00'),
+  tolerance: 'typed',
+  matchType: 'number',
+};
+const THREE: PredicateForm = {
+  op: 'comparison',
+  cmp: '==',
+  left: { kind: 'count-of', kindTokens: ['listitem'], when: 'after' },
+  right: { kind: 'literal-number', value: 3 },
+};
+
+test.each<[string, string, PredicateForm | Error, StepStatus, RegExp]>([
+  ['a value that the page contradicts', 'The total is shown', TOTAL_IS, 'failed', /grounded contradiction/],
+  [
+    'a count, of which nobody knows the place',
+    'Exactly 3 listitems are shown',
+    THREE,
+    'passed',
+    /advisory only/,
+  ],
+  ['what cannot be put as a formula', 'The total is shown', new Error('overloaded'), 'passed', /^$/],
+])('%s', async (_, check, form, expected, note) => {
+  const predicateBasisCompiler = vi.fn<NonNullable<GradingJudges['predicateBasisCompiler']>>(async () => {
+    if (form instanceof Error) throw form;
+    return { predicate: form };
+  });
+  const outline =
+    '- heading "Your cart"\n- list:\n  - listitem: Lamp\n  - listitem: Fern\n- paragraph: "Total €435.00 shown"';
+  // The report comes back once for the second step.
+  const { rows } = await insist(
+    {
+      steps: [verify({ check }), verify(LAMP)],
+      pages: { '/': { outline } },
+      deps: { predicateBasisCompiler },
+    },
+    [row(1, grade(1, 'It is'))],
+  );
+  expect(rows[0]!.status).toBe(expected);
+  expect(rows[0]!.note ?? '').toMatch(note);
+  expect(predicateBasisCompiler.mock.calls.filter(([assertion]) => assertion === check)).toHaveLength(1);
+});

@@ -1,0 +1,151 @@
+// Values that the plan or earlier runs expect, and that the agent tells in other words. Whether they mean the same, a judge
+// has to say.
+import type { DriftItem, DriftJudge, DriftVerdict } from '../../../contracts/grading.ts';
+import { killSwitchEnabled } from '../../../featureFlags.ts';
+import {
+  boundGateText,
+  extractCitedObservedValueDetail,
+  groundingValueForCriterion,
+  noteCitesValueLike,
+} from '../../../plans/observedValues.ts';
+import { pinOf } from '../../../plans/pinnedValues.ts';
+import { citationSubstantiates } from '../../../reading/citations.ts';
+import { amountOf } from '../../../reading/money.ts';
+import { pageOf } from '../../evidence/outlines.ts';
+import type { PlanRun } from '../../planRun.ts';
+import { accept, type Grade, refuse, type Stage, type StepReport } from '../report.ts';
+import { isOnPages, readPicture, showsValue } from '../seenTexts.ts';
+import { askOnce } from './askOnce.ts';
+
+export const judgeLearnedValues: Stage = async report => {
+  if (!killSwitchEnabled('GROUNDED_EXPECTATIONS')) return;
+  const { run } = report;
+  const graded = report.steps.flatMap(step => step.grades.map(grade => ({ step, grade })));
+  const found = await Promise.all(graded.map(({ step, grade }) => driftOf(run, step, grade)));
+  const drifts = found.filter(drift => drift !== undefined);
+  const verdicts = await judge(run, drifts);
+  drifts.forEach((drift, index) => {
+    settle(run, drift, verdicts[index]);
+  });
+  for (const { step, grade } of graded) learnFrom(run, step, grade);
+};
+
+// ---- Differences
+
+interface Drift {
+  step: StepReport;
+  grade: Grade;
+  expected: string;
+  /** None when nobody knows what was seen, so that there is nothing to judge. */
+  observed: string | undefined;
+  provenance: DriftItem['provenance'];
+}
+
+async function driftOf(run: PlanRun, step: StepReport, grade: Grade): Promise<Drift | undefined> {
+  const expected = pinOf(grade.criterion, run.tokenTimestamp);
+  if (!expected) return driftFromLearned(run, step, grade);
+  // Whatever else was refused has been disproved.
+  if (grade.refusal?.by !== 'uncited') return undefined;
+  const observed = await observedFor(run, step, grade, expected);
+  return { step, grade, expected, observed, provenance: { kind: 'pinned' } };
+}
+
+/** What the agent says it has seen counts only where the page shows it, or nobody else can tell. */
+async function observedFor(
+  run: PlanRun,
+  { facts }: StepReport,
+  { criterion, said }: Grade,
+  pin: string,
+): Promise<string | undefined> {
+  const { value, specific } = extractCitedObservedValueDetail(said, pin);
+  if (pageOf(facts)) return specific && isOnPages(facts, value) ? value : undefined;
+  const read = await readPicture(run, facts, criterion!.check, pin);
+  return read ?? (specific || noteCitesValueLike(said.note, pin) ? value : undefined);
+}
+
+function driftFromLearned(run: PlanRun, step: StepReport, grade: Grade): Drift | undefined {
+  const { value: expected, greens } = learnedFor(run, grade) ?? {};
+  const observed = groundingValueForCriterion(grade.criterion, grade.said, run.tokenTimestamp);
+  if (!expected || !observed || !grade.result.passed || !mayStandOnPage(step, observed)) return undefined;
+  const { note = '', observed: said = '' } = grade.said;
+  if ([note, said].some(text => citationSubstantiates(text, expected))) return undefined;
+  // Whoever names something else may have looked elsewhere. But an amount may also stand beside the one that is meant.
+  if (isOnPages(step.facts, expected) && !(isAmount(expected) && isAmount(observed))) return undefined;
+  const provenance = { kind: 'confirmed-grounding', greens } as const;
+  return { step, grade, expected, observed, provenance };
+}
+
+const mayStandOnPage = ({ facts }: StepReport, text: string): boolean =>
+  !pageOf(facts) || isOnPages(facts, text);
+
+/** Values of other environments say nothing about this one. */
+function learnedFor({ appHost }: PlanRun, { criterion }: Grade) {
+  const learned = criterion?.grounding;
+  return learned?.status === 'confirmed' && appHost && learned.envKey === appHost ? learned : undefined;
+}
+
+const isAmount = (text: string): boolean => amountOf(text)?.text === text.trim();
+
+// ---- The judge
+
+/** One question for all of them. */
+async function judge(run: PlanRun, drifts: readonly Drift[]): Promise<(DriftVerdict | undefined)[]> {
+  const { driftJudge } = run.runtime.baseDeps;
+  if (!driftJudge) return [];
+  const items: DriftItem[] = [];
+  let answer: ReturnType<DriftJudge> | undefined;
+  const verdicts = drifts.map(async drift => {
+    if (drift.observed === undefined) return undefined;
+    const item = itemOf(drift, drift.observed);
+    const verdict = await askOnce(run, JSON.stringify(item), async meter => {
+      const place = items.push(item) - 1;
+      // By then, all of them are there.
+      answer ??= Promise.resolve().then(() => driftJudge(items, meter));
+      return (await answer)[place];
+    });
+    return verdict?.isUnanswered ? undefined : verdict;
+  });
+  return Promise.all(verdicts);
+}
+
+const itemOf = ({ grade, expected, provenance }: Drift, observedValue: string): DriftItem => ({
+  checkText: grade.criterion!.check,
+  pinnedValue: expected,
+  observedValue,
+  provenance,
+});
+
+function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): void {
+  const { step, grade, expected, observed = '', provenance } = drift;
+  const { criterion, result } = grade;
+  const isPinned = provenance.kind === 'pinned';
+  if (!verdict) {
+    if (isPinned && showsValue(run, step.facts, criterion!)) accept(grade);
+    return;
+  }
+  result.driftVerdict = verdict.relation;
+  result.healed = verdict.relation === 'cosmetic';
+  if (!result.healed) {
+    const because = `Observed value differs from the expected "${expected}" (observed "${observed}") — ${verdict.reason}`;
+    refuse(grade, 'judgeLearnedValues', because);
+  } else if (isPinned) {
+    accept(grade, `Observed value substantiated by the drift judge (same meaning as "${expected}").`);
+  } else {
+    const because = `Healed: observed value ruled the same meaning as the confirmed "${expected}".`;
+    result.note = [because, result.note].filter(Boolean).join(' ');
+    const { appHost: envKey } = run;
+    result.healProposal = { fromValue: expected, toValue: observed, evidence: observed, envKey };
+  }
+}
+
+// ---- What the next runs may expect
+
+function learnFrom(run: PlanRun, step: StepReport, { criterion, said, result }: Grade): void {
+  const { appHost: envKey, tokenTimestamp, record } = run;
+  if (!result.passed || result.unauthored || result.driftVerdict || !envKey) return;
+  const value = groundingValueForCriterion(criterion, said, tokenTimestamp);
+  if (!value || !(pinOf(criterion, tokenTimestamp) || mayStandOnPage(step, value))) return;
+  const evidence = boundGateText(said.note ?? '');
+  const observedAt = new Date().toISOString();
+  result.groundingObservation = { value, evidence, envKey, observedAt, runId: record.id };
+}

@@ -1,0 +1,121 @@
+// What the model has written, as one entry for each step of the plan, with every grade bound to the check it is about.
+import { isStrict, type StepStatus } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
+import { detectNarrativeObservedValue } from '../../grading/notes/narrativeValue.ts';
+import { pinOf } from '../../plans/pinnedValues.ts';
+import {
+  bindGrades,
+  criteriaOf,
+  describeCriterionReference,
+  type ReportedGrade,
+} from '../../plans/planCriteria.ts';
+import { textOf } from '../../reading/words.ts';
+import { textArgument } from '../../runtime/toolAnswer.ts';
+import type { PlanRun, StepFacts } from '../planRun.ts';
+import { type Grade, inFrontOf, Report, type StepReport } from './report.ts';
+import { worstOf } from './rulings.ts';
+
+interface WrittenGrade extends ReportedGrade {
+  passed?: unknown;
+  note?: unknown;
+  observed?: unknown;
+}
+
+interface Entry {
+  step: number;
+  status: StepStatus;
+  note: string;
+  grades: WrittenGrade[];
+}
+
+export function readReport(run: PlanRun, { args }: ToolCall, context: ToolCallContext): Report {
+  const entries = listOf(args.stepResults).map(readEntry);
+  // The plan has no place for them, but what is broken is broken.
+  const strayFailures = entries.filter(({ step, status }) => !run.step(step) && status === 'failed');
+  const report = new Report({
+    run,
+    context,
+    status: args.status === 'passed' && strayFailures.length === 0 ? 'passed' : 'failed',
+    summary: textOf(args.summary),
+    reflection: textArgument(args.reflection),
+    steps: run.steps.map(facts =>
+      readStep(
+        run,
+        facts,
+        entries.filter(({ step }) => step === facts.index),
+      ),
+    ),
+  });
+  for (const { step, note } of strayFailures) {
+    report.headlines.push(`Failed: step ${step}, which is not part of the plan. ${note}`.trim());
+  }
+  return report;
+}
+
+const listOf = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(entry => typeof entry === 'object' && entry !== null) : [];
+
+const STATUSES: ReadonlySet<unknown> = new Set<StepStatus>(['passed', 'failed', 'warning', 'skipped']);
+
+function readEntry(
+  { stepIndex, status, note, criteriaResults }: Record<string, unknown>,
+  position: number,
+): Entry {
+  const step = Number(stepIndex ?? position + 1);
+  // Whatever else it may mean, it is no pass.
+  const known = STATUSES.has(status) ? (status as StepStatus) : 'warning';
+  return {
+    step,
+    status: status === undefined ? 'passed' : known,
+    note: textOf(note),
+    grades: listOf(criteriaResults),
+  };
+}
+
+/** Models report a step twice when they come back to it. The worse news counts. */
+function readStep(run: PlanRun, facts: StepFacts, entries: readonly Entry[]): StepReport {
+  const written = entries.flatMap(({ grades }) => grades);
+  const criteria = criteriaOf(facts.step);
+  const positions = bindGrades(written, criteria, facts.index, run.tokenTimestamp);
+  return {
+    facts,
+    reported: entries.length > 0 ? worstOf(entries.map(({ status }) => status)) : undefined,
+    note: inFrontOf('', ...entries.map(({ note }) => note)),
+    grades: written.map((grade, index) => readGrade(run, facts, grade, positions[index])),
+    rulings: [],
+  };
+}
+
+function readGrade(
+  { tokenTimestamp }: PlanRun,
+  { index, step }: StepFacts,
+  written: WrittenGrade,
+  position: number | undefined,
+): Grade {
+  const criterion = position === undefined ? undefined : criteriaOf(step)[position];
+  const said = {
+    passed: written.passed === true,
+    note: textOf(written.note) || undefined,
+    observed: textOf(written.observed) || undefined,
+  };
+  const story = detectNarrativeObservedValue(said.observed, pinOf(criterion, tokenTimestamp));
+  return {
+    criterion,
+    reference: describeCriterionReference(written, index),
+    said,
+    result: {
+      check: textOf(written.check) || criterion?.check || '',
+      strict: criterion ? isStrict(criterion) : true,
+      ...said,
+      ...(position !== undefined && { criterionIndex: position + 1 }),
+      ...(story && {
+        observedShape: {
+          kind: 'narrative',
+          reasonCode: story.reasonCode,
+          shadow: true,
+          markers: story.markers,
+        },
+      }),
+    },
+  };
+}

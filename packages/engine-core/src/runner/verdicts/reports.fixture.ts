@@ -1,0 +1,75 @@
+// Reports to judge: a run whose steps have been looked at, and a model that insists on what it says.
+import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import { recordLook } from '../evidence/observations.ts';
+import type { PlanRun } from '../planRun.ts';
+import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { beginStep } from '../runRecord.ts';
+
+export const cart = (total: string): Record<string, FakePage> => ({
+  '/': {
+    outline: `- heading "Your cart"\n- listitem: "Brass lamp"\n- paragraph: "Total ${total}"\n- button "Pay"`,
+  },
+});
+export const verify = (...criteria: NonNullable<PlanStep['criteria']>): PlanStep => ({
+  type: 'verify',
+  text: 'Check the cart',
+  criteria,
+});
+export const TOTAL = { check: 'The total is right', expectedValue: '€435.00' };
+export const LAMP = { check: 'The lamp is listed' };
+
+export interface Row {
+  stepIndex: number;
+  status?: StepStatus;
+  note?: string;
+  criteriaResults?: object[];
+}
+export const grade = (criterionIndex: number, note = '', more: object = {}) => ({
+  criterionIndex,
+  check: '',
+  passed: true,
+  note,
+  ...more,
+});
+export const row = (stepIndex: number, ...criteriaResults: object[]): Row => ({
+  stepIndex,
+  status: 'passed',
+  criteriaResults,
+});
+
+type Runner = ReturnType<typeof newRunner>;
+
+export async function look(runner: Runner): Promise<void> {
+  const call = { name: 'snapshot', args: {} };
+  const context = runner.context();
+  const result = await runner.runtime.actionPaths.executeAction(call, context);
+  recordLook(runner.runtime.run!, call, context, result);
+}
+
+/** A run whose steps have all been looked at. */
+export async function lookedAt(runner: Runner): Promise<PlanRun> {
+  const run = runner.beginRun();
+  for (const step of run.steps) {
+    beginStep(run, step);
+    await look(runner);
+  }
+  return run;
+}
+
+/** Its model sends the same report until somebody takes it. */
+export async function insist(
+  { steps, pages = cart('€435.00'), ...options }: RunnerOptions,
+  stepResults: Row[],
+  { status = 'passed', during }: { status?: string; during?(run: PlanRun): void } = {},
+) {
+  const runner = newRunner({ steps, pages, ...options });
+  const run = await lookedAt(runner);
+  during?.(run);
+  const answers: unknown[] = [];
+  const args = { status, summary: 'All is well.', stepResults };
+  while (run.record.status === 'running' && answers.length < 9) {
+    answers.push((await runner.call('run_complete', args)).response.status);
+  }
+  const rows = run.record.stepResults!;
+  return { runner, run: run.record, rows, statuses: rows.map(each => each.status), answers };
+}

@@ -1,0 +1,80 @@
+// The statuses are computed: the grades first, then the strictest ruling.
+import {
+  deriveStepStatusFromCriteria,
+  type StepStatus,
+  type TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
+import { inFrontOf, type Report, type StepReport } from './report.ts';
+
+const BY_STRICTNESS: readonly StepStatus[] = ['passed', 'skipped', 'warning', 'failed'];
+
+export const worstOf = (statuses: readonly StepStatus[]): StepStatus =>
+  BY_STRICTNESS.findLast(status => statuses.includes(status)) ?? 'passed';
+
+export function statusOf({ facts, reported = 'skipped', grades, rulings }: StepReport): StepStatus {
+  if (facts.isSkipped) return 'skipped';
+  const results = grades.map(({ result }) => result);
+  return worstOf([deriveStepStatusFromCriteria(reported, results), ...rulings.map(({ atMost }) => atMost)]);
+}
+
+/** Failed when any step is, and never better than what the model said. */
+export function runStatusOf({ status, steps }: Report): 'passed' | 'failed' {
+  const fails = (step: StepReport) =>
+    statusOf(step) === 'failed' || step.rulings.some(({ failsRun }) => failsRun);
+  return status === 'failed' || steps.some(fails) ? 'failed' : 'passed';
+}
+
+/** As they are stored, with the reasons in their notes. Steps of which nobody said anything have no result. */
+export const stepResultsOf = (report: Report): TestPlanV2StepResult[] =>
+  report.steps.filter(hasResult).map(step => {
+    const { facts, reported, note, grades, evidence } = step;
+    return {
+      stepIndex: facts.index,
+      status: statusOf(step),
+      note: inFrontOf(note, ...reasonsOf(step)) || undefined,
+      step: facts.step,
+      ...(reported && { criteriaResults: grades.map(({ result }) => result) }),
+      ...(evidence && { evidence }),
+    };
+  });
+
+const hasResult = ({ facts, reported, rulings }: StepReport): boolean =>
+  facts.isSkipped || reported !== undefined || rulings.length > 0;
+
+/** Why a step has ended as it has, where the model does not say so itself. */
+function reasonsOf(step: StepReport): string[] {
+  const status = statusOf(step);
+  const rulings = step.rulings.filter(({ atMost }) => atMost === status);
+  if (rulings.length > 0 || status === step.reported) return rulings.map(({ because }) => because);
+  return step.grades.flatMap(({ refusal, result: { check, passed, unauthored } }) =>
+    passed || unauthored ? [] : (refusal?.because ?? `"${check}" was graded as failed.`),
+  );
+}
+
+// ---- In a sentence
+
+/** The model's own words come last: it may praise a run that has failed. */
+export function summaryOf({ headlines, summary, steps, run }: Report): string {
+  const ungraded = steps.filter(isUngraded);
+  const asked = run.sentBack.has('ungraded_verify_criteria') ? ' even after being asked to resubmit' : '';
+  const unchecked = `Failed: verify step(s) ${numbersOf(ungraded)} were reported passed but none of their verification criteria were graded${asked} — the checks were never evaluated, so the assertion cannot be confirmed.`;
+  const failures = steps.flatMap(step => (ungraded.includes(step) ? unchecked : headlinesOf(step)));
+  const sentences = [...headlines, ...new Set(failures)];
+  return sentences.length > 0 ? `${sentences.join(' ')} Model summary: ${summary}` : summary;
+}
+
+const isUngraded = (step: StepReport): boolean =>
+  isRefused(step) &&
+  step.rulings.length === 0 &&
+  step.grades.every(({ refusal }) => refusal?.by === 'ungraded');
+
+const isRefused = (step: StepReport): boolean => step.reported !== 'failed' && statusOf(step) === 'failed';
+
+function headlinesOf(step: StepReport): string[] {
+  const own = step.rulings.flatMap(({ headline }) => headline ?? []);
+  if (own.length > 0 || !isRefused(step)) return own;
+  return [`Failed: step ${step.facts.index}. ${reasonsOf(step).join(' ')}`];
+}
+
+export const numbersOf = (steps: readonly StepReport[]): string =>
+  steps.map(({ facts }) => facts.index).join(', ');

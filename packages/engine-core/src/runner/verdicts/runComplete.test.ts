@@ -1,0 +1,350 @@
+import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import type { BlindReader } from '../../contracts/grading.ts';
+import type { ToolCallContext } from '../../contracts/loop.ts';
+import type { PlanRun } from '../planRun.ts';
+import { newRunner } from '../runner.fixture.ts';
+import { recordClick } from '../steps/clicks.ts';
+import {
+  cart,
+  grade,
+  insist,
+  LAMP,
+  look,
+  lookedAt,
+  type Row,
+  row,
+  TOTAL,
+  verify,
+} from './reports.fixture.ts';
+
+const SHOP = {
+  '/': {
+    outline: `- heading "Your cart"
+- list:
+  - listitem: Brass lamp
+  - listitem: Fern in a pot
+  - listitem: Notebook
+- paragraph: Total €435.00
+- textbox "Voucher":
+  - /placeholder: Enter a code
+- button "Pay" [disabled]
+- link "Help":
+  - /url: /help`,
+  },
+};
+
+test.each<[string, string | undefined, object]>([
+  ['The total is right', '€435.00', { note: 'The page says €435.00.' }],
+  ['The total is right', '€435.00', { note: 'Observed value "435,00 €"' }],
+  ['The total is right', '€435.00', { note: 'It is as expected.' }],
+  ['There are three products', '3', { note: 'Observed value "3"' }],
+  ['The button is off', 'disabled', { note: 'It is "disabled"' }],
+  ['The voucher field says what to do', 'Enter a code', { note: 'It shows "Enter a code"' }],
+  ['The address is right', 'https://shop.test/', { note: 'It is "https://shop.test/"' }],
+  ['"Help" links to the right place', '/help', { note: 'It leads to "/help"' }],
+  [
+    'The lamp is listed',
+    undefined,
+    { note: 'The list has “Brass lamp” and "12" other things', observed: 'Yes' },
+  ],
+  [
+    'No error such as "Payment failed" is shown',
+    undefined,
+    { note: 'There is no "Payment failed" message.' },
+  ],
+  ['The "Help" button is no longer shown', undefined, { note: 'There is only a link' }],
+  ['The "Loading" message disappears', undefined, { note: 'It is gone' }],
+  ['The layout is fine', undefined, { note: 'It looks "clean"' }],
+  ['"Pay" cannot be clicked', undefined, { note: 'The button is "disabled", as "Click "Buy"" left it' }],
+])('who passes "%s" (%s) with %j is believed at once', async (check, expectedValue, said) => {
+  const steps: PlanStep[] = [verify({ check, expectedValue }), { type: 'action', text: 'Click "Buy"' }];
+  const { run, answers, rows } = await insist({ steps, pages: SHOP }, [row(1, grade(1, '', said))]);
+  expect(rows[0]).toMatchObject({ status: 'passed' });
+  expect(answers).toEqual(['ok']);
+  expect(run).toMatchObject({ status: 'passed', terminationReason: 'completed', summary: 'All is well.' });
+});
+
+test.each<[string, PlanStep, object[], string[]]>([
+  [
+    'a value that no page showed',
+    verify(TOTAL),
+    [grade(1, 'Observed value "€435.00"')],
+    ['value_not_on_page'],
+  ],
+  [
+    'a quoted text that no page showed',
+    verify({ check: 'The heading says "Checkout"' }),
+    [grade(1, 'Seen: "Checkout"')],
+    ['value_not_on_page'],
+  ],
+  [
+    'an amount without a word on it',
+    verify({ check: 'The total is €435.00' }),
+    [grade(1)],
+    ['value_not_on_page'],
+  ],
+  [
+    'an address where the browser is not',
+    verify({ check: 'The address is right', expectedValue: '/pay' }),
+    [grade(1, 'It is "/pay"')],
+    ['value_not_on_page'],
+  ],
+  [
+    'a text that only an earlier step has shown',
+    verify({ check: 'The list shows "Quinn"' }),
+    [grade(1, 'The list shows "Quinn"')],
+    ['value_not_on_page'],
+  ],
+  [
+    'a text of the plan without a word on it',
+    verify({ check: 'It says "Thank you"' }),
+    [grade(1)],
+    ['value_not_on_page'],
+  ],
+  [
+    'what the page still shows',
+    verify({ check: '"Pay" is no longer shown' }),
+    [grade(1, 'It is gone')],
+    ['value_not_on_page'],
+  ],
+  ['another value than the pinned one', verify(TOTAL), [grade(1, '', { observed: '€540.00' })], []],
+  ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
+  ['what its own note denies', verify(LAMP), [grade(1, 'The lamp is not listed')], []],
+  [
+    'one check of two',
+    verify(LAMP, { check: 'A total is shown' }),
+    [grade(1, 'There')],
+    ['ungraded_verify_criteria'],
+  ],
+  ['no check at all', verify(LAMP), [], ['ungraded_verify_criteria']],
+  [
+    'checks that it made up',
+    verify(LAMP),
+    [grade(3, 'Fine')],
+    ['unauthored_criterion_grades', 'ungraded_verify_criteria'],
+  ],
+  [
+    'an address on another host',
+    verify({ check: 'The page is https://pay.test/cart' }),
+    [grade(1, 'It is https://pay.test/cart')],
+    ['value_not_on_page'],
+  ],
+  [
+    'another country than it observed',
+    verify({ check: 'The billing country is Germany' }),
+    [grade(1, '', { observed: 'France' })],
+    [],
+  ],
+])('who passes %s fails the step', async (_, step, grades, sentBack) => {
+  const during = (run: PlanRun) => void run.looks.push({ ...run.looks[0]!, outline: '- textbox: Quinn' });
+  const { run, rows, answers } = await insist(
+    { steps: [step], pages: cart('€540.00') },
+    [row(1, ...grades)],
+    { during },
+  );
+  expect(answers).toEqual([...sentBack, 'ok']);
+  expect(rows).toMatchObject([{ status: 'failed' }]);
+  expect(rows[0]!.note).toBeTruthy();
+  expect(run.status).toBe('failed');
+  expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
+});
+
+test.each<[string, Row[], StepStatus[]]>([
+  ['is left out', [row(1, grade(1, 'Listed'))], ['passed', 'warning']],
+  [
+    'is called skipped',
+    [row(1, grade(1, 'Listed')), { stepIndex: 2, status: 'skipped' }],
+    ['passed', 'warning'],
+  ],
+])('a run whose check %s does not pass', async (_, stepResults, expected) => {
+  const { run, statuses, answers } = await insist({ steps: [verify(LAMP), verify(LAMP)] }, stepResults);
+  expect(answers).toEqual(['incomplete_step_results', 'ok']);
+  expect(statuses).toEqual(expected);
+  expect(run.status).toBe('failed');
+  expect(run.summary).toMatch(/^Failed closed: no verdict was returned for step\(s\) 2 /);
+});
+
+test('steps that the run never came to are told apart from those that the report left out', async () => {
+  const steps: PlanStep[] = [
+    verify(LAMP),
+    verify(LAMP),
+    { type: 'action', text: 'Click "Pay"' },
+    verify(LAMP),
+  ];
+  const during = (run: PlanRun) => {
+    for (const step of run.steps.slice(2)) Object.assign(step, { startedAt: undefined, actions: 0 });
+  };
+  const { run, statuses } = await insist({ steps }, [row(1, grade(1, 'Listed'))], { during });
+  expect([run.status, ...statuses]).toEqual(['failed', 'passed', 'warning', 'skipped', 'warning']);
+  expect(run.summary).toContain('2 of 4 plan steps were never executed and carry no verdict (step 3, 4)');
+});
+
+test('the worse one of two entries for a step counts', async () => {
+  const steps = [verify(LAMP, { check: 'A total is shown' })];
+  const entries = [
+    row(1, grade(1, 'Listed')),
+    { ...row(1, grade(2, 'Gone', { passed: false })), status: 'failed' as const },
+  ];
+  const { rows } = await insist({ steps }, entries.toReversed());
+  expect(rows).toMatchObject([{ stepIndex: 1, status: 'failed', criteriaResults: [{}, {}] }]);
+});
+
+test('a grade whose number leads to another check than its words is asked about', async () => {
+  const steps = [
+    verify({ check: 'Green banner', strict: false }, { check: 'Order total includes shipping costs' }),
+  ];
+  // Counted from 0, the failure would only have been a warning.
+  const grades = [
+    grade(0),
+    grade(1, 'No shipping', { check: 'Shipping costs in order total', passed: false }),
+  ];
+  const { answers } = await insist({ steps }, [row(1, ...grades)]);
+  expect(answers[0]).toBe('unauthored_criterion_grades');
+});
+
+test('entries that are counted from 0 are asked about', async () => {
+  const steps = [
+    verify({ check: 'Order total includes shipping' }),
+    verify({ check: 'Lamp price has dropped' }),
+  ];
+  const late = row(1, grade(1, 'It has', { check: 'Lamp price dropped' }));
+  const { answers } = await insist({ steps }, [{ ...row(0), status: 'passed' }, late]);
+  expect(answers).toEqual(['unauthored_criterion_grades', 'incomplete_step_results', 'ok']);
+});
+
+test('a check that only warns does not fail the run', async () => {
+  const steps = [verify({ ...LAMP, strict: false })];
+  const { run, statuses } = await insist({ steps }, [row(1, grade(1, 'Gone', { passed: false }))]);
+  expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
+});
+
+test('a value that came late counts when the model has looked at the step again', async () => {
+  const runner = newRunner({ steps: [verify(TOTAL), verify(LAMP)], pages: cart('is being worked out') });
+  const run = await lookedAt(runner);
+  const stepResults = [row(1, grade(1, 'Total "€435.00"')), row(2, grade(1, 'Listed'))];
+  const report = async () => {
+    const { response } = await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+    return response.status;
+  };
+  expect(await report()).toBe('value_not_on_page');
+  runner.app.pages = cart('€435.00');
+  await look(runner);
+  expect(await report()).toBe('ok');
+  expect(run.record.status).toBe('passed');
+});
+
+test('somebody who reads the text off the picture saves the pass, and is asked once', async () => {
+  const questions: string[] = [];
+  const blindReader: BlindReader = async ({ question }) => {
+    questions.push(question);
+    return { kind: 'observed', observed: 'SALE' };
+  };
+  const steps = [verify({ check: 'The banner says "SALE"' }), verify(LAMP)];
+  const first = row(1, grade(1, 'The picture says "SALE"'));
+  const { run, answers } = await insist({ steps, deps: { blindReader } }, [first]);
+  expect(answers).toEqual(['value_not_on_page', 'incomplete_step_results', 'ok']);
+  expect(run.stepResults![0]!.status).toBe('passed');
+  expect(questions).toHaveLength(1);
+  expect(questions[0]).not.toContain('SALE');
+});
+
+test.each<[string, string, string | undefined, string[], StepStatus]>([
+  ['names its control', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
+  ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'warning'],
+  ['was done', 'Click "Pay"', 'Pay', [], 'passed'],
+])('an action step that %s: %s, clicked: %s', async (_, text, control, sentBack, expected) => {
+  const during = (run: PlanRun) => {
+    const click = { name: 'click_at', args: { label: control } };
+    if (control) recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
+  };
+  const steps: PlanStep[] = [{ type: 'action', text }, verify(LAMP)];
+  const { run, statuses, answers } = await insist({ steps }, [row(1), row(2, grade(1, 'Listed'))], {
+    during,
+  });
+  expect(answers).toEqual([...sentBack, 'ok']);
+  expect([run.status, ...statuses]).toEqual([
+    expected === 'failed' ? 'failed' : 'passed',
+    expected,
+    'passed',
+  ]);
+});
+
+test('in a failed run, a step that nobody looked at or whose wait failed is not confirmed', async () => {
+  const during = ({ steps }: PlanRun) => {
+    steps[1]!.isObserved = false;
+    steps[2]!.openCheck = { awaited: 'Thank you', error: '', at: 0 };
+  };
+  const rows = [
+    { ...row(1), status: 'failed' as const },
+    ...[2, 3, 4].map(index => row(index, grade(1, 'Listed'))),
+  ];
+  const steps = [1, 2, 3, 4].map(() => verify(LAMP));
+  const { statuses } = await insist({ steps }, rows, { status: 'failed', during });
+  expect(statuses).toEqual(['failed', 'warning', 'warning', 'passed']);
+});
+
+test('in the concluding turn nothing is sent back, and the step at which the run was stopped is not confirmed', async () => {
+  const during = (run: PlanRun) => {
+    run.isConcluding = true;
+  };
+  const rows = [
+    { ...row(1), status: 'failed' as const },
+    row(2, grade(1, 'Listed')),
+    row(3, grade(1), grade(7)),
+  ];
+  const steps = [verify(LAMP), verify(LAMP), verify(LAMP)];
+  const { run, statuses, answers } = await insist({ steps }, rows, { status: 'failed', during });
+  expect(answers).toEqual(['ok']);
+  expect(statuses).toEqual(['failed', 'passed', 'warning']);
+  expect(run.terminationReason).toBe('control_unresponsive');
+});
+
+test('a value that was cited under an earlier step counts, unless something was done in between', async () => {
+  const other = { check: 'The heading is there' };
+  const cited = { ...grade(9, 'Total €435.00', { check: TOTAL.check }), stepIndex: 9 };
+  const rows = (last: number) => [row(1, grade(1, 'There'), cited), row(last, grade(1, 'There'))];
+  const near = await insist({ steps: [verify(other), verify(other, TOTAL)] }, rows(2));
+  expect([near.run.status, ...near.statuses]).toEqual(['passed', 'passed', 'passed']);
+  const steps: PlanStep[] = [verify(other), { type: 'action', text: 'Wait' }, verify(other, TOTAL)];
+  const far = await insist({ steps }, rows(3));
+  expect([far.run.status, ...far.statuses]).toEqual(['passed', 'passed', 'warning']);
+});
+
+test('an issue caps the step on which it was filed, also beside a skipped sign-in', async () => {
+  const during = (run: PlanRun) => {
+    run.steps[0]!.isSkipped = true;
+    run.reportedIssues.push({
+      title: 'Wrong tax',
+      severity: 'high',
+      category: 'logical',
+      stepIndex: 2,
+    } as never);
+  };
+  const steps: PlanStep[] = [{ type: 'setup', text: 'Sign in' }, verify(LAMP), verify(LAMP)];
+  const rows = [row(1), row(2, grade(1, 'Listed')), row(3, grade(1, 'Listed'))];
+  const { run, statuses } = await insist({ steps }, rows, { during });
+  expect([run.status, ...statuses]).toEqual(['passed', 'skipped', 'warning', 'passed']);
+});
+
+test('an error on the last screen is told, and costs no question when the page tells of none', async () => {
+  const blindReader: BlindReader = async () => ({ kind: 'observed', observed: 'Error 500' });
+  const options = { steps: [verify(LAMP)], deps: { blindReader } };
+  const rows = [row(1, grade(1, 'Listed'))];
+  expect((await insist(options, rows)).statuses).toEqual(['passed']);
+  const { run, statuses } = await insist({ ...options, pages: cart('€435.00 Error 500') }, rows);
+  expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
+  expect(run.summary).toContain('Terminal error surfaced: "Error 500".');
+});
+
+test('a stop while somebody judges books no pass', async () => {
+  const blindReader: BlindReader = async () => {
+    void runner.runtime.stop();
+    return { kind: 'abstain', reason: 'reader_none' };
+  };
+  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00 Error'), deps: { blindReader } });
+  const run = await lookedAt(runner);
+  const args = { status: 'passed', summary: '', stepResults: [row(1, grade(1, 'Listed'))] };
+  await expect(runner.call('run_complete', args)).rejects.toThrow();
+  expect(run.record.status).toBe('running');
+});

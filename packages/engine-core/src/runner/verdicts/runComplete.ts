@@ -1,0 +1,99 @@
+// The model says that the run is over. Whether it is, and how it ended, is decided here.
+import type { RunTerminationReason } from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
+import { refuseEarlyPass } from '../evidence/gates.ts';
+import type { PlanRun } from '../planRun.ts';
+import { beginStep, book } from '../runRecord.ts';
+import { readReport } from './readReport.ts';
+import type { Report, SendBack, Stage } from './report.ts';
+import { runStatusOf, stepResultsOf, summaryOf } from './rulings.ts';
+import { STAGES } from './stages.ts';
+
+export async function handleRunComplete(
+  run: PlanRun,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
+  if (refusal) return refusal;
+  const report = readReport(run, call, context);
+  for (const stage of STAGES) {
+    const sendBack = await judge(report, stage);
+    // Judges give up when the run is stopped, and what they leave behind is no verdict.
+    run.signal.throwIfAborted();
+    if (sendBack && !run.sentBack.has(sendBack.reason)) return returnReport(report, sendBack);
+  }
+  await bookVerdict(report);
+  return endTurnWith({ status: 'ok' });
+}
+
+/** A picture, a store or a judge that fails must not end the run. */
+async function judge(report: Report, stage: Stage): Promise<SendBack | undefined> {
+  const { runtime, signal } = report.run;
+  try {
+    return (await stage(report)) ?? undefined;
+  } catch (error) {
+    if (signal.aborted) throw error;
+    const details = { stage: stage.name, error: messageOf(error) };
+    runtime.log('error', 'RunnerRuntime', 'run_complete:stage_failed', details);
+    return undefined;
+  }
+}
+
+function returnReport({ run, status }: Report, { reason, response, returnTo }: SendBack): ToolCallResult {
+  run.sentBack.add(reason);
+  if (returnTo) beginStep(run, returnTo);
+  const { instruction, ...details } = response;
+  run.runtime.log('warn', 'RunnerRuntime', `run_complete:${reason}_rejected`, { status, ...details });
+  return { ...answer({ status: reason, ...details, instruction }), resetLoopDetector: true };
+}
+
+async function bookVerdict(report: Report): Promise<void> {
+  const { run, reflection } = report;
+  const status = runStatusOf(report);
+  const summary = summaryOf(report);
+  const stepResults = stepResultsOf(report);
+  logReasons(report, status);
+  await book(run, {
+    status,
+    summary,
+    stepResults,
+    terminationReason: terminationReasonOf(report),
+    message: {
+      text: `Test ${status}. ${summary}`,
+      actionName: 'run_complete',
+      actionArgs: { status, stepResults, screenshots: screenshotsOf(run), reflection },
+    },
+  });
+}
+
+function terminationReasonOf({ run, isBlockedByIssue }: Report): RunTerminationReason {
+  if (isBlockedByIssue) return 'blocked_by_issue';
+  // Only a run that was halted at a control which does nothing gets a concluding turn.
+  return run.isConcluding ? 'control_unresponsive' : 'completed';
+}
+
+const screenshotsOf = ({ looks, steps }: PlanRun) =>
+  looks
+    .filter(({ picture }) => picture)
+    .map(({ actionName, at: timestamp, step: stepIndex, intent }) => ({
+      actionName,
+      timestamp,
+      stepIndex,
+      stepText: stepIndex && steps[stepIndex - 1]?.step.text,
+      intent,
+      kind: actionName === 'upload_file' ? 'upload' : 'full_frame',
+    }));
+
+function logReasons({ run, steps, status: reported }: Report, status: string): void {
+  const reasons = steps.flatMap(({ facts: { index: stepIndex }, rulings, grades }) => [
+    ...rulings.map(({ by, atMost, because }) => ({ stepIndex, by, atMost, because })),
+    ...grades.flatMap(({ refusal, result }) =>
+      refusal ? { stepIndex, check: result.check, ...refusal } : [],
+    ),
+  ]);
+  const level = reasons.length > 0 ? 'warn' : 'info';
+  run.runtime.log(level, 'RunnerRuntime', 'run_complete:judged', { reported, status, reasons });
+}

@@ -1,0 +1,111 @@
+// What the run itself has seen, whatever its agent says of it.
+import type { PlanCriterion } from '@zorvanta/shared-types';
+import { buildBlindReadQuestion } from '../../grading/judges/blindReader.ts';
+import { extractStateFromAriaSnapshot } from '../../grading/screens/outlineFacts.ts';
+import { pinOf } from '../../plans/pinnedValues.ts';
+import { addressesOn } from '../../plans/planAddresses.ts';
+import { citationSubstantiates, pinPresentInPage } from '../../reading/citations.ts';
+import { matcherOf } from '../../reading/negators.ts';
+import { readOutline } from '../../reading/outline.ts';
+import { isFunctionResponsePart } from '../../trace/parts.ts';
+import { pagesFor } from '../evidence/outlines.ts';
+import { showsPin } from '../evidence/pins.ts';
+import type { Look, PlanRun, StepFacts } from '../planRun.ts';
+import { askOnce } from './judges/askOnce.ts';
+
+/** Whether the step's pages show the value that the check expects; undefined when none of them can tell. */
+export function showsValue(run: PlanRun, step: StepFacts, criterion: PlanCriterion): boolean | undefined {
+  const isOnPage = showsPin(run, step, criterion);
+  const value = pinOf(criterion, run.tokenTimestamp) ?? '';
+  if (isOnPage === undefined || (isOnPage && !isAddress(value))) return isOnPage;
+  return pagesFor(step).some(
+    look => isShownBy(look, value, criterion.check) || (isCount(value) && showsSoMany(look, Number(value))),
+  );
+}
+
+/** Pages show four results, and rarely a "4". */
+export const isCount = (value: string): boolean => /^\d{1,3}$/.test(value.trim());
+
+const showsSoMany = ({ outline }: Look, count: number): boolean =>
+  Object.values(extractStateFromAriaSnapshot(outline).counts).includes(count);
+
+/** Whether anything that the run has seen or been told shows the text, which is about this check. */
+export const wasSeen = (run: PlanRun, step: StepFacts, text: string, check = ''): boolean =>
+  isOnPages(step, text, check) ||
+  run.looks.toReversed().some(look => isShownBy(look, text, check)) ||
+  toldTexts(run).some(told => pinPresentInPage(told, text));
+
+export const isOnPages = (step: StepFacts, text: string, check = ''): boolean =>
+  pagesFor(step).some(look => isShownBy(look, text, check));
+
+function isShownBy(look: Look, text: string, check: string): boolean {
+  // "Go to checkout" is no "/checkout".
+  if (isAddress(text) && readOutline(look.outline).some(node => node.text.includes(text.trim()))) return true;
+  if (!isAddress(text) && pinPresentInPage(look.outline, text)) return true;
+  return tellsState(look, text) || isInAddress(LINK.test(check) ? addressesOn(look) : [look.url], text);
+}
+
+const isAddress = (text: string): boolean => /^(?:https?:\/)?\/\S+$/i.test(text.trim());
+
+const LINK = matcherOf('links?|leads?|points?|href|verlinkt|führt|liens?|mène|enlaces?|lleva');
+
+/** What a person sees of an element without reading it: that it is disabled, or what an empty field asks for. */
+const tellsState = ({ outline }: Look, text: string): boolean =>
+  readOutline(outline).some(
+    ({ states, value, placeholder }) =>
+      states.includes(text.trim().toLowerCase()) ||
+      (value === '' && !!placeholder && citationSubstantiates(placeholder, text)),
+  );
+
+/** As a whole part of it: "/cart" is not in "https://shop.test/cart-help". */
+function isInAddress(addresses: readonly string[], text: string): boolean {
+  const part = text.trim().replace(/\/$/, '');
+  if (!/[/.?=#]/.test(part) || /\s/.test(part)) return false;
+  return addresses.some(address => {
+    const start = address.indexOf(part);
+    const [before, behind] = [address[start - 1] ?? '/', address[start + part.length] ?? '/'];
+    return start >= 0 && (part.startsWith('/') || '/.?&#='.includes(before)) && '/?&#=:'.includes(behind);
+  });
+}
+
+/** Texts that no page has to show: mail, answers of scripts, and what the plan wants typed and pressed. */
+const toldTexts = ({ runtime, steps, memory }: PlanRun): string[] => [
+  ...runtime.emailState._fetchedEmailTexts,
+  ...memory.values(),
+  ...steps.filter(({ isVerify }) => !isVerify).map(({ step }) => step.text),
+  ...runtime.conversationTrace
+    .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))
+    .filter(({ functionResponse: { name } }) => name === 'run_js')
+    .map(({ functionResponse: { response } }) => JSON.stringify(response)),
+];
+
+// ---- Pictures
+
+/** What somebody who does not know the text reads off the step's picture. Undefined when nobody could tell. */
+export async function readPicture(
+  run: PlanRun,
+  step: StepFacts,
+  check: string,
+  text: string,
+): Promise<string | undefined> {
+  const { blindReader } = run.runtime.baseDeps;
+  const look = step.looks.findLast(({ picture }) => picture);
+  if (!look || !blindReader) return undefined;
+  const question = buildBlindReadQuestion(check, text);
+  const asked = { question, images: [look.picture!], canvasDelta: false };
+  const outcome = await askOnce(run, `${run.looks.indexOf(look)} ${question}`, meter =>
+    blindReader(asked, meter),
+  );
+  return outcome?.kind === 'observed' ? outcome.observed : undefined;
+}
+
+/** Whether they read the text there. */
+export async function pictureShows(
+  run: PlanRun,
+  step: StepFacts,
+  check: string,
+  text: string,
+): Promise<boolean | undefined> {
+  const observed = await readPicture(run, step, check, text);
+  return observed === undefined ? undefined : citationSubstantiates(observed, text);
+}
