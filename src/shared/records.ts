@@ -165,6 +165,12 @@ export interface StoredVideo {
   format: VideoFormat;
 }
 
+/** A page stands still while it hands over a long text, so it hands over a video in pieces, one after the other. */
+export interface VideoPiece {
+  index: number;
+  isLast: boolean;
+}
+
 export interface VideoMetadata {
   turnId: string;
   sessionId: string;

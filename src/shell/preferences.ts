@@ -28,7 +28,7 @@ export function prepareProfile(profile: string): void {
     download: { ...current.download, prompt_for_download: true },
     // A browser's list of downloads would cover a corner of the application.
     download_bubble: { ...current.download_bubble, partial_view_enabled: false },
-    profile: withLastingStorage(current.profile),
+    profile: withPermissions(current.profile),
   };
   if (isDeepStrictEqual(current, wanted)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -36,23 +36,22 @@ export function prepareProfile(profile: string): void {
 }
 
 /**
- * The page's storage can hold the only copy of the user's work; without this, Chromium may clear it when the disk
- * is nearly full. What the debugging protocol grants does not reach the part that decides about it.
+ * Lasting storage: it can hold the only copy of the user's work, and Chromium may clear it otherwise when the disk is
+ * nearly full. What the debugging protocol grants does not reach the part that decides about it. Notifications: the
+ * application asks for itself whether they are wanted, and a question of the browser would name an address that nobody
+ * knows.
  */
-function withLastingStorage(profile: Preferences['profile']): Preferences['profile'] {
+const PERMISSIONS = ['durable_storage', 'notifications'];
+
+function withPermissions(profile: Preferences['profile']): Preferences['profile'] {
   const settings = profile?.content_settings;
-  const durable = settings?.exceptions?.durable_storage;
+  const exceptions = { ...settings?.exceptions };
   const site = `${PAGE_ORIGIN}:443,*`;
-  return {
-    ...profile,
-    content_settings: {
-      ...settings,
-      exceptions: {
-        ...settings?.exceptions,
-        durable_storage: { ...durable, [site]: { ...durable?.[site], setting: ALLOWED } },
-      },
-    },
-  };
+  for (const name of PERMISSIONS) {
+    const known = exceptions[name];
+    exceptions[name] = { ...known, [site]: { ...known?.[site], setting: ALLOWED } };
+  }
+  return { ...profile, content_settings: { ...settings, exceptions } };
 }
 
 /** Without a sound file Chromium begins anew, and so does this. */

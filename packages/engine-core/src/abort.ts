@@ -15,6 +15,26 @@ export function unlessAborted<T>(
 }
 
 /** Waits, unless the signal ends the wait with an "AbortError". */
-export function pause(milliseconds: number, signal?: AbortSignal): PromiseLike<void> {
-  return unlessAborted(signal, () => new Promise(resolve => setTimeout(resolve, milliseconds)));
+export async function pause(milliseconds: number, signal?: AbortSignal): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const wait = () =>
+    new Promise<void>(resolve => {
+      timer = setTimeout(resolve, milliseconds);
+    });
+  try {
+    await unlessAborted(signal, wait);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** The work's outcome, or nothing when it takes longer. It goes on then, and nobody hears of its end. */
+export async function within<T>(milliseconds: number, work: PromiseLike<T>): Promise<T | undefined> {
+  const timer = new AbortController();
+  const limit = pause(milliseconds, timer.signal).then(() => undefined);
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    timer.abort();
+  }
 }

@@ -1,5 +1,6 @@
 // When the managed engine cannot test a target, the user is offered the same test from their own machine.
 import type { EngineReachability } from './errors/browserErrors.ts';
+import { classifyHost } from './errors/preflightErrors.ts';
 
 /** Who can reach the tested site. */
 export type AssistantV2TargetHostKind = 'loopback' | 'private' | 'tunnel' | 'public' | 'unknown';
@@ -35,6 +36,20 @@ interface FallbackCommand {
 }
 
 export const ASSISTANT_V2_FALLBACK_OFFERED_EVENT = 'assistant_v2_unreachable_target_fallback_offered';
+
+const PRIVATE_HOSTS = ['rfc1918', 'mdns_local', 'ipv6_ula', 'link_local', 'ipv6_link_local'];
+/** Under these, tunnelling services make a server on the user's machine public for a while. */
+const TUNNEL_HOST =
+  /(?:^|\.)(?:ngrok\.io|ngrok\.app|ngrok-free\.app|trycloudflare\.com|loca\.lt|serveo\.net|tunnelmole\.net)$/;
+
+export function urlToTargetHostKind(url: string): AssistantV2TargetHostKind {
+  const host = URL.parse(url)?.hostname.toLowerCase();
+  if (!host) return 'unknown';
+  const hostClass = classifyHost(host) ?? 'public';
+  if (hostClass === 'loopback' || hostClass === 'localhost') return 'loopback';
+  if (PRIVATE_HOSTS.includes(hostClass)) return 'private';
+  return TUNNEL_HOST.test(host) ? 'tunnel' : 'public';
+}
 
 export function classifyAssistantV2Fallback({
   targetHostKind,

@@ -3,13 +3,17 @@ import {
   type ActionCall,
   type ActionOutcome,
   BasePlaywrightService,
+  type BrowserActionRequest,
   type DiagnosticSink,
+  type EnvState,
   type ExtensionBrowser,
   type IBrowserHostService,
+  mapTexts,
   type ProjectProfile,
   type SessionOfContext,
   startExtensionBrowser,
   typeCredential,
+  withoutSecret,
 } from '@zorvanta/engine-core/browser';
 import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
@@ -87,6 +91,16 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   }
 
   // ---- Credentials
+
+  override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
+    const { authorizationCredential: name, projectId } = request.config;
+    if (request.action !== 'http_request' || !name || !projectId) return super.invoke(request, signal);
+    const key = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
+    const args = { ...request.args, headers: { Authorization: key } };
+    const { metadata, ...state } = await super.invoke({ ...request, args }, signal);
+    // Some servers repeat what they were sent.
+    return { ...state, metadata: mapTexts(metadata, text => withoutSecret(text, key)) };
+  }
 
   protected override dispatchPlatformAction(call: ActionCall): Promise<ActionOutcome> | undefined {
     return isCredentialCall(call) ? this.#typeProjectCredential(call) : undefined;

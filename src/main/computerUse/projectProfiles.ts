@@ -9,8 +9,8 @@ interface ProfileFile extends StoredSecret {
 }
 
 /**
- * The sign-in state that each project's sessions start with. Without it agents sign in by themselves, so nothing here
- * ever fails a test.
+ * The sign-in state that each project's sessions start with. Without it agents sign in by themselves, so neither
+ * reading nor saving ever fails a test.
  */
 export class ProjectProfiles {
   readonly #folder: string;
@@ -43,12 +43,9 @@ export class ProjectProfiles {
     }
   }
 
+  /** Rejects when it is still there: whoever asked for this must not take it for gone. */
   async clear(projectId: string): Promise<void> {
-    try {
-      await this.#fileOf(projectId)?.delete();
-    } catch (error) {
-      console.warn('[DesktopPlaywright] Cannot delete the browser profile of a project:', error);
-    }
+    await this.#fileOf(projectId)?.delete();
   }
 
   /** Ids come from the page, and must not lead out of the folder. */

@@ -56,6 +56,19 @@ function agentOf(sessionId: string, config: object = {}) {
   };
 }
 
+test('a request gets the key that it names, and the page never sees it', async () => {
+  const server = createServer((request, response) => response.end(`Sent: ${request.headers.authorization}`));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/orders`;
+  await secrets.upsertProjectCredential({ projectId: 'shop', name: 'Orders', secret: 'Bearer 4711-0815' });
+  const config = { projectId: 'shop', authorizationCredential: 'Orders', initialUrl: 'about:blank' };
+  const { metadata } = await agentOf('chat:endpoints', config)('http_request', { url });
+  server.close();
+  expect(metadata?.httpResponse?.body).toMatch(/^Sent: .*REDACTED/);
+  expect(JSON.stringify(metadata)).not.toContain('4711');
+});
+
 test('a site that asks for a password before its first page gets it, and no other site does', async () => {
   const asked: string[] = [];
   const server = createServer(({ headers }, response) => {

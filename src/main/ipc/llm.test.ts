@@ -23,7 +23,7 @@ import {
 } from '../../../tests/stand/model/index.ts';
 import type { MainDiagEvent } from '../diagnostics.ts';
 import { GeminiClient } from '../gemini/client.ts';
-import { createLlmHandlers, LanguageModelProxy } from './llm.ts';
+import { createLlmHandlers, LanguageModelProxy, LLM_TIMES } from './llm.ts';
 
 /** Takes the place of the system's temporary folder, where calls leave files behind. */
 const folder = mkdtempSync(join(tmpdir(), 'llm-test-'));
@@ -55,7 +55,13 @@ beforeEach(() => {
   proxy = new LanguageModelProxy({
     gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
     diagnose: event => diagnosed.push(event),
-    times: { firstPause: 1, longestPause: 15, longestAnswer: 3000, longestOwnAnswer: 60_000 },
+    times: {
+      firstPause: 1,
+      longestPause: 15,
+      lastRetry: 5000,
+      longestAnswer: 3000,
+      longestOwnAnswer: 60_000,
+    },
   });
   channels = createLlmHandlers(proxy);
 });
@@ -109,7 +115,7 @@ it('fifty calls at once, whatever the service does to them, each get their outco
     ['once out of order', text => once(text, fail(500)), 'answered'],
     ['always busy', () => fail(503), /503/],
     ['refused', () => fail(400, { message: 'no such thing' }), /no such thing/],
-    ['broken', invalidJson, /JSON/],
+    ['broken', invalidJson, /could not be read/],
     ['cut off', cutOff, expect.anything()],
     ['gemini', say, 'answered'],
     ['never', () => after(1e8, say('')), /timeout/],
@@ -217,10 +223,52 @@ describe('a call that fails', () => {
   it.each([
     ['openai:gpt-4.1', 'OpenAI API key not configured — add it in Settings.'],
     ['anthropic:claude', 'Anthropic API key not configured — add it in Settings.'],
-    ['gemini-2.5-flash', 'AI service is starting up. Please try again in a moment.'],
+    ['gemini-2.5-flash', 'Google API key not configured — add it in Settings.'],
     ['azure:gpt', 'Unsupported provider: azure'],
   ])('says what to do without a key for %s', async (modelId, words) => {
     await expect(ask('Hi', { modelId, apiKeys: {} })).rejects.toThrow(words);
+  });
+
+  it.each([
+    ['google:gemini-9', 'Google'],
+    ['anthropic:claude-9', 'Anthropic'],
+    ['openai:gpt-9', 'OpenAI'],
+  ])('tells the user of %s what to do about it', async (modelId, provider) => {
+    const failureOf = async (keys = apiKeys) => {
+      const [outcome] = await Promise.allSettled([ask('Hi', { modelId, apiKeys: keys })]);
+      return outcome.status === 'rejected' && outcome.reason.message;
+    };
+    const wrong = { google: 'wrong', anthropic: 'wrong', openai: 'wrong' };
+    expect(await failureOf(wrong)).toMatch(new RegExp(`^${provider} does not accept the API key.*Settings`));
+    stand.play(() => fail(404));
+    expect(await failureOf()).toMatch(
+      new RegExp(`^${provider} does not offer the model "${modelId.split(':')[1]}"`),
+    );
+    stand.play(() => fail(429));
+    expect(await failureOf()).toContain(`quota of ${provider}.`);
+  });
+
+  it("names the address of a service of one's own that is not running", async () => {
+    const keys = { openai: STAND_KEY, openaiBaseURL: 'http://127.0.0.1:9/v1' };
+    await expect(ask('Hi', { modelId: 'openai:own', apiKeys: keys })).rejects.toThrow(
+      'The OpenAI-compatible service at 127.0.0.1:9 cannot be reached',
+    );
+  });
+
+  it('tells of a dead service in time, and the next callers at once', async () => {
+    proxy = new LanguageModelProxy({
+      gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
+      diagnose: event => diagnosed.push(event),
+      times: { ...LLM_TIMES, firstPause: 1, lastRetry: 250 },
+    });
+    channels = createLlmHandlers(proxy);
+    stand.play(() => after(100, fail(503)));
+    const words = 'Anthropic cannot answer at the moment';
+    await expect(ask('Hi')).rejects.toThrow(words);
+    const { length } = stand.requests;
+    expect(length).toBeLessThan(5);
+    await expect(ask('Hi')).rejects.toThrow(words);
+    expect(stand.requests).toHaveLength(length + 2);
   });
 });
 

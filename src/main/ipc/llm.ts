@@ -7,7 +7,12 @@ import type {
   TextGenerationRequest,
   TextGenerationResult,
 } from '@zorvanta/shared/records';
-import { type ApiKeyRecord, parseModelId } from '@zorvanta/shared-types';
+import {
+  type ApiKeyRecord,
+  downgradeUnusableByokModel,
+  parseModelId,
+  providerDisplayName,
+} from '@zorvanta/shared-types';
 import type { MainDiagEvent } from '../diagnostics.ts';
 import { wrapWithCache } from '../gemini/cachedModel.ts';
 import type { GeminiClient } from '../gemini/client.ts';
@@ -33,6 +38,8 @@ const MAX_RETRIES = 5;
 export const LLM_TIMES = {
   firstPause: 1000,
   longestPause: 15_000,
+  /** Since the service began to fail: users wait for word of it. Each call has one more try all the same. */
+  lastRetry: 32_000,
   /** A service that is silent for longer has lost the request, which would go on to keep others waiting. */
   longestAnswer: 10 * 60_000,
   /** A model on the user's own machine may really need that long. */
@@ -82,7 +89,7 @@ export class LanguageModelProxy {
   async generateText(request: TextGenerationRequest, signal?: AbortSignal): Promise<TextGenerationResult> {
     const { system, messages, tools, temperature = 0.2, maxOutputTokens = 8192 } = request;
     return this.#inSlot(request, signal, async () => {
-      const { generate } = await import('@zorvanta/engine-core');
+      const { generate } = await import('@zorvanta/engine-core/llm');
       const answer = await generate({
         model: await createCallableModel(request),
         system,
@@ -109,18 +116,18 @@ export class LanguageModelProxy {
   }
 
   #inSlot<Answer>(
-    { modelId, apiKeys }: ChosenModel,
+    chosen: ChosenModel,
     signal: AbortSignal | undefined,
     work: (gate: LlmGate) => Promise<Answer>,
   ): Promise<Answer> {
-    const { provider } = parseModelId(modelId);
+    const { provider } = parseModelId(chosen.modelId);
     const gate = this.#gates.get(provider) ?? new LlmGate();
     this.#gates.set(provider, gate);
     return gate.withLlmSlot(async () => {
       try {
         return await work(gate);
       } catch (error) {
-        throw withoutKeys(error, apiKeys);
+        throw await inWords(error, chosen);
       }
     }, signal);
   }
@@ -138,20 +145,27 @@ export class LanguageModelProxy {
     request: ModelCallRequest,
     { payload, gate, signal }: { payload: string; gate: LlmGate; signal?: AbortSignal },
   ): Promise<ModelCallAnswer> {
-    const { firstPause, longestPause } = this.#times;
+    const { firstPause, longestPause, lastRetry } = this.#times;
     for (let retries = 0; ; retries++) {
+      const started = performance.now();
       try {
-        return await model.doGenerate({ ...request.options, abortSignal: this.#limitOf(request, signal) });
+        const abortSignal = this.#limitOf(request, signal);
+        const answer = await model.doGenerate({ ...request.options, abortSignal });
+        gate.outage.noteSuccess();
+        return answer;
       } catch (error) {
         if (signal?.aborted) throw error;
         const { statusCode, message } = readFailure(error);
         const words = hideKeys(message, request.apiKeys);
-        if (!mayPass(error) || retries === MAX_RETRIES) {
+        const delay = Math.min(firstPause * 2 ** retries, longestPause);
+        const isFinal = !mayPass(error) || retries === MAX_RETRIES;
+        const isTooLate =
+          !isFinal && gate.outage.noteFailure(performance.now() - started) + delay > lastRetry;
+        if (isFinal || (isTooLate && retries > 0)) {
           const failure = `FATAL ${statusCode} after ${retries} retries: ${words.slice(0, 120)}`;
           await this.#report(failure, error, request.apiKeys, payload);
           throw error;
         }
-        const delay = Math.min(firstPause * 2 ** retries, longestPause);
         const load = `active=${gate.llmActiveCount},queued=${gate.llmQueue.length}`;
         const retry = `Retry ${retries + 1}/${MAX_RETRIES} in ${delay}ms (${load})`;
         this.#log('warn', `${retry}: ${statusCode} ${words.slice(0, 80)}`);
@@ -183,7 +197,7 @@ export class LanguageModelProxy {
 
 /** The model library loads with the first call. */
 async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<LanguageModel> {
-  const { createModel } = await import('@zorvanta/engine-core');
+  const { createModel } = await import('@zorvanta/engine-core/llm');
   try {
     const model = createModel(modelId, apiKeys, { fetch: patientFetch });
     return wrapWithCache(model, llmCacheDir(), isLlmCacheEnabled());
@@ -192,23 +206,31 @@ async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<L
   }
 }
 
-/** Tells the user where to add the key. Google's may still be on its way from the web service. */
+/** Tells the user where to add the key. */
 function rewriteMissingKeyError(error: unknown, modelId: string): unknown {
   if (!readFailure(error).message.includes('API key required')) return error;
-  switch (parseModelId(modelId).provider) {
-    case 'openai':
-      return new Error('OpenAI API key not configured — add it in Settings.');
-    case 'anthropic':
-      return new Error('Anthropic API key not configured — add it in Settings.');
-    default:
-      return new Error('AI service is starting up. Please try again in a moment.');
-  }
+  const provider = providerDisplayName(parseModelId(modelId).provider);
+  return new Error(`${provider} API key not configured — add it in Settings.`);
+}
+
+/** What the page gets to hear. It learns neither the keys nor the status, so what that means for the user is said here. */
+async function inWords(error: unknown, { modelId, apiKeys }: ChosenModel): Promise<Error> {
+  const failure = withoutKeys(error, apiKeys);
+  const { explainModelFailure } = await import('@zorvanta/engine-core/llm');
+  const called = downgradeUnusableByokModel(modelId, apiKeys);
+  const words = explainModelFailure(failure.message, {
+    modelId: called,
+    statusCode: readFailure(error).statusCode,
+    ...(parseModelId(called).provider === 'openai' && { openaiBaseURL: apiKeys.openaiBaseURL }),
+  });
+  return words ? new Error(words) : failure;
 }
 
 interface CallFailure {
   message: string;
   statusCode?: number;
   isRetryable?: boolean;
+  responseBody?: string;
   /** What the provider was sent. */
   requestBodyValues?: object;
 }
@@ -218,6 +240,8 @@ const readFailure = (error: unknown): CallFailure =>
 
 /** Overload and lost connections, as the provider's client judges; some services hide a passing fault of theirs. */
 function mayPass(error: unknown): boolean {
-  const { isRetryable, message } = readFailure(error);
+  const { isRetryable, message, responseBody } = readFailure(error);
+  // Looks like too many requests at once, but only a payment helps.
+  if (responseBody?.includes('insufficient_quota')) return false;
   return isRetryable || /internal error/i.test(message);
 }

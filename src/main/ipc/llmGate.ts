@@ -7,6 +7,7 @@ export class LlmGate {
   /** Calls that hold a slot. */
   llmActiveCount = 0;
   readonly llmQueue: (() => void)[] = [];
+  readonly outage = new Outage();
 
   /** The signal also ends the wait for a slot. */
   async withLlmSlot<Answer>(work: () => Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
@@ -49,5 +50,26 @@ export class LlmGate {
     const next = this.llmQueue.shift();
     if (next) next();
     else this.llmActiveCount--;
+  }
+}
+
+/** Failures that lie further apart have nothing to do with each other. */
+const LONGEST_SILENCE_MS = 60_000;
+
+/** How long a provider has been failing. Who calls it in the meantime need not find that out anew. */
+class Outage {
+  #began = 0;
+  #lastFailure = Number.NEGATIVE_INFINITY;
+
+  /** Takes how long the failed try took, and gives the time since the first of them began. */
+  noteFailure(durationMs: number): number {
+    const now = performance.now();
+    if (now - this.#lastFailure > LONGEST_SILENCE_MS) this.#began = now - durationMs;
+    this.#lastFailure = now;
+    return now - this.#began;
+  }
+
+  noteSuccess(): void {
+    this.#lastFailure = Number.NEGATIVE_INFINITY;
   }
 }

@@ -1,4 +1,5 @@
 import type { MemberHandlers } from '@zorvanta/shared/channels';
+import type { StoredVideo, VideoPiece, VideoTurnRef } from '@zorvanta/shared/records';
 import { handleVideoSave, type SaveDialog } from '../videoStorage/handleVideoSave.ts';
 import type { VideoStorageService } from '../videoStorage/videoStorageService.ts';
 
@@ -9,9 +10,28 @@ export function createVideoHandlers(
   storage: VideoStorageService,
   dialog: SaveDialog,
 ): MemberHandlers<'video'> & MemberHandlers<'videoStorage'> {
+  const arrivals = new Map<string, string[]>();
+
+  /** All of the video, once its last piece is there. */
+  function collect({ projectId, sessionId, turnId }: VideoTurnRef, base64: string, piece: VideoPiece) {
+    const key = JSON.stringify([projectId, sessionId, turnId]);
+    const pieces = piece.index === 0 ? [] : (arrivals.get(key) ?? []);
+    if (pieces.length !== piece.index) throw new Error('A piece of the video is missing');
+    pieces.push(base64);
+    if (piece.isLast) arrivals.delete(key);
+    else arrivals.set(key, pieces);
+    return piece.isLast ? pieces : undefined;
+  }
+
+  async function save(video: VideoTurnRef & StoredVideo & { piece?: VideoPiece }): Promise<string | null> {
+    const { base64, piece, ...turn } = video;
+    const texts = piece ? collect(turn, base64, piece) : [base64];
+    return texts ? storage.saveVideo({ ...turn, data: decode(texts) }) : null;
+  }
+
   return {
     'video:save': request => handleVideoSave(request, dialog),
-    'video-storage:save': ({ base64, ...video }) => storage.saveVideo({ ...video, data: decode(base64) }),
+    'video-storage:save': save,
     'video-storage:get': turn => storage.getVideo(turn),
     'video-storage:save-metadata': turn => storage.saveVideoMetadata(turn),
     'video-storage:get-path': turn => storage.getVideoPath(turn),
@@ -21,8 +41,10 @@ export function createVideoHandlers(
 }
 
 /** In pieces, so that a long video neither doubles in memory nor holds up the host. */
-function* decode(base64: string): Generator<Uint8Array> {
-  for (let start = 0; start < base64.length; start += PIECE) {
-    yield Buffer.from(base64.slice(start, start + PIECE), 'base64');
+function* decode(texts: readonly string[]): Generator<Uint8Array> {
+  for (const base64 of texts) {
+    for (let start = 0; start < base64.length; start += PIECE) {
+      yield Buffer.from(base64.slice(start, start + PIECE), 'base64');
+    }
   }
 }

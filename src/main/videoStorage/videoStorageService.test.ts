@@ -50,6 +50,27 @@ it('gives the page a long video back as it was, with its record', async () => {
   expect(await handlers['video-storage:get-path'](video)).toBeNull();
 });
 
+it('puts a video together that comes in pieces, and stores none with a gap', async () => {
+  const handlers = createVideoHandlers(open(), { chooseSavePath: async () => undefined });
+  const send = (text: string, index: number, isLast = false, turnId = 'a') => {
+    const base64 = Buffer.from(text).toString('base64');
+    return handlers['video-storage:save']({
+      ...turn(turnId),
+      format: 'webm',
+      base64,
+      piece: { index, isLast },
+    });
+  };
+  await send('left over by a page that was closed', 0);
+  await send('one, ', 0);
+  await send('other', 0, true, 'b');
+  expect(await handlers['video-storage:get'](turn('a'))).toBeNull();
+  await send('two', 1, true);
+  const stored = await handlers['video-storage:get'](turn('a'));
+  expect(Buffer.from(stored?.base64 ?? '', 'base64').toString()).toBe('one, two');
+  await expect(send('late', 2, true)).rejects.toThrow('A piece of the video is missing');
+});
+
 it('prefers WebM, and shows a video whose record is damaged', async () => {
   const storage = open();
   await save(storage, 'a', 'mp4');

@@ -74,14 +74,10 @@ export class VideoStorageService {
     }
   }
 
-  /** Never fails because of the disk: callers go on to record the session anew. */
+  /** Rejects when something of it is still there. */
   async deleteSession(projectId: string, sessionId: string): Promise<void> {
     const folder = this.#tree.locate([projectId, 'sessions', sessionId]);
-    try {
-      await this.#tree.inTurn(() => this.#tree.remove(folder));
-    } catch (error) {
-      console.error('[VideoStorageService] Failed to delete session:', error);
-    }
+    await this.#tree.inTurn(() => this.#tree.remove(folder));
   }
 
   #pathOf({ projectId, sessionId, turnId }: VideoTurnRef, ending: (typeof ENDINGS)[number]): string {

@@ -15,6 +15,7 @@ import type {
   ImageStorageStats,
   StoredVideo,
   VideoMetadata,
+  VideoPiece,
   VideoSaveRequest,
   VideoSaveResult,
   VideoTurnRef,
@@ -57,12 +58,12 @@ export const video = {
 const ofTurn = (turn: VideoTurnRef) => [turn] as const;
 
 export const videoStorage = {
-  /** Answers the path of the written file. */
+  /** Answers the path of the written file, and nothing before the last piece. */
   save: request(
     'video-storage:save',
-    (video: VideoTurnRef & StoredVideo) => [video],
+    (video: VideoTurnRef & StoredVideo & { piece?: VideoPiece }) => [video],
     record(),
-  ).answers<string>(),
+  ).answers<string | null>(),
   get: request('video-storage:get', ofTurn, record()).answers<StoredVideo | null>(),
   saveMetadata: request(
     'video-storage:save-metadata',

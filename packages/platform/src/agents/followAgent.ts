@@ -1,4 +1,5 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import { recordAgent } from '../media/turnRecorder.ts';
 import { appStore } from '../store/appStore.ts';
 import type { ChatAgent, ChatAgentEvents } from '../store/chatAgents.ts';
 import { type ActivityNews, chatActivityOf, nextActivity } from './chatActivity.ts';
@@ -11,6 +12,7 @@ const followed = new WeakSet<ChatAgent>();
 export function followAgent(sessionId: string, agent: ChatAgent): void {
   if (followed.has(agent)) return;
   followed.add(agent);
+  recordAgent(sessionId, agent);
   const turn = new FollowedTurn(sessionId);
   const hear = <Name extends keyof ChatAgentEvents>(
     type: Name,

@@ -7,6 +7,7 @@ import { llmAccessAtom } from '../store/account.ts';
 import { appStore } from '../store/appStore.ts';
 import { getAgentOrchestrator } from '../store/chatAgents.ts';
 import { durableRecordsAtom } from '../store/durableRecords.ts';
+import { forgetCardDraftAction } from './cardDrafts.ts';
 import { forgetFiles, rememberFiles } from './chatAttachments.ts';
 import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
 import { forgetNews } from './turnEndings.ts';
@@ -72,6 +73,7 @@ export function forgetUnsentMessages(sessionIds: readonly string[]): void {
   for (const sessionId of sessionIds) {
     appStore.get(outgoingOfSessionAtom)(sessionId).forEach(drop);
     appStore.set(changeChatDraftAction, { sessionId, change: () => EMPTY_DRAFT });
+    appStore.set(forgetCardDraftAction, sessionId);
     forgetTurn(sessionId);
     forgetNews(sessionId);
   }

@@ -31,7 +31,8 @@ export interface ChatNews {
 /** By session. */
 export const chatNewsAtom = durableRecordsAtom<ChatNews>('chatNews');
 
-const shownChatAtom = atom<string | null>(null);
+/** The chat that the user looks at. */
+export const shownChatAtom = atom<string | null>(null);
 
 /** Says which chat the user looks at; null when it is none. */
 export const showChatAction = atom(null, (get, set, sessionId: string | null) => {
@@ -47,8 +48,11 @@ export function forgetNews(sessionId: string): void {
   appStore.set(chatNewsAtom, ({ [sessionId]: _old, ...others }) => others);
 }
 
-/** Messages that the page itself writes into chats, for the screen that shows one of them. */
-export const chatNotes = new TypedEmitter<{ 'message:added': { sessionId: string; message: ChatMessage } }>();
+/** What the page itself knows of chats, and messages that it writes into them. */
+export const chatNotes = new TypedEmitter<{
+  'message:added': { sessionId: string; message: ChatMessage };
+  'turn:ended': { sessionId: string; endKind: string };
+}>();
 
 /** Whoever stops a turn knows it, and an agent that rests has told everything before. */
 const NO_NEWS = new Set(['user_stopped', 'idle_expired']);
@@ -58,6 +62,7 @@ export function noteTurnEnding(id: string, sessionId: string, ending: TurnEnding
   const { endKind } = ending;
   addNews(sessionId, { endKind: endKind === 'completed' ? undefined : endKind });
   if (!NO_NEWS.has(endKind)) addNews(sessionId, { isUnread: appStore.get(shownChatAtom) !== sessionId });
+  chatNotes.emit('turn:ended', { sessionId, endKind });
   if (endKind === 'completed') return Promise.resolve();
   const message: ChatMessage = {
     id,

@@ -10,3 +10,7 @@ declare global {
 export function getDesktopApi(): DesktopAPI | undefined {
   return window.desktopAPI;
 }
+
+/** What went wrong in the host, without the error's name that it puts first. Those of time limits and stops tell something. */
+export const hostFailureText = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(/^(?:AI_\w*|Type)?Error: /, '');

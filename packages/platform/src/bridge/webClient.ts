@@ -1,3 +1,5 @@
+import { isRecord } from '@zorvanta/shared-types';
+
 /** Requests to the web service. Paths begin with "/"; the answer comes as it is, whatever its status. */
 export interface ApiClient {
   fetch(path: string, init?: RequestInit): Promise<Response>;
@@ -34,6 +36,24 @@ export function createApiClient(
   };
 }
 
+/** For answers in JSON. Fails with a `RequestError` when the service refuses. */
+export async function askWebService<Answer>(
+  path: string,
+  { json, ...init }: Omit<RequestInit, 'body'> & { json?: unknown } = {},
+): Promise<Answer> {
+  const response = await (current ?? NO_WEB_SERVICE).fetch(path, {
+    ...init,
+    ...(json !== undefined && {
+      body: JSON.stringify(json),
+      headers: { ...init.headers, 'Content-Type': 'application/json' },
+    }),
+  });
+  const body = await response.json().catch(() => undefined);
+  if (!response.ok)
+    throw toRequestError(response.status, body, `The web service answered ${response.status}`);
+  return body;
+}
+
 export function isAuthExpiredStatus(status: number): boolean {
   return status === 401;
 }
@@ -41,13 +61,17 @@ export function isAuthExpiredStatus(status: number): boolean {
 export interface RequestError extends Error {
   status: number;
   code?: string;
+  /** All that the service has answered. */
+  data: Record<string, unknown>;
 }
 
 /** What the web service says about a refused request. */
 export function toRequestError(status: number, body: unknown, fallback: string): RequestError {
-  const { error, code } = (body ?? {}) as { error?: unknown; code?: unknown };
+  const data = isRecord(body) ? body : {};
+  const { error, code } = data;
   return Object.assign(new Error(typeof error === 'string' ? error : fallback), {
     status,
+    data,
     ...(typeof code === 'string' && { code }),
   });
 }

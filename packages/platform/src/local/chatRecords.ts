@@ -49,6 +49,39 @@ export function outlinesOf(sessionId: string): IDBKeyRange {
   return messagesOf(outlinesId(sessionId));
 }
 
+/**
+ * When the newest messages of a chat began, `count` of them. Those of all chats lie there by their time: nothing when it
+ * takes less to read the whole chat.
+ */
+export async function timeOfNewest(
+  store: IDBObjectStore,
+  sessionId: string,
+  count: number,
+): Promise<number | undefined> {
+  const all = await requestToPromise(store.count(messagesOf(sessionId)));
+  for (let reach = count + 50; count < all && reach < all; reach *= 4) {
+    const range = IDBKeyRange.lowerBound(await timeOfLast(store, reach));
+    const keys = (await requestToPromise(store.index('timestamp').getAllKeys(range))) as [string, string][];
+    const own = keys.flatMap(([session], index) => (session === sessionId ? [index] : []));
+    if (own.length >= count) return timeOfLast(store, keys.length - own.at(-count)!);
+  }
+  return undefined;
+}
+
+/** Of all chats together, counted from the end. */
+function timeOfLast(store: IDBObjectStore, place: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const request = store.index('timestamp').openKeyCursor(null, 'prev');
+    let isThere = place <= 1;
+    request.onerror = () => reject(request.error);
+    request.onsuccess = () => {
+      if (isThere || !request.result) return resolve((request.result?.key as number | undefined) ?? 0);
+      isThere = true;
+      request.result.advance(place - 1);
+    };
+  });
+}
+
 export async function writeMessage(store: IDBObjectStore, message: ChatMessage): Promise<void> {
   const { a11ySnapshotText, ...rest } = message;
   const outline = { sessionId: outlinesId(message.sessionId), id: message.id };

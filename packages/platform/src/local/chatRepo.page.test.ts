@@ -30,6 +30,17 @@ test('messages come back oldest first, each with its own page outline', async ()
   expect(await chatRepo.countMessages(['chat_1', 'chat_2', 'chat_3'])).toBe(4);
 });
 
+test('the end of a chat is found among newer messages of another one, too', async () => {
+  for (let time = 1; time <= 6; time++) await chatRepo.addMessage(message(`m${9 - time}`, time));
+  const newest = async () =>
+    (await chatRepo.listMessages('chat_1', { newest: 2 })).map(({ timestamp }) => timestamp);
+
+  expect(await newest()).toEqual([5, 6]);
+  await chatRepo.addMessage(message('other', 7, { sessionId: 'chat_2' }));
+  expect(await newest()).toEqual([5, 6]);
+  expect(await chatRepo.listMessages('chat_2', { newest: 2 })).toHaveLength(1);
+});
+
 test('a message that is sent again replaces none, one that is stored again does', async () => {
   await chatRepo.addMessage(message('a', 1, { a11ySnapshotText: 'old outline' }));
   await chatRepo.insertMessageIfNew(message('a', 1, { text: 'replayed' }));
@@ -103,4 +114,19 @@ test('deleting a project’s chats takes their messages, and their files even wh
   expect(await chatRepo.countMessages([other.id])).toBe(1);
   expect(deleteUnreferenced.mock.calls).toHaveLength(2);
   vi.unstubAllGlobals();
+});
+
+test('changes of one message at the same time all stay, and so does its page outline', async () => {
+  const { id: sessionId } = await chatRepo.createSession('p1', config);
+  await chatRepo.addMessage(message('m', 1, { sessionId, a11ySnapshotText: 'button "Buy"' }));
+  const note = (name: string) =>
+    chatRepo.changeMessage(sessionId, 'm', stored => ({
+      ...stored,
+      actionArgs: { ...stored.actionArgs, [name]: true },
+    }));
+  await Promise.all([note('first'), note('second')]);
+  expect(await chatRepo.listMessages(sessionId)).toMatchObject([
+    { actionArgs: { first: true, second: true }, a11ySnapshotText: 'button "Buy"' },
+  ]);
+  expect(await chatRepo.changeMessage(sessionId, 'gone', stored => stored)).toBeNull();
 });

@@ -8,13 +8,14 @@ import {
   messagesOf,
   outlinesOf,
   readSession,
+  timeOfNewest,
   writeMessage,
   writeSession,
 } from './chatRecords.ts';
 import { requestToPromise } from './connection.ts';
 import { runInStores } from './database.ts';
 import { LocalDatabase } from './localDatabase.ts';
-import { RecordStore, readRecords, trimmedId } from './recordStore.ts';
+import { type RecordSelection, RecordStore, readRecords, trimmedId } from './recordStore.ts';
 
 const sessions = new RecordStore<ChatSession>(LocalDatabase, 'chatSessions');
 
@@ -52,6 +53,22 @@ export const chatRepo = {
     await changeSession(id, fields);
   },
 
+  /**
+   * Changes how all chats of a project work, and nothing else of them: they keep their places in the history, and what
+   * their agents write meanwhile.
+   */
+  async changeConfigs(projectId: string, changes: Partial<SessionConfig>): Promise<void> {
+    const id = trimmedId(projectId);
+    if (!id) return;
+    await inStore('chatSessions', 'readwrite', async store => {
+      const stored: ChatSession[] = await requestToPromise(store.index('projectId').getAll(id));
+      const chats = stored.filter(({ isArchived }) => !isArchived);
+      await Promise.all(
+        chats.map(chat => requestToPromise(store.put({ ...chat, config: { ...chat.config, ...changes } }))),
+      );
+    });
+  },
+
   async createSession(projectId: string, config: SessionConfig): Promise<ChatSession> {
     const now = Date.now();
     const session: ChatSession = {
@@ -74,24 +91,38 @@ export const chatRepo = {
 
   /**
    * Oldest first. The page outlines (`a11ySnapshotText`) are most of a long chat and only agents read them: screens
-   * ask for the messages without.
+   * ask for the messages without. An agent that only needs the end of the chat names its length in `newest`.
    */
-  async listMessages(sessionId: string, { withOutlines = true } = {}): Promise<ChatMessage[]> {
+  async listMessages(
+    sessionId: string,
+    { withOutlines = true, newest }: { withOutlines?: boolean; newest?: number } = {},
+  ): Promise<ChatMessage[]> {
     const read = (key: IDBKeyRange) => readRecords<ChatMessage>(LocalDatabase, 'chatMessages', { key });
     const [messages, outlines] = await Promise.all([
-      read(messagesOf(sessionId)),
+      newest === undefined ? read(messagesOf(sessionId)) : readNewest(sessionId, newest),
       withOutlines ? read(outlinesOf(sessionId)) : [],
     ]);
     const textById = new Map(outlines.map(({ id, a11ySnapshotText }) => [id, a11ySnapshotText]));
-    return messages
-      .map(message =>
+    return inOrder(
+      messages.map(message =>
         textById.has(message.id) ? { ...message, a11ySnapshotText: textById.get(message.id) } : message,
-      )
-      .sort((a, b) => (a.timestamp || 0) - (b.timestamp || 0));
+      ),
+    );
   },
 
   addMessage: (message: ChatMessage) =>
     inStore('chatMessages', 'readwrite', store => writeMessage(store, message)),
+
+  /** Changes a message as it is stored at this moment. Null when it is gone. */
+  changeMessage: (sessionId: string, id: string, change: (stored: ChatMessage) => ChatMessage) =>
+    inStore('chatMessages', 'readwrite', async store => {
+      const stored = await requestToPromise<ChatMessage | undefined>(store.get([sessionId, id]));
+      if (!stored) return null;
+      const changed = change(stored);
+      // Its page outline lies beside it and stays.
+      await requestToPromise(store.put(changed));
+      return changed;
+    }),
 
   /** For messages that a remote engine sends again: the stored one may have been changed since. */
   insertMessageIfNew: (message: ChatMessage) =>
@@ -142,6 +173,19 @@ export const chatRepo = {
     for (const session of deleted) releaseAttachments(session);
   },
 } satisfies ChatRepo & Record<string, unknown>;
+
+async function readNewest(sessionId: string, count: number): Promise<ChatMessage[]> {
+  const since = await inStore('chatMessages', 'readonly', store => timeOfNewest(store, sessionId, count));
+  const selection: RecordSelection =
+    since === undefined
+      ? { key: messagesOf(sessionId) }
+      : { index: 'timestamp', key: IDBKeyRange.lowerBound(since) };
+  const found = await readRecords<ChatMessage>(LocalDatabase, 'chatMessages', selection);
+  return inOrder(found.filter(message => message.sessionId === sessionId)).slice(-count);
+}
+
+const inOrder = (messages: ChatMessage[]): ChatMessage[] =>
+  messages.sort((a, b) => (a.timestamp || 0) - (b.timestamp || 0));
 
 /** Fields that others change at the same time are kept. Null when the session is gone. */
 async function changeSession(id: string, fields: Partial<ChatSession>): Promise<ChatSession | null> {

@@ -25,6 +25,8 @@ export interface EntityRepository<T extends { id: string }> {
    */
   upsert(record: T, options?: { awaitCloud?: boolean }): Promise<void>;
   bulkUpsert(records: T[]): Promise<void>;
+  /** Writes fields over the newest record, so that nothing is lost that others changed. Null when it is gone. */
+  change(id: string, edit: (stored: T) => T): Promise<T | null>;
   delete(id: string): Promise<void>;
   /** Moves a record within one sort scope. */
   patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<unknown>;

@@ -1,10 +1,19 @@
-import type { ChatAttachment, ProjectFileRecord } from '@zorvanta/shared-types';
+import type {
+  AttachmentMeta,
+  ChatAttachment,
+  FileAsset,
+  PlanStep,
+  ProjectFileRecord,
+} from '@zorvanta/shared-types';
 
 /** Names one of the project's files in a message or a plan step: `{{photo.png}}`. */
 const FILE_TAG = /\{\{([^{}]+)\}\}/g;
 
+/** Values that are new in every run stand in braces as well. */
+const NO_FILES = new Set(['', 'timestamp', 'unique', 'unique-email']);
+
 export function extractFileTags(text: string | undefined): string[] {
-  return [...(text ?? '').matchAll(FILE_TAG)].map(tag => tag[1]!.trim()).filter(name => name !== '');
+  return [...(text ?? '').matchAll(FILE_TAG)].map(tag => tag[1]!.trim()).filter(name => !NO_FILES.has(name));
 }
 
 type NamedFile = Pick<ProjectFileRecord, 'id' | 'name'>;
@@ -56,4 +65,79 @@ export function splitFileChips(
   }
   if (end < whole.length) segments.push({ type: 'text', text: whole.slice(end) });
   return segments;
+}
+
+// ---- Files of the project where others come from the user
+
+/** The address changes with the content, so that no old copy is taken for the file. */
+const projectFileUrl = ({ r2Url, version }: ProjectFileRecord): string =>
+  `${r2Url}${r2Url.includes('?') ? '&' : '?'}v=${version}`;
+
+const TEXT_TYPE = /^(?:text\/|application\/(?:json|xml|javascript)$)/;
+
+export function projectFileToAttachment(file: ProjectFileRecord, sessionId: string): AttachmentMeta {
+  const { id, name: originalName, mimeType, sizeBytes, r2Key } = file;
+  const category = mimeType.startsWith('image/') ? 'image' : TEXT_TYPE.test(mimeType) ? 'text' : 'binary';
+  const usedBy = [`projectFile:${id}`];
+  return {
+    id,
+    sessionId,
+    originalName,
+    mimeType,
+    sizeBytes,
+    category,
+    r2Key,
+    r2Url: projectFileUrl(file),
+    usedBy,
+  };
+}
+
+export const isProjectFileAttachment = ({ id, usedBy }: Pick<AttachmentMeta, 'id' | 'usedBy'>): boolean =>
+  id.startsWith('pf_') || usedBy.some(user => user.startsWith('projectFile:'));
+
+const projectFileToFileAsset = (file: ProjectFileRecord): FileAsset => ({
+  storedPath: file.id,
+  originalName: file.name,
+  r2Url: projectFileUrl(file),
+});
+
+/** The others lie with the host, and go when nothing needs them. */
+export const isProjectFileAsset = ({ storedPath }: Pick<FileAsset, 'storedPath'>): boolean =>
+  storedPath.startsWith('pf_');
+
+const MAX_STEP_FILES = 10;
+
+/** Gives each step the files of the project that its text names, and takes away those that it no longer names. */
+export function attachProjectFilesToSteps(
+  steps: readonly PlanStep[],
+  files: readonly ProjectFileRecord[],
+): PlanStep[] {
+  if (files.length === 0) return [...steps];
+  return steps.map(step => {
+    const { resolved } = resolveFileTags(step.text, files);
+    const own = (step.fileAssets ?? []).filter(asset => !isProjectFileAsset(asset));
+    if (resolved.length === 0 && own.length === (step.fileAssets?.length ?? 0)) return step;
+    return {
+      ...step,
+      fileAssets: [...own, ...resolved.map(projectFileToFileAsset)].slice(0, MAX_STEP_FILES),
+    };
+  });
+}
+
+/** Why the files that the steps name cannot all be had, in words for the user. */
+export function missingProjectFiles(
+  steps: readonly Pick<PlanStep, 'text' | 'fileAssets'>[],
+  files: readonly ProjectFileRecord[],
+): string | undefined {
+  const { unresolved } = resolveFileTags(steps.map(({ text }) => text).join('\n'), files);
+  if (unresolved.length > 0) {
+    return `Unknown file ${unresolved.map(name => `{{${name}}}`).join(', ')} — check Project Files`;
+  }
+  const tooMany = steps.flatMap(({ text, fileAssets = [] }, place) => {
+    const own = fileAssets.filter(asset => !isProjectFileAsset(asset)).length;
+    return resolveFileTags(text, files)
+      .resolved.slice(Math.max(0, MAX_STEP_FILES - own))
+      .map(({ name }) => `Step ${place + 1} has too many files — {{${name}}} could not be attached`);
+  });
+  return tooMany.join('; ') || undefined;
 }

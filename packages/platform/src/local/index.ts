@@ -4,7 +4,7 @@
 //   one; the latter needs `connectivityMonitor`, `startSyncDrain` and `countSyncEntries` started and shown.
 // - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`.
 // - The stores beneath: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`, `testPlanLocalRepo`,
-//   `testPlanRunLocalRepo`, `issueLocalRepo`, `labelLocalRepo`.
+//   `issueLocalRepo`, `labelLocalRepo`.
 // - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache`, `clearSyncEntries`
 //   and `deleteSyncQueueDatabase`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).

@@ -8,7 +8,6 @@ import {
   type ProjectMemoryItem,
   type ProjectRecord,
   type TestPlanRecord,
-  type TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import { requestToPromise } from './connection.ts';
 import { LocalDatabase } from './localDatabase.ts';
@@ -18,7 +17,6 @@ const projects = new RecordStore<ProjectRecord>(LocalDatabase, 'projects');
 const chatRuns = new RecordStore<ChatRun>(LocalDatabase, 'chatRuns');
 const memoryItems = new RecordStore<ProjectMemoryItem>(LocalDatabase, 'projectMemoryItems');
 const testPlans = new RecordStore<TestPlanRecord>(LocalDatabase, 'testPlansV2');
-const testPlanRuns = new RecordStore<TestPlanV2Run>(LocalDatabase, 'testPlanV2Runs');
 const issues = new RecordStore<IssueRecord>(LocalDatabase, 'issues');
 const labels = new RecordStore<LabelRecord>(LocalDatabase, 'labels');
 
@@ -110,24 +108,6 @@ export const testPlanLocalRepo = {
   delete: (id: string) => testPlans.delete(id),
   deleteByProject: (projectId: string) => testPlans.deleteBy('projectId', projectId),
   clear: () => testPlans.clear(),
-};
-
-export const testPlanRunLocalRepo = {
-  listByTestPlan: async (testPlanId: string) =>
-    (await testPlanRuns.listBy('testPlanId', testPlanId)).sort(newestCreated),
-  listByProject: async (projectId: string) =>
-    (await testPlanRuns.listBy('projectId', projectId)).sort(newestCreated),
-  get: (id: string) => testPlanRuns.get(id),
-  upsert: (run: TestPlanV2Run) => testPlanRuns.upsert(run),
-  async create(
-    fields: Pick<TestPlanV2Run, 'testPlanId' | 'projectId' | 'sessionId'>,
-  ): Promise<TestPlanV2Run> {
-    const run: TestPlanV2Run = { ...fields, id: newId('tpv2run'), status: 'running', ...madeNow() };
-    await testPlanRuns.upsert(run);
-    return run;
-  },
-  delete: (id: string) => testPlanRuns.delete(id),
-  deleteByProject: (projectId: string) => testPlanRuns.deleteBy('projectId', projectId),
 };
 
 export const issueLocalRepo = {

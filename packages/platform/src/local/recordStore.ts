@@ -40,7 +40,7 @@ export class RecordStore<T extends { id: string }> {
       const stored: T | undefined = await requestToPromise(store.get(key));
       if (!stored) return null;
       const changed = edit(stored);
-      await requestToPromise(store.put(changed));
+      if (changed !== stored) await requestToPromise(store.put(changed));
       return changed;
     });
   }
@@ -98,10 +98,12 @@ export async function readRecords<T>(
     const { records, damaged, failure } = await readWhole<T>(index ? store.index(index) : store, key);
     if (!failure) return records;
     if (records.length === 0) throw failure;
-    const message =
-      `${damaged} of ${records.length + damaged} stored records are damaged and cannot be shown. ` +
-      'The others are complete.';
-    if (!database.isCache) reportLocalDataProblem(new LocalDataError('damaged', message, failure));
+    if (!database.isCache) tellDamaged(damaged, records.length + damaged, failure);
     return records;
   });
+}
+
+export function tellDamaged(damaged: number, all: number, failure: unknown): void {
+  const message = `${damaged} of ${all} stored records are damaged and cannot be shown. The others are complete.`;
+  reportLocalDataProblem(new LocalDataError('damaged', message, failure));
 }

@@ -1,6 +1,12 @@
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { PlanStep, ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { resolveFileTags, splitFileChips } from './fileTags.ts';
+import {
+  attachProjectFilesToSteps,
+  missingProjectFiles,
+  projectFileToAttachment,
+  resolveFileTags,
+  splitFileChips,
+} from './fileTags.ts';
 import { sanitizeChatMessageTexts, sanitizeRunRecordTexts } from './shownTexts.ts';
 import { TestPlanSortComparator } from './testPlanOrder.ts';
 
@@ -22,6 +28,41 @@ test('file tags name the project’s files in any letter case, each once', () =>
     { type: 'text', text: ' or {{gone}}.' },
   ]);
   expect(splitFileChips('')).toEqual([]);
+});
+
+test('steps carry the files of the project that they name, beside those of the user', () => {
+  const file = (id: string, name: string, r2Url: string): ProjectFileRecord => ({
+    id,
+    name,
+    r2Url,
+    r2Key: id,
+    mimeType: 'application/json',
+    sizeBytes: 1,
+    version: 3,
+    updatedAt: 0,
+  });
+  const files = [file('pf_1', 'a.json', '/a?key=1'), file('pf_2', 'b.json', '/b')];
+  const own = { storedPath: 'chat/cv.pdf', originalName: 'cv.pdf' };
+  const a = { storedPath: 'pf_1', originalName: 'a.json', r2Url: '/a?key=1&v=3' };
+  const b = { storedPath: 'pf_2', originalName: 'b.json', r2Url: '/b?v=3' };
+  const step = (text: string, ...fileAssets: object[]) => ({ text, type: 'action', fileAssets }) as PlanStep;
+
+  const steps = [step('Upload {{A.json}} and {{b.json}}', own), step('Upload nothing', own, a), step('Go')];
+  const attached = attachProjectFilesToSteps(steps, files);
+  expect(attached.map(({ fileAssets }) => fileAssets)).toEqual([[own, a, b], [own], []]);
+  expect(attached[2]).toBe(steps[2]);
+  expect(attachProjectFilesToSteps(steps, [])).toEqual(steps);
+
+  expect(missingProjectFiles(steps, files)).toBeUndefined();
+  expect(missingProjectFiles([step('{{gone}} {{b.json}}')], files)).toBe(
+    'Unknown file {{gone}} — check Project Files',
+  );
+  const full = step('{{a.json}} {{b.json}}', ...Array(9).fill(own));
+  expect(attachProjectFilesToSteps([full], files)[0]?.fileAssets).toHaveLength(10);
+  expect(missingProjectFiles([step('Go'), full], files)).toBe(
+    'Step 2 has too many files — {{b.json}} could not be attached',
+  );
+  expect(projectFileToAttachment(files[0]!, 'chat')).toMatchObject({ category: 'text', r2Url: a.r2Url });
 });
 
 test('test plans: as arranged here, as arranged overall, by number, by age', () => {

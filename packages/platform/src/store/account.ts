@@ -1,4 +1,5 @@
 import type { AuthConfig, AuthUser } from '@zorvanta/shared/records';
+import type { ModelProvider } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { persistedAtom } from './persistedAtom.ts';
 
@@ -43,8 +44,6 @@ export const authLoadingAtom = atom(get => ['unknown', 'refreshing'].includes(ge
  */
 export const canReadRecordsAtom = atom(get => get(hasAuthSessionAtom) || get(authDisabledAtom));
 
-export type ModelProvider = 'google' | 'anthropic' | 'openai';
-
 /** Whose keys pay for model calls, and whether there are any. */
 export interface LlmAccessState {
   /** "byok": the user's own keys. */
@@ -65,4 +64,10 @@ export const llmAccessAtom = atom<LlmAccessState>({
   initialized: false,
   hasKey: false,
   error: null,
+});
+
+/** Nothing can be asked of an agent. False for as long as nobody knows. */
+export const llmKeyMissingAtom = atom(get => {
+  const { initialized, hasKey } = get(llmAccessAtom);
+  return initialized && !hasKey;
 });

@@ -36,7 +36,7 @@ export interface AgentOrchestrator {
   getOrCreateAgent(sessionId: string): Promise<ChatAgent>;
   /** Null when the chat has had no agent since the page was opened. */
   getExistingAgent(sessionId: string): ChatAgent | null;
-  /** Stops the agent if it is working, and forgets it. */
+  /** Stops the agent if it is working, closes its browsers, and forgets it. */
   removeAgent(sessionId: string): void;
 }
 

@@ -1,4 +1,4 @@
-import { classifyHost } from '@zorvanta/engine-core';
+import { ensureUrlProtocol } from '@zorvanta/engine-core';
 import { DEFAULT_MODEL, type ProjectRecord, type SessionConfig } from '@zorvanta/shared-types';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { chatRepo } from '../local/index.ts';
@@ -43,16 +43,4 @@ export function initialUrlFor(
   fallback: string | undefined,
 ): string | undefined {
   return defaultUrl ? ensureUrlProtocol(defaultUrl) : fallback;
-}
-
-/** Addresses as people type them: often in quotes, and without the protocol. */
-export function ensureUrlProtocol(text: string): string {
-  const address = text
-    .trim()
-    .replace(/^["'`“”‘’]+|["'`“”‘’]+$/g, '')
-    .trim();
-  if (!address || address === 'about:blank' || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
-  // Servers on one's own machine and network rarely have a certificate.
-  const host = URL.parse(`http://${address}`)?.hostname;
-  return `${host && classifyHost(host) ? 'http' : 'https'}://${address}`;
 }

@@ -8,7 +8,7 @@ import { chatRepo } from '../local/index.ts';
 import { getAgentOrchestrator } from './chatAgents.ts';
 import { defaultProjectSessionConfig } from './chatSessionConfig.ts';
 import { cacheChatSessionAction, chatSessionCacheAtom } from './chatSessions.ts';
-import { persistedAtom } from './persistedAtom.ts';
+import { durableRecordsAtom } from './durableRecords.ts';
 import type { PerProject } from './recordLists.ts';
 
 export const MAX_OPEN_CHATS = 8;
@@ -28,7 +28,8 @@ export interface ChatTabRef {
 
 const NO_TABS: ChatTabsState = { openSessionIds: [], activeSessionId: null, draftSessionIds: [] };
 
-export const chatTabsAtom = persistedAtom<PerProject<ChatTabsState>>('cache:chatTabs', {});
+/** By project. Agents work in these chats, and the user looks for them where they were, whatever ended the window. */
+export const chatTabsAtom = durableRecordsAtom<ChatTabsState>('chatTabs');
 
 /** A function: the tabs of a project. */
 export const chatTabsOfProjectAtom = atom(get => {
@@ -183,9 +184,6 @@ export const closeChatTabAction = atom(null, (get, set, { projectId, sessionId }
     endKind: 'completed',
   });
   void telemetry.flush();
-  getDesktopApi()
-    ?.computerUse.cleanupSession(sessionId)
-    .catch(() => {});
   // What was written and not sent would be out of reach in an archived chat.
   if (get(chatDraftOfSessionAtom)(sessionId) === EMPTY_DRAFT) {
     archiveUnusedChat(sessionId).catch((error: unknown) => {

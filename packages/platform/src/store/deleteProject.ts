@@ -1,5 +1,6 @@
 import { atom } from 'jotai';
 import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
+import { removeRunners } from '../agents/runnerRegistry.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
@@ -7,9 +8,12 @@ import { chatRepo, chatRunRepo } from '../local/index.ts';
 import { appStore } from './appStore.ts';
 import { getAgentOrchestrator } from './chatAgents.ts';
 import { chatTabsAtom } from './chatTabs.ts';
+import { credentialsAtom } from './credentials.ts';
 import { durableRecordsAtom } from './durableRecords.ts';
 import { failureText } from './failureText.ts';
+import { issuesAtom, resolvedIssuesAtom } from './issues.ts';
 import { labelsAtom } from './labels.ts';
+import { memoryAtom } from './memory.ts';
 import { projectFilesAtom } from './projectFiles.ts';
 import { projectsAtom, projectsErrorAtom, projectVisitsAtom } from './projects.ts';
 import { withoutProject } from './recordLists.ts';
@@ -18,6 +22,8 @@ import { testPlansAtom } from './testPlans.ts';
 /** Deletes the project with all that belongs to it: chats, pictures, passwords of test accounts, saved sign-in. */
 export const deleteProjectAction = atom(null, async (_get, set, projectId: string) => {
   set(projectsErrorAtom, null);
+  // A run that went on would store its record anew.
+  await removeRunners(session => session.projectId === projectId);
   try {
     await getPlatform().data.projects.delete(projectId);
   } catch (error) {
@@ -31,6 +37,10 @@ export const deleteProjectAction = atom(null, async (_get, set, projectId: strin
   set(testPlansAtom, plans => withoutProject(plans, projectId));
   set(labelsAtom, labels => withoutProject(labels, projectId));
   set(projectFilesAtom, files => withoutProject(files, projectId));
+  set(issuesAtom, issues => withoutProject(issues, projectId));
+  set(resolvedIssuesAtom, issues => withoutProject(issues, projectId));
+  set(credentialsAtom, credentials => withoutProject(credentials, projectId));
+  set(memoryAtom, memory => withoutProject(memory, projectId));
   set(chatTabsAtom, tabs => withoutProject(tabs, projectId));
   set(projectVisitsAtom, visits => withoutProject(visits, projectId));
 });
@@ -70,6 +80,7 @@ async function deleteChats(projectId: string): Promise<void> {
   // An agent that went on would store its chat anew.
   for (const id of chatIds) getAgentOrchestrator()?.removeAgent(id);
   forgetUnsentMessages(chatIds);
+  await Promise.all(chatIds.map(id => getDesktopApi()?.videoStorage.deleteSession(projectId, id)));
   await Promise.all([chatRepo.deleteSessionsForProject(projectId), chatRunRepo.deleteByProject(projectId)]);
 }
 

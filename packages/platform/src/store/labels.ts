@@ -1,7 +1,10 @@
-import type { LabelRecord } from '@zorvanta/shared-types';
+import { type LabelRecord, newId } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { getPlatform } from '../bridge/platformServices.ts';
 import { persistedAtom } from './persistedAtom.ts';
-import type { PerProject } from './recordLists.ts';
+import { loadRecords, showingFailure } from './projectRecords.ts';
+import { dropFromProject, type PerProject, putInProject } from './recordLists.ts';
+import { testPlansAtom, updateTestPlanAction } from './testPlans.ts';
 
 /** A new label takes the first colour that its project does not use yet. */
 export const LABEL_COLOURS = [
@@ -18,3 +21,60 @@ export const LABEL_COLOURS = [
 export const labelsAtom = persistedAtom<PerProject<LabelRecord[]>>('cache:labels', {});
 export const labelsLoadingAtom = atom(false);
 export const labelsErrorAtom = atom<string | null>(null);
+
+export const loadLabelsAction = atom(null, (get, set, projectId: string) =>
+  loadRecords(
+    { get, set },
+    { lists: labelsAtom, isLoading: labelsLoadingAtom, error: labelsErrorAtom },
+    projectId,
+    'Failed to load labels',
+    () => getPlatform().data.labels.list({ projectId }),
+  ),
+);
+
+export interface NewLabel {
+  projectId: string;
+  name: string;
+  color?: string;
+}
+
+export const createLabelAction = atom(
+  null,
+  (get, set, { projectId, name, color }: NewLabel): Promise<LabelRecord> =>
+    showingFailure(set, labelsErrorAtom, 'Failed to create label', async () => {
+      const used = new Set(get(labelsAtom)[projectId]?.map(label => label.color));
+      const free = LABEL_COLOURS.find(({ colour }) => !used.has(colour)) ?? LABEL_COLOURS[0];
+      const now = Date.now();
+      const label = { id: newId('lbl'), projectId, name, color: color ?? free.colour };
+      return set(storeLabelAction, { ...label, createdAt: now, updatedAt: now });
+    }),
+);
+
+export const updateLabelAction = atom(null, (_get, set, label: LabelRecord) =>
+  showingFailure(set, labelsErrorAtom, 'Failed to update label', () =>
+    set(storeLabelAction, { ...label, updatedAt: Date.now() }),
+  ),
+);
+
+const storeLabelAction = atom(null, async (_get, set, label: LabelRecord) => {
+  await getPlatform().data.labels.upsert(label);
+  set(labelsAtom, lists => putInProject(lists, label));
+  return label;
+});
+
+export interface LabelRef {
+  projectId: string;
+  labelId: string;
+}
+
+/** Takes it off all plans that carry it. */
+export const deleteLabelAction = atom(null, (get, set, { projectId, labelId }: LabelRef) =>
+  showingFailure(set, labelsErrorAtom, 'Failed to delete label', async () => {
+    await getPlatform().data.labels.delete(labelId);
+    set(labelsAtom, lists => dropFromProject(lists, projectId, labelId));
+    const labelled = get(testPlansAtom)[projectId]?.filter(({ labels }) => labels?.includes(labelId)) ?? [];
+    for (const plan of labelled) {
+      await set(updateTestPlanAction, { ...plan, labels: plan.labels?.filter(id => id !== labelId) });
+    }
+  }),
+);

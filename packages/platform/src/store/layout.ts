@@ -1,21 +1,25 @@
-import { useSyncExternalStore } from 'react';
+import { useCallback, useSyncExternalStore } from 'react';
 import { persistedAtom } from './persistedAtom.ts';
 
 export const NARROW_SCREEN_QUERY = '(max-width: 767px)';
 
 export const sidebarVisibleAtom = persistedAtom('layout:sidebarVisible', true);
 
-/** Follows the window's width. */
-export function useIsNarrowScreen(): boolean {
-  return useSyncExternalStore(watchWidth, isNarrow, () => false);
-}
+export const useIsNarrowScreen = (): boolean => useMediaQuery(NARROW_SCREEN_QUERY);
 
-function watchWidth(changed: () => void): () => void {
-  const query = window.matchMedia(NARROW_SCREEN_QUERY);
-  query.addEventListener('change', changed);
-  return () => query.removeEventListener('change', changed);
-}
-
-function isNarrow(): boolean {
-  return window.matchMedia(NARROW_SCREEN_QUERY).matches;
+/** Whether the window fits the query, also when it changes. */
+export function useMediaQuery(query: string): boolean {
+  const watch = useCallback(
+    (changed: () => void) => {
+      const list = window.matchMedia(query);
+      list.addEventListener('change', changed);
+      return () => list.removeEventListener('change', changed);
+    },
+    [query],
+  );
+  return useSyncExternalStore(
+    watch,
+    () => window.matchMedia(query).matches,
+    () => false,
+  );
 }

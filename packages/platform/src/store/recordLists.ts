@@ -56,5 +56,7 @@ export function dropFromProject<T extends { id: string }>(
   id: string,
 ): PerProject<T[]> {
   const list = lists[projectId];
-  return list ? { ...lists, [projectId]: list.filter(record => record.id !== id) } : lists;
+  return list?.some(record => record.id === id)
+    ? { ...lists, [projectId]: list.filter(record => record.id !== id) }
+    : lists;
 }

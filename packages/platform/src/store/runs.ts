@@ -19,6 +19,28 @@ export function setRunPhase(testPlanId: string, phase: RunPhase): void {
   appStore.set(runPhaseAtom, phases => ({ ...phases, [testPlanId]: phase }));
 }
 
+/** Plans whose run has been asked for and has not ended. */
+export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(get => {
+  const phases = Object.entries(get(runPhaseAtom));
+  return new Set(phases.flatMap(([id, phase]) => (phase === 'starting' || phase === 'running' ? id : [])));
+});
+
+/** The run that this window has started last for a plan. It stays when the run has ended, until the next one begins. */
+export interface WindowRun {
+  startedAt: number;
+  /** The chat in which the run tells what it does. None while it is being prepared. */
+  sessionId?: string;
+  /** None before the run is recorded. Its record is `latestRunOf(planId)`. */
+  runId?: string;
+  /** The step that the agent is at, counted from 1. */
+  currentStep?: number;
+  /** Why it did not begin, or what went wrong on the way, in words for the user. */
+  failure?: string;
+}
+
+/** By plan. */
+export const windowRunOf = atomPerKey((_testPlanId: string) => atom<WindowRun | null>(null));
+
 /** The one batch of plans that the application runs, or ran last. */
 export interface ActiveBatchRun {
   status: BatchRunRecord['status'];

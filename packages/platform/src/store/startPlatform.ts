@@ -1,7 +1,12 @@
 import { switchOnByDefault } from '@zorvanta/engine-core';
 import type { AuthConfig } from '@zorvanta/shared/records';
 import { WEB_SERVICE_URL } from '@zorvanta/shared/settings';
+import { llmAccessService } from '../account/llmAccess.ts';
+import { startAgentNotifications } from '../agents/agentNotifications.ts';
+import { LocalAgents } from '../agents/agentOrchestrator.ts';
 import { browserInstallingAtom } from '../agents/chatActivity.ts';
+import { canRunPlans, setRunners } from '../agents/runnerRegistry.ts';
+import { endRunsCutOff } from '../agents/runsUnderWay.ts';
 import { noteCutOffTurns } from '../agents/turnsUnderWay.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { createPlatform, type PlatformContextValue } from '../bridge/PlatformProvider.ts';
@@ -19,6 +24,7 @@ import {
 } from '../local/index.ts';
 import { authConfigAtom, authReadyAtom, authStateAtom } from './account.ts';
 import { appStore } from './appStore.ts';
+import { getAgentOrchestrator, setAgentOrchestrator } from './chatAgents.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
 import { loadDurableRecords } from './durableRecords.ts';
 import { loadProjectsAction } from './projects.ts';
@@ -39,12 +45,28 @@ export async function startPlatform(): Promise<PlatformContextValue> {
   const platform = createPlatform(config.webApiUrl ? openWebService(config.webApiUrl) : openLocalData());
   setPlatform(platform.service);
   finishProjectDeletions();
+  startAgents();
   getDesktopApi()?.computerUse.onBrowserInstallStatus(isInstalling =>
     appStore.set(browserInstallingAtom, isInstalling),
   );
   void noteCutOffTurns();
+  endRunsCutOff();
   await readSignIn(config);
+  void llmAccessService.initialize();
   return platform;
+}
+
+/** Agents need the host for browser and model. Whoever has brought agents of another kind keeps them. */
+function startAgents(): void {
+  const host = getDesktopApi();
+  if (host && !getAgentOrchestrator()) setAgentOrchestrator(new LocalAgents(host));
+  if (host && !canRunPlans()) {
+    // The first screen needs none of the engine.
+    setRunners(async session =>
+      (await import('../agents/agentDependencies.ts')).createPlanRunner(host, session),
+    );
+  }
+  startAgentNotifications();
 }
 
 async function readAuthConfig(): Promise<AuthConfig> {

@@ -6,12 +6,16 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { removeRunners } from '../agents/runnerRegistry.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { canReadRecordsAtom } from './account.ts';
 import { appStore } from './appStore.ts';
 import { failureText } from './failureText.ts';
 import { persistedAtom } from './persistedAtom.ts';
+import { planDraftsAtom } from './planDrafts.ts';
+import { keepPlanFiles, releasePlanFiles } from './planFiles.ts';
+import { showingFailure } from './projectRecords.ts';
 import {
   dropFromProject,
   mergeListed,
@@ -24,8 +28,6 @@ export const testPlansAtom = persistedAtom<PerProject<TestPlanRecord[]>>('cache:
 /** True only while there is nothing to show yet. */
 export const testPlansLoadingAtom = atom(false);
 export const testPlansErrorAtom = atom<string | null>(null);
-/** Plans whose run is about to start. */
-export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
 
 /** Fails when the plans cannot be read. */
 export const loadProjectTestPlansAction = atom(null, async (get, set, projectId: string) => {
@@ -115,6 +117,7 @@ export const createTestPlanAction = atom(
     set(testPlansAtom, lists => putInProject(lists, plan));
     try {
       await whileBeingSaved(plan, getPlatform().data.testPlans.upsert(plan));
+      keepPlanFiles(plan);
       return plan;
     } catch (error) {
       const message = failureText(error, 'Failed to create test plan');
@@ -135,12 +138,53 @@ export const updateTestPlanAction = atom(null, async (_get, set, changed: TestPl
     set(testPlansErrorAtom, failureText(error, 'Failed to update test plan'));
     throw error;
   }
+  keepPlanFiles(plan);
   postUserActivity('test_plan_upserted', plan.projectId, {
     testPlanId: plan.id,
     title: plan.title,
     stepCount: plan.steps.length,
   });
   set(testPlansAtom, lists => putInProject(lists, plan));
+});
+
+/**
+ * Writes a few fields over the plan as it is stored by now, and shows it. An edit that gives back the same plan changes
+ * nothing. Null when the plan is gone.
+ */
+export const changeTestPlanAction = atom(
+  null,
+  async (
+    _get,
+    set,
+    { testPlanId, edit }: { testPlanId: string; edit: (stored: TestPlanRecord) => TestPlanRecord },
+  ): Promise<TestPlanRecord | null> => {
+    const changed = await getPlatform().data.testPlans.change(testPlanId, stored => {
+      const edited = edit(stored);
+      return edited === stored ? stored : { ...edited, updatedAt: Date.now() };
+    });
+    if (changed) set(replaceCachedTestPlanAction, changed);
+    return changed;
+  },
+);
+
+export interface TestPlanRef {
+  projectId: string;
+  testPlanId: string;
+}
+
+export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlanId }: TestPlanRef) => {
+  const { testPlans } = getPlatform().data;
+  await showingFailure(set, testPlansErrorAtom, 'Failed to delete test plan', async () => {
+    const plan = await testPlans.get(testPlanId);
+    // Nobody could stop its run any more.
+    await removeRunners(session => session.testPlanId === testPlanId);
+    await testPlans.delete(testPlanId);
+    // Its files go last: a plan that could not be deleted still needs them.
+    if (plan) void releasePlanFiles(plan);
+  });
+  postUserActivity('test_plan_deleted', projectId, { testPlanId });
+  set(testPlansAtom, lists => dropFromProject(lists, projectId, testPlanId));
+  set(planDraftsAtom, ({ [testPlanId]: _gone, ...others }) => others);
 });
 
 /** Shows a plan that is stored already. A plan that the list does not have stays out. */
@@ -152,7 +196,9 @@ export const replaceCachedTestPlanAction = atom(null, (get, set, plan: TestPlanR
 
 /** For agents, which save plans by themselves: the list takes the plan in. */
 export function upsertTestPlanInCache(plan: TestPlanRecord): void {
-  if (plan.projectId && plan.id) appStore.set(testPlansAtom, lists => putInProject(lists, plan));
+  if (!plan.projectId || !plan.id) return;
+  keepPlanFiles(plan);
+  appStore.set(testPlansAtom, lists => putInProject(lists, plan));
 }
 
 export interface TestPlanMove {

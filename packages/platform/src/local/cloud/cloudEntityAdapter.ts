@@ -15,6 +15,19 @@ export interface CloudEntityOptions<T> {
   toCached?: (record: T) => T;
 }
 
+/** The service knows no such change, so what somebody else writes in the same moment wins or loses as a whole. */
+export async function changeNewest<T extends { id: string }>(
+  records: Pick<EntityRepository<T>, 'get' | 'upsert'>,
+  id: string,
+  edit: (stored: T) => T,
+): Promise<T | null> {
+  const stored = await records.get(id, { bypassCache: true });
+  if (!stored) return null;
+  const changed = edit(stored);
+  if (changed !== stored) await records.upsert(changed);
+  return changed;
+}
+
 /** One kind of records in the web service. Reads fall back to the cache; writes fail when the service refuses. */
 export class CloudEntityAdapter<T extends { id: string }> implements EntityRepository<T> {
   readonly #options: CloudEntityOptions<T>;
@@ -23,6 +36,10 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   constructor(options: CloudEntityOptions<T>) {
     this.#options = options;
     this.#cache = new RecordStore(CloudCacheDatabase, options.cacheStoreName);
+  }
+
+  change(id: string, edit: (stored: T) => T): Promise<T | null> {
+    return changeNewest(this, id, edit);
   }
 
   async list(query?: EntityQuery): Promise<T[]> {

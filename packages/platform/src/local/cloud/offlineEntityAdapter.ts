@@ -1,5 +1,5 @@
 import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
-import type { CloudEntityAdapter } from './cloudEntityAdapter.ts';
+import { type CloudEntityAdapter, changeNewest } from './cloudEntityAdapter.ts';
 import { holdingEntities } from './entityLocks.ts';
 import {
   enqueueSyncEntries,
@@ -73,6 +73,10 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     void this.#sendInBackground(entries, current =>
       this.#inner.bulkUpsert(current.map(entry => entry.payload as unknown as T)),
     );
+  }
+
+  change(id: string, edit: (stored: T) => T): Promise<T | null> {
+    return changeNewest(this, id, edit);
   }
 
   async delete(id: string): Promise<void> {

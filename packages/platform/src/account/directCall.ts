@@ -1,0 +1,11 @@
+// For an ordinary browser, which calls the models' providers itself. In a file of its own, because it loads their clients.
+import { createModel, generate } from '@zorvanta/engine-core';
+import type { TextGenerationRequest, TextGenerationResult } from '@zorvanta/shared/records';
+
+export function generateDirectly(
+  { modelId, apiKeys, temperature = 0.2, maxOutputTokens = 8192, ...question }: TextGenerationRequest,
+  abortSignal?: AbortSignal,
+): Promise<TextGenerationResult> {
+  const model = createModel(modelId, apiKeys);
+  return generate({ ...question, model, temperature, maxOutputTokens, maxRetries: 3, abortSignal });
+}

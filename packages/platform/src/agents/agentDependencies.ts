@@ -1,0 +1,117 @@
+import {
+  type AgentDependencies,
+  CoordinatorRuntime,
+  createJudges,
+  type IComputerUseService,
+  RunnerRuntime,
+} from '@zorvanta/engine-core';
+import type { DesktopAPI } from '@zorvanta/shared/channels';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { llmAccessService } from '../account/llmAccess.ts';
+import { selectSessionModels } from '../account/sessionModel.ts';
+import { postAppCrash } from '../bridge/activityReports.ts';
+import { createDeviceManagement } from '../bridge/desktopServices.ts';
+import { notificationService } from '../bridge/notifications.ts';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { chatRepo } from '../local/index.ts';
+import { ScreencastService } from '../media/screencast.ts';
+import { authDisabledAtom, canReadRecordsAtom, llmAccessAtom } from '../store/account.ts';
+import { appStore } from '../store/appStore.ts';
+import { findProject } from '../store/chatSessionConfig.ts';
+import { agentRepositories } from './agentRepositories.ts';
+import { resolveEmailPolicy, testInbox } from './testInbox.ts';
+
+export async function createLeadAgent(
+  host: DesktopAPI,
+  { id, projectId }: ChatSession,
+): Promise<CoordinatorRuntime> {
+  return new CoordinatorRuntime(id, await buildAgentDependencies(host, projectId));
+}
+
+/** A run uses the model that the user has chosen by now. */
+export async function createPlanRunner(
+  host: DesktopAPI,
+  { id, projectId }: ChatSession,
+): Promise<RunnerRuntime> {
+  return new RunnerRuntime(id, await buildAgentDependencies(host, projectId));
+}
+
+/** What the lead agent of a chat works with, and hands on to the agents that it sends out. */
+async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
+  const selectModels = () => selectSessionModels(projectId);
+  const [models, maxConcurrentChildren] = await Promise.all([
+    selectModels(),
+    maxConcurrentChildrenForMemory(host),
+  ]);
+  return {
+    ...models,
+    ...agentRepositories,
+    ...createJudges(async () => (await selectModels()).model),
+    createRunner: (id, deps) => new RunnerRuntime(id, deps),
+    selectSessionModels: selectModels,
+    maxConcurrentChildren,
+    keySource: () => appStore.get(llmAccessAtom).mode,
+    llmAccessService,
+    authService: {
+      isAuthRequired: () => !appStore.get(authDisabledAtom),
+      ensureAuthenticated: async () => appStore.get(canReadRecordsAtom),
+    },
+    chatRepo,
+    computerUseService: browserOf(host),
+    screencastService: screencastOf(host),
+    mobileMcpService: host.mobileMcp,
+    deviceManagementService: createDeviceManagement(host.device),
+    getExtensionManifest: path => host.extension.readManifest(path).catch(() => null),
+    imageStorageService: getPlatform().imageStorage,
+    attachmentStorageService: host.attachments,
+    testAssetStorageService: host.testAssetStorage,
+    sampleFilesService: host.sampleFiles,
+    fileReadService: { readFile: host.fileRead.read, readImage: host.fileRead.readImage },
+    emailPolicyResolver: resolveEmailPolicy,
+    emailService: testInbox,
+    notificationService,
+    sink: getTelemetrySink(),
+    sessionMetaExtras: { platform: 'desktop' },
+    errorReporter: { captureException: reportFailure },
+  } satisfies AgentDependencies;
+}
+
+/** It runs on the user's own machine, so pages may lie there as well. */
+const browserOf = ({ computerUse }: DesktopAPI): IComputerUseService => ({
+  ...computerUse,
+  allowsLocalFileUrls: () => true,
+  async saveProjectProfile(projectId, profile) {
+    // Since this agent began, the user may have turned that off, or deleted the project.
+    const project = await findProject(projectId);
+    if (project && project.persistBrowserProfile !== false) {
+      await computerUse.saveProjectProfile(projectId, profile);
+    }
+  },
+});
+
+let screencastService: ScreencastService | undefined;
+
+/** One for all agents, because it hears the pictures of every browser. */
+const screencastOf = ({ screencast }: DesktopAPI): ScreencastService => {
+  screencastService ??= new ScreencastService(screencast);
+  return screencastService;
+};
+
+const GIBIBYTE = 1024 ** 3;
+
+/** Each child has a browser of its own. */
+async function maxConcurrentChildrenForMemory({ system }: Pick<DesktopAPI, 'system'>): Promise<number> {
+  try {
+    const gibibytes = (await system.getMemoryInfo()).totalMemBytes / GIBIBYTE;
+    return 1 + [12, 20, 32].filter(limit => gibibytes >= limit).length;
+  } catch {
+    return 2;
+  }
+}
+
+function reportFailure(error: unknown, { tags }: { tags?: Record<string, string> } = {}): void {
+  console.error('[agent]', error);
+  const { message, stack } = error instanceof Error ? error : new Error(String(error));
+  postAppCrash(message, stack, { platform: 'desktop', ...tags });
+}

@@ -1,0 +1,113 @@
+// Agents and screens work on the same records.
+import type { IssueRecord } from '@zorvanta/shared-types';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { appStore } from '../store/appStore.ts';
+import { credentialsAtom, deleteCredentialAction, saveCredentialAction } from '../store/credentials.ts';
+import { issuesAtom, issuesErrorAtom, loadIssuesAction, updateIssueStatus } from '../store/issues.ts';
+import { addMemoryAction, memoryAtom } from '../store/memory.ts';
+import { startPlatform } from '../store/startPlatform.ts';
+import { agentRepositories } from './agentRepositories.ts';
+
+const { appMapRepo, issuesRepo, journalRepo, memoryRepo, secretsService } = agentRepositories;
+const projectId = 'p1';
+
+beforeAll(async () => {
+  await startPlatform();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+const issue: IssueRecord = {
+  ...{
+    id: 'i1',
+    projectId,
+    status: 'pending',
+    title: 'The total is wrong',
+    description: '',
+    severity: 'high',
+  },
+  ...{ category: 'logical', confidence: 1, reproSteps: [], hasScreenshot: false, url: '', detectedAt: 1 },
+  ...{ detectedInSessionId: 'chat', createdAt: 1, updatedAt: 1 },
+  evidence: { capturedAt: 1, actions: [] },
+};
+const confirmed = () => (appStore.get(issuesAtom)[projectId] ?? []).map(({ id }) => id);
+
+test('a decision on an issue reaches the agent, and what the agent does to it reaches the lists', async () => {
+  await issuesRepo.upsert(issue);
+  expect(confirmed()).toEqual([]);
+  await appStore.set(updateIssueStatus, { issueId: 'i1', status: 'confirmed' });
+  expect(confirmed()).toEqual(['i1']);
+  const [known] = await issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] });
+  expect(known).toMatchObject({ status: 'confirmed', evidence: issue.evidence });
+
+  await issuesRepo.upsert({ ...known!, status: 'resolved' });
+  expect(confirmed()).toEqual([]);
+  await appStore.set(loadIssuesAction, projectId);
+  expect(confirmed()).toEqual([]);
+});
+
+test('an issue that only the chat knows is stored with the decision, or the failure is told', async () => {
+  const decision = { issueId: 'i2', status: 'confirmed', fallbackIssue: { ...issue, id: 'i2' } } as const;
+  vi.spyOn(getPlatform().data.issues, 'upsert').mockRejectedValueOnce(new Error('The disk is full'));
+  await expect(appStore.set(updateIssueStatus, decision)).rejects.toThrow('disk');
+  expect(appStore.get(issuesErrorAtom)).toBe('The disk is full');
+  expect(confirmed()).toEqual([]);
+
+  await appStore.set(updateIssueStatus, decision);
+  expect(appStore.get(issuesErrorAtom)).toBeNull();
+  expect(confirmed()).toEqual(['i2']);
+  expect(await appStore.set(updateIssueStatus, { issueId: 'unknown', status: 'confirmed' })).toBeNull();
+});
+
+test('a password goes to the host alone, and a new one keeps the login', async () => {
+  const secrets = new Map<string, string>();
+  vi.stubGlobal('desktopAPI', {
+    secrets: {
+      upsertProjectCredential: async ({ name, secret }: { name: string; secret: string }) =>
+        void secrets.set(name, secret),
+      deleteProjectCredential: async (_projectId: string, name: string) => void secrets.delete(name),
+    },
+  });
+  await appStore.set(saveCredentialAction, {
+    projectId,
+    name: 'admin ',
+    secret: 'old-one',
+    login: 'a@shop.test',
+  });
+  await secretsService.upsertProjectCredential(projectId, 'admin', 'new-one');
+  expect([...secrets]).toEqual([['admin', 'new-one']]);
+  expect(await secretsService.listProjectCredentials(projectId)).toEqual([
+    { name: 'admin', login: 'a@shop.test' },
+  ]);
+  const stored = await getPlatform().data.credentials.list({ projectId });
+  expect(JSON.stringify([stored, { ...localStorage }])).not.toMatch(/old-one|new-one/);
+
+  const [{ id: credentialId }] = appStore.get(credentialsAtom)[projectId]!;
+  await appStore.set(deleteCredentialAction, { projectId, credentialId });
+  expect([...secrets, ...(await secretsService.listProjectCredentials(projectId))]).toEqual([]);
+  vi.unstubAllGlobals();
+});
+
+test('what the user and two agents learn at once is remembered once', async () => {
+  await Promise.all([
+    memoryRepo.upsertUnique(projectId, 'Dates are German', 'agent'),
+    memoryRepo.upsertUnique(projectId, 'Dates are German ', 'agent'),
+    appStore.set(addMemoryAction, { projectId, text: 'Dates are German' }),
+  ]);
+  expect(await memoryRepo.list(projectId)).toHaveLength(1);
+  expect(appStore.get(memoryAtom)[projectId]).toHaveLength(1);
+});
+
+test('a map that cannot be read is no empty one, and the journal comes newest first', async () => {
+  vi.spyOn(getPlatform().data.appMap, 'list').mockRejectedValueOnce(new Error('damaged'));
+  await expect(appMapRepo.get(projectId)).rejects.toThrow('damaged');
+  expect(await appMapRepo.get(projectId)).toBeNull();
+
+  const entry = { projectId, sessionId: 'chat', turnIndex: 1, goal: '', lane: '' as const };
+  const lists = { coverage: [], entityStatesReached: [], skipped: [], proposals: [] };
+  const appMapDelta = { surfacesAdded: 0, entitiesAdded: 0, flowsAdded: 0, statesUpdated: 0 };
+  for (const [id, timestamp] of Object.entries({ b: 2, c: 3, a: 1 })) {
+    await journalRepo.append(projectId, { ...entry, ...lists, appMapDelta, id, timestamp });
+  }
+  expect((await journalRepo.list(projectId, 2)).map(({ id }) => id)).toEqual(['c', 'b']);
+});

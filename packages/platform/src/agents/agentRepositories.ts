@@ -1,0 +1,80 @@
+// The stored records as agents see them. They read what is stored, and write as the screens do, so that nobody works
+// with an old list.
+import type { AgentDependencies } from '@zorvanta/engine-core';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { addJournalEntry, listJournal, readAppMap, saveAppMapAction } from '../store/appKnowledge.ts';
+import { appStore } from '../store/appStore.ts';
+import { listCredentials, saveCredentialAction } from '../store/credentials.ts';
+import { saveIssueAction } from '../store/issues.ts';
+import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../store/memory.ts';
+import { upsertProjectAction } from '../store/projects.ts';
+import { upsertTestPlanInCache } from '../store/testPlans.ts';
+import { storeRun } from './runsUnderWay.ts';
+
+const MOST_JOURNAL_ENTRIES = 20;
+
+/** Agents go on without what cannot be read; the user has been told. */
+const orNone = <T>(list: Promise<T[]>): Promise<T[]> => list.catch(() => []);
+
+export const agentRepositories = {
+  issuesRepo: {
+    async list(projectId, { status } = {}) {
+      const issues = await orNone(getPlatform().data.issues.list({ projectId }));
+      const wanted = status && [status].flat();
+      return wanted ? issues.filter(issue => wanted.includes(issue.status)) : issues;
+    },
+    upsert: issue => appStore.set(saveIssueAction, issue),
+  },
+  memoryRepo: {
+    list: projectId => orNone(listMemory(projectId)),
+    upsert: item => appStore.set(saveMemoryAction, item),
+    upsertUnique: (projectId, text, source) => appStore.set(addMemoryAction, { projectId, text, source }),
+    async delete(memoryId) {
+      const item = await getPlatform().data.memory.get(memoryId);
+      if (item) await appStore.set(deleteMemoryAction, { projectId: item.projectId, memoryId });
+    },
+  },
+  appMapRepo: {
+    // A map that could not be read must not pass for an empty one: what an agent adds would take its place.
+    get: readAppMap,
+    save: (projectId, map) => appStore.set(saveAppMapAction, { projectId, map }),
+  },
+  journalRepo: {
+    append: (_projectId, entry) => addJournalEntry(entry),
+    list: (projectId, limit = MOST_JOURNAL_ENTRIES) => orNone(listJournal(projectId, { limit })),
+    listForSession: (projectId, sessionId, limit) => orNone(listJournal(projectId, { sessionId, limit })),
+  },
+  projectsRepo: {
+    get: projectId => getPlatform().data.projects.get(projectId),
+    async updateDefaultUrl(projectId, defaultUrl) {
+      const project = await getPlatform().data.projects.get(projectId);
+      if (!project) throw new Error(`projectsRepo.updateDefaultUrl: project not found (${projectId})`);
+      await appStore.set(upsertProjectAction, { ...project, defaultUrl, updatedAt: Date.now() });
+    },
+  },
+  testPlanV2Repo: {
+    list: projectId => orNone(getPlatform().data.testPlans.list({ projectId })),
+    get: id => getPlatform().data.testPlans.get(id),
+    async upsert(plan) {
+      await getPlatform().data.testPlans.upsert(plan);
+      upsertTestPlanInCache(plan);
+    },
+  },
+  testPlanV2RunRepo: {
+    get: id => getPlatform().data.testPlanRuns.get(id),
+    list: testPlanId => getPlatform().data.testPlanRuns.list({ testPlanId }),
+    upsert: storeRun,
+  },
+  secretsService: {
+    // Names and logins. Whoever types a secret asks the host for it.
+    async listProjectCredentials(projectId) {
+      const credentials = await listCredentials(projectId);
+      return credentials.map(({ name, login }) => (login ? { name, login } : { name }));
+    },
+    async upsertProjectCredential(projectId, name, secret) {
+      if (projectId && name && secret) {
+        await appStore.set(saveCredentialAction, { projectId, name, secret });
+      }
+    },
+  },
+} satisfies Partial<AgentDependencies>;

@@ -1,0 +1,104 @@
+import type { DesktopAPI } from '@zorvanta/shared/channels';
+import type { ModelCallRequest } from '@zorvanta/shared/records';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
+import { chatRepo } from '../local/index.ts';
+import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
+import { startPlatform } from '../store/startPlatform.ts';
+import { LocalAgents } from './agentOrchestrator.ts';
+
+const getMemoryInfo = vi.fn(async () => ({ totalMemBytes: 16 * 1024 ** 3 }));
+const cleanupSession = vi.fn(async () => {});
+const getAllApiKeys = vi.fn(async () => ({ openai: 'key' }));
+
+/** Its model answers with the mark that the user's message holds. */
+async function doGenerate({ options }: ModelCallRequest) {
+  const prompt = JSON.stringify(options);
+  const mark = /chat [AB]/.exec(prompt.slice(prompt.lastIndexOf('greets')))?.[0];
+  const text = prompt.includes('Classify the user') ? 'CAPABILITY_QUESTION' : `Hello ${mark}`;
+  await new Promise(resolve => setTimeout(resolve, 5));
+  return modelAnswer([{ type: 'text', text }]);
+}
+
+const host = {
+  attachments: {},
+  computerUse: { cleanupSession },
+  device: {},
+  extension: {},
+  fileRead: {},
+  llm: { doGenerate },
+  screencast: { onFrame() {}, onStarted() {}, onStopped() {} },
+  secrets: { getAllApiKeys },
+  system: { getMemoryInfo },
+} as unknown as DesktopAPI;
+
+let agents: LocalAgents;
+beforeAll(async () => {
+  await startPlatform();
+  vi.stubGlobal('desktopAPI', host);
+});
+beforeEach(() => {
+  agents = new LocalAgents(host);
+  cleanupSession.mockClear();
+});
+
+async function newChat(): Promise<ChatSession> {
+  const session = await chatRepo.createSession('p1', {
+    ...DEFAULT_SESSION_CONFIG,
+    initialUrl: 'https://shop.test/',
+  });
+  return { ...session, kind: 'assistant_v2' };
+}
+
+test('a chat that opens and sends at the same time has one agent, and it ends with its browsers', async () => {
+  const { id } = await newChat();
+  const [opened, sent] = await Promise.all([agents.getOrCreateAgent(id), agents.getOrCreateAgent(id)]);
+  expect(sent).toBe(opened);
+  expect(agents.getExistingAgent(id)).toBe(opened);
+  const stop = vi.spyOn(opened, 'stop');
+
+  agents.removeAgent(id);
+  expect(agents.getExistingAgent(id)).toBeNull();
+  await vi.waitFor(() => expect(cleanupSession).toHaveBeenCalledWith(id));
+  expect(stop).toHaveBeenCalled();
+});
+
+test('an agent that could not be made is made for the next message', async () => {
+  const { id } = await newChat();
+  getAllApiKeys.mockRejectedValueOnce(new Error('The keyring is locked'));
+  await expect(agents.getOrCreateAgent(id)).rejects.toThrow('keyring');
+  expect((await agents.getOrCreateAgent(id)).sessionId).toBe(id);
+});
+
+test('the more memory the machine has, the more agents work side by side', async () => {
+  const limits: number[] = [];
+  for (const gibibytes of [11.9, 12, 16, 20, 64]) {
+    getMemoryInfo.mockResolvedValueOnce({ totalMemBytes: gibibytes * 1024 ** 3 });
+    const { id } = await newChat();
+    limits.push((await agents.getOrCreateAgent(id)).maxConcurrentChildren);
+  }
+  expect(limits).toEqual([1, 2, 2, 3, 4]);
+});
+
+test('two chats at work never hear of each other', async () => {
+  const chats = await Promise.all(
+    ['chat A', 'chat B'].map(async mark => {
+      const session = await newChat();
+      const agent = await agents.getOrCreateAgent(session.id);
+      const heard = new Set<string>();
+      for (const event of ['message:added', 'session:status-changed', 'context:updated'] as const) {
+        agent.on(event, ({ sessionId }) => heard.add(sessionId));
+      }
+      return { mark, session, agent, heard };
+    }),
+  );
+  await Promise.all(
+    chats.map(({ agent, session, mark }) => agent.sendMessage(session, `${mark} greets ${mark}`)),
+  );
+  for (const { mark, session, heard } of chats) {
+    expect([...heard]).toEqual([session.id]);
+    const messages = await chatRepo.listMessages(session.id);
+    expect(messages.map(({ text }) => text)).toEqual([`${mark} greets ${mark}`, `Hello ${mark}`]);
+  }
+});

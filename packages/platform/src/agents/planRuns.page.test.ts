@@ -1,0 +1,179 @@
+import type { PlanRunner } from '@zorvanta/engine-core';
+import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { chatRepo } from '../local/index.ts';
+import { appStore } from '../store/appStore.ts';
+import { latestRunOf, loadLatestRunAction, runsUnderWayAtom } from '../store/latestRuns.ts';
+import { getRunPhase, windowRunOf } from '../store/runs.ts';
+import { startPlatform } from '../store/startPlatform.ts';
+import { changeTestPlanAction } from '../store/testPlans.ts';
+import { toastsAtom } from '../store/toasts.ts';
+import { liveMessagesOf } from './followRunner.ts';
+import { sendPlanMessage } from './planMessages.ts';
+import { startPlanRun, stopPlanRun } from './planRuns.ts';
+import { setRunners } from './runnerRegistry.ts';
+import { endRunsCutOff, storeRun } from './runsUnderWay.ts';
+
+const STEPS: PlanStep[] = [
+  { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'member' },
+  { type: 'action', text: 'Put the lamp into the cart' },
+  { type: 'verify', text: 'Look at the total', criteria: [{ check: 'The total is right' }] },
+];
+
+let runners: ReplayRunner[] = [];
+beforeAll(async () => {
+  await startPlatform();
+});
+beforeEach(() => {
+  runners = [];
+  setRunners(async session => {
+    const runner = new ReplayRunner(session, 5);
+    runners.push(runner);
+    return runner;
+  });
+});
+
+let plans = 0;
+async function newPlan(title: string, steps = STEPS): Promise<TestPlanRecord> {
+  const id = `plan-${++plans}`;
+  const plan = { id, projectId: 'p1', title, steps, createdAt: 1, updatedAt: 1 };
+  await getPlatform().data.testPlans.upsert(plan);
+  return plan;
+}
+const storedPlan = async (id: string) => (await getPlatform().data.testPlans.get(id))!;
+const storedRuns = (testPlanId: string) => getPlatform().data.testPlanRuns.list({ testPlanId });
+
+test('a run begins with the plan as it is stored, and learns without taking back what is edited meanwhile', async () => {
+  const { id } = await newPlan('Buy a lamp');
+  const edit = (text: string) =>
+    appStore.set(changeTestPlanAction, {
+      testPlanId: id,
+      edit: plan => ({
+        ...plan,
+        steps: plan.steps.map((step, place) => (place === 1 ? { ...step, text } : step)),
+      }),
+    });
+  await edit('Put two lamps into the cart');
+  const running = startPlanRun(id);
+  expect(getRunPhase(id)).toBe('starting');
+  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  await edit('Put three lamps into the cart');
+  await running;
+
+  const { run } = appStore.get(latestRunOf(id));
+  expect(run).toMatchObject({ status: 'passed', terminationReason: 'completed' });
+  expect(run?.stepResults?.[1]?.step?.text).toBe('Put two lamps into the cart');
+  const plan = await storedPlan(id);
+  expect(plan.steps[1]?.text).toBe('Put three lamps into the cart');
+  expect(plan.steps[2]?.criteria?.[0]?.grounding).toMatchObject({ status: 'candidate', greens: 1 });
+  const sessionId = plan.chatSessionId!;
+  const said = appStore.get(liveMessagesOf(sessionId)).map(message => message.id);
+  expect(said).toEqual((await chatRepo.listMessages(sessionId)).map(message => message.id));
+  await vi.waitFor(() => expect(getRunPhase(id)).toBe('idle'));
+});
+
+test('a plan has one run: the next one ends it, and its late end changes nothing of the next', async () => {
+  const { id } = await newPlan('A slow plan');
+  const first = startPlanRun(id);
+  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  const others = [startPlanRun(id), startPlanRun(id)];
+  await first;
+  await vi.waitFor(() => expect(runners.filter(({ isRunning }) => isRunning)).toHaveLength(1));
+  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  expect(appStore.get(windowRunOf(id))?.sessionId).toBe((await storedPlan(id)).chatSessionId);
+
+  await stopPlanRun(id);
+  await Promise.all(others);
+  expect(runners.some(({ isRunning }) => isRunning)).toBe(false);
+  expect(getRunPhase(id)).toBe('idle');
+  expect(new Set((await storedRuns(id)).map(({ status }) => status))).toEqual(new Set(['cancelled']));
+});
+
+test('a stop does not wait for an agent that hangs', async () => {
+  const cleanupSession = vi.fn(async () => {});
+  vi.stubGlobal('desktopAPI', { computerUse: { cleanupSession } });
+  const hang = () => new Promise<void>(() => {});
+  const hanging = { on: () => () => {}, isRunning: true, startRun: vi.fn(hang), stop: hang };
+  setRunners(async () => hanging as unknown as PlanRunner);
+  const { id } = await newPlan('It hangs');
+  const running = startPlanRun(id);
+  await vi.waitFor(() => expect(hanging.startRun).toHaveBeenCalled());
+  const before = performance.now();
+  await stopPlanRun(id);
+  await running;
+  expect(performance.now() - before).toBeLessThan(5000);
+  expect(cleanupSession).toHaveBeenCalledWith((await storedPlan(id)).chatSessionId);
+  expect(getRunPhase(id)).toBe('idle');
+  vi.unstubAllGlobals();
+});
+
+test('a run that may not begin says why, also to somebody who has gone elsewhere', async () => {
+  const { id } = await newPlan('They refuse it');
+  await startPlanRun(id);
+  expect(appStore.get(windowRunOf(id))?.failure).toMatch(/key not set/);
+  expect(appStore.get(toastsAtom).at(-1)?.message).toMatch(/key not set/);
+  expect(await storedRuns(id)).toEqual([]);
+  expect(getRunPhase(id)).toBe('idle');
+});
+
+test('"once as admin" runs the plan once with that account, and the saved plan keeps its own', async () => {
+  const startRun = vi.spyOn(ReplayRunner.prototype, 'startRun');
+  const { id } = await newPlan('Buy a lamp');
+  await sendPlanMessage(id, 'Run it once as admin');
+  expect(startRun).toHaveBeenCalledOnce();
+  const credentialRoleOverrides = [{ stepIndex: 0, credentialRole: 'admin' }];
+  expect(startRun.mock.lastCall?.[2]).toMatchObject({ credentialRoleOverrides });
+  expect((await storedPlan(id)).steps[0]?.credentialRole).toBe('member');
+
+  await sendPlanMessage(id, 'Why did it pass?');
+  await sendPlanMessage(id, ' RUN ');
+  expect(startRun).toHaveBeenCalledTimes(2);
+});
+
+test('a run whose window has gone has ended, and one that goes on in a window has not', async () => {
+  const record = (id: string): TestPlanV2Run => ({
+    ...{ id, testPlanId: id, projectId: 'p1', sessionId: 's1', status: 'running' },
+    ...{ createdAt: 1, updatedAt: 1, stepResults: [] },
+  });
+  await getPlatform().data.testPlanRuns.upsert(record('gone'));
+  appStore.set(runsUnderWayAtom, { gone: true });
+  await storeRun(record('alive'));
+  endRunsCutOff();
+  await vi.waitFor(() =>
+    expect(appStore.get(latestRunOf('gone')).run).toMatchObject({
+      status: 'error',
+      terminationReason: 'cut_off',
+    }),
+  );
+  await appStore.set(loadLatestRunAction, 'alive');
+  expect(appStore.get(latestRunOf('alive'))).toMatchObject({ isStale: false, run: { status: 'running' } });
+  await storeRun({ ...record('alive'), status: 'passed', updatedAt: 2 });
+  expect((await getPlatform().data.testPlanRuns.get('alive'))?.status).toBe('passed');
+});
+
+test('lists of runs are newest first and leave their messages where they are', async () => {
+  const { testPlanRuns, projects } = getPlatform().data;
+  const project = { id: 'many', name: 'Many', defaultUrl: '', createdAt: 1, updatedAt: 1 };
+  await projects.upsert(project);
+  const run = (number: number): TestPlanV2Run => ({
+    ...{ id: `r${number}`, testPlanId: `t${number % 2}`, projectId: 'many', sessionId: 's1' },
+    ...{ status: 'passed', createdAt: number, updatedAt: number },
+    messages: [{ id: 'm1', role: 'user', text: `Run ${number}`, timestamp: 1 }],
+  });
+  await testPlanRuns.bulkUpsert([3, 1, 4, 2, 5].map(run));
+  const ids = async (query: Record<string, string>) => (await testPlanRuns.list(query)).map(({ id }) => id);
+  expect(await ids({ projectId: 'many', limit: '2', offset: '1' })).toEqual(['r4', 'r3']);
+  expect(await ids({ testPlanId: 't1' })).toEqual(['r5', 'r3', 'r1']);
+  expect(await ids({ projectId: 'many', testPlanId: 't0', limit: '1' })).toEqual(['r4']);
+
+  const [newest] = await testPlanRuns.list({ projectId: 'many' });
+  expect(newest).not.toHaveProperty('messages');
+  await testPlanRuns.upsert({ ...newest!, summary: 'Seen' });
+  expect(await testPlanRuns.get('r5')).toMatchObject({ summary: 'Seen', messages: [{ text: 'Run 5' }] });
+
+  await projects.delete('many');
+  await testPlanRuns.upsert({ ...newest!, projectId: 'other' });
+  expect(await testPlanRuns.get('r5')).not.toHaveProperty('messages');
+});

@@ -1,0 +1,71 @@
+// The agent that runs and discusses a plan. It belongs to one chat of the plan, and lives until its next run begins.
+import { type PlanRunner, within } from '@zorvanta/engine-core';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { followRunner } from './followRunner.ts';
+
+export type CreateRunner = (session: ChatSession) => Promise<PlanRunner>;
+
+let createRunner: CreateRunner | undefined;
+
+/** Called once, before the first screen. */
+export function setRunners(create: CreateRunner): void {
+  createRunner = create;
+}
+
+/** Whether plans can run here: an ordinary browser has nobody who drives one. */
+export function canRunPlans(): boolean {
+  return createRunner !== undefined;
+}
+
+interface HeldRunner {
+  session: ChatSession;
+  /** Kept from the first moment: whoever asks while it is being made gets the same one. */
+  creation: Promise<PlanRunner>;
+}
+
+/** By session. */
+const runners = new Map<string, HeldRunner>();
+
+export function getOrCreateRunner(session: ChatSession): Promise<PlanRunner> {
+  const known = runners.get(session.id);
+  if (known) return known.creation;
+  if (!createRunner) return Promise.reject(new Error('Plans run in the Zorvanta application.'));
+  const creation = createRunner(session);
+  runners.set(session.id, { session, creation });
+  creation.then(
+    runner => followRunner(session, runner),
+    // The next attempt makes another one.
+    () => runners.delete(session.id),
+  );
+  return creation;
+}
+
+/** Longer than an agent needs to put its things away, and no longer than a user waits after a stop. */
+export const STOP_PATIENCE_MS = 4500;
+
+/** Resolves when it does nothing any more. */
+export async function stopRunner(sessionId: string): Promise<void> {
+  const runner = await runners.get(sessionId)?.creation.catch(() => undefined);
+  if (!runner) return;
+  const hasEnded = await within(
+    STOP_PATIENCE_MS,
+    runner.stop('user_stopped').then(() => true),
+  );
+  // Whatever it still waits for, it touches the app no more.
+  if (!hasEnded) await getDesktopApi()?.computerUse.cleanupSession(sessionId);
+}
+
+/** Stops and forgets those of a plan, a project or a chat. */
+export async function removeRunners(isGone: (session: ChatSession) => boolean): Promise<void> {
+  const gone = [...runners.keys()].filter(id => isGone(runners.get(id)!.session));
+  const stopping = gone.map(stopRunner);
+  for (const id of gone) runners.delete(id);
+  await Promise.all(stopping);
+}
+
+/** Those of a plan that answer the user or run it. */
+export async function stopRunnersOf(testPlanId: string): Promise<void> {
+  const own = [...runners.values()].filter(({ session }) => session.testPlanId === testPlanId);
+  await Promise.all(own.map(({ session }) => stopRunner(session.id)));
+}

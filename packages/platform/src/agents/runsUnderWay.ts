@@ -1,0 +1,71 @@
+// Runs end with the window that they run in, and then nobody is left to say so in their records. Each is noted while it
+// lasts, whoever has started it, and the next window ends the records of those that were cut off.
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { getPlatform } from '../bridge/platformServices.ts';
+import { appStore } from '../store/appStore.ts';
+import { runsUnderWayAtom, showRunAction } from '../store/latestRuns.ts';
+
+/** Of the runs in this window: what gives their locks back. */
+const held = new Map<string, () => void>();
+
+/** Stores a run as it stands, and shows it. Agents write all their runs with it. */
+export async function storeRun(run: TestPlanV2Run): Promise<void> {
+  const isNew = run.status === 'running' && !held.has(run.id);
+  if (isNew) hold(run.id);
+  try {
+    await getPlatform().data.testPlanRuns.upsert(run);
+  } catch (error) {
+    if (isNew) letGo(run.id);
+    throw error;
+  }
+  appStore.set(showRunAction, run);
+  if (run.status !== 'running') letGo(run.id);
+}
+
+/** Ends the records of runs whose window has gone away, at once or as soon as it goes. */
+export function endRunsCutOff(): void {
+  for (const id of Object.keys(appStore.get(runsUnderWayAtom))) {
+    navigator.locks
+      .request(lockOf(id), async () => {
+        const run = await getPlatform().data.testPlanRuns.change(id, withCutOff);
+        if (run) appStore.set(showRunAction, run);
+        forget(id);
+      })
+      .catch((error: unknown) =>
+        console.warn('[runs] A run that was cut off still counts as running:', error),
+      );
+  }
+}
+
+function withCutOff(run: TestPlanV2Run): TestPlanV2Run {
+  if (run.status !== 'running') return run;
+  const now = Date.now();
+  return {
+    ...run,
+    status: 'error',
+    terminationReason: 'cut_off',
+    errorMessage: 'The window was closed while the plan ran.',
+    endedAt: now,
+    updatedAt: now,
+  };
+}
+
+function hold(id: string): void {
+  appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: true }));
+  const ended = Promise.withResolvers<void>();
+  held.set(id, ended.resolve);
+  // The browser takes the lock from a page that goes away.
+  void navigator.locks.request(lockOf(id), () => ended.promise);
+}
+
+function letGo(id: string): void {
+  held.get(id)?.();
+  held.delete(id);
+  forget(id);
+}
+
+function forget(id: string): void {
+  appStore.set(runsUnderWayAtom, ({ [id]: _ended, ...others }) => others);
+}
+
+const lockOf = (runId: string): string => `zorvanta:${runId}`;

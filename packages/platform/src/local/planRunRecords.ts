@@ -1,0 +1,57 @@
+// How runs lie in their store. A run's messages lie beside it under a key of their own, because a project has thousands
+// of runs and lists show none of their messages. Records of older versions have everything in one piece.
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { requestToPromise } from './connection.ts';
+import { type EntityQuery, selectRecords } from './entityRepositories.ts';
+import { tellDamaged } from './recordStore.ts';
+import { tolerant } from './tolerantReading.ts';
+
+const MESSAGES = '#messages';
+const messagesId = (runId: string) => `${runId}${MESSAGES}`;
+
+export async function readRun(store: IDBObjectStore, id: string): Promise<TestPlanV2Run | null> {
+  const [run, beside] = await Promise.all([
+    requestToPromise<TestPlanV2Run | undefined>(store.get(id)),
+    // The verdict counts without them.
+    tolerant<Pick<TestPlanV2Run, 'messages'> | undefined>(store.get(messagesId(id))).catch(() => undefined),
+  ]);
+  if (!run) return null;
+  return beside ? { ...run, messages: beside.messages } : run;
+}
+
+/** A run without the field `messages`, as lists give it, leaves the stored ones alone. */
+export async function writeRun(store: IDBObjectStore, run: TestPlanV2Run): Promise<void> {
+  const { messages, ...rest } = run;
+  await Promise.all([
+    requestToPromise(store.put(rest)),
+    // The project's id lets them go with the project.
+    messages && requestToPromise(store.put({ id: messagesId(run.id), projectId: run.projectId, messages })),
+  ]);
+}
+
+export async function deleteRun(store: IDBObjectStore, id: string): Promise<void> {
+  await Promise.all([id, messagesId(id)].map(key => requestToPromise(store.delete(key))));
+}
+
+const INDEXES = ['testPlanId', 'projectId'];
+
+/** Newest first. Reads keys until it knows which runs are wanted, and then only these. */
+export async function listRuns(store: IDBObjectStore, query: EntityQuery = {}): Promise<TestPlanV2Run[]> {
+  const { limit, offset = '0', ...wanted } = query;
+  const index = INDEXES.find(name => wanted[name] !== undefined);
+  const [byAge, ofIndex] = await Promise.all([
+    requestToPromise(store.index('createdAt').getAllKeys()),
+    index ? requestToPromise(store.index(index).getAllKeys(wanted[index])) : undefined,
+  ]);
+  const own = ofIndex && new Set(ofIndex);
+  const keys = byAge.reverse().filter(key => !own || own.has(key));
+  const isDecidedByKeys = Object.keys(wanted).every(name => name === index);
+  const start = Number(offset);
+  const read = isDecidedByKeys ? keys.slice(start, limit ? start + Number(limit) : undefined) : keys;
+
+  const results = await Promise.allSettled(read.map(key => tolerant<TestPlanV2Run>(store.get(key))));
+  const runs = results.flatMap(result => (result.status === 'fulfilled' ? result.value : []));
+  const failure = results.find(result => result.status === 'rejected');
+  if (failure) tellDamaged(results.length - runs.length, results.length, failure.reason);
+  return isDecidedByKeys ? runs : selectRecords(runs, query);
+}

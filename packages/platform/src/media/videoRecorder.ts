@@ -1,0 +1,61 @@
+/// <reference types="vite/client" />
+import type { VideoFormat } from '@zorvanta/shared/records';
+import type { FromEncoder, ToEncoder } from './videoEncoder.worker.ts';
+
+export interface RecordedVideo {
+  blob: Blob;
+  format: VideoFormat;
+  durationMs: number;
+}
+
+/** Makes a video of the pictures that an agent's browser shows. The encoder works in a thread of its own. */
+export class VideoRecorder {
+  readonly #id = ++lastId;
+  readonly #startedAt = performance.now();
+
+  get elapsedMs(): number {
+    return Math.round(performance.now() - this.#startedAt);
+  }
+
+  /** `picture` is a JPEG as base64. */
+  addFrame(picture: string): void {
+    void send({ id: this.#id, at: this.elapsedMs, picture });
+  }
+
+  /** Nothing when there was no picture, or when they could not be encoded. */
+  async stop(): Promise<RecordedVideo | undefined> {
+    const at = this.elapsedMs;
+    const answer = new Promise<FromEncoder>(resolve => endings.set(this.#id, resolve));
+    if (!(await send({ id: this.#id, at, isOver: true }))) return undefined;
+    return (await answer).video;
+  }
+}
+
+let lastId = 0;
+const endings = new Map<number, (answer: FromEncoder) => void>();
+
+let encoder: Promise<Worker | undefined> | undefined;
+
+async function startEncoder(): Promise<Worker | undefined> {
+  try {
+    // Inline, since the window loads no scripts but those of its page.
+    const { default: EncoderWorker } = await import('./videoEncoder.worker.ts?worker&inline');
+    const worker: Worker = new EncoderWorker();
+    worker.onmessage = ({ data }: MessageEvent<FromEncoder>) => {
+      endings.get(data.id)?.(data);
+      endings.delete(data.id);
+    };
+    return worker;
+  } catch (error) {
+    console.warn('[VideoRecorder] Recording disabled:', error);
+    return undefined;
+  }
+}
+
+/** False when nothing can be recorded here. */
+async function send(message: ToEncoder): Promise<boolean> {
+  encoder ??= startEncoder();
+  const worker = await encoder;
+  worker?.postMessage(message);
+  return worker !== undefined;
+}
