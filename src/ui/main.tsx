@@ -8,6 +8,7 @@ import './kit/base.css';
 import { AppRoutes } from './routes.tsx';
 import { ignoreBrowserKeys } from './shell/startUp/browserKeys.ts';
 import { installDebuggingHandle } from './shell/startUp/debuggingHandle.ts';
+import { openNotified } from './shell/startUp/openNotified.ts';
 import { refetchOnFocus } from './shell/startUp/refetchOnFocus.ts';
 import { watchErrors } from './shell/startUp/watchErrors.ts';
 
@@ -19,6 +20,7 @@ ignoreBrowserKeys();
 const router = createHashRouter(AppRoutes);
 const platform = await startPlatform();
 refetchOnFocus();
+openNotified(path => void router.navigate(path));
 const projects = appStore.set(loadProjectsAction);
 // Read from this machine they are there at once, and the start page is drawn a single time, complete. From a web service
 // they may take longer than a window should stay empty.

@@ -14,6 +14,9 @@ const screen = (load: () => Promise<ComponentType>) => ({
   hydrateFallbackElement: <></>,
 });
 
+/** With a project's sidebar beside it, or without. */
+const globalSettings = screen(async () => (await import('./screens/settings/SettingsPage.tsx')).SettingsPage);
+
 export const AppRoutes: RouteObject[] = [
   {
     path: FIXED_ROUTES.HOME,
@@ -25,10 +28,35 @@ export const AppRoutes: RouteObject[] = [
         path: 'projects/new',
         ...screen(async () => (await import('./screens/start/NewProjectPage.tsx')).NewProjectPage),
       },
+      { path: 'settings', ...globalSettings },
+      { path: 'projects/:projectId/global-settings', ...globalSettings },
+      {
+        path: 'projects/:projectId/settings',
+        ...screen(
+          async () =>
+            (await import('./screens/project-settings/ProjectSettingsPage.tsx')).ProjectSettingsPage,
+        ),
+      },
+      {
+        path: 'projects/:projectId/issues',
+        ...screen(async () => (await import('./screens/issues/IssuesPage.tsx')).IssuesPage),
+      },
+      {
+        path: 'projects/:projectId/issues/resolved',
+        ...screen(async () => (await import('./screens/issues/ResolvedIssuesPage.tsx')).ResolvedIssuesPage),
+      },
+      {
+        path: 'projects/:projectId/issues/:issueId',
+        ...screen(async () => (await import('./screens/issues/IssueDetailPage.tsx')).IssueDetailPage),
+      },
       { path: 'projects/:projectId', element: <ToProjectChat /> },
       {
         path: 'projects/:projectId/v2',
         ...screen(async () => (await import('./screens/chat/ChatRoutePage.tsx')).ChatRoutePage),
+      },
+      {
+        path: 'projects/:projectId/test-plans-v2/:planId',
+        ...screen(async () => (await import('./screens/test-plans/TestPlanPage.tsx')).TestPlanRoutePage),
       },
       { path: '*', element: <Navigate to={FIXED_ROUTES.HOME} replace /> },
     ],

@@ -6,6 +6,8 @@ import styles from './PageHeader.module.css';
 
 export interface PageHeaderProps {
   title: string;
+  /** Stands behind the title's last word. A title with one shows whole, in as many lines as it takes. */
+  badge?: ReactNode;
   subtitle?: ReactNode;
   /** Controls on the right. */
   children?: ReactNode;
@@ -19,6 +21,7 @@ export interface PageHeaderProps {
 
 export function PageHeader({
   title,
+  badge,
   subtitle,
   children,
   className,
@@ -27,7 +30,14 @@ export function PageHeader({
   divider = true,
 }: PageHeaderProps) {
   return (
-    <header className={classNames(styles.header, divider && styles.divider, className)}>
+    <header
+      className={classNames(
+        styles.header,
+        divider && styles.divider,
+        badge ? styles.tall : undefined,
+        className,
+      )}
+    >
       {onBack && (
         <IconButton label="Back" className={styles.back} onClick={onBack}>
           <ArrowLeft size={18} />
@@ -37,8 +47,17 @@ export function PageHeader({
         {onTitleEdit ? (
           <EditableTitle title={title} onEdit={onTitleEdit} />
         ) : (
-          <h1 className={styles.title} title={title}>
-            {title}
+          <h1
+            className={classNames(styles.title, badge ? styles.whole : undefined)}
+            title={badge ? undefined : title}
+          >
+            {title.trim()}
+            {badge && (
+              <>
+                {'\u00a0'}
+                {badge}
+              </>
+            )}
           </h1>
         )}
         {subtitle && <div className={styles.subtitle}>{subtitle}</div>}

@@ -7,16 +7,17 @@ import {
   useIsNarrowScreen,
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
-import { Folder } from 'lucide-react';
+import { Folder, Settings } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { Link, Outlet, useLocation } from 'react-router';
+import { classNames } from '../kit/classNames.ts';
 import { EmptyState } from '../kit/EmptyState.tsx';
 import { FIXED_ROUTES, projectIdOfPath } from '../routePaths.ts';
 import styles from './AppShell.module.css';
 import { ClosingChat } from './ClosingChat.tsx';
 import { CornerLogo } from './CornerLogo.tsx';
 import { HostQuestions } from './HostQuestions.tsx';
-import { MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
+import { MobileBottomNav, MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
 import { type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
 import { RightClicks } from './RightClicks.tsx';
 import { TitleBar } from './TitleBar.tsx';
@@ -27,6 +28,7 @@ const Sidebar = lazy(() => import('./Sidebar.tsx').then(module => ({ default: mo
 const ChatControls = lazy(() =>
   import('./ChatControls.tsx').then(module => ({ default: module.ChatControls })),
 );
+const UserMenu = lazy(() => import('./UserMenu.tsx').then(module => ({ default: module.UserMenu })));
 const ShaderBackground = lazy(async () => {
   // Without a graphics card its first picture holds up the whole page, so whatever the user came for goes first.
   await new Promise(resolve => setTimeout(() => requestIdleCallback(resolve), 500));
@@ -63,6 +65,10 @@ export function AppShell() {
         )}
         <main className={styles.main}>{isMissing ? <MissingProject /> : <Outlet />}</main>
       </div>
+      {!isNarrow && !projectId && pathname !== FIXED_ROUTES.SETTINGS && (
+        <SettingsLink className={styles.corner} />
+      )}
+      {isNarrow && projectId && !isMissing && !isOnlyShared && <MobileBottomNav projectId={projectId} />}
       {isNarrow && isOnlyShared && !isMissing && <SharedProjectNav />}
       <ToastRegion />
       <HostQuestions />
@@ -115,20 +121,33 @@ function NarrowTopBar({ projectId }: { projectId: string | null }) {
   const { pathname } = useLocation();
   return (
     <MobileTopBar showBack={isSubPage(pathname)}>
-      {projectId && (
+      {projectId ? (
         <Suspense>
           <ChatControls projectId={projectId} />
+          <UserMenu projectId={projectId} variant="icon" />
         </Suspense>
-      )}
-      {pathname !== FIXED_ROUTES.HOME && (
-        <Link to={FIXED_ROUTES.HOME} title="All projects" className={styles.iconLink}>
-          <Folder size={18} />
-        </Link>
+      ) : (
+        <>
+          {pathname !== FIXED_ROUTES.HOME && (
+            <Link to={FIXED_ROUTES.HOME} title="All projects" className={styles.iconLink}>
+              <Folder size={18} />
+            </Link>
+          )}
+          {pathname !== FIXED_ROUTES.SETTINGS && <SettingsLink />}
+        </>
       )}
     </MobileTopBar>
   );
 }
 
+function SettingsLink({ className }: { className?: string }) {
+  return (
+    <Link to={FIXED_ROUTES.SETTINGS} title="Settings" className={classNames(styles.iconLink, className)}>
+      <Settings size={18} />
+    </Link>
+  );
+}
+
 function isSubPage(pathname: string): boolean {
-  return /\/(?:test-plans-v2|issues)\/./.test(pathname) || pathname.includes('/global-settings');
+  return /\/(?:test-plans-v2|issues)\/./.test(pathname);
 }

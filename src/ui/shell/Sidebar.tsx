@@ -9,6 +9,9 @@ import { FIXED_ROUTES } from '../routePaths.ts';
 import type { ProjectAccessMode } from './projectAccess.ts';
 import styles from './Sidebar.module.css';
 import { SidebarChatsSection } from './SidebarChatsSection.tsx';
+import { SidebarIssuesSection } from './SidebarIssuesSection.tsx';
+import { SidebarTestPlansSection } from './SidebarTestPlansSection.tsx';
+import { UserMenu } from './UserMenu.tsx';
 import { useNewChat } from './useNewChat.ts';
 
 export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectAccessMode }) {
@@ -25,13 +28,18 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
         <>
           <ProjectCard projectId={projectId} />
           <SidebarChatsSection projectId={projectId} />
+          <SidebarTestPlansSection projectId={projectId} />
+          <SidebarIssuesSection projectId={projectId} />
         </>
       )}
-      <Link to={FIXED_ROUTES.HOME} className={styles.link} data-testid="sidebar-all-projects">
-        <Folder size={16} />
-        All projects
-        <ChatsMark sessionIds={otherChats} />
-      </Link>
+      <div className={styles.bottom}>
+        <Link to={FIXED_ROUTES.HOME} className={styles.link} data-testid="sidebar-all-projects">
+          <Folder size={16} />
+          All projects
+          <ChatsMark sessionIds={otherChats} />
+        </Link>
+        {mode !== 'shared' && <UserMenu projectId={projectId} hideAllProjects />}
+      </div>
     </aside>
   );
 }

@@ -24,7 +24,7 @@ export function SidebarChatsSection({ projectId }: { projectId: string }) {
         <ChatControls projectId={projectId} />
       </div>
       {recent.length > 0 && (
-        <ul className={styles.chats} aria-label="Recent">
+        <ul className={styles.rows} aria-label="Recent">
           {recent.map(sessionId => (
             <ChatItem
               key={sessionId}
@@ -61,10 +61,10 @@ function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
   }, [isShown]);
 
   return (
-    <li ref={item} className={styles.chat}>
+    <li ref={item} className={styles.row}>
       <button
         type="button"
-        className={styles.chatTitle}
+        className={styles.rowTitle}
         title={title}
         aria-current={isShown ? 'page' : undefined}
         data-testid="sidebar-chat-item"
@@ -81,7 +81,7 @@ function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
         type="button"
         tabIndex={-1}
         title="Close chat"
-        className={styles.close}
+        className={styles.rowAction}
         onClick={() => closeChat({ projectId, sessionId })}
       >
         <X size={14} />

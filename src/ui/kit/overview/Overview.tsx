@@ -23,6 +23,7 @@ import { PointMenu } from '../PointMenu.tsx';
 import { Popover } from '../Popover.tsx';
 import { RunAllSplitButton, type RunMode } from '../RunAllSplitButton.tsx';
 import { Select } from '../Select.tsx';
+import { SettingRow } from '../SettingRow.tsx';
 import { Skeleton, SkeletonText } from '../Skeleton.tsx';
 import { Spinner } from '../Spinner.tsx';
 import { StatusPill } from '../StatusPill.tsx';
@@ -296,6 +297,17 @@ function Boxes() {
       <CollapsibleSection label="Files" collapsible defaultExpanded={false} itemCount={3}>
         Three files.
       </CollapsibleSection>
+      <Panel>
+        <SettingRow mark="on" title="Google Gemini" description="API key configured">
+          <Button size="sm">Change Key</Button>
+          <Button size="sm" variant="ghost">
+            Remove Key
+          </Button>
+        </SettingRow>
+        <SettingRow mark="off" title={LONG_NAME} description={LONG_NAME}>
+          <Button size="sm">Add Key</Button>
+        </SettingRow>
+      </Panel>
       {TONES.map(tone => (
         <Notice
           key={tone}

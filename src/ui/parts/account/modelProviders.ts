@@ -1,13 +1,5 @@
 import type { LlmAccessState } from '@zorvanta/platform';
 
-export const DEFAULT_OPENAI_COMPATIBLE_MODEL = 'openai:gpt-5.4';
-
-const PROVIDER_NAMES: Record<string, string> = { google: 'Google', anthropic: 'Anthropic', openai: 'OpenAI' };
-
-export function providerDisplayName(provider: string): string {
-  return PROVIDER_NAMES[provider] ?? provider;
-}
-
 /** Whether anybody pays for the provider's models: the user with a key, or the web service. */
 export function providerModelsUsable(
   provider: string,

@@ -1,5 +1,5 @@
 import type { AttachmentMeta } from '@zorvanta/shared-types';
-import { ArrowUp, Paperclip, Square } from 'lucide-react';
+import { ArrowUp, Square } from 'lucide-react';
 import {
   type ClipboardEvent,
   type KeyboardEvent,
@@ -15,6 +15,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Notice } from '../../kit/Notice.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { AttachButton } from './AttachButton.tsx';
 import { AttachmentChips } from './AttachmentChips.tsx';
 import styles from './ChatInput.module.css';
 import { ContextUsage, type ContextUsageProps } from './ContextUsage.tsx';
@@ -22,6 +23,7 @@ import { FileTaggedText } from './FileTagChip.tsx';
 import type { TaggableFile } from './fileTags.ts';
 import { useFileDrop } from './useFileDrop.ts';
 import { useFileTagTextarea } from './useFileTagTextarea.tsx';
+import { usePendingFiles } from './usePendingFiles.ts';
 
 export interface ChatInputProps {
   value: string;
@@ -47,6 +49,8 @@ export interface ChatInputProps {
   /** Without it files cannot be attached. False when one of them was not, and the user knows why. */
   onAttachFiles?: (files: File[]) => Promise<boolean>;
   projectFiles?: readonly TaggableFile[];
+  /** Grows out of the box, above the text. */
+  panel?: ReactNode;
 }
 
 /** Where the user writes to the agent. The caller owns text and attachments. */
@@ -67,18 +71,20 @@ export function ChatInput({
   onRemoveAttachment = () => {},
   onAttachFiles,
   projectFiles,
+  panel,
 }: ChatInputProps) {
   const ownRef = useRef<HTMLTextAreaElement>(null);
   const textAreaRef = callersRef ?? ownRef;
-  const fileInputRef = useRef<HTMLInputElement>(null);
-  const [pendingNames, setPendingNames] = useState<string[]>([]);
+  const [isWaitingForFiles, setWaitingForFiles] = useState(false);
+  const [pendingNames, attach] = usePendingFiles(async files => {
+    if (!(await onAttachFiles?.(files))) setWaitingForFiles(false);
+  });
   const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
   const isBlocked = blockedReason !== undefined;
   const canAttach = onAttachFiles !== undefined && !isBlocked;
   const canSend = !isBlocked && value.trim() !== '';
   // A message must not leave without the files that were meant to go with it.
   const isAttaching = pendingNames.length > 0;
-  const [isWaitingForFiles, setWaitingForFiles] = useState(false);
 
   useLayoutEffect(() => {
     const textArea = textAreaRef.current;
@@ -87,15 +93,6 @@ export function ChatInput({
     textArea.setSelectionRange(textArea.value.length, textArea.value.length);
   }, [autoFocus, textAreaRef]);
 
-  const attach = async (files: File[]) => {
-    const names = files.map(file => file.name);
-    setPendingNames(pending => [...pending, ...names]);
-    try {
-      if (!(await onAttachFiles?.(files))) setWaitingForFiles(false);
-    } finally {
-      setPendingNames(pending => pending.filter(name => !names.includes(name)));
-    }
-  };
   const isDropTarget = useFileDrop(attach, canAttach);
 
   const handlePaste = (event: ClipboardEvent) => {
@@ -135,71 +132,57 @@ export function ChatInput({
     <div className={styles.composer}>
       {errorMessage && <Notice tone="danger">{errorMessage}</Notice>}
       <div className={classNames(styles.box, isDropTarget && styles.dropTarget)}>
-        <AttachmentChips
-          attachments={attachments}
-          pendingNames={pendingNames}
-          onRemove={onRemoveAttachment}
-        />
-        <FileTaggedText text={value} files={projectFiles} />
-        <textarea
-          ref={textAreaRef}
-          className={styles.text}
-          rows={1}
-          aria-label="Message"
-          {...fileTags.aria}
-          placeholder={blockedReason ?? placeholder}
-          value={value}
-          onChange={fileTags.handleChange}
-          onKeyDown={handleKeyDown}
-          onPaste={handlePaste}
-          onBlur={fileTags.close}
-        />
-        {fileTags.menu}
-        <div className={styles.controls}>
-          {canAttach && (
-            <>
-              <input
-                ref={fileInputRef}
-                type="file"
-                multiple
-                hidden
-                onChange={({ target }) => {
-                  void attach([...(target.files ?? [])]);
-                  // Or else the same file could not be chosen again.
-                  target.value = '';
+        {panel}
+        <div className={styles.writing}>
+          <AttachmentChips
+            attachments={attachments}
+            pendingNames={pendingNames}
+            onRemove={onRemoveAttachment}
+          />
+          <FileTaggedText text={value} files={projectFiles} />
+          <textarea
+            ref={textAreaRef}
+            className={styles.text}
+            rows={1}
+            aria-label="Message"
+            {...fileTags.aria}
+            placeholder={blockedReason ?? placeholder}
+            value={value}
+            onChange={fileTags.handleChange}
+            onKeyDown={handleKeyDown}
+            onPaste={handlePaste}
+            onBlur={fileTags.close}
+          />
+          {fileTags.menu}
+          <div className={styles.controls}>
+            {canAttach && <AttachButton onFiles={attach} />}
+            <span className={styles.space} />
+            {contextUsage && <ContextUsage {...contextUsage} />}
+            {isStreaming && (
+              <StopButton
+                onStop={() => {
+                  // The button goes away, and the keyboard would begin at the top of the window.
+                  textAreaRef.current?.focus();
+                  return onStop();
                 }}
               />
-              <IconButton label="Attach files" onClick={() => fileInputRef.current?.click()}>
-                <Paperclip size={18} />
+            )}
+            {blockedAction}
+            {/* It keeps its place: the second half of a double click must not hit the stop button. */}
+            {!isBlocked && (
+              <IconButton
+                label={isWaitingForFiles ? 'Sent when the files are attached' : 'Send'}
+                variant="primary"
+                className={styles.round}
+                disabled={!canSend || isWaitingForFiles}
+                onClick={submit}
+              >
+                {isWaitingForFiles ? <Spinner size={14} /> : <ArrowUp size={18} />}
               </IconButton>
-            </>
-          )}
-          <span className={styles.space} />
-          {contextUsage && <ContextUsage {...contextUsage} />}
-          {isStreaming && (
-            <StopButton
-              onStop={() => {
-                // The button goes away, and the keyboard would begin at the top of the window.
-                textAreaRef.current?.focus();
-                return onStop();
-              }}
-            />
-          )}
-          {blockedAction}
-          {/* It keeps its place: the second half of a double click must not hit the stop button. */}
-          {!isBlocked && (
-            <IconButton
-              label={isWaitingForFiles ? 'Sent when the files are attached' : 'Send'}
-              variant="primary"
-              className={styles.round}
-              disabled={!canSend || isWaitingForFiles}
-              onClick={submit}
-            >
-              {isWaitingForFiles ? <Spinner size={14} /> : <ArrowUp size={18} />}
-            </IconButton>
-          )}
+            )}
+          </div>
+          {isDropTarget && <div className={styles.dropHint}>Drop files to attach</div>}
         </div>
-        {isDropTarget && <div className={styles.dropHint}>Drop files to attach</div>}
       </div>
     </div>
   );

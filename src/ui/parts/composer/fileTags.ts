@@ -1,4 +1,5 @@
 // A text names a file of the project by its name in double braces: {{invoice.pdf}}.
+import { extractFileTags } from '@zorvanta/platform';
 import type { ProjectFileRecord } from '@zorvanta/shared-types';
 
 export type TaggableFile = Pick<ProjectFileRecord, 'id' | 'name'>;
@@ -35,10 +36,9 @@ export interface FileTag {
 export function fileTagsOf(text: string, files: readonly TaggableFile[]): FileTag[] {
   const known = new Set(files.map(file => file.name.toLowerCase()));
   const names = new Map<string, string>();
-  for (const [, inner = ''] of text.matchAll(/\{\{([^{}]+)\}\}/g)) {
-    const name = inner.trim();
+  for (const name of extractFileTags(text)) {
     const key = name.toLowerCase();
-    if (name && !names.has(key)) names.set(key, name);
+    if (!names.has(key)) names.set(key, name);
   }
   return [...names].map(([key, name]) => ({ name, isKnown: known.has(key) }));
 }

@@ -7,7 +7,7 @@ import { spaceNumberedItems } from './messageText.ts';
 import { useTranscript } from './transcriptContext.ts';
 
 /** Something the lead agent said. */
-export function AnswerView({ block }: BlockProps<'answer'>) {
+export function AnswerView({ block }: Pick<BlockProps<'answer'>, 'block'>) {
   const { id, sessionId, text = '' } = block.message;
   const { openLink } = useTranscript().host;
   return (

@@ -2,6 +2,7 @@ import type { IssueEvidence } from '@zorvanta/shared-types';
 import { CircleCheck, Image, TriangleAlert, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
 import { Panel } from '../../kit/Panel.tsx';
 import { ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
 import styles from './IssueCard.module.css';
@@ -22,6 +23,8 @@ export interface IssueCardProps {
   /** Address of the image. */
   screenshot?: string;
   evidence?: IssueEvidence;
+  /** The one to decide on next. */
+  isNext: boolean;
   onConfirm: IssueHandler;
   onDismiss: IssueHandler;
   onUndoConfirm: IssueHandler;
@@ -41,7 +44,7 @@ export function IssueCard(props: IssueCardProps) {
 
   const undo = isConfirmed ? props.onUndoConfirm : props.onUndoDismiss;
   return (
-    <Panel variant={isConfirmed ? 'success' : 'default'} className={styles.judged}>
+    <Panel className={classNames(styles.judged, isConfirmed && styles.kept)}>
       {isConfirmed ? (
         <CircleCheck size={16} className={styles.confirmed} role="img" aria-label="Confirmed" />
       ) : (
@@ -65,7 +68,7 @@ function PendingIssue(props: PendingIssueProps) {
   const [isImageOpen, setIsImageOpen] = useState(false);
   const evidence = summarizeEvidence(props.evidence);
   return (
-    <Panel variant="warning" className={styles.card}>
+    <Panel className={styles.card}>
       <div className={styles.caption}>
         <TriangleAlert size={16} />
         Potential Issue Detected
@@ -92,7 +95,12 @@ function PendingIssue(props: PendingIssueProps) {
         <Button size="sm" className={styles.dismiss} onClick={judge(props.onDismiss)}>
           Dismiss
         </Button>
-        <Button size="sm" variant="primary" autoFocus={props.isInUse} onClick={judge(props.onConfirm)}>
+        <Button
+          size="sm"
+          variant={props.isNext ? 'primary' : 'default'}
+          autoFocus={props.isInUse}
+          onClick={judge(props.onConfirm)}
+        >
           Confirm
         </Button>
       </div>

@@ -8,24 +8,20 @@ export interface NotificationPromptProps {
   notifications: {
     requestPermission: () => Promise<string>;
     setPreferences: (preferences: { enabled: boolean }) => void;
+    /** The user has answered; it is not asked again. */
     markPromptShown: () => void;
   };
-  onClose: () => void;
 }
 
-export function NotificationPrompt({ notifications, onClose }: NotificationPromptProps) {
+export function NotificationPrompt({ notifications }: NotificationPromptProps) {
   const [isAsking, setIsAsking] = useState(false);
-  const close = () => {
-    notifications.markPromptShown();
-    onClose();
-  };
   const enable = async () => {
     setIsAsking(true);
     try {
       const answer = await notifications.requestPermission();
       if (answer === 'granted') notifications.setPreferences({ enabled: true });
     } finally {
-      close();
+      notifications.markPromptShown();
     }
   };
   return (
@@ -33,10 +29,10 @@ export function NotificationPrompt({ notifications, onClose }: NotificationPromp
       <Bell size={16} />
       <span className={styles.question}>Notify when tasks complete?</span>
       <div className={styles.buttons}>
-        <Button size="sm" variant="ghost" disabled={isAsking} onClick={close}>
+        <Button size="sm" variant="ghost" disabled={isAsking} onClick={notifications.markPromptShown}>
           Not now
         </Button>
-        <Button size="sm" variant="primary" disabled={isAsking} onClick={enable}>
+        <Button size="sm" disabled={isAsking} onClick={enable}>
           {isAsking ? 'Enabling…' : 'Yes'}
         </Button>
       </div>

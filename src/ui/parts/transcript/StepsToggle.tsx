@@ -1,7 +1,6 @@
-import { ChevronRight } from 'lucide-react';
+import { FoldToggle } from './FoldToggle.tsx';
 import styles from './StepsToggle.module.css';
 import type { Step } from './steps.ts';
-import { useTranscript } from './transcriptContext.ts';
 
 interface StepsToggleProps {
   steps: readonly Step[];
@@ -13,23 +12,16 @@ interface StepsToggleProps {
 
 /** Counts steps, and opens the list of them. */
 export function StepsToggle({ steps, place, which = '' }: StepsToggleProps) {
-  const { opened, toggle } = useTranscript();
   const failed = steps.filter(({ status }) => status === 'error').length;
   if (steps.length === 0) return null;
   return (
-    <button
-      type="button"
-      className={styles.toggle}
-      aria-expanded={opened.has(place)}
-      onClick={() => toggle(place)}
-    >
+    <FoldToggle place={place}>
       {/* The space does not break, so that a number never ends a line. */}
       {steps.length}
       {'\u00a0'}
       {which}
       {steps.length === 1 ? 'action' : 'actions'}
       {failed > 0 && <span className={styles.errors}>({failed} failed)</span>}
-      <ChevronRight size={14} className={styles.chevron} />
-    </button>
+    </FoldToggle>
   );
 }

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import styles from './ChatTranscript.module.css';
+import { wordsOfCard } from './cardNames.ts';
 import type { ChatTurn } from './chatTurns.ts';
 import { plainText } from './messageText.ts';
 import { shownAs } from './turnBlocks.ts';
@@ -29,5 +30,6 @@ function hideUntilFound(place: HTMLElement | null): void {
 
 function wordsOf(message: ChatTurn['messages'][number]): string {
   const kind = shownAs(message);
+  if (kind === 'card') return wordsOfCard(message).join('\n');
   return kind === 'request' || kind === 'answer' ? plainText(message.text ?? '') : '';
 }

@@ -8,6 +8,9 @@ import { MessageEditor } from './MessageEditor.tsx';
 import { useTranscript } from './transcriptContext.ts';
 import styles from './UserMessage.module.css';
 
+/** With it a card tells the lead agent which issue the message is about. */
+const CARD_MARK = /^\[retest:\S+\]\s*/;
+
 export function UserMessage({ block, place }: BlockProps<'request'>) {
   const { host, isBusy, opened, toggle, editedId, edit: setEdited } = useTranscript();
   const bubble = useRef<HTMLDivElement>(null);
@@ -55,7 +58,7 @@ export function UserMessage({ block, place }: BlockProps<'request'>) {
           {isEditing && <MessageEditor messageId={id} text={text} bubble={bubble} onEnd={endEdit} />}
           {!isEditing && text && (
             <CollapsibleUserMessage
-              text={text}
+              text={text.replace(CARD_MARK, '')}
               isExpanded={opened.has(place)}
               onToggle={() => toggle(place)}
             />

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { AgentView } from './AgentView.tsx';
 import { AnswerView } from './AnswerView.tsx';
+import { CardView } from './CardView.tsx';
 import type { ChatTurn } from './chatTurns.ts';
 import { EndingView } from './EndingView.tsx';
 import { FallbackOfferView } from './FallbackOfferView.tsx';
@@ -22,6 +23,7 @@ export const BLOCK_VIEWS: { [Kind in BlockKind]: ComponentType<BlockProps<Kind>>
   steps: StepsView,
   agent: AgentView,
   answer: AnswerView,
+  card: CardView,
   fallbackOffer: FallbackOfferView,
   ending: EndingView,
 };

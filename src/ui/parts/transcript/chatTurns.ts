@@ -39,5 +39,5 @@ const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
 /** The messages whose screenshots the gallery of a turn shows, the lead agent's and those of all its children. */
-export const picturesOf = ({ messages }: ChatTurn): ChatMessage[] =>
+export const picturesOf = ({ messages }: Pick<ChatTurn, 'messages'>): ChatMessage[] =>
   messages.filter(({ hasScreenshot, actionName }) => hasScreenshot && actionName);

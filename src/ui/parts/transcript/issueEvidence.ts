@@ -1,18 +1,26 @@
 import type { IssueEvidence } from '@zorvanta/shared-types';
 
-/** What the browser noticed around the issue, in a few words; nothing when it noticed nothing. */
-export function summarizeEvidence(evidence: IssueEvidence | undefined): string {
+/** What the browser noticed around an issue. Of the answers to writing requests only those that refused. */
+export function evidenceEvents(evidence: IssueEvidence | undefined) {
   const events = (evidence?.actions ?? []).map(action => action.events ?? {});
-  const failedWrites = events
-    .flatMap(({ recentWrites = [] }) => recentWrites)
-    .filter(({ status }) => status < 200 || status >= 400);
-  const statuses = [...new Set(failedWrites.map(({ status }) => status))].join(', ');
-  const consoleErrors = events.flatMap(event => event.consoleErrors ?? []).length;
-  const pageErrors = events.flatMap(event => event.pageErrors ?? []).length;
+  return {
+    responses: events
+      .flatMap(({ recentWrites = [] }) => recentWrites)
+      .filter(({ status }) => status < 200 || status >= 400),
+    failedRequests: events.flatMap(event => event.failedRequests ?? []),
+    consoleErrors: events.flatMap(event => event.consoleErrors ?? []),
+    pageErrors: events.flatMap(event => event.pageErrors ?? []),
+  };
+}
+
+/** The same in a few words; nothing when it noticed nothing. */
+export function summarizeEvidence(evidence: IssueEvidence | undefined): string {
+  const { responses, consoleErrors, pageErrors } = evidenceEvents(evidence);
+  const statuses = [...new Set(responses.map(({ status }) => status))].join(', ');
   return [
-    failedWrites.length > 0 && `${failedWrites.length}× HTTP ${statuses}`,
-    consoleErrors > 0 && counted(consoleErrors, 'console error'),
-    pageErrors > 0 && counted(pageErrors, 'page error'),
+    responses.length > 0 && `${responses.length}× HTTP ${statuses}`,
+    consoleErrors.length > 0 && counted(consoleErrors.length, 'console error'),
+    pageErrors.length > 0 && counted(pageErrors.length, 'page error'),
   ]
     .filter(Boolean)
     .join(' · ');

@@ -1,6 +1,14 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { createContext, useContext } from 'react';
+import { type ComponentType, createContext, useContext } from 'react';
 import type { ChatTurn } from './chatTurns.ts';
+
+export interface CardProps {
+  message: ChatMessage;
+  /** The user has written nothing since. */
+  isLastTurn: boolean;
+  /** No other card follows, so this one may have a primary button. */
+  isLatest: boolean;
+}
 
 /** What a page can do for its transcript. A button whose function is missing here does not show. */
 export interface TranscriptHost {
@@ -9,6 +17,8 @@ export interface TranscriptHost {
   /** Begins the last turn anew, or lets its agent go on from where it is. */
   resume?: (how: 'again' | 'onward') => void;
   openLink?: (url: string) => void;
+  /** Draws what the user can decide on. */
+  Card?: ComponentType<CardProps>;
   /** Who can be watched, by the id of a turn's first message or of a child agent. */
   videos?: Readonly<Record<string, 'live' | 'recorded' | undefined>>;
   openVideo?: (id: string) => void;

@@ -127,7 +127,7 @@ test.each([
 });
 
 test.each([
-  { shown: 'answer', fields: { role: 'system', actionName: 'report_issue', text: 'Broken' } },
+  { shown: 'card', fields: { role: 'system', actionName: 'report_issue', text: 'Broken' } },
   { shown: undefined, fields: { role: 'system', actionName: 'update_notes', text: 'Broken' } },
   { shown: undefined, fields: { role: 'model', actionName: 'propose_memory', text: 'I learned' } },
   { shown: undefined, fields: { role: 'model', text: ' <ctrl46> ' } },

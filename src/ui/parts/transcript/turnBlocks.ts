@@ -2,6 +2,7 @@
 // the table of `blockViews.ts`.
 import { type ChatActivity, IDLE, LEAD_AGENT, TURN_ENDED } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
+import { cardNameOf } from './cardNames.ts';
 import { type AgentStatus, agentLabel, childAgentIdOf, reportedStatus } from './childAgents.ts';
 import { isBlankModelText } from './messageText.ts';
 import { isStep, recordedStep, runningStep, type Step } from './steps.ts';
@@ -30,6 +31,7 @@ interface AgentBlock {
 interface Blocks {
   request: MessageBlock;
   answer: MessageBlock;
+  card: MessageBlock;
   fallbackOffer: MessageBlock;
   ending: MessageBlock;
   steps: StepsBlock;
@@ -49,15 +51,7 @@ const KINDS: Partial<Record<string, MessageKind>> = {
 };
 
 /** The system writes these for the user; its other messages are steps and notes of the agents. */
-const SYSTEM_WORDS = new Set([
-  'ask_user',
-  'context_summarized',
-  'exploration_blocked',
-  'localhost_blocked',
-  'present_checkpoint',
-  'report_issue',
-  'web_llm_connection_issue',
-]);
+const SYSTEM_WORDS = new Set(['localhost_blocked', 'web_llm_connection_issue']);
 
 /** Nothing for a message that does not stand in the chat by itself. */
 export function shownAs(message: ChatMessage): MessageKind | undefined {
@@ -65,6 +59,7 @@ export function shownAs(message: ChatMessage): MessageKind | undefined {
   if (childAgent || sessionId.includes(':child-') || actionName === 'propose_memory') return undefined;
   if (role === 'user') return 'request';
   if (KINDS[actionName]) return KINDS[actionName];
+  if (cardNameOf(message)) return 'card';
   if (isBlankModelText(text)) return undefined;
   return role === 'model' || SYSTEM_WORDS.has(actionName) ? 'answer' : undefined;
 }

@@ -2,6 +2,7 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useSta
 
 /** So near the end counts as being there. In pixels. */
 const END = 48;
+const SPACE_ABOVE_CARD = 8;
 
 export interface AutoScroll {
   messagesContainerRef: RefObject<HTMLDivElement | null>;
@@ -25,11 +26,12 @@ export function useAutoScroll(turnCount: number): AutoScroll {
   const goToEnd = useCallback((wish?: ScrollBehavior) => {
     const container = messagesContainerRef.current;
     if (!container) return;
-    const distance = container.scrollHeight - container.clientHeight - container.scrollTop;
+    const place = restingPlace(container);
+    const distance = place - container.scrollTop;
     const isFar = distance > container.clientHeight;
     const wantsMotion = !matchMedia('(prefers-reduced-motion: reduce)').matches;
     const behavior = wish ?? (wantsMotion && !isFar ? 'smooth' : 'instant');
-    if (distance > 0) container.scrollTo({ top: container.scrollHeight, behavior });
+    if (distance > 0) container.scrollTo({ top: place, behavior });
   }, []);
 
   const onScroll = useCallback(() => {
@@ -82,6 +84,19 @@ export function useAutoScroll(turnCount: number): AutoScroll {
   }, []);
 
   return { messagesContainerRef, contentRef, isAway, scrollToEnd, stopFollowing, onScroll };
+}
+
+/** The end, but what a card says first is at its top, and some are higher than the view. */
+function restingPlace(container: HTMLElement): number {
+  const { scrollHeight, clientHeight, scrollTop } = container;
+  const end = scrollHeight - clientHeight;
+  // A turn may end with the button of its recording.
+  const [latestCard] = Array.from(
+    container.querySelectorAll('[data-turn]:last-child > [data-card]:not(:empty):nth-last-child(-n + 2)'),
+  ).slice(-1);
+  if (!latestCard) return end;
+  const distance = latestCard.getBoundingClientRect().top - container.getBoundingClientRect().top;
+  return Math.min(end, scrollTop + distance - SPACE_ABOVE_CARD);
 }
 
 const placeOf = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement) => ({

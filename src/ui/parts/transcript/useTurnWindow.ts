@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { cardNameOf, wordsOfCard } from './cardNames.ts';
 import type { ChatTurn } from './chatTurns.ts';
 import { shownAs } from './turnBlocks.ts';
 
@@ -145,5 +146,6 @@ function turnInUse(container: HTMLElement): number | undefined {
 function estimateHeight({ messages }: ChatTurn): number {
   const shown = messages.filter(shownAs);
   const lines = shown.reduce((sum, { text = '' }) => sum + Math.ceil(text.length / 90), 0);
-  return 60 + shown.length * 44 + lines * 21;
+  const onCards = shown.reduce((sum, each) => sum + (cardNameOf(each) ? wordsOfCard(each).length : 0), 0);
+  return 60 + shown.length * 44 + lines * 21 + onCards * 110;
 }

@@ -1,51 +1,55 @@
 import {
-  appStore,
   type ChatDraft,
   canStoreAttachments,
   changeChatDraftAction,
   chatDraftOfSessionAtom,
   clearDraftFlagAction,
   getAgentOrchestrator,
-  showToast,
-  storeChatAttachments,
+  llmKeyMissingAtom,
   unusedChatsShownAtom,
 } from '@zorvanta/platform';
+import type { ChatSession } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { type RefObject, useEffect } from 'react';
+import { useNavigate } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { attachFiles } from '../../parts/composer/attachFiles.ts';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
-import type { AssistantSessionController } from './assistantSessionController.ts';
+import { routePaths } from '../../routePaths.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
+import type { MessageSender } from './messageSender.ts';
+import { ChatPanel } from './panels/ChatPanel.tsx';
 
 const CONTEXT_SIZE = 200_000;
 
 export interface ChatComposerProps {
-  controller: AssistantSessionController;
+  sender: MessageSender;
   state: AssistantSessionState;
+  session: ChatSession;
   isBusy: boolean;
   messageBox: RefObject<HTMLTextAreaElement | null>;
 }
 
 /** Apart from the page, so that a keystroke draws the message box and nothing else. */
-export function ChatComposer({ controller, state, isBusy, messageBox }: ChatComposerProps) {
-  const { session, error, tokenCount } = state;
-  const sessionId = session?.id ?? '';
+export function ChatComposer({ sender, state, session, isBusy, messageBox }: ChatComposerProps) {
+  const { error, tokenCount } = state;
+  const { id: sessionId, projectId } = session;
   const draft = useAtomValue(chatDraftOfSessionAtom)(sessionId);
   const changeStoredDraft = useSetAtom(changeChatDraftAction);
   const markAsUsed = useSetAtom(clearDraftFlagAction);
   const changeDraft = (change: (draft: ChatDraft) => ChatDraft) => {
     changeStoredDraft({ sessionId, change });
     // From the first letter on, the chat is one to come back to.
-    if (session) markAsUsed({ projectId: session.projectId, sessionId });
+    markAsUsed({ projectId, sessionId });
   };
   const hasAgent = getAgentOrchestrator() !== undefined;
+  const needsKey = useAtomValue(llmKeyMissingAtom) && hasAgent;
+  const navigate = useNavigate();
 
-  const attachFiles = async (files: File[]) => {
-    const { attachments, failedNames } = await storeChatAttachments(sessionId, files);
+  const attach = async (files: File[]) => {
+    const { attachments, failedNames } = await attachFiles(sessionId, files);
     changeDraft(now => ({ ...now, attachments: [...now.attachments, ...attachments] }));
-    if (failedNames.length > 0) {
-      showToast(appStore, `Could not attach ${failedNames.join(', ')}`, { kind: 'error' });
-    }
     return failedNames.length === 0;
   };
 
@@ -53,7 +57,9 @@ export function ChatComposer({ controller, state, isBusy, messageBox }: ChatComp
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever asks for a new chat wants to write.
   useEffect(() => messageBox.current?.focus(), [unusedChatsShown]);
 
-  if (!session) return null;
+  let blockedReason: string | undefined;
+  if (!hasAgent) blockedReason = 'Note down what you want to test…';
+  else if (needsKey) blockedReason = 'Set up AI access in Settings to start testing…';
   return (
     <>
       {!hasAgent && (
@@ -65,11 +71,19 @@ export function ChatComposer({ controller, state, isBusy, messageBox }: ChatComp
       <ChatInput
         value={draft.text}
         onChange={text => changeDraft(now => ({ ...now, text }))}
-        onSubmit={() => void controller.sendDraft()}
-        onStop={() => controller.stop()}
+        onSubmit={() => void sender.sendDraft()}
+        onStop={() => sender.stop()}
         placeholder="Describe what you'd like to test…"
-        blockedReason={hasAgent ? undefined : 'Note down what you want to test…'}
+        blockedReason={blockedReason}
+        blockedAction={
+          needsKey && (
+            <Button variant="primary" onClick={() => navigate(routePaths.globalSettings(projectId))}>
+              Setup Access
+            </Button>
+          )
+        }
         isStreaming={isBusy}
+        panel={<ChatPanel />}
         errorMessage={error}
         textAreaRef={messageBox}
         contextUsage={{ used: tokenCount, total: CONTEXT_SIZE }}
@@ -77,7 +91,7 @@ export function ChatComposer({ controller, state, isBusy, messageBox }: ChatComp
         onRemoveAttachment={id =>
           changeDraft(now => ({ ...now, attachments: now.attachments.filter(file => file.id !== id) }))
         }
-        onAttachFiles={canStoreAttachments() ? attachFiles : undefined}
+        onAttachFiles={canStoreAttachments() ? attach : undefined}
       />
     </>
   );

@@ -1,7 +1,7 @@
 // What the chat knows of its session, folded from what the agent announces.
 import type { ChatAgentEvents } from '@zorvanta/platform';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { sortChatMessages, withMessage } from './chatMessages.ts';
+import { sortChatMessages, withMessage } from '../../parts/transcript/chatMessages.ts';
 
 export interface AssistantSessionState {
   session: ChatSession | null;

@@ -27,7 +27,7 @@ export async function oldestChat(projectId: string): Promise<ChatSession | undef
   return sessions.find(isUsersChat);
 }
 
-/** Every chat of a project tests the same target in the same window, whatever it was created with. */
+/** Every chat of a project tests the same target in the same window with the same model, whatever it was created with. */
 export function syncSessionConfig(
   config: SessionConfig,
   base: SessionConfig,
@@ -36,6 +36,7 @@ export function syncSessionConfig(
   const { platform: _platform, mobileConfig: _mobileConfig, ...others } = config;
   return {
     ...others,
+    model: base.model,
     screenWidth: base.screenWidth,
     screenHeight: base.screenHeight,
     layoutPreset: base.layoutPreset,

@@ -1,4 +1,5 @@
 import { getDesktopApi, getTelemetrySink } from '@zorvanta/platform';
+import type { AgentNews } from './assistantSessionState.ts';
 
 /** Reports how long the user waited for the first thing to happen after a message. */
 export class TurnLatency {
@@ -10,7 +11,15 @@ export class TurnLatency {
     report(sessionId, 'info', 'turn_send_started', this.#pending);
   }
 
-  finish(completionKind: 'visible_result' | 'error', details: Record<string, unknown>): void {
+  hear(news: AgentNews): void {
+    if (news.type === 'session:error') this.#finish('error', { error: news.event.error });
+    else if (news.type === 'message:added' && news.event.message.role !== 'user') {
+      const { role, actionName } = news.event.message;
+      this.#finish('visible_result', { role, actionName });
+    }
+  }
+
+  #finish(completionKind: 'visible_result' | 'error', details: Record<string, unknown>): void {
     if (!this.#pending) return;
     const finishedAt = Date.now();
     const latencyMs = finishedAt - this.#pending.startedAt;

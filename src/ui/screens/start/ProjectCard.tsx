@@ -11,16 +11,17 @@ import { lazy, Suspense, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { CARD_SURFACE, CardLink } from '../../kit/Card.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { TIME } from '../../kit/times.ts';
 import { ChatsMark } from '../../parts/project/ChatMark.tsx';
 import { shownAddress } from '../../parts/project/siteAddress.ts';
 import { routePaths } from '../../routePaths.ts';
 import styles from './ProjectList.module.css';
 
 const DeleteProjectDialog = lazy(() =>
-  import('./DeleteProjectDialog.tsx').then(module => ({ default: module.DeleteProjectDialog })),
+  import('../../parts/project/DeleteProjectDialog.tsx').then(module => ({
+    default: module.DeleteProjectDialog,
+  })),
 );
-
-const TIME_FORMAT = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 export function ProjectCard({ project }: { project: ProjectRecord }) {
   const lastUseOf = useAtomValue(lastUseOfProjectAtom);
@@ -36,7 +37,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
         <ChatsMark sessionIds={openSessionIds} />
       </span>
       {project.defaultUrl && <span className={styles.address}>{shownAddress(project.defaultUrl)}</span>}
-      <span className={styles.detail}>Last used {TIME_FORMAT.format(lastUseOf(project))}</span>
+      <span className={styles.detail}>Last used {TIME.format(lastUseOf(project))}</span>
       {obstacle && <span className={styles.detail}>{obstacle}</span>}
     </>
   );

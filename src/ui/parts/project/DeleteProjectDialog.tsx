@@ -1,4 +1,4 @@
-import { deleteProjectAction } from '@zorvanta/platform';
+import { deleteProjectAction, hostFailureText } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useSetAtom } from 'jotai';
 import { useState } from 'react';
@@ -7,11 +7,12 @@ import { Modal, ModalActions } from '../../kit/Modal.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 
 interface DeleteProjectDialogProps {
-  project: ProjectRecord;
+  project: Pick<ProjectRecord, 'id' | 'name'>;
   onClose: () => void;
+  onDeleted?: () => void;
 }
 
-export function DeleteProjectDialog({ project, onClose }: DeleteProjectDialogProps) {
+export function DeleteProjectDialog({ project, onClose, onDeleted }: DeleteProjectDialogProps) {
   const deleteProject = useSetAtom(deleteProjectAction);
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
@@ -21,18 +22,21 @@ export function DeleteProjectDialog({ project, onClose }: DeleteProjectDialogPro
     setFailure(undefined);
     try {
       await deleteProject(project.id);
+      onDeleted?.();
     } catch (error) {
-      setFailure(error instanceof Error ? error.message : String(error));
+      setFailure(hostFailureText(error));
       setBusy(false);
     }
   };
 
   return (
-    <Modal open onClose={onClose} title="Delete project">
+    <Modal open onClose={isBusy ? undefined : onClose} title="Delete project">
       <p>{`Delete "${project.name}"? This cannot be undone.`}</p>
       {failure && <Notice tone="danger">{failure}</Notice>}
       <ModalActions>
-        <Button onClick={onClose}>Cancel</Button>
+        <Button disabled={isBusy} onClick={onClose}>
+          Cancel
+        </Button>
         <Button variant="danger" loading={isBusy} onClick={confirm}>
           Delete
         </Button>

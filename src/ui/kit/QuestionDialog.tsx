@@ -1,5 +1,5 @@
-import { Button } from '../kit/Button.tsx';
-import { Modal, ModalActions } from '../kit/Modal.tsx';
+import { Button } from './Button.tsx';
+import { Modal, ModalActions } from './Modal.tsx';
 
 export interface QuestionProps {
   title: string;

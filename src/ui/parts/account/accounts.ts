@@ -1,0 +1,35 @@
+import {
+  addMemoryAction,
+  appStore,
+  type CredentialEntry,
+  deleteCredentialAction,
+  deleteMemoryAction,
+  listMemory,
+  saveCredentialAction,
+} from '@zorvanta/platform';
+
+export interface Account {
+  /** What plans and agents call it. */
+  name: string;
+  secret: string;
+  /** Absent when it is the name. */
+  login?: string;
+}
+
+// Agents plan with what they remember of a project, and can do without it: such a note never fails anything.
+const noteOf = (name: string) => `Stored credential available: ${name}`;
+
+export async function saveAccount(projectId: string, account: Account): Promise<void> {
+  await appStore.set(saveCredentialAction, { projectId, ...account });
+  appStore.set(addMemoryAction, { projectId, text: noteOf(account.name), source: 'system' }).catch(() => {});
+}
+
+export async function deleteAccount({ id, projectId, name }: CredentialEntry): Promise<void> {
+  await appStore.set(deleteCredentialAction, { projectId, credentialId: id });
+  try {
+    const note = (await listMemory(projectId)).find(({ text }) => text === noteOf(name));
+    if (note) await appStore.set(deleteMemoryAction, { projectId, memoryId: note.id });
+  } catch (error) {
+    console.warn('[accounts] A deleted account is still remembered:', error);
+  }
+}

@@ -1,0 +1,11 @@
+import { appStore, type StoredAttachments, showToast, storeChatAttachments } from '@zorvanta/platform';
+
+/** Keeps files for a message that is yet to be sent, and tells the user of those that cannot be read. */
+export async function attachFiles(sessionId: string, files: readonly File[]): Promise<StoredAttachments> {
+  const stored = await storeChatAttachments(sessionId, files);
+  const { failedNames } = stored;
+  if (failedNames.length > 0) {
+    showToast(appStore, `Could not attach ${failedNames.join(', ')}`, { kind: 'error' });
+  }
+  return stored;
+}

@@ -1,0 +1,78 @@
+import type { ReportedIssue } from '@zorvanta/engine-core';
+import {
+  appStore,
+  issuesAtom,
+  loadIssuesAction,
+  resolvedIssuesAtom,
+  showToast,
+  trackEvent,
+} from '@zorvanta/platform';
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { useEffect, useRef, useState } from 'react';
+import { useChatPlace } from '../transcript/cardChat.ts';
+import {
+  decideOnIssue,
+  type IssueDecision,
+  type IssueDecisions,
+  issueFromCard,
+} from '../transcript/decisions.ts';
+
+export type IssueState = IssueDecision | 'resolved' | undefined;
+
+interface Click {
+  now?: IssueDecision;
+}
+
+/** What has become of a card's issues, and how the user decides on them. */
+export function useIssueDecisions(
+  message: ChatMessage,
+  source: 'chat' | 'checkpoint_card' | 'task_result_card',
+) {
+  const chat = useChatPlace();
+  const { projectId, sessionId } = chat;
+  const confirmed = useAtomValue(issuesAtom)[projectId];
+  const resolved = useAtomValue(resolvedIssuesAtom)[projectId];
+  const isListed = confirmed !== undefined;
+  useEffect(() => {
+    if (!isListed) appStore.set(loadIssuesAction, projectId).catch(() => {});
+  }, [isListed, projectId]);
+
+  const { issueDecisions = {} } = (message.actionArgs ?? {}) as IssueDecisions;
+  const [clicks, setClicks] = useState<ReadonlyMap<string, Click>>(new Map());
+  const stateOf = ({ id }: Pick<ReportedIssue, 'id'>): IssueState => {
+    const click = clicks.get(id);
+    if (click) return click.now;
+    if (resolved?.some(issue => issue.id === id)) return 'resolved';
+    // Another card may show the same issue, and the list of issues can drop it: what is listed is confirmed.
+    if (confirmed?.some(issue => issue.id === id)) return 'confirmed';
+    const decision = issueDecisions[id];
+    return decision === 'confirmed' && isListed ? undefined : decision;
+  };
+
+  /** One after the other, or an "Undo" could overtake what it takes back. */
+  const saving = useRef(Promise.resolve());
+  const settle = (issue: ReportedIssue, now?: IssueDecision) => {
+    const state = stateOf(issue);
+    const before = state === 'resolved' ? undefined : state;
+    const click: Click = { now };
+    setClicks(all => new Map(all).set(issue.id, click));
+    saving.current = saving.current.then(async () => {
+      try {
+        await decideOnIssue(message, issueFromCard(issue, chat), { before, now });
+        if (now === 'confirmed') {
+          trackEvent('issue_saved', sessionId, { issue_id: issue.id, severity: issue.severity, source });
+        }
+      } catch (error) {
+        console.error('[findings] A decision was not stored:', error);
+        showToast(appStore, `Couldn't save what you decided on "${issue.title}"`, { kind: 'error' });
+      }
+      setClicks(all => {
+        const others = new Map(all);
+        if (all.get(issue.id) === click) others.delete(issue.id);
+        return others;
+      });
+    });
+  };
+  return { stateOf, settle };
+}

@@ -1,0 +1,124 @@
+import {
+  appStore,
+  chatActivityOf,
+  childStreamsOf,
+  childVideoTurnId,
+  liveFrameOf,
+  loadChildVideo,
+  projectByIdAtom,
+  showToast,
+  streamKeyOf,
+  type TurnVideo,
+  turnVideoSource,
+} from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { useEffect, useRef, useState } from 'react';
+import { DialogFrame } from '../../kit/DialogFrame.tsx';
+import styles from './AgentVideo.module.css';
+import { LiveView } from './LiveView.tsx';
+import { buildRecordingFileName } from './recordingName.ts';
+import { VideoDownloadButton } from './VideoDownloadButton.tsx';
+import { VideoPlayer } from './VideoPlayer.tsx';
+
+export interface AgentVideoProps {
+  projectId: string;
+  sessionId: string;
+  childId: string;
+  /** What the agent is called. */
+  label: string;
+  onClose: () => void;
+}
+
+/** What an agent sees, and its recording as soon as it is done. */
+export function AgentVideo(props: AgentVideoProps) {
+  const { sessionId, childId, label, onClose } = props;
+  const isLive = useAtomValue(childStreamsOf(sessionId))[childId]?.kind === 'live';
+  const [hasBeenLive] = useState(isLive);
+  const dialog = useRef<HTMLDivElement>(null);
+  const recording = useRecording(props, isLive);
+  const emptyMessage = isLive
+    ? undefined
+    : recording === null
+      ? 'This recording is no longer stored.'
+      : 'Loading the recording...';
+  return (
+    <DialogFrame
+      ref={dialog}
+      className={styles.dialog}
+      onClose={onClose}
+      aria-label={label}
+      // The player itself, where no control has keys of its own.
+      initialFocus={() => dialog.current?.firstElementChild as HTMLElement}
+    >
+      <VideoPlayer
+        src={recording?.url}
+        title={label}
+        markers={recording?.markers}
+        onClose={onClose}
+        buttons={recording && <Download {...props} blob={recording.blob} />}
+        placeholder={<LivePicture {...props} emptyMessage={emptyMessage} />}
+        status={isLive && <CurrentAction {...props} />}
+        startsAtEnd={hasBeenLive}
+      />
+    </DialogFrame>
+  );
+}
+
+/** Apart, because nothing else changes with each picture. */
+function LivePicture({ sessionId, childId, emptyMessage }: AgentVideoProps & { emptyMessage?: string }) {
+  const frame = useAtomValue(liveFrameOf(streamKeyOf(sessionId, childId)));
+  return <LiveView frame={frame} emptyMessage={emptyMessage} />;
+}
+
+function CurrentAction({ sessionId, childId }: AgentVideoProps) {
+  const action = useAtomValue(chatActivityOf(sessionId)).actions[childId];
+  return (
+    <p className={styles.live}>
+      <span className={styles.dot} />
+      <span>Live</span>
+      <span className={styles.action} dir="auto">
+        {action?.intent}
+      </span>
+    </p>
+  );
+}
+
+/** Nothing while it loads, null when there is none. */
+function useRecording({ projectId, sessionId, childId }: AgentVideoProps, isLive: boolean) {
+  const [recording, setRecording] = useState<(TurnVideo & { url: string }) | null>();
+  useEffect(() => {
+    if (isLive) return;
+    let url: string | undefined;
+    let isWanted = true;
+    loadChildVideo(projectId, sessionId, childId)
+      .catch(error => {
+        console.warn('[AgentVideo] Failed to load the recording:', error);
+        return undefined;
+      })
+      .then(video => {
+        if (!isWanted) return;
+        url = video && URL.createObjectURL(video.blob);
+        setRecording(video && url ? { ...video, url } : null);
+      });
+    return () => {
+      isWanted = false;
+      if (url) URL.revokeObjectURL(url);
+    };
+  }, [projectId, sessionId, childId, isLive]);
+  return recording;
+}
+
+function Download({ projectId, sessionId, childId, label, blob }: AgentVideoProps & { blob: Blob }) {
+  const getSource = () => {
+    const filename = buildRecordingFileName({
+      projectName: appStore.get(projectByIdAtom)(projectId)?.name ?? '',
+      title: label,
+      timestamp: new Date(),
+      extension: blob.type.split('/')[1],
+    });
+    return turnVideoSource({ projectId, sessionId, turnId: childVideoTurnId(childId) }, blob, filename);
+  };
+  const onError = (text: string) =>
+    showToast(appStore, `The recording could not be saved: ${text}`, { kind: 'error' });
+  return <VideoDownloadButton getSource={getSource} onError={onError} />;
+}

@@ -1,0 +1,70 @@
+import {
+  type PlanStep,
+  type ProjectFileRecord,
+  type TestPlanV2StepResult,
+  typedCredentialRole,
+} from '@zorvanta/shared-types';
+import { classNames } from '../../kit/classNames.ts';
+import { AccountState } from './AccountState.tsx';
+import { CriteriaList } from './CriteriaList.tsx';
+import { FileChipsText } from './FileChipsText.tsx';
+import styles from './PlanSteps.module.css';
+import { StepFailures } from './StepFailures.tsx';
+import { StepMark, type StepState } from './StepMark.tsx';
+import { StepPicture } from './StepPicture.tsx';
+import { type StepScreenshot, stepScreenshotIndex } from './stepResults.ts';
+import type { LoadedAccounts } from './useAccountOptions.ts';
+
+interface PlanStepRowProps {
+  step: PlanStep;
+  /** As the user counts. */
+  number: number;
+  /** In the whole plan, from 0. */
+  place: number;
+  projectId: string;
+  projectFiles?: readonly ProjectFileRecord[];
+  accounts: LoadedAccounts;
+  /** Absent where the plan shows no marks at all. */
+  state?: StepState | 'none';
+  result?: TestPlanV2StepResult;
+  screenshots: readonly StepScreenshot[];
+  onShowScreenshot: (index: number) => void;
+}
+
+export function PlanStepRow(props: PlanStepRowProps) {
+  const { step, number, place, projectId, accounts, state, result, screenshots } = props;
+  const { criteria = [] } = step;
+  const isCheck = step.type === 'verify' && criteria.length > 0;
+  const account = accounts.resolveStep(step);
+  const hasFailed = result && (state === 'failed' || state === 'warning');
+  const screenshot = hasFailed ? stepScreenshotIndex(screenshots, result, step.text, place + 1) : -1;
+  return (
+    <li className={classNames(styles.step, isCheck && styles.check)} data-type={step.type}>
+      {state && <StepMark state={state === 'none' ? undefined : state} />}
+      <span className={styles.number}>{number}.</span>
+      <div className={styles.words}>
+        <span className={styles.text}>
+          {step.authRole === 'login' ? (
+            signInTitle(account?.role ?? typedCredentialRole(step))
+          ) : (
+            <FileChipsText text={step.text} fileAssets={step.fileAssets} files={props.projectFiles} />
+          )}
+        </span>
+        {account && <AccountState account={account} projectId={projectId} onAdded={accounts.reload} />}
+        {isCheck && <CriteriaList criteria={criteria} result={result} />}
+        {hasFailed && <StepFailures result={result} />}
+        {screenshot >= 0 && (
+          <StepPicture
+            screenshot={screenshots[screenshot]!}
+            stepNumber={place + 1}
+            judgedId={result?.evidence?.screenshotId}
+            onOpen={() => props.onShowScreenshot(screenshot)}
+          />
+        )}
+      </div>
+    </li>
+  );
+}
+
+const signInTitle = (role: string | null): string =>
+  role ? `Setup · Switch account → ${role}` : 'Setup · Sign in';

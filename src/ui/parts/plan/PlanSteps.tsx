@@ -1,0 +1,95 @@
+import type { PlanStep, ProjectFileRecord, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { useState } from 'react';
+import { ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
+import { PlanStepRow } from './PlanStepRow.tsx';
+import styles from './PlanSteps.module.css';
+import { SetupSteps } from './SetupSteps.tsx';
+import type { StepState } from './StepMark.tsx';
+import { countSignInSetup } from './setupSteps.ts';
+import { displayedStepStatus, mapStepResultsToSteps, type StepScreenshot } from './stepResults.ts';
+import { useAccountOptions } from './useAccountOptions.ts';
+
+export interface PlanStepsProps {
+  steps: readonly PlanStep[];
+  projectId: string;
+  projectFiles?: readonly ProjectFileRecord[];
+  /** What a run of the plan has found. */
+  stepResults?: readonly TestPlanV2StepResult[];
+  /** Of that run. */
+  screenshots?: readonly StepScreenshot[];
+  /** Tells which of them is looked at, to load it. */
+  onShowScreenshot?: (index: number) => void;
+  /** The step that a run is at, counted from 1 in the whole plan. */
+  activeStepIndex?: number;
+}
+
+const NO_SCREENSHOTS: NonNullable<PlanStepsProps['screenshots']> = [];
+
+/** The steps of a plan, to be read. */
+export function PlanSteps(props: PlanStepsProps) {
+  const {
+    steps,
+    projectId,
+    projectFiles,
+    stepResults,
+    activeStepIndex,
+    screenshots = NO_SCREENSHOTS,
+  } = props;
+  const accounts = useAccountOptions(projectId, steps);
+  const [shownScreenshot, setShownScreenshot] = useState<number>();
+  const results = mapStepResultsToSteps(steps, stepResults);
+  const setupCount = countSignInSetup(steps);
+
+  const stateAt = (place: number): StepState | undefined => {
+    if (activeStepIndex === place + 1) return 'running';
+    const result = results.get(place);
+    if (result) return displayedStepStatus(result);
+    return activeStepIndex !== undefined && place + 1 < activeStepIndex ? 'done' : undefined;
+  };
+  // The words must not jump aside when the next run begins and the marks of the last one go.
+  const hasMarks = results.size > 0 || activeStepIndex !== undefined;
+  const [hadMarks, setHadMarks] = useState(hasMarks);
+  if (hasMarks && !hadMarks) setHadMarks(true);
+
+  return (
+    <div className={styles.plan} data-marks={hadMarks || undefined}>
+      {setupCount > 0 && (
+        <SetupSteps
+          steps={steps.slice(0, setupCount)}
+          projectId={projectId}
+          projectFiles={projectFiles}
+          accounts={accounts}
+          stateAt={stateAt}
+        />
+      )}
+      <ol className={styles.steps}>
+        {steps.slice(setupCount).map((step, index) => {
+          const place = setupCount + index;
+          return (
+            <PlanStepRow
+              key={place}
+              step={step}
+              number={index + 1}
+              place={place}
+              projectId={projectId}
+              projectFiles={projectFiles}
+              accounts={accounts}
+              state={hadMarks ? (stateAt(place) ?? 'none') : undefined}
+              result={results.get(place)}
+              screenshots={screenshots}
+              onShowScreenshot={setShownScreenshot}
+            />
+          );
+        })}
+      </ol>
+      {shownScreenshot !== undefined && (
+        <ScreenshotGallery
+          screenshots={screenshots}
+          initialIndex={shownScreenshot}
+          onShow={props.onShowScreenshot}
+          onClose={() => setShownScreenshot(undefined)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import type { PlanStep, ProjectFileRecord } from '@zorvanta/shared-types';
+import { ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import { AccountState } from './AccountState.tsx';
+import { FileChipsText } from './FileChipsText.tsx';
+import styles from './PlanSteps.module.css';
+import { StepMark, type StepState } from './StepMark.tsx';
+import type { LoadedAccounts } from './useAccountOptions.ts';
+
+interface SetupStepsProps {
+  steps: readonly PlanStep[];
+  projectId: string;
+  projectFiles?: readonly ProjectFileRecord[];
+  accounts: LoadedAccounts;
+  stateAt: (place: number) => StepState | undefined;
+}
+
+/** The way to the first real step: one line, and whom the plan signs in as. */
+export function SetupSteps({ steps, projectId, projectFiles, accounts, stateAt }: SetupStepsProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  // A probe only looks whether somebody is signed in already.
+  const done = steps.flatMap((step, place) => (step.authRole === 'probe' ? [] : [{ step, place }]));
+  return (
+    <div className={styles.setup}>
+      <button
+        type="button"
+        className={styles.setupToggle}
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <ChevronRight size={14} className={styles.chevron} />
+        <span>
+          Setup{' '}
+          <span className={styles.quiet}>
+            · {done.length} {done.length === 1 ? 'step' : 'steps'}, auto-skipped when already signed in
+          </span>
+        </span>
+      </button>
+      {isOpen && (
+        <ul className={styles.setupSteps}>
+          {done.map(({ step, place }) => (
+            <li key={place}>
+              {stateAt(place) && <StepMark state={stateAt(place)} />}
+              <span className={styles.text}>
+                <FileChipsText text={step.text} fileAssets={step.fileAssets} files={projectFiles} />
+              </span>
+            </li>
+          ))}
+        </ul>
+      )}
+      {done.map(({ step, place }) => {
+        const account = accounts.resolveStep(step);
+        return (
+          account && (
+            <p key={place} className={styles.role}>
+              Account role: {account.role}
+              <AccountState account={account} projectId={projectId} onAdded={accounts.reload} />
+            </p>
+          )
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,41 @@
+import { Camera } from 'lucide-react';
+import { Button } from '../../kit/Button.tsx';
+import styles from './PlanSteps.module.css';
+import type { StepScreenshot } from './stepResults.ts';
+
+interface StepPictureProps {
+  screenshot: StepScreenshot;
+  /** In the whole plan, from 1. */
+  stepNumber: number;
+  /** The message with the picture that the step was judged by. */
+  judgedId?: string;
+  onOpen: () => void;
+}
+
+/** What the page showed when a step failed. A picture that only may tell something is behind a button. */
+export function StepPicture({ screenshot, stepNumber, judgedId, onOpen }: StepPictureProps) {
+  const { objectUrl, messageId, stepIndex } = screenshot;
+  const isJudged = judgedId !== undefined && messageId === judgedId;
+  if (objectUrl && (isJudged || stepIndex === stepNumber)) {
+    return (
+      <button type="button" className={styles.picture} title="Open the screenshot" onClick={onOpen}>
+        <img
+          src={objectUrl}
+          alt={isJudged ? 'The page that the step was judged by' : 'The page at this step'}
+          decoding="async"
+        />
+      </button>
+    );
+  }
+  return (
+    <Button
+      size="sm"
+      variant="ghost"
+      icon={<Camera size={14} />}
+      className={styles.screenshot}
+      onClick={onOpen}
+    >
+      View screenshot
+    </Button>
+  );
+}

@@ -1,0 +1,145 @@
+// Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
+import { isRecord, type PlanStep } from '@zorvanta/shared-types';
+import { isStillMeant } from './editedSteps.ts';
+
+interface StepChange {
+  /** Counted from 1. Added steps begin there. */
+  stepIndex: number;
+  action: 'update' | 'add' | 'remove';
+  newStep?: PlanStep;
+  /** For an update, the first one counts. */
+  newSteps?: PlanStep[];
+}
+
+/** Arguments of a "propose_update" message. */
+export interface StepChangeProposal extends Partial<StepChange> {
+  reason?: string;
+  /** Several changes, in place of the one. */
+  updates?: StepChange[];
+  /** The texts of all steps, as the agent knew them. */
+  stepTexts?: string[];
+  applied?: boolean;
+  cancelled?: boolean;
+  /** The whole plan before the proposal was applied. */
+  originalSteps?: PlanStep[];
+}
+
+export function proposalUpdates({ updates = [], ...single }: StepChangeProposal): StepChange[] {
+  const changes = updates.length > 0 ? updates : [single];
+  return changes.filter(
+    (change): change is StepChange =>
+      isRecord(change) && typeof change.stepIndex === 'number' && Boolean(change.action),
+  );
+}
+
+export const newStepsOf = ({ newSteps = [], newStep }: StepChange): PlanStep[] =>
+  newSteps.length > 0 ? newSteps : newStep ? [newStep] : [];
+
+/** Nothing when a step that the proposal names is no longer there, or no longer the only one like it. */
+export function applyStepProposals(
+  steps: readonly PlanStep[],
+  proposal: StepChangeProposal,
+): PlanStep[] | undefined {
+  const find = stepFinder(steps, proposal.stepTexts);
+  const changed: (PlanStep | undefined)[] = [...steps];
+  /** By the step that they come before. */
+  const added = new Map<number, PlanStep[]>();
+  for (const change of proposalUpdates(proposal)) {
+    const { stepIndex, action } = change;
+    const newSteps = newStepsOf(change);
+    if (action === 'add') {
+      const place = find.gapBefore(stepIndex - 1);
+      if (place === undefined) return undefined;
+      added.set(place, [...(added.get(place) ?? []), ...newSteps.map(completeStep)]);
+      continue;
+    }
+    const place = find.step(stepIndex - 1);
+    if (place === undefined) return undefined;
+    if (action === 'remove') changed[place] = undefined;
+    else if (newSteps[0]) changed[place] = replaceStep(steps[place]!, newSteps[0]);
+  }
+  return [...changed, undefined].flatMap((step, place) => [
+    ...(added.get(place) ?? []),
+    ...(step ? [step] : []),
+  ]);
+}
+
+const completeStep = (step: PlanStep): PlanStep => ({
+  ...step,
+  text: step.text ?? '',
+  type: step.type ?? 'action',
+});
+
+/** What the agent does not name stays: it knows little of a step besides its words. */
+function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
+  const step = { ...old, ...replacement };
+  if (!replacement.verbatimInput && !isStillMeant(old.verbatimInput, old.text, step.text)) {
+    delete step.verbatimInput;
+    delete step.verbatimInputSource;
+  }
+  const known = new Map(old.criteria?.map(criterion => [criterion.check, criterion]));
+  if (step.criteria) {
+    step.criteria = step.criteria.map(criterion => ({ ...known.get(criterion.check), ...criterion }));
+  }
+  return step;
+}
+
+/** Where the steps stand today that once stood at a place. Places are counted from 0. */
+function stepFinder(
+  steps: readonly PlanStep[],
+  textsThen: readonly string[] = steps.map(({ text }) => text),
+) {
+  const textsNow = steps.map(({ text }) => text);
+  const step = (place: number): number | undefined => {
+    const text = textsThen[place];
+    if (text === undefined) return undefined;
+    const [before, now] = [placesOf(textsThen, text), placesOf(textsNow, text)];
+    // Among equal steps nobody could tell which one was meant, unless there are as many as there were.
+    return before.length === now.length ? now[before.indexOf(place)] : undefined;
+  };
+  const gapBefore = (wanted: number): number | undefined => {
+    const place = Math.max(0, Math.min(wanted, textsThen.length));
+    if (textsThen.length === 0) return 0;
+    const previous = step(place - 1);
+    return previous === undefined ? step(place) : previous + 1;
+  };
+  return { step, gapBefore };
+}
+
+const placesOf = (texts: readonly string[], text: string): number[] =>
+  texts.flatMap((each, place) => (each === text ? [place] : []));
+
+/** Whether somebody has changed the plan since the proposal was applied: who takes it back would lose that. */
+export function hasChangedSince(steps: readonly PlanStep[], proposal: StepChangeProposal): boolean {
+  const applied = applyStepProposals(proposal.originalSteps ?? [], proposal);
+  return JSON.stringify(applied) !== JSON.stringify(steps);
+}
+
+// ---- In words
+
+export const actionPastTense = (action: string): string =>
+  ({ update: 'updated', add: 'added' })[action] ?? 'removed';
+
+/** What a decided proposal was about. */
+export function proposalSummary(proposal: StepChangeProposal): string {
+  const { updates = [], stepIndex = 0, action = 'update', newSteps = [] } = proposal;
+  if (updates.length > 0) return `${updates.length} ${updates.length === 1 ? 'step' : 'steps'} changed`;
+  const count = action === 'add' ? Math.max(1, newSteps.length) : 1;
+  const which = count > 1 ? `Steps ${stepIndex}–${stepIndex + count - 1}` : `Step ${stepIndex}`;
+  return `${which} ${actionPastTense(action)}`;
+}
+
+/** Nothing for a step that signs nobody in. */
+export function accountRoleChangeLine(
+  newStep: PlanStep | undefined,
+  originalStep: PlanStep | undefined,
+): string | undefined {
+  const [role, before] = [newStep, originalStep].map(roleOf);
+  if (!role) return undefined;
+  return before && before !== role ? `Account role: ${before} -> ${role}` : `Account role: ${role}`;
+}
+
+const roleOf = (step: PlanStep | undefined): string | undefined =>
+  step?.authRole === 'login'
+    ? step.credentialRole?.trim().replace(/\w+/g, word => word.charAt(0).toUpperCase() + word.slice(1))
+    : undefined;

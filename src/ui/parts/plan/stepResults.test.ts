@@ -1,0 +1,135 @@
+import type { CriterionResult, PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { buildAccountOptions } from './accountOptions.ts';
+import {
+  criterionResultFor,
+  expectedValueInCheck,
+  formatStepResultSummary,
+  mapStepResultsToSteps,
+  resolveDisplayedSteps,
+  stepFailureLines,
+  stepScreenshotIndex,
+} from './stepResults.ts';
+import { shouldHighlightWordDiff, wordDiff } from './wordDiff.ts';
+
+const step = (text: string): PlanStep => ({ text, type: 'action' });
+const result = (
+  stepIndex: number | undefined,
+  text: string | undefined,
+  status: TestPlanV2StepResult['status'] = 'passed',
+  more?: Partial<TestPlanV2StepResult>,
+) => ({ stepIndex, status, ...(text && { step: step(text) }), ...more }) as TestPlanV2StepResult;
+const grade = (check: string, passed: boolean, more?: Partial<CriterionResult>): CriterionResult => ({
+  check,
+  passed,
+  strict: true,
+  ...more,
+});
+
+test('results find their steps, and a failure is shown even when the plan has changed since', () => {
+  const plan = [step('Open'), step('Search'), step('Buy')];
+  const placesOf = (...results: TestPlanV2StepResult[]) =>
+    Array.from(mapStepResultsToSteps(plan, results), ([place, found]) => [place, results.indexOf(found)]);
+  expect(placesOf(result(3, 'Buy'), result(undefined, 'Search'), result(1, undefined))).toEqual([
+    [2, 0],
+    [1, 1],
+    [0, 2],
+  ]);
+  expect(placesOf(result(1, 'Old words', 'failed'), result(2, 'Old words'))).toEqual([[0, 0]]);
+  // Passed as it was reported, and failed by its checks.
+  const missed = result(2, 'Old words', 'passed', { criteriaResults: [grade('It is there', false)] });
+  expect(placesOf(missed)).toEqual([[1, 0]]);
+});
+
+test('a run shows its own steps when it tells of all of them', () => {
+  const plan = [step('Open'), step('Search')];
+  const whole = [result(2, 'Find'), result(1, 'Open')];
+  expect(resolveDisplayedSteps(plan, whole)).toEqual({
+    steps: [step('Open'), step('Find')],
+    asExecuted: true,
+    synthesized: false,
+  });
+  for (const results of [[result(1, 'Open')], [result(1, 'Open'), result(3, 'Find')], []]) {
+    expect(resolveDisplayedSteps(plan, results)).toMatchObject({ steps: plan, asExecuted: false });
+  }
+});
+
+test.each([
+  ['passed', ['passed', 'warning', 'skipped'], '1 of 2 steps passed, 1 warning'],
+  ['passed', ['passed', 'passed'], 'All 2 steps passed'],
+  ['failed', ['failed', 'passed'], '1 of 2 steps failed'],
+  ['failed', ['passed'], undefined],
+  ['passed', ['failed'], undefined],
+  ['cancelled', ['passed'], undefined],
+  ['passed', ['skipped'], undefined],
+] as const)('a %s run of steps that %s: %s', (runStatus, statuses, summary) => {
+  const results = statuses.map((status, place) => result(place + 1, 'Go', status));
+  const made = result(9, 'Go', 'failed', { synthesized: true });
+  expect(formatStepResultSummary(runStatus, [...results, made])).toBe(summary);
+});
+
+test('a failed step says what was expected, and shows its picture', () => {
+  const failed = result(2, 'Buy', 'failed', {
+    note: 'It failed',
+    criteriaResults: [
+      grade('The total is €5 (warning only)', false, { note: 'Actual value: €6' }),
+      grade('It is green', true),
+      grade('It is there', false),
+    ],
+  });
+  expect(stepFailureLines(failed)).toEqual([
+    { expected: 'The total is €5', actual: '€6' },
+    { expected: 'It is there', actual: undefined },
+  ]);
+  expect(stepFailureLines(result(1, 'Buy', 'failed', { note: 'It failed' }))).toEqual([
+    { actual: 'It failed' },
+  ]);
+  const pictures = [{ messageId: 'a' }, { stepIndex: 2 }, { stepIndex: 1 }, { stepText: 'Buy' }];
+  const evidence = { screenshotId: 'a' } as TestPlanV2StepResult['evidence'];
+  expect(stepScreenshotIndex(pictures, { evidence }, 'Buy', 2)).toBe(0);
+  expect(stepScreenshotIndex(pictures, {}, 'Buy', 2)).toBe(1);
+  expect(stepScreenshotIndex(pictures, {}, 'Buy', 7)).toBe(3);
+  expect(stepScreenshotIndex([], {}, 'Buy', 2)).toBe(-1);
+});
+
+test('a check finds its grade by number, by words or by place', () => {
+  const grades = (...criteriaResults: CriterionResult[]) => result(1, 'Buy', 'failed', { criteriaResults });
+  const [a, b] = [grade('A', true), grade('B', false)];
+  const numbered = grade('A', false, { criterionIndex: 2 });
+  expect(criterionResultFor({ check: 'A' }, 0, 2, grades(b, a))).toBe(a);
+  expect(criterionResultFor({ check: 'New' }, 1, 2, grades(a, b))).toBe(b);
+  expect(criterionResultFor({ check: 'A' }, 0, 2, grades(numbered))).toBeUndefined();
+  expect(expectedValueInCheck('The title reads “Tea  Shop”', '"tea shop"')).toBe(true);
+  expect(expectedValueInCheck('The title is right', ' ')).toBe(false);
+});
+
+test('long texts show in which words they differ', () => {
+  const rest = 'is shown above the basket with its picture, its price and its "quantity"';
+  const [expected, actual] = [`Green tea ${rest}`, `Black strong tea ${rest.replaceAll('"', '”')}`];
+  const diff = wordDiff(expected, actual);
+  expect(diff.expected).toEqual([
+    { text: 'Green', changed: true },
+    { text: `tea ${rest}`, changed: false },
+  ]);
+  expect(diff.actual[0]).toEqual({ text: 'Black strong', changed: true });
+  expect(shouldHighlightWordDiff(expected, actual, diff)).toBe(true);
+  const long = 'word '.repeat(600);
+  expect(wordDiff(long, long)).toMatchObject({ similarity: 0, expected: [{ changed: true }] });
+});
+
+test('a sign-in step knows its account by role, or else by what its text names', () => {
+  const { resolveStep, roles } = buildAccountOptions({
+    credentials: [{ name: ' Admin ', login: 'ann@shop.test' }, { name: 'admin' }, { name: 'bob@shop.test' }],
+    pool: { items: [{ id: '1', name: 'Buyer', slot: 0 }] },
+  });
+  expect(roles).toEqual(['Admin', 'bob@shop.test', 'Buyer']);
+  const signIn = (text: string, credentialRole?: string) =>
+    resolveStep({ text, type: 'setup', authRole: 'login', credentialRole });
+  expect(signIn('Log in', 'ADMIN')).toEqual({ role: 'Admin', state: 'configured' });
+  expect(signIn('Log in', 'Guest')).toEqual({ role: 'Guest', state: 'not_configured' });
+  for (const text of ["Log in as 'admin'", 'Sign in as admin.', 'Enter ann@shop.test']) {
+    expect(signIn(text)).toEqual({ role: 'Admin', state: 'legacy_inferred' });
+  }
+  expect(signIn('Log in')).toBeUndefined();
+  expect(resolveStep(step("Write as 'Admin'"))).toBeUndefined();
+});

@@ -1,0 +1,131 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { matchEditedSteps } from './editedSteps.ts';
+import { parseStepsText, renderStepsText } from './stepsText.ts';
+
+const action = (text: string, more?: Partial<PlanStep>): PlanStep => ({ text, type: 'action', ...more });
+const verify = (text: string, ...criteria: NonNullable<PlanStep['criteria']>): PlanStep => ({
+  text,
+  type: 'verify',
+  criteria,
+});
+
+const PLAN: PlanStep[] = [
+  {
+    text: "Log in as 'admin'",
+    type: 'setup',
+    authRole: 'login',
+    credentialRole: 'Admin',
+  },
+  action('[Save] is enabled'),
+  action('[Verify] the address', { verbatimInput: 'a\nb' }),
+  action('Fill in the form:\n1. Name\n• E-mail\n\n   - twice indented\r\nand send it', {
+    fileAssets: [{ storedPath: 'a/b', originalName: 'cv.pdf' }],
+  }),
+  action('2.5 kg'),
+  action(''),
+  action('  Wait  ', { criteria: [{ check: 'Hidden' }] }),
+  action('Separated\u2028by a strange mark'),
+  action('Click "Buy"'),
+  action('Click "Buy"', { verbatimInput: 'second' }),
+  verify(
+    'Verify the basket',
+    { check: 'The total is right', expectedValue: '€5', factKind: 'value' },
+    { check: '○ is a circle\n2. and this is no step', strict: false },
+    { check: '' },
+  ),
+  { text: 'Is it there?', type: 'verify' },
+];
+
+test('a text that nobody changed gives the very same steps', () => {
+  const steps = matchEditedSteps(renderStepsText(PLAN), PLAN);
+  expect(steps).toEqual(PLAN);
+  // And one change touches nothing else.
+  const changed = renderStepsText(PLAN).replace('The total', 'The whole total');
+  expect(matchEditedSteps(changed, PLAN).filter((step, index) => step !== PLAN[index])).toHaveLength(1);
+});
+
+test('each step keeps what the text does not show when its words change', () => {
+  const long = PLAN[3]!;
+  const edit = (old: PlanStep, from: string, to: string) =>
+    matchEditedSteps(renderStepsText([old]).replace(from, to), [old])[0];
+  expect(edit(long, 'send it', 'send all')).toEqual({
+    ...long,
+    text: 'Fill in the form:\n1. Name\n• E-mail\n\n   - twice indented\nand send all',
+  });
+  expect(edit(PLAN[2]!, 'address', 'whole address')?.text).toBe('[Verify] the whole address');
+  // What a run would type or look for has to follow the words.
+  const typing = action('Type Ann into Name', { verbatimInput: 'Ann' });
+  expect(edit(typing, 'into Name', 'into First name')).toMatchObject({ verbatimInput: 'Ann' });
+  expect(edit(typing, 'Ann', 'Bob')).toEqual(action('Type Bob into Name'));
+  expect(edit(PLAN[0]!, 'admin', 'editor')).toEqual({
+    text: "Log in as 'editor'",
+    type: 'setup',
+    authRole: 'login',
+  });
+});
+
+test.each([
+  ['an amount of its own', 'The total is €5', 'The total is €6', { check: 'The total is €6' }],
+  [
+    'other words',
+    'The total is €5',
+    'The whole total is €5',
+    { check: 'The whole total is €5', expectedValue: '€5' },
+  ],
+  [
+    'words beside the value',
+    'It is right → €5',
+    'It is exact → €5',
+    { check: 'It is exact', expectedValue: '€5' },
+  ],
+  ['the value', 'It is right → €5', 'It is right → €6', { check: 'It is right', expectedValue: '€6' }],
+  ['away with the value', 'It is right → €5', 'It is right', { check: 'It is right' }],
+])('a changed check: %s', (_, from, to, result) => {
+  const [check = '', named] = from.split(' → ');
+  const old = verify('Verify it', { check, expectedValue: '€5', matchType: 'literal', factKind: 'value' });
+  expect(renderStepsText([old])).toContain(named ? from : check);
+  const text = renderStepsText([old]).replace(from, to);
+  expect(matchEditedSteps(text, [old])[0]?.criteria).toEqual([{ strict: true, ...result }]);
+});
+
+test('an arrow that a check has had all along is no mark', () => {
+  const old = verify('Verify it', { check: 'Menu → Save is there' }, { check: 'It is green' });
+  const text = renderStepsText([old]).replace('is there', 'has gone').replace('green', 'red');
+  expect(matchEditedSteps(text, [old])[0]?.criteria).toEqual([
+    { check: 'Menu → Save has gone', strict: true },
+    { check: 'It is red', strict: true },
+  ]);
+});
+
+test('steps can be moved, removed, and written as people write', () => {
+  const [login, save] = PLAN;
+  const text = [
+    'Start here',
+    '7. [Save] is enabled',
+    "3.Log in as 'admin'",
+    '',
+    '4.',
+    '8. [setup] Prepare it',
+    'in two lines',
+    '9. The basket',
+    '- is full',
+    'of tea',
+    '  ○ is green',
+    '2.5 kg of it',
+    '10. [Done] Confirm it',
+  ].join('\r\n');
+  expect(matchEditedSteps(text, PLAN.slice(0, 2))).toEqual([
+    action('Start here'),
+    save,
+    login,
+    { text: 'Prepare it\nin two lines', type: 'setup' },
+    verify(
+      'The basket',
+      { check: 'is full\nof tea', strict: true },
+      { check: 'is green\n2.5 kg of it', strict: false },
+    ),
+    { text: '[Done] Confirm it', type: 'verify', criteria: [] },
+  ]);
+  expect(parseStepsText(' \n')).toEqual([]);
+});

@@ -1,0 +1,84 @@
+// The steps of a plan as a text that people edit, and the way back.
+import { isStrict, type PlanCriterion, type PlanStep, type PlanStepType } from '@zorvanta/shared-types';
+import { expectedValueInCheck } from './stepResults.ts';
+
+/** Nobody indents a step or a check this far, so such a line always continues what is above it. */
+const CONTINUED = ' '.repeat(6);
+
+export function renderStepsText(steps: readonly PlanStep[]): string {
+  return steps.map((step, index) => `${index + 1}. ${renderStep(step)}`).join('\n');
+}
+
+function renderStep({ text, type, criteria = [] }: PlanStep): string {
+  const checks = (type === 'verify' ? criteria : []).map(
+    criterion => `\n   ${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
+  );
+  return inOnePiece(text) + checks.join('');
+}
+
+/** Stands before the exact value that a check expects and does not name itself. */
+export const VALUE_MARK = ' → ';
+
+export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {
+  const isNamed = expectedValue.trim() === '' || expectedValueInCheck(check, expectedValue);
+  return isNamed ? check : check + VALUE_MARK + expectedValue;
+}
+
+const LINE_BREAK = /\r\n?|\n/g;
+
+const inOnePiece = (text: string): string => text.replace(LINE_BREAK, `\n${CONTINUED}`);
+
+// ---- Reading
+
+export interface WrittenCriterion {
+  /** With its value, as `renderCheck` writes it. */
+  line: string;
+  strict: boolean;
+}
+
+export interface ParsedStep {
+  /** Without its tag. */
+  text: string;
+  /** With it: the step may have had this word all along. */
+  written: string;
+  inferredType: PlanStepType;
+  criteria: WrittenCriterion[];
+}
+
+/** "2.5 kg are shown" is no second step. */
+const STEP_LINE = /^\d+\.(?!\d)\s*(.*)$/s;
+/** Few keyboards have the marks of the rendered text, so a dash or a star does as well. */
+const CHECK_LINE = /^(?:([•○])\s*|[-*]\s+)(\S.*)$/s;
+const TAG = /^\[(setup|action|verify)\]\s*(?=\S)/i;
+
+/** What has neither a number nor a mark continues the line above, and no word is ever left out. */
+export function parseStepsText(text: string): ParsedStep[] {
+  const steps: { lines: string[]; checks: { strict: boolean; lines: string[] }[] }[] = [];
+  for (const line of text.split(LINE_BREAK)) {
+    const step = steps.at(-1);
+    const above = step?.checks.at(-1) ?? step;
+    const words = line.trim();
+    const stepText = STEP_LINE.exec(words)?.[1];
+    const [, mark, check] = CHECK_LINE.exec(words) ?? [];
+    if (above && line.startsWith(CONTINUED)) above.lines.push(line.slice(CONTINUED.length));
+    else if (stepText !== undefined) steps.push({ lines: [stepText], checks: [] });
+    else if (step && check) step.checks.push({ strict: mark !== '○', lines: [check] });
+    else if (above && words) above.lines.push(words);
+    else if (words) steps.push({ lines: [check ?? words], checks: [] });
+  }
+  return steps.map(({ lines, checks }) => ({
+    ...readTag(lines.join('\n')),
+    criteria: checks.map(each => ({ line: each.lines.join('\n'), strict: each.strict })),
+  }));
+}
+
+function readTag(written: string): Omit<ParsedStep, 'criteria'> {
+  const [tag = '', type] = TAG.exec(written) ?? [];
+  const text = written.slice(tag.length);
+  return { written, text, inferredType: (type?.toLowerCase() as PlanStepType) ?? inferStepType(text) };
+}
+
+export function inferStepType(text: string): PlanStepType {
+  if (/\b(?:verify|check|confirm|assert|ensure)\b/i.test(text)) return 'verify';
+  return /^(?:navigate|go to|open|log in|login|sign in|signin)\b/i.test(text) ? 'setup' : 'action';
+}

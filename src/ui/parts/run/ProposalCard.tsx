@@ -1,0 +1,120 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { Check, X } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Panel } from '../../kit/Panel.tsx';
+import {
+  accountRoleChangeLine,
+  newStepsOf,
+  proposalSummary,
+  proposalUpdates,
+  type StepChangeProposal,
+} from '../plan/proposals.ts';
+import type { CardProps } from '../transcript/transcriptContext.ts';
+import styles from './ProposalCard.module.css';
+import { type ProposalDecision, useRunPage } from './runContext.ts';
+
+/** Changes to the plan, for the user to apply or not. */
+export function ProposalCard({ message, isLatest }: CardProps) {
+  const { steps, decideProposal } = useRunPage();
+  const proposal = (message.actionArgs ?? {}) as StepChangeProposal;
+  const changes = proposalUpdates(proposal);
+  const [pending, setPending] = useState<ProposalDecision>();
+  // The button goes away with its click, and the keyboard goes on where its answer is.
+  const [isInUse, setIsInUse] = useState(false);
+  const button = (decision: ProposalDecision) => ({
+    disabled: pending !== undefined,
+    loading: pending === decision,
+    async onClick() {
+      setIsInUse(true);
+      setPending(decision);
+      await decideProposal?.(message.id, decision);
+      setPending(undefined);
+    },
+  });
+
+  if (proposal.applied || proposal.cancelled) {
+    const summary = proposalSummary(proposal);
+    return (
+      <Panel className={styles.decided}>
+        {proposal.applied ? (
+          <Check size={16} className={styles.applied} role="img" aria-label="Applied" />
+        ) : (
+          <X size={16} role="img" aria-label="Declined" />
+        )}
+        <span className={styles.summary}>{proposal.applied ? summary : <s>{summary}</s>}</span>
+        {decideProposal && (
+          <Button size="sm" variant="ghost" autoFocus={isInUse} {...button('undo')}>
+            Undo
+          </Button>
+        )}
+      </Panel>
+    );
+  }
+  const [first] = changes;
+  const known = proposal.originalSteps ?? steps;
+  return (
+    <Panel className={styles.card}>
+      <p className={styles.caption}>Proposed Update</p>
+      <h3 className={styles.title}>
+        {changes.length === 1
+          ? `Step ${first!.stepIndex} (${first!.action})`
+          : `${changes.length} step changes`}
+      </h3>
+      {proposal.reason && <p className={styles.reason}>{proposal.reason}</p>}
+      {changes.map((change, place) => {
+        const { stepIndex, action } = change;
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
+          <div key={place} className={styles.change}>
+            {changes.length > 1 && (
+              <p className={styles.which}>
+                Step {stepIndex} ({action})
+              </p>
+            )}
+            {action === 'remove' && <del>{known[stepIndex - 1]?.text ?? 'Remove this step'}</del>}
+            {action === 'update' && known[stepIndex - 1] && <del>{known[stepIndex - 1]!.text}</del>}
+            {action !== 'remove' &&
+              newStepsOf(change).map((step, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
+                <NewStep key={index} step={step} original={known[stepIndex - 1]} />
+              ))}
+          </div>
+        );
+      })}
+      {decideProposal && (
+        <div className={styles.buttons}>
+          <Button size="sm" {...button('cancel')}>
+            Cancel
+          </Button>
+          <Button
+            size="sm"
+            variant={isLatest ? 'primary' : 'default'}
+            autoFocus={isInUse}
+            {...button('apply')}
+          >
+            Apply
+          </Button>
+        </div>
+      )}
+    </Panel>
+  );
+}
+
+function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
+  const account = accountRoleChangeLine(step, original);
+  const { criteria = [] } = step;
+  return (
+    <div>
+      <p>{step.text}</p>
+      {account && <p className={styles.reason}>{account}</p>}
+      {criteria.length > 0 && (
+        <ol className={styles.checks}>
+          {criteria.map(({ check }) => (
+            <li key={check}>{check}</li>
+          ))}
+        </ol>
+      )}
+    </div>
+  );
+}

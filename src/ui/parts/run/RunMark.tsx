@@ -1,0 +1,22 @@
+import { CircleAlert, CircleCheck, CircleSlash, TriangleAlert } from 'lucide-react';
+import { Spinner } from '../../kit/Spinner.tsx';
+import styles from './RunMark.module.css';
+import type { RunMark as Mark } from './runOutcome.ts';
+
+const MARKS = {
+  running: { Icon: undefined, label: 'Running' },
+  passed: { Icon: CircleCheck, label: 'Passed' },
+  failed: { Icon: CircleAlert, label: 'Failed' },
+  warning: { Icon: TriangleAlert, label: 'No verdict' },
+  stopped: { Icon: CircleSlash, label: 'Stopped' },
+};
+
+/** How a run stands, for the eye and the ear. */
+export function RunMark({ mark, size = 16 }: { mark: Mark; size?: number }) {
+  const { Icon, label } = MARKS[mark];
+  return (
+    <span role="img" aria-label={label} title={label} className={styles.mark} data-mark={mark}>
+      {Icon ? <Icon size={size} /> : <Spinner size={size} />}
+    </span>
+  );
+}

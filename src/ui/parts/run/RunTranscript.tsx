@@ -1,0 +1,60 @@
+import {
+  type ChatActivity,
+  IDLE,
+  loadMessageScreenshotsAction,
+  messageScreenshotUrlsAtom,
+  usePlatform,
+} from '@zorvanta/platform';
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { memo, type ReactNode, useCallback, useMemo } from 'react';
+import { ChatTranscript } from '../transcript/ChatTranscript.tsx';
+import { ChatPlaceContext } from '../transcript/cardChat.ts';
+import { MessageCard } from '../transcript/MessageCard.tsx';
+import type { CardProps, TranscriptHost } from '../transcript/transcriptContext.ts';
+import { RUN_CARDS } from './runCards.ts';
+import { type RunPage, RunPageContext } from './runContext.ts';
+
+interface RunTranscriptProps extends Pick<TranscriptHost, 'videos' | 'openVideo' | 'planStepNumberOffset'> {
+  projectId: string;
+  sessionId: string;
+  messages: readonly ChatMessage[];
+  /** Absent for a run that is history. */
+  activity?: ChatActivity;
+  /** The same object for as long as nothing in it changes. */
+  page: RunPage;
+  emptyState?: ReactNode;
+}
+
+const RunCard = memo((props: CardProps) => <MessageCard cards={RUN_CARDS} {...props} />);
+
+/** What an agent did and said in the runs of a plan, and between them. */
+export function RunTranscript(props: RunTranscriptProps) {
+  const { projectId, sessionId, messages, activity = IDLE, videos, openVideo, planStepNumberOffset } = props;
+  const { openExternal } = usePlatform().service.app;
+  const host = useMemo(
+    () => ({ openLink: openExternal, Card: RunCard, videos, openVideo, planStepNumberOffset }),
+    [openExternal, videos, openVideo, planStepNumberOffset],
+  );
+  const place = useMemo(() => ({ projectId, sessionId }), [projectId, sessionId]);
+  const screenshots = useAtomValue(messageScreenshotUrlsAtom);
+  const load = useSetAtom(loadMessageScreenshotsAction);
+  const onScreenshotsNeeded = useCallback(
+    (steps: ChatMessage[]) => load({ messages: steps, projectId }),
+    [load, projectId],
+  );
+  return (
+    <ChatPlaceContext value={place}>
+      <RunPageContext value={props.page}>
+        <ChatTranscript
+          messages={messages}
+          activity={activity}
+          host={host}
+          screenshots={screenshots}
+          onScreenshotsNeeded={onScreenshotsNeeded}
+          emptyState={props.emptyState}
+        />
+      </RunPageContext>
+    </ChatPlaceContext>
+  );
+}

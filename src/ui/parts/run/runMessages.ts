@@ -1,0 +1,48 @@
+// What was said and done in a run, from all places that know of it.
+import { scopeRunMessages } from '@zorvanta/engine-core';
+import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
+import { type StepScreenshot, screenshotStepIndexes } from '../plan/stepResults.ts';
+import { sortChatMessages } from '../transcript/chatMessages.ts';
+import { picturesOf } from '../transcript/chatTurns.ts';
+import { textOf } from '../transcript/textOf.ts';
+
+/**
+ * One list, oldest first, in which each message stands once. Of several copies the last source's counts, so name the
+ * newest last. Messages stay the same objects: only what is new is drawn.
+ */
+export function joinMessages(...sources: (readonly ChatMessage[])[]): ChatMessage[] {
+  return sortChatMessages([...new Map(sources.flat().map(message => [message.id, message])).values()]);
+}
+
+/** The run's own copy, which is there even where its chat was never stored. */
+export const recordedMessages = ({
+  id: runId,
+  sessionId,
+  messages = [],
+}: Pick<TestPlanV2Run, 'id' | 'sessionId' | 'messages'>): ChatMessage[] =>
+  messages.map(message => ({ ...message, sessionId, runId }));
+
+/** A run without the rest of its chat. */
+export const messagesOfRun = (run: TestPlanV2Run, ofChat: readonly ChatMessage[]): ChatMessage[] =>
+  joinMessages(recordedMessages(run), scopeRunMessages(ofChat, run.id).messages);
+
+/** The pictures of a run, with the step that each belongs to. */
+export function stepScreenshotsOf(
+  messages: readonly ChatMessage[],
+): (StepScreenshot & { message: ChatMessage })[] {
+  const steps = picturesOf({ messages });
+  const stepIndexes = screenshotStepIndexes(messages, steps.length);
+  return steps.map((message, place) => {
+    const { actionName = '', actionArgs = {} } = message;
+    const { planStepIndex } = actionArgs;
+    const ownIndex = typeof planStepIndex === 'number' ? planStepIndex : undefined;
+    return {
+      message,
+      messageId: message.id,
+      actionName,
+      intent: textOf(actionArgs.intent) || undefined,
+      stepText: textOf(actionArgs.stepText) || undefined,
+      stepIndex: stepIndexes[place] ?? ownIndex,
+    };
+  });
+}

@@ -1,0 +1,17 @@
+import { AnswerView } from './AnswerView.tsx';
+import type { BlockProps } from './blockViews.ts';
+import styles from './CardView.module.css';
+import { useTranscript } from './transcriptContext.ts';
+import { shownAs } from './turnBlocks.ts';
+
+/** What the agent lays before the user. The page knows the cards; without them the message stands there as text. */
+export function CardView({ block: { message }, turn, isLastTurn }: BlockProps<'card'>) {
+  const { Card } = useTranscript().host;
+  if (!Card) return <AnswerView block={{ kind: 'answer', message }} />;
+  const isLatest = isLastTurn && turn.messages.findLast(each => shownAs(each) === 'card') === message;
+  return (
+    <div data-card className={styles.card}>
+      <Card message={message} isLastTurn={isLastTurn} isLatest={isLatest} />
+    </div>
+  );
+}

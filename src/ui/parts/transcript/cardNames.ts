@@ -1,0 +1,39 @@
+import { type ChatMessage, isRecord } from '@zorvanta/shared-types';
+import { textOf } from './textOf.ts';
+
+/** What the user can decide on in the chat, by the action of its message; a checkpoint by its type. */
+const CARD_NAMES = [
+  'ask_user',
+  'assistant_v2_report',
+  'context_summarized',
+  'exploration_blocked',
+  'findings',
+  'plan',
+  'propose_update',
+  'questions',
+  'questions',
+  'report_issue',
+  'run_complete',
+  'scope',
+  'task_result',
+] as const;
+
+export type CardName = (typeof CARD_NAMES)[number];
+
+/** Nothing for a message that only tells something. */
+export function cardNameOf({ actionName, actionArgs }: ChatMessage): CardName | undefined {
+  const name = actionName === 'present_checkpoint' ? textOf(actionArgs?.type) : actionName;
+  // Most reports have no plan.
+  if (name === 'assistant_v2_report' && !isRecord(actionArgs?.draftTestCase)) return undefined;
+  return CARD_NAMES.find(known => known === name);
+}
+
+/** What a card says, the most important first. Its view may be far from the screen, and its code not even loaded. */
+export function wordsOfCard({ text = '', actionArgs }: ChatMessage): string[] {
+  const { verdict, ...data } = isRecord(actionArgs?.data) ? actionArgs.data : {};
+  const parts = [verdict, ...LISTS.flatMap(list => data[list] ?? [])].filter(isRecord);
+  return [text, ...parts.map(part => WORDS.map(word => textOf(part[word])).find(Boolean) ?? '')];
+}
+
+const LISTS = ['reported_issues', 'tested_areas', 'areas', 'plans', 'questions'];
+const WORDS = ['rationale', 'title', 'name', 'area', 'question'];

@@ -1,0 +1,79 @@
+import type { ReportedIssue } from '@zorvanta/engine-core';
+import { appStore, chatNotes, chatRepo, updateIssueStatus } from '@zorvanta/platform';
+import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+
+/**
+ * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the
+ * arguments as they are stored at that moment, so quick decisions in a row all stay. Rejects when nothing was stored.
+ */
+export async function decide<Args extends object>(
+  { id, sessionId }: Pick<ChatMessage, 'id' | 'sessionId'>,
+  change: (args: Args) => Args,
+): Promise<void> {
+  const message = await chatRepo.changeMessage(sessionId, id, stored => ({
+    ...stored,
+    actionArgs: { ...change((stored.actionArgs ?? {}) as Args) } as Record<string, unknown>,
+  }));
+  if (!message) throw new Error('This message is no longer in the chat.');
+  chatNotes.emit('message:added', { sessionId, message });
+}
+
+/** What the user says of an issue that agents have reported. */
+export type IssueDecision = 'confirmed' | 'dismissed';
+
+export interface IssueDecisions {
+  /** By issue id; an undecided issue has no entry. */
+  issueDecisions?: Record<string, IssueDecision>;
+}
+
+/**
+ * Decides on an issue, or takes a decision back, in the list of issues and on the card. When one of the two cannot be
+ * stored, both stay as they were, and it rejects.
+ */
+export async function decideOnIssue(
+  message: Pick<ChatMessage, 'id' | 'sessionId'>,
+  fallbackIssue: IssueRecord,
+  { before, now }: { before?: IssueDecision; now?: IssueDecision },
+): Promise<void> {
+  const issueId = fallbackIssue.id;
+  const store = (status: IssueRecord['status']) =>
+    appStore.set(updateIssueStatus, { issueId, status, fallbackIssue });
+  await store(now ?? 'pending');
+  try {
+    await decide<IssueDecisions>(message, ({ issueDecisions = {}, ...args }) => {
+      const { [issueId]: _, ...others } = issueDecisions;
+      return { ...args, issueDecisions: now ? { ...others, [issueId]: now } : others };
+    });
+  } catch (error) {
+    await store(before ?? 'pending').catch(() => {});
+    throw error;
+  }
+}
+
+/** The issue as its card tells it: agents do not store every one that they report. */
+export function issueFromCard(
+  reported: ReportedIssue,
+  { projectId, sessionId }: { projectId: string; sessionId: string },
+): IssueRecord {
+  const { id, title, description, severity, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
+  const now = Date.now();
+  return {
+    id,
+    projectId,
+    status: 'pending',
+    title,
+    description,
+    severity,
+    category: 'ux',
+    confidence: 0,
+    reproSteps: repro_steps,
+    hasScreenshot,
+    screenshotUrl,
+    url: '',
+    detectedAt: now,
+    detectedInSessionId: sessionId,
+    evidence,
+    createdAt: now,
+    updatedAt: now,
+  };
+}

@@ -1,0 +1,89 @@
+import { loadMessageScreenshotsAction, messageScreenshotUrlsAtom } from '@zorvanta/platform';
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { useCallback, useMemo, useRef } from 'react';
+import { classNames } from '../../kit/classNames.ts';
+import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
+import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
+import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
+import { CardChatContext } from '../../parts/transcript/cardChat.ts';
+import { shownAs } from '../../parts/transcript/turnBlocks.ts';
+import type { AssistantSessionController } from './assistantSessionController.ts';
+import type { AssistantSessionState } from './assistantSessionState.ts';
+import { ChatComposer } from './ChatComposer.tsx';
+import { ChatWelcome } from './ChatWelcome.tsx';
+import styles from './LoadedChat.module.css';
+import { NotificationOffer } from './NotificationOffer.tsx';
+import { WithoutPanel } from './panels/ChatPanel.tsx';
+import { QuestionsPlaceProvider } from './panels/QuestionsPlace.tsx';
+import { useCardChatOf, useExportFromConsole, useTranscriptHost } from './useChatOperations.ts';
+import { useLiveMessages } from './useLiveMessages.ts';
+import { useMoveToPlace } from './useMoveToPlace.ts';
+
+interface LoadedChatProps {
+  controller: AssistantSessionController;
+  state: AssistantSessionState;
+  session: ChatSession;
+}
+
+/** The conversation, and below it what the user can say. */
+export function LoadedChat({ controller, state, session }: LoadedChatProps) {
+  const { projectId, id: sessionId } = session;
+  const { messages, activity } = useLiveMessages(sessionId, state.messages);
+  const isBusy = activity.isRunning;
+  const isEmpty = useMemo(() => !messages.some(shownAs), [messages]);
+
+  const messageBox = useRef<HTMLTextAreaElement>(null);
+  const { openedVideo, ...watching } = useAgentVideos(projectId, sessionId, messages);
+  const host = useTranscriptHost(controller, messageBox, watching);
+  const cardChat = useCardChatOf(controller, sessionId, messageBox);
+  useExportFromConsole({ session, messages: state.messages, projectId });
+  const composer = useRef<HTMLDivElement>(null);
+  useMoveToPlace(composer, isEmpty);
+
+  return (
+    <CardChatContext value={cardChat}>
+      <QuestionsPlaceProvider messages={messages}>
+        <div className={classNames(styles.page, isEmpty && styles.empty)}>
+          <h1 className="visually-hidden">{session.title}</h1>
+          {openedVideo}
+          <div className={styles.transcript}>
+            <ChatTranscript
+              messages={messages}
+              activity={activity}
+              host={host}
+              {...useStepScreenshots(projectId)}
+              emptyState={!isBusy && <ChatWelcome projectId={projectId} sessionId={sessionId} />}
+            />
+          </div>
+          <div ref={composer} className={classNames('page-col', styles.bottom)}>
+            {isBusy && (
+              <WithoutPanel>
+                <AgentWorkingIndicator />
+                <NotificationOffer />
+              </WithoutPanel>
+            )}
+            <ChatComposer
+              sender={controller.sender}
+              state={state}
+              session={session}
+              isBusy={isBusy}
+              messageBox={messageBox}
+            />
+          </div>
+        </div>
+      </QuestionsPlaceProvider>
+    </CardChatContext>
+  );
+}
+
+/** Pictures of steps load where the user looks. */
+function useStepScreenshots(projectId: string) {
+  const screenshots = useAtomValue(messageScreenshotUrlsAtom);
+  const load = useSetAtom(loadMessageScreenshotsAction);
+  const onScreenshotsNeeded = useCallback(
+    (steps: ChatMessage[]) => load({ messages: steps, projectId }),
+    [load, projectId],
+  );
+  return { screenshots, onScreenshotsNeeded };
+}

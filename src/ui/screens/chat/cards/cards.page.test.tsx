@@ -1,0 +1,35 @@
+import { appStore, getPlatform, testPlansAtom, updateTestPlanAction } from '@zorvanta/platform';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createProject, openChatPage } from '../chatStage.fixture.tsx';
+
+test('a plan saved from a task’s result is taken back at once, and not without a question after it was changed', async () => {
+  const projectId = await createProject();
+  const { page } = await openChatPage(projectId, 'report');
+  const card = page.getByRole('region', { name: 'Task result' });
+  const click = (name: string) => userEvent.click(card.getByRole('button', { name, exact: true }).last());
+  const plans = () => appStore.get(testPlansAtom)[projectId] ?? [];
+
+  await click('Save');
+  await expect.poll(plans).toHaveLength(1);
+  await click('Undo');
+  await expect.poll(plans).toHaveLength(0);
+
+  await click('Save');
+  await expect.poll(plans).toHaveLength(1);
+  await appStore.set(updateTestPlanAction, { ...plans()[0]!, title: 'Voucher' });
+  await click('Undo');
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
+  expect(plans()).toHaveLength(1);
+  await click('Undo');
+  await userEvent.click(page.getByRole('button', { name: 'Delete' }));
+  await expect.poll(plans).toHaveLength(0);
+  expect(await getPlatform().data.testPlans.list({ projectId })).toEqual([]);
+});
+
+test('a card that an agent has filled wrongly stands in the chat as its text', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page } = await openChatPage(await createProject(), 'broken');
+  await expect.element(page.getByText('Findings without a verdict')).toBeVisible();
+  await expect.element(page.getByRole('textbox')).toBeVisible();
+});

@@ -1,0 +1,142 @@
+import type { FindingsIssue } from '@zorvanta/engine-core';
+import { Check, CircleCheck, CircleX, Copy, RotateCcw, Undo2 } from 'lucide-react';
+import { type CSSProperties, useId, useState } from 'react';
+import { Button, IconButton } from '../../../../kit/Button.tsx';
+import { bindShortWords } from '../../../../kit/bindShortWords.ts';
+import { classNames } from '../../../../kit/classNames.ts';
+import { useCopy } from '../../../../kit/useCopy.ts';
+import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
+import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
+import { useTranscript } from '../../../../parts/transcript/transcriptContext.ts';
+import { CollapseToggle } from './CollapseToggle.tsx';
+import { EvidenceChips } from './EvidenceChips.tsx';
+import styles from './FindingsIssueCard.module.css';
+import { IssueScreenshot } from './IssueScreenshot.tsx';
+import { issueAsText } from './issueText.ts';
+import { severityColor } from './severityColor.ts';
+
+interface FindingsIssueCardProps {
+  issue: FindingsIssue;
+  /** Names it in the whole transcript. */
+  place: string;
+  state: IssueState;
+  projectId: string;
+  /** The one to decide on next. */
+  isNext: boolean;
+  onDecide: (decision?: IssueDecision) => void;
+  onCopied: () => void;
+  onRetest: () => void;
+}
+
+/** One issue that agents have reported. Once it is settled, a line is enough. */
+export function FindingsIssueCard(props: FindingsIssueCardProps) {
+  const { issue, state, onDecide } = props;
+  // The button that decides goes away with its click, so the one that takes it back gets the focus, and vice versa.
+  const [isInUse, setIsInUse] = useState(false);
+  const titleId = useId();
+  const decide = (decision?: IssueDecision) => {
+    setIsInUse(true);
+    onDecide(decision);
+  };
+  if (!state) return <UndecidedIssue {...props} onDecide={decide} isInUse={isInUse} titleId={titleId} />;
+
+  const isDismissed = state === 'dismissed';
+  const Icon = isDismissed ? CircleX : CircleCheck;
+  return (
+    <li className={classNames(styles.settled, styles[state])}>
+      <Icon size={16} className={styles.mark} />
+      <h4 id={titleId} className={styles.line} title={issue.title}>
+        {isDismissed ? <s>{issue.title}</s> : issue.title}
+      </h4>
+      <span className={styles.word}>{WORDS[state]}</span>
+      {state !== 'resolved' && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<Undo2 size={14} />}
+          autoFocus={isInUse}
+          aria-describedby={titleId}
+          onClick={() => decide()}
+        >
+          Undo
+        </Button>
+      )}
+    </li>
+  );
+}
+
+const WORDS = { confirmed: 'Saved', dismissed: 'Dismissed', resolved: 'Resolved' };
+
+/** In characters: fits into the lines that show at first, also in a narrow window. */
+const SHORT_DESCRIPTION = 90;
+
+function UndecidedIssue(props: FindingsIssueCardProps & { isInUse: boolean; titleId: string }) {
+  const { issue, place, projectId, isNext, isInUse, titleId, onDecide, onCopied, onRetest } = props;
+  const { title, description, severity, repro_steps, carriedForward } = issue;
+  const isExpanded = useTranscript().opened.has(place);
+  const hasDetails =
+    repro_steps.length > 0 || issue.evidence !== undefined || description.length > SHORT_DESCRIPTION;
+  const { isCopied, copy } = useCopy(issueAsText(issue));
+  return (
+    <li className={styles.card} style={{ '--severity': severityColor(severity) } as CSSProperties}>
+      <div className={styles.top}>
+        <div className={styles.words}>
+          <h4 id={titleId} className={styles.title}>
+            {bindShortWords(title)}{' '}
+            <span className={classNames(styles.badge, styles[severity])}>{severity}</span>
+            {carriedForward && <span className={styles.prior}>from prior run — not re-checked</span>}
+          </h4>
+          <p className={classNames(styles.description, !isExpanded && styles.clamped)}>
+            {bindShortWords(description)}
+          </p>
+        </div>
+        <IssueScreenshot issue={issue} projectId={projectId} />
+      </div>
+      {isExpanded && (
+        <div className={styles.details}>
+          <ol>
+            {repro_steps.map((step, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the steps never change.
+              <li key={index}>{bindShortWords(step)}</li>
+            ))}
+          </ol>
+          <EvidenceChips evidence={issue.evidence} />
+        </div>
+      )}
+      <div className={styles.actions}>
+        {hasDetails && <CollapseToggle of="details" place={place} />}
+        <IconButton
+          size="sm"
+          label={isCopied ? 'Copied' : 'Copy issue'}
+          onClick={() => {
+            copy();
+            onCopied();
+          }}
+        >
+          {isCopied ? <Check size={14} /> : <Copy size={14} />}
+        </IconButton>
+        <IconButton size="sm" label="Re-test issue" onClick={onRetest}>
+          <RotateCcw size={14} />
+        </IconButton>
+        <Button
+          size="sm"
+          variant="ghost"
+          className={styles.dismiss}
+          aria-describedby={titleId}
+          onClick={() => onDecide('dismissed')}
+        >
+          Dismiss
+        </Button>
+        <Button
+          size="sm"
+          variant={isNext ? 'primary' : 'default'}
+          autoFocus={isInUse}
+          aria-describedby={titleId}
+          onClick={() => onDecide('confirmed')}
+        >
+          Confirm
+        </Button>
+      </div>
+    </li>
+  );
+}

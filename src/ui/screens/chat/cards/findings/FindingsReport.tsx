@@ -1,0 +1,90 @@
+import type { FindingsCheckpointData, FindingsIssue } from '@zorvanta/engine-core';
+import { Bug, ListChecks } from 'lucide-react';
+import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
+import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
+import { FindingsIssueCard } from './FindingsIssueCard.tsx';
+import styles from './FindingsReport.module.css';
+import { SectionHeader } from './SectionHeader.tsx';
+import type { SavedPlan } from './savedPlans.ts';
+import { shownVerdict } from './shownVerdict.ts';
+import { TestedAreaRow } from './TestedAreaRow.tsx';
+import { VerdictBanner } from './VerdictBanner.tsx';
+
+interface FindingsReportProps {
+  data: FindingsCheckpointData;
+  /** Names the card in the whole transcript. */
+  place: string;
+  projectId: string;
+  /** The user is to decide here next. */
+  isLatest: boolean;
+  stateOf: (issue: FindingsIssue) => IssueState;
+  onDecide: (issue: FindingsIssue, decision?: IssueDecision) => void;
+  onCopied: (issue: FindingsIssue) => void;
+  onRetest: (issue: FindingsIssue) => void;
+  /** By the area's place in the data. */
+  planOf: (place: number) => SavedPlan;
+  onSavePlan: (place: number) => Promise<void>;
+  onOpenPlan: (place: number) => void;
+}
+
+/** What the agents have found, for the user to judge. */
+export function FindingsReport(props: FindingsReportProps) {
+  const { data, projectId, isLatest, stateOf, planOf } = props;
+  const { reported_issues: issues = [], tested_areas } = data;
+  const verdict = shownVerdict(data, issue => stateOf(issue) === 'dismissed');
+  const next = isLatest ? issues.find(issue => !stateOf(issue)) : undefined;
+  const drafts = tested_areas
+    .map((area, place) => ({ area, place }))
+    .filter(({ area }) => area.draft_steps?.length);
+  return (
+    <section aria-label="Findings" className={styles.report}>
+      <VerdictBanner verdict={verdict} />
+      {issues.length > 0 && (
+        <div>
+          <SectionHeader
+            icon={Bug}
+            label="Review possible issues"
+            subtitle="Confirm the issues you want to keep on the issues page."
+          />
+          <ul className={styles.list}>
+            {issues.map(issue => (
+              <FindingsIssueCard
+                key={issue.id}
+                place={`${props.place}/${issue.id}`}
+                issue={issue}
+                state={stateOf(issue)}
+                projectId={projectId}
+                isNext={issue === next}
+                onDecide={decision => props.onDecide(issue, decision)}
+                onCopied={() => props.onCopied(issue)}
+                onRetest={() => props.onRetest(issue)}
+              />
+            ))}
+          </ul>
+        </div>
+      )}
+      {drafts.length > 0 && (
+        <div>
+          <SectionHeader
+            icon={ListChecks}
+            label="What was just tested"
+            subtitle="Save these to rerun anytime."
+          />
+          <ol className={styles.list}>
+            {drafts.map(({ area, place }, index) => (
+              <TestedAreaRow
+                key={place}
+                place={`${props.place}/${place}`}
+                number={index + 1}
+                area={area}
+                plan={planOf(place)}
+                onSave={() => props.onSavePlan(place)}
+                onOpen={() => props.onOpenPlan(place)}
+              />
+            ))}
+          </ol>
+        </div>
+      )}
+    </section>
+  );
+}

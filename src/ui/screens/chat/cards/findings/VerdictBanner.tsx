@@ -1,0 +1,62 @@
+import type { FindingsVerdict } from '@zorvanta/engine-core';
+import { CircleCheck, CircleHelp, CircleSlash, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { bindShortWords } from '../../../../kit/bindShortWords.ts';
+import styles from './VerdictBanner.module.css';
+
+interface VerdictStyle {
+  label: string;
+  Icon: LucideIcon;
+  tone: 'pass' | 'attention' | 'unclear' | 'fail';
+}
+
+const NEEDS_ATTENTION: VerdictStyle = { label: 'NEEDS ATTENTION', Icon: TriangleAlert, tone: 'attention' };
+const BLOCKERS_FOUND: VerdictStyle = { label: 'BLOCKERS FOUND', Icon: CircleSlash, tone: 'fail' };
+
+const VERDICT_STYLES: Readonly<Record<string, VerdictStyle | undefined>> = {
+  ship: { label: 'NO BLOCKERS FOUND', Icon: CircleCheck, tone: 'pass' },
+  ship_with_known_risks: NEEDS_ATTENTION,
+  conditional_ship: NEEDS_ATTENTION,
+  inconclusive: { label: 'NOT FULLY VALIDATED', Icon: CircleHelp, tone: 'unclear' },
+  do_not_ship: BLOCKERS_FOUND,
+};
+
+/** What it all comes to. */
+export function VerdictBanner({ verdict }: { verdict: FindingsVerdict }) {
+  const { recommendation, rationale, not_tested } = verdict;
+  const { label, Icon, tone } = VERDICT_STYLES[recommendation] ?? BLOCKERS_FOUND;
+  return (
+    <header className={styles[tone]}>
+      <h3 className={styles.label}>
+        <Icon size="1em" className={styles.icon} />
+        {label}
+      </h3>
+      {rationale && <p className={styles.rationale}>{bindShortWords(rationale)}</p>}
+      {not_tested.length > 0 && <Gaps gaps={not_tested} />}
+    </header>
+  );
+}
+
+const SHOWN_AT_FIRST = 3;
+
+/** Not all at once, or they would push the issues out of view. */
+function Gaps({ gaps }: { gaps: FindingsVerdict['not_tested'] }) {
+  const [isWhole, setIsWhole] = useState(gaps.length <= SHOWN_AT_FIRST + 1);
+  return (
+    <div className={styles.gaps}>
+      <p>Not tested:</p>
+      <ul>
+        {(isWhole ? gaps : gaps.slice(0, SHOWN_AT_FIRST)).map(({ area, reason }) => (
+          <li key={area}>
+            <b>{area}</b> ({reason})
+          </li>
+        ))}
+      </ul>
+      {!isWhole && (
+        <button type="button" className={styles.more} onClick={() => setIsWhole(true)}>
+          and {gaps.length - SHOWN_AT_FIRST} more
+        </button>
+      )}
+    </div>
+  );
+}

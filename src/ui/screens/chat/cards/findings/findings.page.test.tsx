@@ -1,0 +1,111 @@
+import { appStore, chatRepo, deleteIssueAtom, getPlatform, issuesAtom } from '@zorvanta/platform';
+import axe from 'axe-core';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
+
+let projectId: string;
+
+beforeEach(async () => {
+  projectId = await createProject();
+});
+
+const TOTAL = 'The total ignores the voucher';
+const ZIP = 'The form takes a postcode of letters';
+
+async function openFindings(message?: string) {
+  const { page, router } = await openChatPage(projectId, message);
+  const card = page.getByRole('region', { name: 'Findings' });
+  await expect.element(card).toBeVisible();
+  const row = (title: string) => card.getByRole('listitem').filter({ hasText: title });
+  const click = (title: string, name: string) =>
+    userEvent.click(row(title).getByRole('button', { name, exact: true }));
+  return { page, router, card, row, click };
+}
+
+const confirmed = () => appStore.get(issuesAtom)[projectId]?.map(({ title }) => title) ?? [];
+
+test('what was decided is in the list of issues, and on the card when the chat is opened again', async () => {
+  const first = await openFindings('findings');
+  // As fast as a hand can: none of them may get lost.
+  for (const [title, name] of [
+    [TOTAL, 'Confirm'],
+    [ZIP, 'Dismiss'],
+  ] as const) {
+    (first.row(title).getByRole('button', { name, exact: true }).element() as HTMLElement).click();
+  }
+  await expect.element(first.row(TOTAL).getByText('Saved')).toBeVisible();
+  await expect.poll(confirmed).toEqual([TOTAL]);
+  await first.page.unmount();
+
+  const { row, click } = await openFindings();
+  await expect.element(row(TOTAL).getByText('Saved')).toBeVisible();
+  await expect.element(row(ZIP).getByText('Dismissed')).toBeVisible();
+  await click(TOTAL, 'Undo');
+  await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toHaveFocus();
+  await expect.poll(confirmed).toEqual([]);
+});
+
+test.each([
+  ['the list of issues', () => vi.spyOn(getPlatform().data.issues, 'upsert')],
+  ['the chat', () => vi.spyOn(chatRepo, 'changeMessage')],
+])('when %s cannot be stored, everything is as before, and the user is told', async (_, spyOn) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page, row, click } = await openFindings('findings');
+  const store = spyOn().mockRejectedValueOnce(new Error('full'));
+  await click(TOTAL, 'Confirm');
+  await expect.element(page.getByText(`Couldn't save what you decided on "${TOTAL}"`)).toBeVisible();
+  await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toBeVisible();
+  expect(confirmed()).toEqual([]);
+  store.mockRestore();
+});
+
+test('an issue that was deleted from the list can be decided on again', async () => {
+  const { row, click } = await openFindings('findings');
+  await click(TOTAL, 'Confirm');
+  await expect.poll(confirmed).toEqual([TOTAL]);
+  const [issue] = appStore.get(issuesAtom)[projectId]!;
+  await appStore.set(deleteIssueAtom, { projectId, issueId: issue!.id });
+  await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toBeVisible();
+});
+
+test('a tested area is saved as a plan, which opens from there', async () => {
+  const { router, row, click } = await openFindings('clean');
+  await click('1. Search', 'Save test plan');
+  await expect.element(row('1. Search').getByText('Saved')).toBeVisible();
+  const [plan] = await getPlatform().data.testPlans.list({ projectId });
+  expect(plan).toMatchObject({ title: 'Search', steps: [{}, {}, { type: 'verify' }] });
+  await click('1. Search', 'Open');
+  expect(router.state.location.pathname).toContain(plan!.id);
+});
+
+test('everything can be reached by keyboard and understood without eyes', async () => {
+  const { page, card, click } = await openFindings('findings');
+  await click(ZIP, 'Dismiss');
+  await click('Search', 'Save test plan');
+  await userEvent.click(card.getByRole('button', { name: 'Expand details' }).first());
+  await expect.element(card.getByText('/api/basket/voucher', { exact: false })).toBeVisible();
+  await expect.poll(() => document.getAnimations()).toEqual([]);
+  const { violations } = await axe.run(page.container);
+  expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
+
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{Enter}');
+  await expect.poll(confirmed).toEqual([TOTAL]);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(confirmed).toEqual([]);
+});
+
+test('a card higher than the window opens at its verdict, and stays where the user decides', async () => {
+  const { page, card } = await openFindings('large');
+  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeInViewport();
+  // It takes room from the chat.
+  await expect.element(page.getByText("What's next")).toBeVisible();
+  const undecided = card.getByRole('button', { name: 'Confirm' });
+  const view = page.getByRole('region', { name: 'Conversation' }).element();
+  undecided.nth(10).element().scrollIntoView({ block: 'center' });
+  const { scrollTop } = view;
+  await userEvent.click(undecided.nth(10));
+  // In a narrow window the word "Saved" is only heard.
+  await expect.element(card.getByRole('button', { name: 'Undo' })).toBeInViewport();
+  expect(view.scrollTop).toBe(scrollTop);
+});

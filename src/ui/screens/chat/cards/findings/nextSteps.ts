@@ -1,0 +1,100 @@
+// What the user could do after a test, each with the text that asks the lead agent for it.
+import { areaNamesMatch, cardsOf, type FindingsMessageArgs, type ScopeArea } from '@zorvanta/engine-core';
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { AUTH_AREA_PATTERN } from '../authAreas.ts';
+
+interface NextStep {
+  label: string;
+  description?: string;
+  /** Absent when the user has to name a test account first. */
+  request?: string;
+}
+
+interface TestCircumstances {
+  /** Found in this chat, and not tested in it. */
+  otherAreas: readonly ScopeArea[];
+  wasMobile: boolean;
+  hasAuthSurface: boolean;
+  hasAccount: boolean;
+}
+
+const MAX_PROPOSALS = 3;
+const MOBILE_MENTION = /\bmobile\b|responsive|\b390\b/i;
+
+export function buildNextSteps(
+  { suggestions = [] }: FindingsMessageArgs['data'],
+  { otherAreas, wasMobile, hasAuthSurface, hasAccount }: TestCircumstances,
+): NextStep[] {
+  const proposals = suggestions
+    .filter(({ type, text }) => type === 'test' && text.trim())
+    .slice(0, MAX_PROPOSALS)
+    .map(({ text }) => ({ label: text.trim(), request: text.trim() }));
+  const isMobileProposed = proposals.some(({ label }) => MOBILE_MENTION.test(label));
+  const steps: (NextStep | false)[] = [
+    otherAreas.length > 0 && {
+      label: `Test other areas: ${otherAreas.map(({ name }) => name).join(', ')}`,
+      request: ['Test the following areas next:', ...otherAreas.map(areaLine)].join('\n'),
+    },
+    ...proposals,
+    !wasMobile &&
+      !isMobileProposed && { label: 'Test same on mobile resolution', request: MOBILE_RETEST_PROMPT },
+    hasAuthSurface && (hasAccount ? SAVED_LOGIN : OWN_ACCOUNT),
+  ];
+  return steps.filter(step => step !== false);
+}
+
+const areaLine = ({ name, url }: ScopeArea): string => `- the "${name}" area${url && ` at ${url}`}`;
+
+const SAVED_LOGIN: NextStep = {
+  label: 'Re-run signed in with the saved login',
+  description: 'The agent signs in with the stored project credentials and re-tests the authenticated flows.',
+  request:
+    'Run a new test pass of the sign-in / login and authenticated areas using the stored project credentials. Spawn a fresh Explorer that signs in with the saved login and covers the same scope as the most recent run. This is a new test execution — not a summary of prior findings.',
+};
+
+const OWN_ACCOUNT: NextStep = {
+  label: 'Test with your own test account',
+  description: 'Provide your own login; the agent re-tests the signed-in flows with it.',
+};
+
+const MOBILE_RETEST_PROMPT =
+  'Run a new test pass at a mobile viewport (390×844). Spawn a fresh Explorer with the 390-wide screen size and cover the same scope as the most recent run. This is a new test execution — not a summary of prior findings.';
+
+export const authRetestPrompt = (login: string): string =>
+  `Run a new test pass of the sign-up / login and authenticated areas using the test account I just provided ("${login}"). Spawn a fresh Explorer that signs in with the stored credentials and covers the same scope as the most recent run. This is a new test execution — not a summary of prior findings.`;
+
+const NARROW = 480;
+
+/** Of the test whose findings stand in `card`. */
+export function readCircumstances(
+  card: ChatMessage,
+  messages: readonly ChatMessage[],
+  session: ChatSession | null,
+  hasStoredAccount: boolean,
+): TestCircumstances {
+  const { title, data } = card.actionArgs as unknown as FindingsMessageArgs;
+  const before = messages.slice(
+    0,
+    messages.findIndex(({ id }) => id === card.id),
+  );
+  const { text: request = '' } = before.findLast(({ role }) => role === 'user') ?? {};
+  const { screenWidth } = session?.config ?? {};
+  return {
+    otherAreas: untestedAreas([...before, card]),
+    wasMobile: (screenWidth !== undefined && screenWidth <= NARROW) || /\bmobile\b|390/i.test(request),
+    hasAuthSurface: data.has_auth_surface ?? AUTH_AREA_PATTERN.test(`${title}\n${request}`),
+    hasAccount: data.hasExistingCredentials ?? hasStoredAccount,
+  };
+}
+
+function untestedAreas(messages: readonly ChatMessage[]): ScopeArea[] {
+  const tested = cardsOf(messages, 'findings')
+    .flatMap(({ data }) => data.tested_areas)
+    .filter(({ status }) => status === 'clean' || status === 'issues_found');
+  const known = new Map<string, ScopeArea>();
+  for (const area of cardsOf(messages, 'scope').flatMap(({ data }) => data.areas)) {
+    const key = area.name.trim().toLowerCase();
+    if (key && !known.has(key)) known.set(key, area);
+  }
+  return [...known.values()].filter(({ name }) => !tested.some(area => areaNamesMatch(area.name, name)));
+}

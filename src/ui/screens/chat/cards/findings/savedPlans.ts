@@ -1,0 +1,74 @@
+import type { TestedArea } from '@zorvanta/engine-core';
+import {
+  appStore,
+  createTestPlanAction,
+  deleteTestPlan,
+  getPlatform,
+  loadProjectTestPlansAction,
+  testPlansAtom,
+  trackEvent,
+} from '@zorvanta/platform';
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { useEffect } from 'react';
+import type { CardChat } from '../../../../parts/transcript/cardChat.ts';
+import { decide } from '../../../../parts/transcript/decisions.ts';
+
+/** "gone": it was saved, and deleted since. */
+export type SavedPlan = 'saved' | 'gone' | undefined;
+
+/** Tells what has become of plans that were saved from a card. */
+export function useSavedPlans(projectId: string): (planId: string | undefined) => SavedPlan {
+  const plans = useAtomValue(testPlansAtom)[projectId];
+  const isListed = plans !== undefined;
+  useEffect(() => {
+    if (!isListed) appStore.set(loadProjectTestPlansAction, projectId).catch(() => {});
+  }, [isListed, projectId]);
+  return planId => {
+    if (!planId) return undefined;
+    return !plans || plans.some(({ id }) => id === planId) ? 'saved' : 'gone';
+  };
+}
+
+interface DraftPlan {
+  title: string;
+  steps: NonNullable<TestedArea['draft_steps']>;
+  labels?: string[];
+}
+
+/** Saves a plan from a card, and lets `mark` note its id on the card's message. All of it or nothing. */
+export async function savePlan<Args extends object>(
+  chat: CardChat,
+  message: ChatMessage,
+  { title, steps, labels }: DraftPlan,
+  mark: (args: Args, planId: string) => Args,
+): Promise<void> {
+  const { projectId, sessionId } = chat;
+  const { id } = await appStore.set(createTestPlanAction, {
+    projectId,
+    title,
+    steps: steps.map(({ area: _, ...step }) => step),
+    labels,
+    sourceSessionId: sessionId,
+    config: chat.readSession()?.config,
+  });
+  try {
+    await decide<Args>(message, args => mark(args, id));
+  } catch (error) {
+    // Whoever tries again would have it twice.
+    await appStore.set(deleteTestPlan, { projectId, testPlanId: id }).catch(() => {});
+    throw error;
+  }
+  trackEvent('test_plan_saved', sessionId, {
+    test_plan_id: id,
+    step_count: steps.length,
+    source: 'coordinator_draft',
+  });
+}
+
+/** Somebody has worked with the plan since it was saved, so it is not to be deleted without a question. */
+export async function isPlanInUse(planId: string): Promise<boolean> {
+  const { testPlans, testPlanRuns } = getPlatform().data;
+  const [plan, runs] = await Promise.all([testPlans.get(planId), testPlanRuns.list({ testPlanId: planId })]);
+  return runs.length > 0 || (plan !== null && plan.updatedAt > plan.createdAt);
+}

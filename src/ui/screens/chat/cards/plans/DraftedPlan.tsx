@@ -1,0 +1,73 @@
+import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
+import type { PlanStep } from '@zorvanta/shared-types';
+import { TestPlanCard } from '../../../../parts/plan/TestPlanCard.tsx';
+import { AnswerView } from '../../../../parts/transcript/AnswerView.tsx';
+import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
+import { decide } from '../../../../parts/transcript/decisions.ts';
+import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
+import { savePlan, useSavedPlans } from '../findings/savedPlans.ts';
+import { useUndoSave } from '../useUndoSave.tsx';
+
+/** Arguments of a report that ends with a plan. */
+interface DraftArgs {
+  draftTestCase: { title: string; steps: PlanStep[] };
+
+  // Decided by the user:
+  savedTestPlanId?: string;
+  testPlanDismissed?: boolean;
+}
+
+/** What an agent says at the end of its work, and the plan that it made of it. */
+export function DraftedPlan({ message, isLatest }: CardProps) {
+  const {
+    draftTestCase: draft,
+    savedTestPlanId,
+    testPlanDismissed,
+  } = message.actionArgs as unknown as DraftArgs;
+  const chat = useCardChat();
+  const plan = useSavedPlans(chat.projectId)(savedTestPlanId);
+  const { undoSave, question } = useUndoSave<DraftArgs>(message, ({ savedTestPlanId: _, ...args }) => args);
+
+  const save = async (labels: string[]) => {
+    try {
+      await savePlan<DraftArgs>(chat, message, { ...draft, labels }, (args, planId) => ({
+        ...args,
+        savedTestPlanId: planId,
+      }));
+    } catch (error) {
+      showToast(appStore, `Couldn't save test plan: ${hostFailureText(error)}`, { kind: 'error' });
+    }
+  };
+  const dismiss = async (isDismissed: boolean) => {
+    try {
+      await decide<DraftArgs>(message, args => ({ ...args, testPlanDismissed: isDismissed }));
+    } catch (error) {
+      return showToast(appStore, `Nothing was changed: ${hostFailureText(error)}`, { kind: 'error' });
+    }
+    if (isDismissed) {
+      trackEvent('test_plan_dismissed', chat.sessionId, {
+        step_count: draft.steps.length,
+        source: 'coordinator_draft',
+      });
+    }
+  };
+  return (
+    <>
+      {message.text && <AnswerView block={{ kind: 'answer', message }} />}
+      <TestPlanCard
+        title={draft.title}
+        steps={draft.steps}
+        projectId={chat.projectId}
+        place={`${message.id}/steps`}
+        savedPlanId={plan === 'saved' ? savedTestPlanId : undefined}
+        isGone={plan === 'gone'}
+        isDismissed={testPlanDismissed}
+        isNext={isLatest}
+        onSave={save}
+        onDismiss={() => void dismiss(true)}
+        onUndo={() => void (testPlanDismissed ? dismiss(false) : undoSave(savedTestPlanId!))}
+      />
+      {question}
+    </>
+  );
+}

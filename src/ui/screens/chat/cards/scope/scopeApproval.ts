@@ -1,0 +1,79 @@
+// What the user approves on a scope card, and how the lead agent reads it.
+import type { PlanItem, ScopeArea, ScopeCheckpointData, ScopeMessageArgs } from '@zorvanta/engine-core';
+import type { AuthChoice } from '../../panels/suggestions.ts';
+import { AUTH_AREA_PATTERN } from '../authAreas.ts';
+import { isEmailAddress } from '../testEmail.ts';
+
+export interface Account {
+  name: string;
+  secret: string;
+}
+
+/** Places of the areas that are ticked at first: those with a risk, or else all. */
+export function defaultSelectedAreaIndices(areas: readonly ScopeArea[]): number[] {
+  const places = areas.map((_, place) => place);
+  const risky = places.filter(place => /^(?:high|medium)$/i.test(areas[place]!.risk));
+  return risky.length > 0 ? risky : places;
+}
+
+/** Somebody signs in or registers there, and nobody has said with which account. */
+export const asksForAuthMethod = (areas: readonly ScopeArea[], hasAccount: boolean): boolean =>
+  !hasAccount && areas.some(({ name, reason }) => AUTH_AREA_PATTERN.test(`${name}\n${reason}`));
+
+/** What is written onto the card's message. Nothing when the user wants the whole scope. */
+export function adjustScope(
+  { areas, initial_plans }: ScopeCheckpointData,
+  kept: readonly ScopeArea[],
+): Partial<ScopeMessageArgs> {
+  const unselectedAreas = areas.filter(area => !kept.includes(area));
+  if (unselectedAreas.length === 0) return {};
+  const adjustedPlans = plansOf(kept, initial_plans);
+  return {
+    adjustedAreas: [...kept],
+    unselectedAreas,
+    ...(adjustedPlans.length > 0 && { adjustedPlans }),
+  };
+}
+
+const plansOf = (areas: readonly ScopeArea[], plans: readonly PlanItem[] = []): PlanItem[] => {
+  const names = new Set(areas.map(({ name }) => name.toLowerCase()));
+  return plans.filter(({ area }) => names.has(area.toLowerCase()));
+};
+
+export interface ScopeApproval {
+  kept: readonly ScopeArea[];
+  isWhole: boolean;
+  accounts: readonly Account[];
+  testEmail?: string;
+  /** Only when the user was asked. */
+  authMethod?: AuthChoice['authMethod'];
+}
+
+const AUTH_METHODS: Record<AuthChoice['authMethod'], string> = {
+  creds:
+    'Mode A — log in with the credentials I provided (login-only; if login fails, just report it, do NOT sign up).',
+  autonomous:
+    'Mode B — I CONSENT to let the agent create and use its OWN test account autonomously (canonical inbox). Sign up, verify, and proceed without my identity.',
+  skip: 'SKIP — do not test sign up / log in; skip auth-gated areas and test the rest.',
+};
+
+/** The first sentence is what the agent judges, and its list ends at the first full stop. */
+export function approvalMessage({ kept, isWhole, accounts, testEmail, authMethod }: ScopeApproval): string {
+  const names = kept.flatMap(({ name }) => name || []).join(', ');
+  const logins = accounts.map(({ name }) => name).join(', ');
+  return [
+    isWhole ? 'Approved. Testing all areas.' : `Approved. Test only these areas: ${names}.`,
+    logins && `Credentials provided: ${logins}`,
+    testEmail && `Test email: ${testEmail}`,
+    authMethod && `Auth method: ${AUTH_METHODS[authMethod]}`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** The first login that is an address. */
+export const testEmailIn = (logins: readonly string[]): string | undefined =>
+  logins.map(login => login.trim().toLowerCase()).find(isEmailAddress);
+
+/** An address that the agent already knows, as in "an account such as anna@shop.test". */
+export const firstEmailIn = (text: string): string => /[\w.-]+@[\w.-]+\.\w+/.exec(text)?.[0] ?? '';

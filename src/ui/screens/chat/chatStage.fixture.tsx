@@ -1,0 +1,72 @@
+// The whole chat page, with agents that play recorded turns.
+import {
+  appStore,
+  type PlatformContextValue,
+  PlatformProvider,
+  startPlatform,
+  upsertProjectAction,
+} from '@zorvanta/platform';
+import { Provider as StoreProvider } from 'jotai';
+import { StrictMode } from 'react';
+import { createMemoryRouter, RouterProvider, useLocation, useParams } from 'react-router';
+import { render } from 'vitest-browser-react';
+import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
+import '../../kit/base.css';
+import { routePaths } from '../../routePaths.ts';
+import { ToastRegion } from '../../shell/ToastRegion.tsx';
+import { ChatTabsHost } from './ChatTabsHost.tsx';
+
+let platform: Promise<PlatformContextValue> | undefined;
+
+/** Gives the id of a new project. */
+export async function createProject(): Promise<string> {
+  if (!platform) {
+    platform = startPlatform();
+    installReplayAgents({ stepMs: 10 });
+  }
+  await platform;
+  const id = `p_${crypto.randomUUID()}`;
+  const now = Date.now();
+  await appStore.set(upsertProjectAction, {
+    id,
+    name: 'Shop',
+    defaultUrl: 'https://shop.test',
+    createdAt: now,
+    updatedAt: now,
+  });
+  return id;
+}
+
+/** `message` is sent in a new chat; without one, the project's latest chat is opened. */
+export async function openChatPage(projectId: string, message?: string) {
+  const services = await platform!;
+  const entry = {
+    pathname: routePaths.projectAssistant(projectId),
+    state: message ? { initialMessage: message } : undefined,
+  };
+  const router = createMemoryRouter(
+    [
+      { path: '/projects/:projectId/v2', element: <ChatRoute /> },
+      { path: '*', element: <p>Another page</p> },
+    ],
+    { initialEntries: [entry] },
+  );
+  const page = await render(
+    <StrictMode>
+      <StoreProvider store={appStore}>
+        <PlatformProvider {...services}>
+          <div style={{ height: '100vh' }}>
+            <RouterProvider router={router} />
+            <ToastRegion />
+          </div>
+        </PlatformProvider>
+      </StoreProvider>
+    </StrictMode>,
+  );
+  return { page, router };
+}
+
+function ChatRoute() {
+  const { projectId = '' } = useParams();
+  return <ChatTabsHost projectId={projectId} initialMessage={useLocation().state?.initialMessage} />;
+}

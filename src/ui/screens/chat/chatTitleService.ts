@@ -1,0 +1,34 @@
+import { llmService, selectQuickModel } from '@zorvanta/platform';
+
+export const NO_TITLE = 'New Chat';
+
+const READ_LENGTH = 500;
+const MAX_LENGTH = 60;
+/** A title has ten, but some models think before they answer. */
+const MAX_TOKENS = 1000;
+
+const INSTRUCTIONS =
+  'Generate a concise 3-5 word title summarizing WHAT is being tested or asked. Never include process words like ' +
+  '"testing", "test", "verification", "check", "session", "QA", "validate". Focus only on the subject matter.';
+
+/** Has a small model name a chat after its first message. Never fails: without a good title it gives `NO_TITLE`. */
+export async function generateChatTitle(projectId: string, text: string): Promise<string> {
+  try {
+    const prompt = [
+      INSTRUCTIONS,
+      `User message: "${text.slice(0, READ_LENGTH)}"`,
+      'Reply with ONLY the title, no quotes, no punctuation at the end.',
+    ];
+    const answer = await llmService.generateText({
+      modelId: await selectQuickModel(projectId),
+      messages: [{ role: 'user', content: prompt.join('\n\n') }],
+      temperature: 0.1,
+      maxOutputTokens: MAX_TOKENS,
+    });
+    const title = answer.text.trim();
+    return title && title.length <= MAX_LENGTH ? title : NO_TITLE;
+  } catch (error) {
+    console.warn('[chatTitleService] Failed to generate title:', error);
+    return NO_TITLE;
+  }
+}

@@ -1,0 +1,105 @@
+import { appStore } from '@zorvanta/platform';
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '../../../kit/Button.tsx';
+import { useCardChat } from '../../../parts/transcript/cardChat.ts';
+import { AuthMethodQuestion, isAuthChoiceComplete } from './AuthMethodQuestion.tsx';
+import { PanelFrame } from './PanelFrame.tsx';
+import { SuggestionRow } from './SuggestionRow.tsx';
+import styles from './SuggestionsPanel.module.css';
+import { type ComposerSuggestions, closedSuggestionsAtom, type Suggestion } from './suggestions.ts';
+
+/** What a card offers to do next. */
+export function SuggestionsPanel(suggestions: ComposerSuggestions) {
+  const { ownerId, items, authChoice } = suggestions;
+  const { focusMessageBox } = useCardChat();
+  const [chosen, setChosen] = useState<number>();
+  const [isAuthAnswered, setAuthAnswered] = useState<boolean>();
+  const content = useRef<HTMLDivElement>(null);
+  // The keyboard goes on at the first choice of the other question.
+  useEffect(() => {
+    if (isAuthAnswered !== undefined) content.current?.querySelector('button')?.focus();
+  }, [isAuthAnswered]);
+  const [isSubmitting, setSubmitting] = useState(false);
+  const isAskingAuth = authChoice !== undefined && !isAuthAnswered;
+  const item = chosen === undefined ? undefined : items[chosen];
+
+  const close = () => {
+    appStore.set(closedSuggestionsAtom, ownerId);
+    focusMessageBox();
+  };
+  const submit = async ({ onClick }: Suggestion) => {
+    setSubmitting(true);
+    // This panel goes away, and the keyboard would begin at the top of the window.
+    focusMessageBox();
+    try {
+      await onClick();
+    } finally {
+      setSubmitting(false);
+    }
+  };
+
+  return (
+    <PanelFrame
+      title={titleOf(suggestions, isAskingAuth)}
+      detail={authChoice ? `Question ${isAskingAuth ? 1 : 2} of 2` : countOf(suggestions)}
+      closeLabel="Close suggestions"
+      onClose={close}
+    >
+      <div ref={content} className={styles.content}>
+        {isAskingAuth && <AuthMethodQuestion {...authChoice} />}
+        {!isAskingAuth &&
+          items.map(({ label, description, disabled, kind }, index) => (
+            <SuggestionRow
+              // biome-ignore lint/suspicious/noArrayIndexKey: models may suggest the same twice.
+              key={index}
+              index={index + 1}
+              label={label}
+              description={description}
+              disabled={disabled}
+              hideIndex={!authChoice && items.length === 1}
+              active={index === chosen}
+              onClick={kind === 'chat_redirect' ? close : () => setChosen(index)}
+            />
+          ))}
+      </div>
+      <div className={styles.buttons}>
+        {isAskingAuth ? (
+          <Button
+            size="sm"
+            variant="primary"
+            disabled={!isAuthChoiceComplete(authChoice.choice)}
+            onClick={() => setAuthAnswered(true)}
+          >
+            Next
+          </Button>
+        ) : (
+          <>
+            {authChoice && (
+              <Button size="sm" disabled={isSubmitting} onClick={() => setAuthAnswered(false)}>
+                Previous
+              </Button>
+            )}
+            <Button
+              size="sm"
+              variant="primary"
+              loading={isSubmitting}
+              disabled={!item || item.disabled}
+              onClick={() => item && submit(item)}
+            >
+              Submit
+            </Button>
+          </>
+        )}
+      </div>
+    </PanelFrame>
+  );
+}
+
+function titleOf({ authChoice, headerLabel, counter }: ComposerSuggestions, isAskingAuth: boolean): string {
+  if (isAskingAuth) return 'How should the agent test sign up?';
+  if (authChoice) return 'Review and pick items to test above';
+  return headerLabel ?? (counter ? 'Review and tick what should run' : 'What to test');
+}
+
+const countOf = ({ counter }: ComposerSuggestions): string | undefined =>
+  counter && `Selected ${counter.selected} / ${counter.total}`;

@@ -1,0 +1,118 @@
+// Questions, scopes and plans in the whole chat page, as a user answers them.
+import type { PlanMessageArgs, ScopeMessageArgs } from '@zorvanta/engine-core';
+import {
+  appStore,
+  chatRepo,
+  chatTabsOfProjectAtom,
+  credentialsAtom,
+  getPlatform,
+  llmService,
+} from '@zorvanta/platform';
+import axe from 'axe-core';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createProject, openChatPage } from '../chatStage.fixture.tsx';
+
+let projectId: string;
+
+beforeEach(async () => {
+  projectId = await createProject();
+});
+
+async function open(message?: string) {
+  const { page } = await openChatPage(projectId, message);
+  const press = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name }));
+  return { page, press, box: page.getByRole('textbox', { name: 'Message' }) };
+}
+
+async function readChat() {
+  const [sessionId] = appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds;
+  const messages = await chatRepo.listMessages(sessionId!);
+  return {
+    session: await chatRepo.getSession(sessionId!),
+    replies: messages.filter(({ role }) => role === 'user').map(({ text }) => text),
+    card: messages.find(({ actionName }) => actionName === 'present_checkpoint')?.actionArgs,
+  };
+}
+
+test('a half-written answer outlasts its panel and the page, and goes to the agent in the user’s words', async () => {
+  const first = await open('code');
+  const reply = first.page.getByRole('textbox', { name: /Which code/ });
+  await userEvent.fill(reply, '1234');
+  await first.press('Close questions');
+  await expect.element(first.box).toHaveFocus();
+  await expect.element(reply).toHaveValue('1234');
+  await first.page.unmount();
+
+  const { page, box } = await open();
+  const again = page.getByRole('region', { name: 'Questions' }).getByRole('textbox');
+  await expect.element(again).toHaveValue('1234');
+  await userEvent.type(again, '56{Control>}{Enter}{/Control}');
+  await expect.element(box).toHaveFocus();
+  await expect.poll(async () => (await readChat()).replies).toEqual(['code', '123456']);
+});
+
+test('a scope starts only when the account and the choice are stored, and is then told in one message', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page, press } = await open('scope');
+  await press(/provide credentials/);
+  await userEvent.fill(page.getByRole('textbox', { name: 'Email' }), 'Anna@shop.test');
+  await userEvent.fill(page.getByRole('textbox', { name: 'Password' }), 'hunter2');
+  await press('Next');
+  await userEvent.click(page.getByRole('checkbox', { name: 'Test Search' }));
+  await press(/Test selected/);
+  const upsert = vi.spyOn(getPlatform().data.credentials, 'upsert').mockRejectedValueOnce(new Error('full'));
+  await press('Submit');
+  await expect.element(page.getByText('Nothing was started: full')).toBeVisible();
+  expect((await readChat()).replies).toEqual(['scope']);
+  upsert.mockRestore();
+
+  await press('Submit');
+  await expect.element(page.getByText('Scope: 2 of 4 areas')).toBeVisible();
+  await expect
+    .poll(async () => (await readChat()).replies[1])
+    .toMatch(
+      /^Approved\. Test only these areas: Checkout, Sign up\. Credentials provided: Anna@shop\.test Test email: anna@shop\.test Auth method: Mode A/,
+    );
+  const { adjustedPlans, unselectedAreas } = (await readChat()).card as unknown as ScopeMessageArgs;
+  expect(adjustedPlans?.map(({ area }) => area)).toEqual(['Checkout', 'Sign up']);
+  expect(unselectedAreas?.map(({ name }) => name)).toEqual(['Search', 'Imprint']);
+  expect(appStore.get(credentialsAtom)[projectId]?.map(({ name }) => name)).toEqual(['Anna@shop.test']);
+});
+
+test('a plan changes as the user says, or they learn that it did not, and the agent gets the changed one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page, press } = await open('plan');
+  const model = vi.spyOn(llmService, 'generateText');
+  const answer = (text: string) =>
+    model.mockResolvedValueOnce({ text } as Awaited<ReturnType<typeof llmService.generateText>>);
+  answer('I would rather not.');
+  await press('Adjust');
+  await userEvent.keyboard('Vouchers as well{Enter}');
+  await expect.element(page.getByText(/^The plan is as it was/)).toBeVisible();
+  answer('```json\n{"focus": ["Try a voucher"]}\n```');
+  await press('Confirm');
+  await expect.element(page.getByText('Try a voucher')).toBeVisible();
+  await expect.element(page.getByText('Skip: Real payments')).not.toBeInTheDocument();
+
+  await press('More approve options');
+  await userEvent.click(page.getByRole('menuitem', { name: /Approve all remaining/ }));
+  await expect.poll(async () => (await readChat()).replies[1]).toMatch(/^Approved\. Only test these areas: /);
+  const { card, session } = await readChat();
+  const { adjustedPlans } = card as unknown as PlanMessageArgs;
+  expect(adjustedPlans?.map(({ focus }) => focus[0])).toEqual([
+    'Try a voucher',
+    'Finds products by name, with filters and an order.',
+    'Put one pack into the basket → The basket shows 1',
+  ]);
+  expect(session?.config.autoApprove).toBe(true);
+});
+
+test.each(['questions', 'scope', 'members', 'thirty', 'plan'])('everybody can use "%s"', async word => {
+  const { page } = await open(word);
+  await expect.element(page.getByRole('button', { name: /Submit|Continue|Next|Approve All/ })).toBeVisible();
+  // Half faded in, no text has enough contrast.
+  await expect.poll(() => document.getAnimations()).toEqual([]);
+  const { violations } = await axe.run(page.container);
+  expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
+});

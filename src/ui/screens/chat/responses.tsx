@@ -1,0 +1,32 @@
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { memo } from 'react';
+import { RUN_CARDS } from '../../parts/run/runCards.ts';
+import type { CardName } from '../../parts/transcript/cardNames.ts';
+import { LateView } from '../../parts/transcript/lateView.ts';
+import { loadCardsOf, MessageCard } from '../../parts/transcript/MessageCard.tsx';
+import type { CardProps } from '../../parts/transcript/transcriptContext.ts';
+
+const QUESTIONS = new LateView(
+  async () => (await import('./cards/questions/QuestionMessage.tsx')).QuestionMessage,
+);
+
+/** What the user can decide on, each with its card. */
+const CARDS: Record<CardName, LateView<CardProps>> = {
+  ...RUN_CARDS,
+  ask_user: QUESTIONS,
+  assistant_v2_report: new LateView(async () => (await import('./cards/plans/DraftedPlan.tsx')).DraftedPlan),
+  context_summarized: new LateView(
+    async () => (await import('./cards/SummarizedNotice.tsx')).SummarizedNotice,
+  ),
+  findings: new LateView(
+    async () => (await import('./cards/findings/FindingsCheckpoint.tsx')).FindingsCheckpoint,
+  ),
+  plan: new LateView(async () => (await import('./cards/plans/PlanCheckpoint.tsx')).PlanCheckpoint),
+  questions: QUESTIONS,
+  scope: new LateView(async () => (await import('./cards/scope/ScopeCheckpoint.tsx')).ScopeCheckpoint),
+  task_result: new LateView(async () => (await import('./cards/TaskResultCard.tsx')).TaskResultCard),
+};
+
+export const ResponseCard = memo((props: CardProps) => <MessageCard cards={CARDS} {...props} />);
+
+export const loadCards = (messages: readonly ChatMessage[]): Promise<void> => loadCardsOf(messages, CARDS);

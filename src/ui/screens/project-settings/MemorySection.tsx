@@ -1,0 +1,180 @@
+import {
+  addMemoryAction,
+  appStore,
+  deleteMemoryAction,
+  loadMemoryAction,
+  memoryAtom,
+  showToast,
+  updateMemoryAction,
+} from '@zorvanta/platform';
+import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { type KeyboardEvent, useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { TextArea } from '../../kit/Input.tsx';
+import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
+import { Select } from '../../kit/Select.tsx';
+import { TIME } from '../../kit/times.ts';
+import { groupMemoryItems, MEMORY_CATEGORY_CHOICES } from '../../parts/project/memoryCategories.ts';
+import { ListSection } from './ListSection.tsx';
+import styles from './MemorySection.module.css';
+import { SaveForm } from './SaveForm.tsx';
+import settings from './settings.module.css';
+
+/** Agents are told the address anyway, as it is by now. */
+const ADDRESS_NOTE = /^Project Default URL:[^\S\n]*\S.*$/i;
+
+/** What agents are told of the project in every turn. */
+export function MemorySection({ projectId }: { projectId: string }) {
+  const all = useAtomValue(memoryAtom)[projectId] ?? [];
+  const items = all.filter(({ text }) => !ADDRESS_NOTE.test(text));
+  const [toDelete, setToDelete] = useState<ProjectMemoryItem>();
+  const remove = async (item: ProjectMemoryItem) => {
+    try {
+      await appStore.set(deleteMemoryAction, { projectId, memoryId: item.id });
+    } catch {
+      showToast(appStore, "Couldn't delete the memory item. Please try again.", { kind: 'error' });
+    }
+  };
+  return (
+    <ListSection
+      label="Project memory"
+      load={() => appStore.set(loadMemoryAction, projectId)}
+      count={items.length}
+    >
+      <p className={settings.hint}>
+        This is injected into the agent prompt each turn (non-secret). Keep it concise and high-signal.
+      </p>
+      {items.length === 0 && <p>No memory yet.</p>}
+      {groupMemoryItems(items).map(({ category, label, items: grouped }) => (
+        <section key={category}>
+          <h3 className={styles.category}>{label}</h3>
+          <ul className={settings.items}>
+            {grouped.map(item => (
+              <li key={item.id}>
+                <MemoryItem item={item} onDelete={() => setToDelete(item)} />
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+      <AddMemory projectId={projectId} />
+      {toDelete && (
+        <QuestionDialog
+          title="Delete memory item"
+          text="Delete this memory item?"
+          accept="Delete"
+          isDangerous
+          onAnswer={accepted => {
+            if (accepted) void remove(toDelete);
+            setToDelete(undefined);
+          }}
+        />
+      )}
+    </ListSection>
+  );
+}
+
+function MemoryItem({ item, onDelete }: { item: ProjectMemoryItem; onDelete: () => void }) {
+  const [isEditing, setEditing] = useState(false);
+  /** With the editor goes the keyboard's place. */
+  const [wasEdited, setWasEdited] = useState(false);
+  const close = () => {
+    setEditing(false);
+    setWasEdited(true);
+  };
+  if (isEditing) return <MemoryEditor item={item} onClose={close} />;
+  return (
+    <div className={styles.item}>
+      <div className={styles.words}>
+        <p className={styles.text}>{item.text}</p>
+        <p className={settings.hint}>
+          {item.source} • {TIME.format(item.updatedAt)}
+        </p>
+      </div>
+      <Button size="sm" variant="ghost" autoFocus={wasEdited} onClick={() => setEditing(true)}>
+        Edit
+      </Button>
+      <Button size="sm" variant="ghost" onClick={onDelete}>
+        Delete
+      </Button>
+    </div>
+  );
+}
+
+function MemoryEditor({ item, onClose }: { item: ProjectMemoryItem; onClose: () => void }) {
+  const [text, setText] = useState(item.text);
+  const [category, setCategory] = useState<MemoryCategory>(item.category ?? 'general');
+  const save = async () => {
+    await appStore.set(updateMemoryAction, { item, text: text.trim(), category: specific(category) ?? null });
+    onClose();
+    return '';
+  };
+  return (
+    <SaveForm onSave={save} canSave={text.trim() !== ''}>
+      <TextArea
+        autoFocus
+        aria-label="Memory item"
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={saveByKey}
+      />
+      <div className={styles.editorEnd}>
+        <CategorySelect value={category} onChange={setCategory} />
+        <Button onClick={onClose}>Cancel</Button>
+      </div>
+    </SaveForm>
+  );
+}
+
+function AddMemory({ projectId }: { projectId: string }) {
+  const [text, setText] = useState('');
+  const [category, setCategory] = useState<MemoryCategory>('general');
+  const add = async () => {
+    await appStore.set(addMemoryAction, { projectId, text: text.trim(), category: specific(category) });
+    setText('');
+    setCategory('general');
+    return 'Added. Agents know it from their next turn on.';
+  };
+  return (
+    <div className={settings.add}>
+      <h3 className={settings.addTitle}>Add memory</h3>
+      <SaveForm onSave={add} canSave={text.trim() !== ''} label="Add">
+        <TextArea
+          aria-label="New memory item"
+          placeholder="High-signal note (e.g. login URL, known flaky flows, important pages)…"
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+          onKeyDown={saveByKey}
+        />
+        <CategorySelect value={category} onChange={setCategory} />
+      </SaveForm>
+    </div>
+  );
+}
+
+/** Enter alone begins a new line. */
+function saveByKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
+  if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+  event.preventDefault();
+  event.currentTarget.form?.requestSubmit();
+}
+
+/** Notes that are general carry no category. */
+const specific = (category: MemoryCategory) => (category === 'general' ? undefined : category);
+
+interface CategorySelectProps {
+  value: MemoryCategory;
+  onChange: (category: MemoryCategory) => void;
+}
+
+const CategorySelect = ({ value, onChange }: CategorySelectProps) => (
+  <Select
+    className={styles.choice}
+    ariaLabel="Category"
+    placeholder="Category"
+    options={MEMORY_CATEGORY_CHOICES.map(({ category, label }) => ({ value: category, label }))}
+    value={value}
+    onChange={onChange}
+  />
+);

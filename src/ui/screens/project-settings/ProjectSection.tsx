@@ -1,0 +1,80 @@
+import { ensureUrlProtocol } from '@zorvanta/engine-core';
+import { appStore, projectByIdAtom, projectsAtom, upsertProjectAction } from '@zorvanta/platform';
+import type { ProjectRecord } from '@zorvanta/shared-types';
+import { useState } from 'react';
+import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
+import { Field, Input } from '../../kit/Input.tsx';
+import { SaveForm } from './SaveForm.tsx';
+import styles from './settings.module.css';
+
+/** What is tested, and what it is called. */
+export function ProjectSection({ project }: { project: ProjectRecord }) {
+  return (
+    <CollapsibleSection label="Project">
+      <div className={styles.fields}>
+        <NameForm project={project} />
+        <AddressForm project={project} />
+      </div>
+    </CollapsibleSection>
+  );
+}
+
+function NameForm({ project: { id, name } }: { project: ProjectRecord }) {
+  const [typed, setTyped] = useState<string>();
+  const next = (typed ?? name).trim();
+  const save = async () => {
+    if (!next) throw new Error('Name is required');
+    const isTaken = appStore
+      .get(projectsAtom)
+      .some(other => other.id !== id && other.name.toLowerCase() === next.toLowerCase());
+    if (isTaken) throw new Error('A project with this name already exists');
+    await changeProject(id, { name: next });
+    setTyped(undefined);
+    return 'Name saved';
+  };
+  return (
+    <SaveForm isLine onSave={save} canSave={next !== name}>
+      <Field label="Name">
+        {field => (
+          <Input {...field} value={typed ?? name} onChange={({ target }) => setTyped(target.value)} />
+        )}
+      </Field>
+    </SaveForm>
+  );
+}
+
+function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }) {
+  const [typed, setTyped] = useState<string>();
+  const stored = defaultUrl ?? '';
+  const next = (typed ?? stored).trim();
+  const save = async () => {
+    await changeProject(id, { defaultUrl: next ? ensureUrlProtocol(next) : null });
+    setTyped(undefined);
+    return 'Default URL saved';
+  };
+  return (
+    <SaveForm isLine onSave={save} canSave={next !== stored} testId="project-default-url-save">
+      <Field label="Default URL">
+        {field => (
+          <Input
+            {...field}
+            placeholder="https://example.com"
+            spellCheck={false}
+            data-testid="project-default-url-input"
+            value={typed ?? stored}
+            onChange={({ target }) => setTyped(target.value)}
+          />
+        )}
+      </Field>
+    </SaveForm>
+  );
+}
+
+async function changeProject(id: string, changes: Partial<ProjectRecord>): Promise<void> {
+  const project = appStore.get(projectByIdAtom)(id);
+  if (!project) throw new Error('This project has been deleted.');
+  await appStore.set(upsertProjectAction, {
+    project: { ...project, ...changes, updatedAt: Date.now() },
+    awaitCloud: true,
+  });
+}

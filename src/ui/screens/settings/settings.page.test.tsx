@@ -1,0 +1,129 @@
+import {
+  appStore,
+  chatRepo,
+  getPlatform,
+  llmAccessService,
+  loadProjectsAction,
+  type PlatformContextValue,
+  PlatformProvider,
+  projectsAtom,
+  startPlatform,
+  syncStatusAtom,
+} from '@zorvanta/platform';
+import axe from 'axe-core';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
+import '../../kit/base.css';
+import { AppRoutes } from '../../routes.tsx';
+
+let platform: PlatformContextValue;
+const router = (path: string) => createMemoryRouter(AppRoutes, { initialEntries: [path] });
+
+const show = (path: string) =>
+  render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...platform}>
+        <RouterProvider router={router(path)} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  await appStore.set(loadProjectsAction);
+  installReplayAgents({ stepMs: 5, needsKey: true });
+});
+beforeEach(async () => {
+  await page.viewport(1200, 800);
+  await llmAccessService.clearProviderApiKey('google');
+});
+
+const button = (name: string) => page.getByRole('button', { name });
+
+async function faults(): Promise<string[]> {
+  const fades = document.getAnimations().filter(motion => motion instanceof CSSTransition);
+  await Promise.allSettled(fades.map(fade => fade.finished));
+  const { violations } = await axe.run();
+  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
+}
+
+test('a message that waits for a key leaves by itself once there is one', async () => {
+  document.title = 'Zorvanta';
+  await show('/');
+  await userEvent.type(page.getByRole('textbox'), 'example.com{Enter}');
+  await page.getByText('Specific task').click();
+  await userEvent.keyboard('Look at the search');
+  await button('Start testing').click();
+  await expect.element(page.getByText('Look at the search')).toBeVisible();
+  await expect.element(page.getByText('is working')).not.toBeInTheDocument();
+
+  await button('Setup Access').click();
+  await button('Add Gemini Key').click();
+  await userEvent.keyboard('sk-not-googles{Enter}');
+  await expect
+    .element(page.getByRole('alert').getByText('start with "AIza"', { exact: false }))
+    .toBeVisible();
+  expect(await llmAccessService.getAllApiKeys()).toEqual({});
+  expect(await faults()).toEqual([]);
+  await userEvent.clear(page.getByLabelText('Gemini API Key'));
+  await userEvent.keyboard('  AIza-mine {Enter}');
+  await expect.element(button('Change Key')).toHaveFocus();
+  expect(await llmAccessService.getAllApiKeys()).toEqual({ google: 'AIza-mine' });
+
+  await button('Back').click();
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  const [project] = appStore.get(projectsAtom);
+  const chats = await chatRepo.listSessions(project!.id);
+  const messages = await Promise.all(chats.map(({ id }) => chatRepo.listMessages(id)));
+  expect(messages.flat().filter(({ role }) => role === 'user')).toHaveLength(1);
+});
+
+test('removing a key asks first, and a failure keeps the question open', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await llmAccessService.setProviderApiKey('google', 'AIza-mine');
+  await show('/settings');
+  await button('Remove Key').click();
+  vi.spyOn(llmAccessService, 'clearProviderApiKey').mockRejectedValueOnce(new Error('locked'));
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'Remove Key' }).click();
+  await expect.element(dialog.getByRole('alert')).toBeVisible();
+  expect(await llmAccessService.hasApiKey()).toBe(true);
+
+  await dialog.getByRole('button', { name: 'Remove Key' }).click();
+  await expect.element(button('Add Gemini Key')).toBeVisible();
+  expect(await llmAccessService.hasApiKey()).toBe(false);
+});
+
+test('the model of a project is chosen in its settings', async () => {
+  const now = Date.now();
+  const project = { id: 'p1', name: 'Shop', defaultUrl: 'https://shop.test', createdAt: now, updatedAt: now };
+  await getPlatform().data.projects.upsert(project);
+  appStore.set(projectsAtom, [project]);
+  const screen = await show('/projects/p1/settings');
+  await page.getByTestId('model-picker-select').click();
+  await expect.element(page.getByText('Requires Anthropic API key')).toBeVisible();
+  await page.getByText('Claude Sonnet 4.6').click();
+  await page.getByTestId('assistant-settings-save').click();
+  await expect.element(page.getByText('Settings saved', { exact: false })).toBeVisible();
+  expect(await faults()).toEqual([]);
+  await screen.unmount();
+  await show('/projects/p1/settings');
+  await expect.element(page.getByTestId('model-picker-select')).toHaveTextContent('Claude Sonnet 4.6');
+});
+
+test.each([
+  [{ isOnline: true, pendingCount: 3, failedCount: 2 }, 'Syncing 3...'],
+  [{ isOnline: false, pendingCount: 0, failedCount: 2 }, '2 failed to sync'],
+  [{ isOnline: false, pendingCount: 3, failedCount: 2 }, 'Offline — 5 queued'],
+  [{ isOnline: true, pendingCount: 0, failedCount: 0 }, 'Connected'],
+  [{ isOnline: false, pendingCount: 0, failedCount: 0 }, 'Offline'],
+])('the state of the sync, %j, is told as "%s"', async (counts, words) => {
+  appStore.set(syncStatusAtom, status => ({ ...status, ...counts }));
+  await show('/settings');
+  await expect.element(page.getByText(words, { exact: true })).toBeVisible();
+});

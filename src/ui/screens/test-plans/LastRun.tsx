@@ -1,0 +1,101 @@
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { Play } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Link } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
+import { Notice } from '../../kit/Notice.tsx';
+import { RunMark } from '../../parts/run/RunMark.tsx';
+import { needsBanner, RunStatusBanner, useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
+import { formatDuration, formatRelativeTime } from '../../parts/run/runTimes.ts';
+import { routePaths } from '../../routePaths.ts';
+import styles from './LastRun.module.css';
+import type { ShownRun } from './usePlanRun.ts';
+
+interface LastRunProps {
+  shown: ShownRun;
+  /** Absent where plans cannot run. */
+  onRetry?: () => void;
+  /** Absent when it was not recorded. */
+  onWatch?: () => void;
+}
+
+/** How the plan's last run ended, above the steps with its marks. */
+export function LastRun({ shown: { run, isStale, isRunning, refusal }, onRetry, onWatch }: LastRunProps) {
+  if (isRunning) return null;
+  if (refusal) {
+    return (
+      <Notice
+        role="note"
+        tone="danger"
+        title="The run did not start"
+        className={styles.banner}
+        actions={
+          onRetry && (
+            <Button size="sm" icon={<Play size={14} />} onClick={onRetry}>
+              Try again
+            </Button>
+          )
+        }
+      >
+        {refusal}
+      </Notice>
+    );
+  }
+  return run && <EndedRun run={run} isLost={isStale} onRetry={onRetry} onWatch={onWatch} />;
+}
+
+interface EndedRunProps extends Omit<LastRunProps, 'shown'> {
+  run: TestPlanV2Run;
+  isLost: boolean;
+}
+
+function EndedRun({ run, isLost, onRetry, onWatch }: EndedRunProps) {
+  const outcome = useRunOutcome(run, isLost);
+  const { id, projectId, testPlanId, createdAt, endedAt = run.updatedAt } = run;
+  const isExplained = needsBanner(outcome) && outcome.reason !== 'failed';
+  return (
+    <div className={styles.run}>
+      {isExplained ? (
+        <RunStatusBanner run={run} isLost={isLost} onRetry={onRetry} />
+      ) : (
+        <p className={styles.verdict}>
+          <RunMark mark={outcome.mark} size={18} />
+          <strong>{outcome.title}</strong>
+          <span>{outcome.text}</span>
+        </p>
+      )}
+      <p className={styles.facts}>
+        {!isExplained && <span>{formatRelativeTime(endedAt)}</span>}
+        <span>took {formatDuration(endedAt - createdAt)}</span>
+        {onWatch && (
+          <button type="button" className={styles.link} onClick={onWatch}>
+            Watch the recording
+          </button>
+        )}
+        <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}>Run details</Link>
+      </p>
+    </div>
+  );
+}
+
+/** Says that the run has begun and how it has ended, to those who do not see the marks. */
+export function RunAnnouncement({
+  shown: { run, isStale, isRunning, refusal },
+}: Pick<LastRunProps, 'shown'>) {
+  const [hasRun, setHasRun] = useState(false);
+  useEffect(() => {
+    if (isRunning) setHasRun(true);
+  }, [isRunning]);
+  return (
+    <div role="status" className="visually-hidden">
+      {isRunning && 'The plan is running.'}
+      {!isRunning && refusal && `The run did not start. ${refusal}`}
+      {!isRunning && !refusal && hasRun && run && <RunWords run={run} isLost={isStale} />}
+    </div>
+  );
+}
+
+function RunWords({ run, isLost }: Pick<EndedRunProps, 'run' | 'isLost'>) {
+  const { title, text } = useRunOutcome(run, isLost);
+  return `${title}. ${text}`;
+}

@@ -1,0 +1,93 @@
+import { type ChatActivity, type ChatDraft, chatActivityOf } from '@zorvanta/platform';
+import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { useMemo, useState } from 'react';
+import { countSignInSetup } from '../../parts/plan/setupSteps.ts';
+import { RunTranscript } from '../../parts/run/RunTranscript.tsx';
+import type { RunPage } from '../../parts/run/runContext.ts';
+import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
+import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
+import { PlanComposer } from './PlanComposer.tsx';
+import styles from './TestPlanPage.module.css';
+import type { ShownRun } from './usePlanRun.ts';
+
+interface PlanChatProps extends Pick<TranscriptHost, 'videos' | 'openVideo'> {
+  plan: TestPlanRecord;
+  /** Absent while they load. */
+  messages: readonly ChatMessage[] | undefined;
+  shown: ShownRun;
+  page: RunPage;
+}
+
+/** The conversation with the agent that runs the plan. */
+export function PlanChat({ plan, messages, shown, page, videos, openVideo }: PlanChatProps) {
+  const sessionId = plan.chatSessionId ?? '';
+  const stored = useAtomValue(chatActivityOf(sessionId));
+  const { isRunning } = shown;
+  const isBusy = isRunning || stored.isRunning;
+  const activity = useMemo<ChatActivity>(() => ({ ...stored, isRunning: isBusy }), [stored, isBusy]);
+  const [withSent, setSent] = useSentMessage(sessionId, messages, isBusy);
+  return (
+    <section aria-label="Chat about this plan" className={styles.chat}>
+      <div className={styles.transcript}>
+        {withSent && (
+          <RunTranscript
+            projectId={plan.projectId}
+            sessionId={sessionId}
+            messages={withSent}
+            activity={activity}
+            page={page}
+            videos={videos}
+            openVideo={openVideo}
+            planStepNumberOffset={countSignInSetup(plan.steps)}
+            emptyState={
+              <p className={styles.noChat}>Ask why a step failed, or tell what to change in the plan.</p>
+            }
+          />
+        )}
+      </div>
+      <div className={styles.composer}>
+        {isBusy && <AgentWorkingIndicator />}
+        <PlanComposer
+          plan={plan}
+          isBusy={isBusy}
+          isRunning={isRunning}
+          isQueued={shown.isQueued}
+          isAsking={isProposalOpen(messages)}
+          onSend={setSent}
+        />
+      </div>
+    </section>
+  );
+}
+
+/** What was just sent shows at once: the run that it stops may take a while to end. */
+function useSentMessage(
+  sessionId: string,
+  messages: readonly ChatMessage[] | undefined,
+  isBusy: boolean,
+): [readonly ChatMessage[] | undefined, (draft: ChatDraft) => void] {
+  const [sent, setSent] = useState<ChatMessage>();
+  const [hasBegun, setHasBegun] = useState(false);
+  const isTaken =
+    sent && messages?.some(({ role, timestamp }) => role === 'user' && timestamp >= sent.timestamp);
+  if (sent && isBusy && !hasBegun) setHasBegun(true);
+  // An agent that has stopped without taking it has given it back.
+  if (sent && (isTaken || (hasBegun && !isBusy))) {
+    setSent(undefined);
+    setHasBegun(false);
+  }
+  const withSent = useMemo(() => (sent && messages ? [...messages, sent] : messages), [messages, sent]);
+  const send = ({ text, attachments }: ChatDraft) =>
+    setSent({ id: 'sent', sessionId, role: 'user', text, attachments, timestamp: Date.now() });
+  return [withSent, send];
+}
+
+function isProposalOpen(messages: readonly ChatMessage[] = []): boolean {
+  const latest = messages.findLast(
+    ({ role, actionName }) => role === 'user' || actionName === 'propose_update',
+  );
+  return (
+    latest?.actionName === 'propose_update' && !latest.actionArgs?.applied && !latest.actionArgs?.cancelled
+  );
+}

@@ -1,0 +1,76 @@
+import {
+  appStore,
+  type ChatDraft,
+  canStoreAttachments,
+  changeChatDraftAction,
+  chatDraftOfSessionAtom,
+  EMPTY_DRAFT,
+  llmKeyMissingAtom,
+  projectFilesAtom,
+  sendPlanMessage,
+  stopPlanRun,
+} from '@zorvanta/platform';
+import type { TestPlanRecord } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { attachFiles } from '../../parts/composer/attachFiles.ts';
+import { ChatInput } from '../../parts/composer/ChatInput.tsx';
+import { SetupAccess } from './SetupAccess.tsx';
+
+interface PlanComposerProps {
+  plan: TestPlanRecord;
+  /** With a run or with an answer. */
+  isBusy: boolean;
+  isRunning: boolean;
+  isQueued: boolean;
+  /** A proposed change waits for a decision. */
+  isAsking: boolean;
+  onSend: (draft: ChatDraft) => void;
+}
+
+/** Where the user writes to the plan's agent. */
+export function PlanComposer({ plan, isBusy, isRunning, isQueued, isAsking, onSend }: PlanComposerProps) {
+  const { id, projectId } = plan;
+  // Each run begins a new chat, and what is half written has to stay.
+  const draft = useAtomValue(chatDraftOfSessionAtom)(id);
+  const change = (next: (draft: ChatDraft) => ChatDraft) =>
+    appStore.set(changeChatDraftAction, { sessionId: id, change: next });
+  const needsKey = useAtomValue(llmKeyMissingAtom);
+  const files = useAtomValue(projectFilesAtom)[projectId];
+
+  const attach = async (added: File[]) => {
+    const { attachments, failedNames } = await attachFiles(plan.chatSessionId ?? id, added);
+    change(now => ({ ...now, attachments: [...now.attachments, ...attachments] }));
+    return failedNames.length === 0;
+  };
+  const send = () => {
+    change(() => EMPTY_DRAFT);
+    onSend(draft);
+    void sendPlanMessage(id, draft.text.trim(), draft.attachments);
+  };
+
+  let placeholder = 'Type "run" to start, or request changes to the plan…';
+  if (isRunning) placeholder = 'Type to stop the run and send instructions…';
+  else if (isAsking) placeholder = 'Type to provide alternative instructions (dismisses pending action)…';
+  let blockedReason: string | undefined;
+  if (isQueued) blockedReason = 'This plan is queued in a batch run…';
+  else if (needsKey) blockedReason = 'Set up AI access in Settings to start testing…';
+  return (
+    <ChatInput
+      value={draft.text}
+      onChange={text => change(now => ({ ...now, text }))}
+      onSubmit={send}
+      onStop={() => stopPlanRun(id)}
+      autoFocus={false}
+      placeholder={placeholder}
+      blockedReason={blockedReason}
+      blockedAction={!isQueued && needsKey && <SetupAccess projectId={projectId} />}
+      isStreaming={isBusy}
+      projectFiles={files}
+      attachments={draft.attachments}
+      onRemoveAttachment={removed =>
+        change(now => ({ ...now, attachments: now.attachments.filter(file => file.id !== removed) }))
+      }
+      onAttachFiles={canStoreAttachments() ? attach : undefined}
+    />
+  );
+}

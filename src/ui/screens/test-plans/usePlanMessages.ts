@@ -1,0 +1,47 @@
+import { chatNotes, chatRepo, liveMessagesOf, showLiveMessage } from '@zorvanta/platform';
+import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { useEffect, useMemo, useState } from 'react';
+import { joinMessages, recordedMessages } from '../../parts/run/runMessages.ts';
+
+const NONE: readonly ChatMessage[] = [];
+
+/** All that the chat of a plan holds. Nothing while it loads. */
+export function usePlanMessages(
+  sessionId: string | undefined,
+  run: TestPlanV2Run | null,
+): readonly ChatMessage[] | undefined {
+  const live = useAtomValue(liveMessagesOf(sessionId ?? ''));
+  const stored = useStoredMessages(sessionId);
+  // Of a run elsewhere there is no chat here, only the copy that its record brings along.
+  const isOwn = run?.sessionId === sessionId || stored?.length === 0;
+  const recorded = useMemo(() => (run && isOwn ? recordedMessages(run) : NONE), [run, isOwn]);
+  return useMemo(() => stored && joinMessages(recorded, stored, live), [recorded, stored, live]);
+}
+
+function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[] | undefined {
+  const [loaded, setLoaded] = useState<{ sessionId: string; messages: readonly ChatMessage[] }>();
+  useEffect(() => {
+    if (!sessionId) return;
+    let isWanted = true;
+    // What the user decides on a card changes its message.
+    const stopHearing = chatNotes.on('message:added', event => {
+      if (event.sessionId === sessionId) showLiveMessage(sessionId, event.message);
+    });
+    chatRepo
+      .listMessages(sessionId, { withOutlines: false })
+      .catch((error: unknown) => {
+        console.error('[test plan] Its chat could not be read:', error);
+        return [];
+      })
+      .then(messages => {
+        if (isWanted) setLoaded({ sessionId, messages });
+      });
+    return () => {
+      isWanted = false;
+      stopHearing();
+    };
+  }, [sessionId]);
+  if (!sessionId) return NONE;
+  return loaded?.sessionId === sessionId ? loaded.messages : undefined;
+}

@@ -1,0 +1,39 @@
+import {
+  appStore,
+  type LatestRun,
+  latestRunOf,
+  loadLatestRunAction,
+  runPhaseAtom,
+  windowRunOf,
+} from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { useEffect } from 'react';
+
+export interface ShownRun extends Pick<LatestRun, 'run' | 'isStale'> {
+  isRunning: boolean;
+  /** It waits for its turn in a batch. */
+  isQueued: boolean;
+  /** The step that the agent is at, counted from 1. */
+  currentStep?: number;
+  /** Why the run that was asked for last did not begin. */
+  refusal?: string;
+}
+
+/** How a plan stands at this moment, whoever has started its run. */
+export function usePlanRun(planId: string): ShownRun {
+  useEffect(() => {
+    void appStore.set(loadLatestRunAction, planId);
+  }, [planId]);
+  const phase = useAtomValue(runPhaseAtom)[planId];
+  const { run, isStale } = useAtomValue(latestRunOf(planId));
+  const asked = useAtomValue(windowRunOf(planId));
+  const isRunning = phase === 'starting' || phase === 'running' || (run?.status === 'running' && !isStale);
+  return {
+    run,
+    isStale,
+    isRunning,
+    isQueued: phase === 'pending',
+    currentStep: isRunning ? asked?.currentStep : undefined,
+    refusal: isRunning || asked?.runId ? undefined : asked?.failure,
+  };
+}
