@@ -10,6 +10,8 @@ export default defineConfig({
     outDir: '../../dist/ui',
     emptyOutDir: true,
     target: 'chrome130',
+    // In kilobytes. The agents are one file, which is read from the disk when the first chat opens.
+    chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       output: {
         // One file with all that the first page needs. By itself the bundler makes a file of each piece that a later

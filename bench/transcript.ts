@@ -1,22 +1,11 @@
 // A chat of 5,000 messages against one of 50: how long it takes to open, to scroll and to show one more message.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import react from '@vitejs/plugin-react';
-import { chromium, type Page } from 'playwright-core';
-import { build } from 'vite';
-import { findChromium } from '../src/shell/findChromium.mjs';
+import type { Page } from 'playwright-core';
 import { median, type Report } from './figure.ts';
+import { onStage } from './stage.ts';
 
 const SHORT_TURNS = 5;
 const LONG_TURNS = 500;
 const RUNS = 9;
-const ORIGIN = 'https://page.test';
-const PAGE = `<!doctype html><html lang="en"><title>Transcript</title>
-<link rel="stylesheet" href="/stage.css"><script type="module" src="/stage.js"></script>
-<style>html, body, #root { height: 100% } #root { display: flex; flex-direction: column }</style>
-<main id="root"></main>`;
 
 /** What the page offers; its own types need the page's compiler settings. */
 interface Stage {
@@ -26,19 +15,8 @@ interface Stage {
 declare const transcriptStage: Stage;
 
 export async function measureTranscript(report: Report): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), 'zorvanta-bench-'));
-  const browser = await chromium.launch({ executablePath: findChromium() });
-  try {
-    await buildStage(folder);
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-    await page.route(`${ORIGIN}/**`, async route => {
-      const path = new URL(route.request().url()).pathname;
-      if (path === '/') await route.fulfill({ contentType: 'text/html', body: PAGE });
-      else await route.fulfill({ path: join(folder, path) });
-    });
-    await page.goto(ORIGIN);
+  await onStage('src/ui/parts/transcript/transcriptStage.fixture.tsx', async page => {
     await page.waitForFunction('window.transcriptStage');
-
     const times = { short: [] as Times[], long: [] as Times[] };
     for (let run = 0; run <= RUNS; run++) {
       const short = await page.evaluate(openAndAdd, SHORT_TURNS);
@@ -55,28 +33,6 @@ export async function measureTranscript(report: Report): Promise<void> {
     compare('opening a chat of 5,000 messages, against 50', 'opened', 1000);
     compare('one more message in it, against 50', 'added');
     await measureScrolling(page, report);
-  } finally {
-    await browser.close();
-    await rm(folder, { recursive: true });
-  }
-}
-
-async function buildStage(folder: string): Promise<void> {
-  const projectFile = (name: string) => fileURLToPath(new URL(`../${name}`, import.meta.url));
-  await build({
-    configFile: false,
-    root: projectFile('src/ui'),
-    logLevel: 'error',
-    plugins: [react()],
-    build: {
-      outDir: folder,
-      emptyOutDir: true,
-      target: 'chrome130',
-      rollupOptions: {
-        input: { stage: projectFile('src/ui/parts/transcript/transcriptStage.fixture.tsx') },
-        output: { entryFileNames: '[name].js', assetFileNames: '[name][extname]' },
-      },
-    },
   });
 }
 

@@ -6,7 +6,9 @@ import { gzipSync } from 'node:zlib';
 import { chromium } from 'playwright-core';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { findPageFile } from '../src/shell/pages.ts';
+import { measureCards } from './cards.ts';
 import { median, type Report } from './figure.ts';
+import { measureLivePictures } from './livePictures.ts';
 import { measureTranscript } from './transcript.ts';
 
 const PAGE = fileURLToPath(new URL('../dist/ui', import.meta.url));
@@ -28,6 +30,8 @@ export async function measure(report: Report): Promise<void> {
   const ours = await firstPaint();
   report({ name: 'first paint', value: ours, unit: 'ms', against: empty, ratio: ours / empty });
   await measureTranscript(report);
+  await measureCards(report);
+  await measureLivePictures(report);
 }
 
 /** Time from the navigation to the first thing drawn, of the built page or of the one given. */

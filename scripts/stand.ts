@@ -10,12 +10,12 @@ const site = await onPort(3001, port => startSite({ port }));
 console.log(`
 The shop under test   ${site.url}
 Its defects           ${site.url}/defects
+The model finds this  ${site.url}/defects/lamp/b
 Everything else       ${site.url}/stand
 
 To let the application use the scripted model, enter in its settings:
   OpenAI key          ${STAND_KEY}
   OpenAI base URL     ${model.baseURLs.openai}
-  Model               openai:scripted-model
 
 Ctrl+C ends both.`);
 

@@ -52,6 +52,30 @@ test.each(Object.entries(ENGINE_LAYERS))('%s imports of the engine only [%s]', (
   expect(found).toEqual([]);
 });
 
+/** The parts of an agent, lower ones first. Types may come from anywhere. */
+const AGENT_LAYERS: Record<string, string[]> = {
+  coordinator:
+    'results intent prompt conversation knowledge children checkpoints fanOut waits turns routing'.split(' '),
+  runner: 'planRun.ts runRecord.ts evidence steps verdicts end start chat dispatch.ts runnerRuntime.ts'.split(
+    ' ',
+  ),
+};
+
+test.each(Object.entries(AGENT_LAYERS))('the parts of the %s stand on each other', (agent, layers) => {
+  const home = `${ENGINE}/${agent}`;
+  const layerOf = (path: string) => layers.findIndex(layer => isInside(path, `${home}/${layer}`));
+  const found = sourceFiles
+    .filter(file => layerOf(file) >= 0)
+    .flatMap(file => {
+      const code = readCode(file).replace(/^import type .*?;$/gms, '');
+      const higher = specifiersIn(code).filter(
+        specifier => layerOf(importedPath(file, specifier) ?? '') > layerOf(file),
+      );
+      return higher.map(specifier => `${file} imports ${specifier}`);
+    });
+  expect(found).toEqual([]);
+});
+
 const readCode = (file: string) =>
   readFileSync(join(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');
 

@@ -1,15 +1,17 @@
 import { type Answer, callTool, say } from './answers.ts';
 import type { Conversation } from './conversation.ts';
 import { asRecord } from './json.ts';
-import { currentOutline, outlineElements } from './outline.ts';
+import { currentOutline, type OutlineElement, outlineElements } from './outline.ts';
 import { byRole, lastToolResult, lastUserText, offersTool, systemSays, userSays } from './scenarios.ts';
 
 /**
- * For people who try the product by hand without a key. It clicks around a little and tells what it saw,
- * but it understands nothing, says so, and never gives a verdict.
+ * For people who try the product by hand without a key. It clicks around a little and tells what it saw. It understands
+ * nothing and says so; all that it reports is a button that does nothing.
  */
 export const demoScenario = byRole({
   classifier: { when: systemSays("Classify the user's latest message"), answer: classify },
+  namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
+  titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
   agent: { when: offersTool('click_at'), answer: lookAround },
@@ -33,6 +35,14 @@ function classify(conversation: Conversation): Answer {
   return say(isTask ? 'QA_TASK_SPECIFIC' : 'CAPABILITY_QUESTION');
 }
 
+/** The last long words are mostly what a message is about. */
+function nameChat(conversation: Conversation): Answer {
+  const message = lastUserText(conversation).match(/User message: "(.*)"/s)?.[1] ?? '';
+  const words = message.replace(/https?:\S+/g, '').match(/\p{L}{4,}/gu) ?? [];
+  const title = words.slice(-3).join(' ') || 'A web page';
+  return say(title.charAt(0).toUpperCase() + title.slice(1).toLowerCase());
+}
+
 function sendExplorer(conversation: Conversation): Answer {
   if (actionsThisTurn(conversation).length === 0) {
     const prompt = lastUserText(conversation);
@@ -48,15 +58,17 @@ function lookAround(conversation: Conversation): Answer {
   if (actions.at(-1)?.status === 'observation_required' && offersTool('log_observation')(conversation)) {
     return callTool('log_observation', { decision: 'none' });
   }
-  const [url] = /https?:\/\/[^\s"'<>)]+/.exec(lastUserText(conversation)) ?? [];
+  const url = addressIn(conversation);
   if (url && !actions.some(({ name }) => name === 'navigate')) {
     return act(conversation, 'navigate', { url, intent: 'Open the page' });
   }
+  const dead = deadButton(conversation, actions.at(-1));
+  if (dead && offersTool('report_issue')(conversation)) return reportDead(dead);
   const clicks = actions.filter(
     ({ name, status }) => name === 'click_at' && status !== 'observation_required',
   );
   const tried = clicks.map(({ args }) => args.label);
-  const next = outlineElements(currentOutline(conversation) ?? '').find(
+  const next = ownPartFirst(outlineElements(currentOutline(conversation) ?? '')).find(
     ({ role, name }) =>
       ['link', 'button'].includes(role) && name && !tried.includes(name) && !leftAlone.test(name),
   );
@@ -67,12 +79,38 @@ function lookAround(conversation: Conversation): Answer {
   return finish(conversation, tried.map(String));
 }
 
+/** The label of a button that was just clicked, when it is all that the page shows since. */
+function deadButton(conversation: Conversation, last?: { name: string; args: Record<string, unknown> }) {
+  if (last?.name !== 'click_at') return undefined;
+  const { pageSnapshot } = asRecord(lastToolResult(conversation)?.result);
+  const changed = outlineElements(String(pageSnapshot)).filter(({ name }) => name);
+  const isAlone =
+    changed.length === 1 && changed[0]!.role === 'button' && changed[0]!.name === last.args.label;
+  return isAlone ? changed[0]!.name : undefined;
+}
+
+const reportDead = (label: string): Answer =>
+  callTool('report_issue', {
+    title: `"${label}" does nothing`,
+    description: `The button "${label}" has no effect: nothing on the page changes after a click.`,
+    reproSteps: ['Open the page', `Click "${label}"`],
+    severity: 'high',
+    category: 'logical',
+    confidence: 0.9,
+  });
+
+/** What every page has in common stands above its heading. */
+function ownPartFirst(elements: OutlineElement[]): OutlineElement[] {
+  const heading = elements.findIndex(({ role }) => role === 'heading');
+  return heading < 0 ? elements : [...elements.slice(heading), ...elements.slice(0, heading)];
+}
+
 function finish(conversation: Conversation, tried: string[]): Answer {
   const names = outlineElements(currentOutline(conversation) ?? '')
     .filter(({ name }) => name)
     .map(({ role, name }) => `${role} "${name}"`);
   const summary = [
-    `${introduction} I judged nothing.`,
+    `${introduction} I notice nothing but dead buttons.`,
     tried.length > 0
       ? `I tried to click ${tried.map(name => `"${name}"`).join(', ')}.`
       : 'I clicked nothing.',
@@ -90,10 +128,23 @@ function finish(conversation: Conversation, tried: string[]): Answer {
   }
   const reported = actionsThisTurn(conversation).some(({ name }) => name === 'assistant_v2_report');
   if (reported || !offersTool('assistant_v2_report')(conversation)) return say(summary);
+  const [first = 'the page'] = tried;
   return act(conversation, 'assistant_v2_report', {
     status: 'done',
     summary,
     reflection: 'None: this was a script.',
+    coverage: [{ area: 'Page', tested: tried.map(label => `A click on "${label}"`) }],
+    draftTestCase: {
+      title: 'Look around',
+      steps: [
+        { type: 'action', text: `Open ${addressIn(conversation) ?? 'the page'}` },
+        {
+          type: 'verify',
+          text: 'The page is there',
+          criteria: [{ check: `"${first}" is on the page`, strict: true }],
+        },
+      ],
+    },
   });
 }
 
@@ -106,9 +157,7 @@ function act(conversation: Conversation, name: string, args: Record<string, unkn
 
 /** The calls since the user last wrote something, each with the status of its result. */
 function actionsThisTurn({ messages }: Conversation) {
-  const begin = messages.findLastIndex(
-    ({ role, parts }) => role === 'user' && parts.some(part => part.kind === 'text'),
-  );
+  const begin = messages.findLastIndex(isRequest);
   const parts = messages.slice(begin).flatMap(message => message.parts);
   return parts
     .filter(part => part.kind === 'toolCall')
@@ -118,3 +167,15 @@ function actionsThisTurn({ messages }: Conversation) {
       return { name, args: asRecord(args), status };
     });
 }
+
+/** What comes along with a tool's result is about that result. */
+const isRequest = ({ role, parts }: Conversation['messages'][number]): boolean =>
+  role === 'user' &&
+  parts.some(part => part.kind === 'text') &&
+  !parts.some(part => part.kind === 'toolResult');
+
+const addressIn = (conversation: Conversation): string | undefined =>
+  /https?:\/\/[^\s"'<>)]+/.exec(requestOf(conversation))?.[0];
+
+const requestOf = ({ messages }: Conversation): string =>
+  lastUserText({ messages: messages.filter(isRequest) });

@@ -81,9 +81,9 @@ it('clicks through a page in the demo and ends with what it saw', async () => {
   } while (answer.calls.length > 0 && called.length < 20);
   expect(called).toEqual([
     ['navigate', 'http://shop/lamp'],
+    ['click_at', 'e12'],
     ['click_at', 'e3'],
     ['click_at', 'e4'],
-    ['click_at', 'e12'],
   ]);
   expect(answer.text).toMatch(/scripted model.*heading "Red lamp"/);
   expect(await demoScenario(conversation({ messages }))).toMatchObject({

@@ -67,8 +67,8 @@ export function lastToolResult(conversation: Conversation): ToolResultPart | und
 }
 
 /** The texts of the newest user message that holds any. */
-export function lastUserText(conversation: Conversation): string {
-  const texts = conversation.messages
+export function lastUserText({ messages }: Pick<Conversation, 'messages'>): string {
+  const texts = messages
     .filter(message => message.role === 'user')
     .map(message => message.parts.flatMap(part => (part.kind === 'text' ? [part.text] : [])).join('\n'));
   return texts.findLast(text => text !== '') ?? '';

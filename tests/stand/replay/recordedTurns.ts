@@ -1,5 +1,7 @@
 import type { ErrorRecovery } from '@zorvanta/platform';
 import type { ChatMessage, ChildInfo } from '@zorvanta/shared-types';
+import { AUTO_SCOPE, CODE, LARGE_SCOPE, MEMBERS, PLANS, QUESTIONS, SCOPE, WAIT } from './askingTurns.ts';
+import { BROKEN, CLEAN, DRAFT, FINDINGS, LARGE, REPORTS } from './findingsTurns.ts';
 
 /** One thing that a lead agent did, in the order in which the chat learned of it. */
 export type RecordedEvent =
@@ -101,7 +103,26 @@ const LIMIT: RecordedTurn = {
   endKind: 'max_iterations',
 };
 
-const RECORDED_TURNS = [CHECKOUT, LOST, LIMIT, SEARCH];
+const RECORDED_TURNS = [
+  FINDINGS,
+  CLEAN,
+  LARGE,
+  REPORTS,
+  DRAFT,
+  BROKEN,
+  CHECKOUT,
+  LOST,
+  LIMIT,
+  SEARCH,
+  CODE,
+  WAIT,
+  QUESTIONS,
+  MEMBERS,
+  LARGE_SCOPE,
+  AUTO_SCOPE,
+  SCOPE,
+  PLANS,
+];
 
 export function recordedTurnFor(text: string, isSecondTry = false): RecordedTurn {
   const words = text.toLowerCase();

@@ -1,4 +1,4 @@
-import { TypedEmitter } from '@zorvanta/engine-core';
+import { type FindingsCheckpointData, TypedEmitter } from '@zorvanta/engine-core';
 import {
   type AgentOrchestrator,
   appStore,
@@ -9,7 +9,14 @@ import {
   llmAccessAtom,
   setAgentOrchestrator,
 } from '@zorvanta/platform';
-import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
+import {
+  type AttachmentMeta,
+  type ChatMessage,
+  type ChatSession,
+  type ChildInfo,
+  newId,
+} from '@zorvanta/shared-types';
+import { LivePictures } from './livePictures.ts';
 import { drawPagePicture } from './pagePicture.ts';
 import { type RecordedEvent, type RecordedTurn, recordedTurnFor } from './recordedTurns.ts';
 
@@ -17,6 +24,7 @@ import { type RecordedEvent, type RecordedTurn, recordedTurnFor } from './record
 export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAgent {
   readonly #sessionId: string;
   readonly #stepMs: number;
+  readonly #pictures: LivePictures;
   #lastText: string | undefined;
   #turn: { stopping: AbortController; ended: Promise<void> } | undefined;
 
@@ -24,6 +32,7 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
     super();
     this.#sessionId = sessionId;
     this.#stepMs = stepMs;
+    this.#pictures = new LivePictures(this, sessionId);
   }
 
   get isRunning(): boolean {
@@ -69,6 +78,7 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
         await this.#playEvent(session, event, place + 1, stopping.signal);
       }
       this.#turn = undefined;
+      this.#pictures.end();
       const wasStopped = stopping.signal.aborted;
       this.emit('session:status-changed', {
         sessionId,
@@ -100,13 +110,19 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
       return;
     }
     if (event.kind === 'message') {
-      const { kind: _kind, ...message } = event;
+      const { kind: _kind, ...recorded } = event;
+      const message = withOwnIssues(recorded, newId('issue'));
       await pause(this.#stepMs, stopped);
-      if (!stopped.aborted) await this.#add(message);
+      if (stopped.aborted) return;
+      await storeIssuePictures(session.projectId, message.actionArgs?.data ?? message.actionArgs);
+      await this.#add(message);
+      const about = message.actionArgs?.childAgent as ChildInfo | undefined;
+      if (message.actionName === 'child_completed') this.#pictures.end(about?.id);
       return;
     }
     const { actionName, args, page, child } = event;
     const progress = { actionName, intent: String(args.intent), stepIndex };
+    if (child) await this.#pictures.show(child, page);
     this.emit('action:progress', {
       sessionId,
       action: { ...progress, status: 'started' },
@@ -152,6 +168,20 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
   }
 }
 
+/** The same recording may play several times, and each time its issues are others. */
+const withOwnIssues = <Message extends object>(message: Message, prefix: string): Message =>
+  JSON.parse(JSON.stringify(message).replaceAll('issue_replay', prefix));
+
+/** Agents store them with the issue, long before they present their findings. */
+async function storeIssuePictures(projectId: string, data: unknown): Promise<void> {
+  const { reported_issues: issues = [] } = (data ?? {}) as Partial<FindingsCheckpointData>;
+  for (const { id: issueId, title, hasScreenshot } of issues) {
+    if (!hasScreenshot) continue;
+    const base64 = await drawPagePicture(title);
+    await getPlatform().imageStorage.save({ type: 'issue', projectId, issueId, base64 });
+  }
+}
+
 function pause(ms: number, stopped: AbortSignal): Promise<void> {
   return new Promise(resolve => {
     const timer = setTimeout(resolve, ms);
@@ -162,8 +192,14 @@ function pause(ms: number, stopped: AbortSignal): Promise<void> {
   });
 }
 
+/** Chats wait for one before they begin. */
+function pretendKey(): void {
+  if (appStore.get(llmAccessAtom).hasKey) return;
+  appStore.set(llmAccessAtom, access => ({ ...access, initialized: true, hasKey: true }));
+}
+
 /** Gives every chat of this page an agent that plays recordings, one event each `stepMs`. */
-export function installReplayAgents({ stepMs = 700 } = {}): AgentOrchestrator {
+export function installReplayAgents({ stepMs = 700, needsKey = false } = {}): AgentOrchestrator {
   const agents = new Map<string, ReplayAgent>();
   const orchestrator: AgentOrchestrator = {
     async getOrCreateAgent(sessionId) {
@@ -178,6 +214,9 @@ export function installReplayAgents({ stepMs = 700 } = {}): AgentOrchestrator {
     },
   };
   setAgentOrchestrator(orchestrator);
-  appStore.set(llmAccessAtom, access => ({ ...access, initialized: true, hasKey: true }));
+  if (!needsKey) {
+    pretendKey();
+    appStore.sub(llmAccessAtom, pretendKey);
+  }
   return orchestrator;
 }
