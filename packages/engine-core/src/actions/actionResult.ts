@@ -78,12 +78,13 @@ function loopDetectorUpdate(
 }
 
 function groundingOf(result: EnvState): GroundingSideChannel {
-  const { captureMode, aiSnapshot, snapshotKind, canvasDominant, metadata = {} } = result;
+  const { captureMode, aiSnapshot, snapshotKind, unread, canvasDominant, metadata = {} } = result;
   const { effectObserved, elementFingerprint, verbatimGuardMismatch } = metadata;
   return {
     ...(captureMode && { captureMode }),
     ...(aiSnapshot && { groundingSnapshot: aiSnapshot, groundingCanvasDominant: canvasDominant === true }),
     ...(snapshotKind && { groundingSnapshotKind: snapshotKind }),
+    ...(unread && { groundingUnread: unread }),
     ...(effectObserved !== undefined && { effectObserved }),
     ...(elementFingerprint && { writeElementFingerprint: elementFingerprint }),
     ...(verbatimGuardMismatch && { writeGuardMismatch: true }),

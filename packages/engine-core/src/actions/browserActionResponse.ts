@@ -43,7 +43,9 @@ export function describeForModel(
     ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
     ...(metadata.jsResult && { jsResult: metadata.jsResult }),
     ...(pageSnapshot && { pageSnapshot }),
-    ...(result.snapshotKind === 'incremental' && { snapshotKind: 'incremental' }),
+    // What merely happened on the page must not take the place of the outline that the model has read before.
+    ...(pageSnapshot &&
+      (!result.aiSnapshot || result.snapshotKind === 'incremental') && { snapshotKind: 'incremental' }),
     ...Object.fromEntries(fields.map(([field]) => [field, metadata[field]])),
   };
   if (isBlindCanvasAction(actionName, args, result)) {

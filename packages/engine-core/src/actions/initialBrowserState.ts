@@ -48,8 +48,9 @@ export async function resolveInitialBrowserState(
   };
 }
 
-function describePage(lines: string[], { aiSnapshot }: EnvState): string {
-  const text = [...lines, `OS: ${getPlatformInfo().osName}`].join('\n');
+function describePage(lines: string[], { aiSnapshot, unread }: EnvState): string {
+  const notes = unread === 'late' ? ['[The page did not answer in time. Look at it before you go on.]'] : [];
+  const text = [...lines, ...notes, `OS: ${getPlatformInfo().osName}`].join('\n');
   return aiSnapshot ? `${text}\nPage snapshot:\n${aiSnapshot}\n` : text;
 }
 

@@ -95,8 +95,10 @@ export interface EnvState {
   /** Base64 PNG; empty when none could be taken. */
   screenshot: string;
   url: string;
-  /** Accessibility outline; absent when none was taken or nothing changed. */
+  /** Accessibility outline; absent when nothing changed, or for the reason that `unread` gives. */
   aiSnapshot?: string;
+  /** Nothing could be read, so that no earlier outline holds: the page gave none in time, or an empty one. */
+  unread?: 'late' | 'blank';
   /** Comes with an outline. */
   snapshotKind?: SnapshotKind;
   /** What appeared, vanished, scrolled or navigated since the last state, for the model to read. */

@@ -1,12 +1,18 @@
 // What the lead agent of a chat is given, and what it keeps for its next turn.
-import type { AttachmentMeta, ChildInfo, ChildIntent, TestPlanV2Run } from '@zorvanta/shared-types';
+import type {
+  AttachmentMeta,
+  ChatMessage,
+  ChildInfo,
+  ChildIntent,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import type { LanguageModel } from '../llm/modelClient.ts';
 import type { PlanItem } from './checkpoints.ts';
 import type { ExplorerDeps, ExplorerResult, UserPause } from './explorer.ts';
 import type { GradingJudges } from './grading.ts';
 import type { PlanRunner, RunnerDeps } from './runner.ts';
 import type { BaseDeps } from './runtime.ts';
-import type { TestPlanRepo, TestPlanRunRepo } from './services.ts';
+import type { ChatRepo, TestPlanRepo, TestPlanRunRepo } from './services.ts';
 
 /** The lead agent hands its children what it is given itself. */
 export interface AgentDependencies
@@ -14,6 +20,7 @@ export interface AgentDependencies
     GradingJudges,
     Pick<RunnerDeps, 'testAssetStorageService'>,
     SessionModels {
+  chatRepo: LeadChatRepo;
   /** Asked at the start of each turn, since the user may choose others in between; without it they stay. */
   selectSessionModels?(): Promise<SessionModels>;
   /** How many children may work in the background at once; 4 when absent. */
@@ -24,6 +31,16 @@ export interface AgentDependencies
   createRunner?(sessionId: string, deps: RunnerDeps): PlanRunner;
   /** Address of a remote engine; without it no other machine is ever offered. */
   engineUrl?: string;
+}
+
+/** Cards are written to by their users as well. */
+export interface LeadChatRepo extends ChatRepo {
+  /** Changes a message as it is stored at this moment. Null when it is gone. */
+  changeMessage(
+    sessionId: string,
+    id: string,
+    change: (stored: ChatMessage) => ChatMessage,
+  ): Promise<ChatMessage | null>;
 }
 
 export interface SessionModels extends Pick<BaseDeps, 'model' | 'llmProvider'> {
@@ -83,3 +100,6 @@ export type ResumableWaitPause = UserPause & {
   /** How often in a row the user was asked for the same again. */
   reAskCount: number;
 };
+
+/** The browser in which a chat's agents work one after the other. The lead agent itself has none. */
+export const childBrowserOf = (sessionId: string): string => `${sessionId}:child-browser`;

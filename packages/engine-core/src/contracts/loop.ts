@@ -129,6 +129,8 @@ export interface GroundingSideChannel {
   /** Belongs to `groundingSnapshot`: an explicit false says that its capture was no canvas page. */
   groundingCanvasDominant?: boolean;
   groundingSnapshotKind?: SnapshotKind;
+  /** Why there is no `groundingSnapshot`, unless the page is the same as before. */
+  groundingUnread?: EnvState['unread'];
   /** False means that the effect was looked for and not found. */
   effectObserved?: boolean;
   /** Identity of the element that was written to. */

@@ -7,6 +7,7 @@ import { weighClaim } from '../evidence/claims/claimJudge.ts';
 import { type ClaimArgs, rawNegativeStateClaimText } from '../evidence/claims/claimText.ts';
 import {
   claimOf,
+  deniesSomething,
   findMadeUpQuotes,
   findPresentContent,
   type Refutation,
@@ -52,6 +53,11 @@ export async function refuseReport(
   if (isFabricated) return { reason: 'fabricated_login_identity', instruction: FABRICATED_IDENTITY };
   if (describesAutomationLimit(text)) return { reason: 'automation_only', instruction: AUTOMATION_ONLY };
 
+  const isUnread = page?.unread === 'late' && deniesSomething(args);
+  // Once: a page that never answers is a defect, too.
+  if (isUnread && !runtime.turn.refusedIssues.some(({ refutation }) => refutation.reason === 'page_not_read'))
+    return { reason: 'page_not_read', instruction: PAGE_NOT_READ };
+
   const isReadable = page?.snapshotKind === 'full' && !page.canvasDominant;
   const seenPages = isReadable ? await readShownPages(runtime, session.id) : undefined;
   const facts = { actions, page: isReadable ? page.aiSnapshot : undefined, seenPages };
@@ -81,6 +87,8 @@ function mayEnforce(runtime: IssueHost, { reason, instruction }: Refutation): bo
   return isEnforced;
 }
 
+const PAGE_NOT_READ =
+  'The page gave no answer just now, so nobody can tell what it lacks. Look at it again, and report this if it still holds.';
 const FABRICATED_IDENTITY =
   'This login failure was produced by an identity you supplied yourself — the canonical testing email — not a credential provisioned for this account. That email is only for creating NEW accounts; it is not registered, so "account not found" is expected, not a product bug. Do not report it. Instead call exploration_blocked and state that no login email/username was provided for this account.';
 const AUTOMATION_ONLY =

@@ -135,6 +135,15 @@ test.each<[string, string, object, World]>([
   expect([issues, messages]).toEqual([[], []]);
 });
 
+test('what is missing on a page that could not be read is reported after another look', async () => {
+  const { report } = newExplorer({
+    page: { aiSnapshot: undefined, snapshotKind: undefined, unread: 'late' },
+  });
+  const claim = { ...issue, title: 'The cart is missing', description: 'There is no cart on the page.' };
+  expect(await report(claim)).toMatchObject({ reason: 'page_not_read' });
+  expect(await report(claim)).toMatchObject({ status: 'reported' });
+});
+
 test('an agent that knows the fact is heard, and one that only finds other words is not', async () => {
   const { report, runtime } = newExplorer({ actions: [answered] });
   const claim = { ...issue, title: 'Nothing happens on Save', description: 'The button is dead.' };

@@ -86,12 +86,16 @@ test('a check that fails keeps back actions, but no other checks', async () => {
     name === 'wait_for_element' ? { response: { status: 'ok', error: 'Not found' } } : {},
   );
   const check = (textContent: string) => callTool('wait_for_element', { textContent });
-  script([...check('1 entry'), ...check('2 entries'), ...click('delete')], say('Done.'));
+  const next = callTool('signal_step', { stepIndex: 2 });
+  script([...check('1 entry'), ...next, ...check('2 entries'), ...click('delete'), ...next], say('Done.'));
   await run();
+  const heldBack = expect.stringContaining('wait_for_element before it in this answer found nothing');
   expect(toolResponses().map(({ response }) => response.error ?? response.reason)).toEqual([
     'Not found',
+    undefined,
     'Not found',
-    expect.stringContaining('wait_for_element before it in this answer found nothing'),
+    heldBack,
+    heldBack,
   ]);
 });
 

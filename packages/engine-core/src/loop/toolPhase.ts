@@ -15,6 +15,13 @@ import { interveneInLoop } from './loopIntervention.ts';
 import type { LoopRun, RequestedCall } from './loopRun.ts';
 import { actsOnApp, hasTakenPlace } from './outcome.ts';
 
+interface Halt {
+  /** The call that failed. */
+  name: string;
+  why: string;
+  hasHeldBack?: boolean;
+}
+
 /** One answer's tool calls on their way. The results stand at the positions of their calls. */
 interface ToolPhase {
   readonly run: LoopRun;
@@ -22,7 +29,7 @@ interface ToolPhase {
   readonly skipScreenshotSet: ReadonlySet<number>;
   readonly answers: ToolCallAnswer[];
   /** After this call nothing else of the answer acts on the app: the agent did not know how it would go. */
-  halt?: { name: string; why: string };
+  halt?: Halt;
   /** The loop ends after this phase. */
   done: boolean;
   /** The agent's last word, where the loop speaks for it. */
@@ -84,7 +91,8 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   const { run, answers } = phase;
   const { name } = call;
   run.stepIndex += 1;
-  if (phase.halt && isHeldBack(name, phase.halt.name)) {
+  if (phase.halt && isHeldBack(name, phase.halt)) {
+    phase.halt.hasHeldBack = true;
     const reason = `not carried out, because ${phase.halt.why}`;
     answers.push({ name, response: { status: 'skipped', reason } });
     return;
@@ -107,10 +115,10 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
 }
 
 /** Whoever only looks does no harm. One check that fails says nothing about the next. */
-const isHeldBack = (name: string, haltedBy: string): boolean =>
+const isHeldBack = (name: string, { name: haltedBy, hasHeldBack = false }: Halt): boolean =>
   name === 'signal_step'
     ? // The step before it is not done, and the next one would be judged by a page that it left unfinished.
-      !VERIFICATION_WAIT_TOOLS.has(haltedBy)
+      hasHeldBack || !VERIFICATION_WAIT_TOOLS.has(haltedBy)
     : actsOnApp(name) &&
       !LOOKS.has(name) &&
       !(VERIFICATION_WAIT_TOOLS.has(name) && VERIFICATION_WAIT_TOOLS.has(haltedBy));

@@ -1,5 +1,6 @@
 import type { TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import { describeForModel } from '../actions/browserActionResponse.ts';
 import {
   needsWholeOutline,
   PAGE_SNAPSHOT_OMITTED_NOTE,
@@ -101,6 +102,14 @@ test('the newest page stays with all its changes, the one before shrinks, the ol
   trace.push(user(shown('Pay'), shown('Paid')));
   stripOldPageSnapshots(host, trace);
   expect(stateOf(trace)).toEqual(['gone', 'gone', 'gone', 'gone', 'gone', 'whole', 'whole']);
+});
+
+test('a message alone does not take the place of the page on which it came', () => {
+  const saved = { screenshot: '', url: 'https://app.test/', domChanges: 'Saved' };
+  const message = user(result({ ...describeForModel('click_at', {}, saved) }));
+  const trace = [user(shown('Cart')), message, message, message];
+  stripOldPageSnapshots(createHost(), trace);
+  expect(stateOf(trace)[0]).toBe('whole');
 });
 
 test('a page is shown whole again when no whole outline is left, or too many changes came since', () => {

@@ -52,6 +52,12 @@ const REACHED: Case[] = [
     hits: 'go',
   },
   {
+    what: 'a button that works only when it is held for a moment, as people do',
+    html: `<button id="go" onmousedown="since = performance.now()" onclick="if (performance.now() - since < 40) hits.push('too fast')">Go</button>`,
+    label: 'Go',
+    hits: 'go',
+  },
+  {
     what: 'a button that slides in',
     html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
     label: 'Go',

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../evidence/verificationEvidence.ts';
 import { waitCanvasNotVisibleError, waitNotFoundError } from '../../waitToolCoaching.ts';
 import { noteLateDownload } from '../activity/settle.ts';
-import { DOMINANT_SHARE } from '../capture/captureMoment.ts';
+import { DOMINANT_SHARE } from '../capture/captureState.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';

@@ -17,14 +17,12 @@ export interface Moment {
   documentId: string | undefined;
   /** Missing when the page gave none in time. */
   outline: OutlineNode[] | undefined;
-  canvasDominant: boolean;
+  /** How much of the viewport canvases cover, from 0 to 1. */
+  canvasShare: number;
   sharedScripts: string[];
   /** The page changed while it was taken, so its parts do not belong together. */
   isTorn: boolean;
 }
-
-/** How much of the viewport canvases have to cover before the outline tells little. */
-export const DOMINANT_SHARE = 0.4;
 
 /** `taken` is a picture that exists already. */
 export async function captureMoment(page: Page, view: SessionView, taken?: string): Promise<Moment> {
@@ -54,7 +52,7 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
       url: page.url(),
       documentId: main?.documentId,
       outline,
-      canvasDominant: canvasShare >= DOMINANT_SHARE,
+      canvasShare,
       sharedScripts: glances.sharedScripts,
       isTorn: isOther || hasChanged === true,
     };

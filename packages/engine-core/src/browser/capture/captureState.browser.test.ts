@@ -217,14 +217,38 @@ test('marks the last click on pictures only, above dialogs, until the document e
   expect(await colourAt((await look()).screenshot, 300 - 17, 200)).toEqual([255, 255, 255]);
 });
 
+const WORKS = 'for (const end = Date.now() + 6500; Date.now() < end; );';
+
+test('waits for a page that works for seconds: what was not read may pass for what is not there', async () => {
+  await show('<h1>Busy</h1>');
+  page.evaluate(WORKS).catch(() => {});
+  expect(await captureState(session, { full: true })).toMatchObject({
+    screenshot: expect.stringMatching(/^iVBOR/),
+    aiSnapshot: expect.stringContaining('Busy'),
+  });
+});
+
 test('answers for a page that has stopped, and again when it goes on', async () => {
   await show('<h1>Busy</h1>');
-  page.evaluate('for (const end = Date.now() + 6500; Date.now() < end; );').catch(() => {});
+  const { busyPage } = service.patience;
+  Object.assign(service.patience, { busyPage: 1000 });
+  page.evaluate(WORKS).catch(() => {});
   const start = Date.now();
-  const { screenshot, aiSnapshot } = await captureState(session, { full: true });
-  expect([screenshot, aiSnapshot]).toEqual(['', undefined]);
+  const { screenshot, aiSnapshot, unread } = await captureState(session, { full: true });
+  Object.assign(service.patience, { busyPage });
+  expect([screenshot, aiSnapshot, unread]).toEqual(['', undefined, 'late']);
   expect(Date.now() - start).toBeLessThan(6000);
   expect((await look()).screenshot).toMatch(/^iVBOR/);
+});
+
+test('a blank page does not pass for an unchanged one', async () => {
+  await show('<h1>Order saved</h1>');
+  await page.evaluate('document.body.replaceChildren()');
+  for (const action of ['screenshot', 'snapshot'] as const)
+    expect(await act(action, { intent: 'Look at the page' })).toMatchObject({
+      unread: 'blank',
+      metadata: { note: expect.stringContaining('before you call it empty') },
+    });
 });
 
 test('a browser that is merely slow is not given up', async () => {

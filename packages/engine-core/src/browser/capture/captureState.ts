@@ -17,6 +17,13 @@ const SECOND_CHANCE_MS = 2000;
 /** On a small machine with many agents a frame may take long. Only a browser that draws none at all is broken. */
 const LAST_PATIENCE_MS = 45_000;
 
+/** How much of the viewport canvases have to cover before the outline tells little. */
+export const DOMINANT_SHARE = 0.4;
+
+const LATE = 'The page is busy and gave no outline in time. Look at it again before you go on.';
+const BLANK =
+  'There is no text and no control on the page that could be read. It may still be loading: look at it again before you call it empty.';
+
 /** Picture, outline, canvas flag and DOM report of one moment. Throws when the page has crashed or is closed. */
 export async function captureState(
   session: BrowserSession,
@@ -25,21 +32,28 @@ export async function captureState(
   const { page, view } = session;
   view.news.listen(page);
   const start = performance.now();
-  let moment = await captureMoment(page, view, picture?.screenshot);
-  session.activity.forgetScripts(moment.sharedScripts);
-  if (moment.isTorn && performance.now() - start < SECOND_CHANCE_MS)
-    moment = await captureMoment(page, view, picture?.screenshot);
+  const spent = () => performance.now() - start;
+  const look = async (taken = picture?.screenshot) => {
+    const moment = await captureMoment(page, view, taken);
+    session.activity.forgetScripts(moment.sharedScripts);
+    return moment;
+  };
+  let moment = await look();
+  if (moment.isTorn && spent() < SECOND_CHANCE_MS) moment = await look();
+  // What nobody could read may pass for what is not there, and to ask again costs an agent more than to wait.
+  while (!moment.outline && spent() < session.host.patience.busyPage && !session.signal.aborted)
+    moment = await look();
   if (!moment.screenshot && moment.outline && view.isLastChance) {
     const late = await takePicture(page, {}, LAST_PATIENCE_MS).catch(() => undefined);
-    if (late) moment = await captureMoment(page, view, late);
+    if (late) moment = await look(late);
   }
 
-  const { screenshot, url, documentId, outline, canvasDominant } = moment;
+  const { screenshot, url, documentId, outline, canvasShare } = moment;
   const { guards } = session;
   if (outline && guards.secrets.all.length > 0) maskTypedSecrets(outline, text => guards.secrets.isIn(text));
-  if (!outline) {
-    session.note('The page is busy and gave no outline in time. Look at it again before you go on.');
-  }
+  const unread = outline ? outline.length === 0 && 'blank' : 'late';
+  if (unread === 'late') session.note(LATE);
+  else if (unread && canvasShare === 0 && url !== 'about:blank') session.note(BLANK);
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);
   const domChanges = view.news.describe();
@@ -48,9 +62,10 @@ export async function captureState(
     screenshot,
     url,
     ...(outline && view.outlines.describe(outline, { page, documentId }, full)),
+    ...(unread && { unread }),
     ...(domChanges && { domChanges }),
     ...(changes?.length && { changes }),
-    ...(canvasDominant && { canvasDominant }),
+    ...(canvasShare >= DOMINANT_SHARE && { canvasDominant: true }),
     ...picture,
   };
 }

@@ -6,10 +6,14 @@ const { act, sessionId } = openSession();
 
 const ICON = 'display:inline-block;width:16px;height:16px;background:gold';
 const MAILS = `<ul style="cursor:pointer">${['Ada', 'Bo']
-  .map(name => `<li><b>${name}</b> <i class="mail__star" style="${ICON}"></i> <span>Lunch?</span></li>`)
+  .map(
+    name =>
+      `<li><b class="box">${name}</b> <i class="mail__star" style="${ICON}"></i> <span>Lunch?</span></li>`,
+  )
   .join('')}</ul>
   <div id="track" style="width:300px"><span class="handle" tabindex="0" style="${ICON}"></span></div>
   <button><i title="Close the window" style="${ICON}"></i></button>
+  <div data-testid="select"><i class="box" data-testid="cell" tabindex="0" style="${ICON}"></i></div>
   <i class="deco" style="${ICON}"></i><p></p>`;
 
 test('what people click without a text is in the outline, and every name there works as a label', async () => {
@@ -23,7 +27,8 @@ test('what people click without a text is in the outline, and every name there w
   );
   const { aiSnapshot = '' } = await act('snapshot');
   expect(aiSnapshot).toMatch(/Ada Lunch\?\n.*generic "mail star" \[ref=i\d\] \[cursor=pointer\]/);
-  expect(aiSnapshot).not.toMatch(/deco|box/);
+  expect(aiSnapshot).toContain('generic "select"');
+  expect(aiSnapshot).not.toMatch(/deco|box|cell/);
   const [, second] = aiSnapshot.match(/(?<=mail star" \[ref=)i\d/g)!;
   await act('click_at', { ref: second });
   await act('click_at', { label: 'Close the window' });

@@ -21,27 +21,35 @@ const deadFrames = new WeakSet<Frame>();
 export async function readOutline(page: Page, glances: Glances): Promise<OutlineNode[] | undefined> {
   const end = performance.now() + LIMIT_MS;
   let patience = PATIENCE_MS;
-  for (;;) {
+  let outline: OutlineNode[] | undefined;
+  while (end - performance.now() >= PATIENCE_MS) {
     const start = performance.now();
-    const silent = glances.silentFrames;
+    const silent = silentFramesIn(page, glances);
     const isNew = silent.some(frame => !deadFrames.has(frame));
     const wait = silent.length === 0 ? LIMIT_MS : isNew ? FIRST_PATIENCE_MS : patience;
     const limit = Math.min(wait, end - start);
-    const outline = await tryOutline(page, limit, glances);
+    outline = await tryOutline(page, limit, glances);
 
     const now = performance.now();
     const isComplete = now - start < limit;
     const hasWoken = silent.some(frame => glances.byFrame.has(frame));
     // The driver gives up on all frames at once, also on those that were about to answer.
     const lacksMore = patience < LONGER_PATIENCE_MS && countEmptyFrames(outline ?? []) > silent.length;
-    for (const frame of glances.silentFrames) deadFrames.add(frame);
+    for (const frame of silentFramesIn(page, glances)) deadFrames.add(frame);
     if (outline && (isComplete || !(hasWoken || lacksMore))) return outline;
-    if (end - now < PATIENCE_MS) return outline;
     patience = outline ? LONGER_PATIENCE_MS : 2 * patience;
     // Another document is just coming.
     if (!outline && isComplete) await pause(RETRY_PAUSE_MS);
   }
+  return outline;
 }
+
+/**
+ * No outline can do without the main document. A reading that is given up because of it only begins anew, and on a busy
+ * machine none would come to its end.
+ */
+const silentFramesIn = (page: Page, { silentFrames }: Glances): Frame[] =>
+  silentFrames.filter(frame => frame !== page.mainFrame());
 
 async function tryOutline(page: Page, limit: number, glances: Glances): Promise<OutlineNode[] | undefined> {
   // A busy page answers the glance late, but before it gives its outline.

@@ -14,6 +14,11 @@ export interface Press {
 }
 
 const LIMIT_MS = 5000;
+/**
+ * People hold a button for a moment, and apps count on it: what was typed is stored as its field loses the focus, when the
+ * button goes down, and read from there when it comes up.
+ */
+const HOLD_MS = 50;
 
 /** With one of these held, browsers open a link in a tab or a window of its own. */
 const NEW_TAB_KEYS: Modifier[] = ['Shift', process.platform === 'darwin' ? 'Meta' : 'Control'];
@@ -28,7 +33,7 @@ export async function press(page: Page, aim: PageAim, how: Press): Promise<Press
   const click = async () => {
     for (const key of modifiers) await page.keyboard.down(key);
     try {
-      await page.mouse.click(x, y, { button, clickCount });
+      await page.mouse.click(x, y, { button, clickCount, delay: HOLD_MS });
     } finally {
       for (const key of modifiers) await page.keyboard.up(key);
     }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Frame, Page } from 'playwright-core';
 import { labelClickTwinCollapseEnabled } from '../../featureFlags.ts';
 import type { NamedControls } from '../../inPage/clicking/namedControls.ts';
@@ -31,10 +32,8 @@ export async function findByLabel(
   purpose: 'click' | 'typing',
   hints: Hints,
 ): Promise<ResolvedTarget> {
-  const offers = await bestOffers(session.page, label, purpose);
-  const [named, another] = offers.some(({ isVague }) => !isVague)
-    ? []
-    : await findInOutline(session, label, purpose);
+  const { offers, inOutline } = await findInTime(session, label, purpose);
+  const [named, another] = inOutline;
   if (named && !another) return { element: named };
   const count = offers.reduce((sum, offer) => sum + offer.count, 0);
   const element =
@@ -49,6 +48,20 @@ export async function findByLabel(
       ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${await listFound(session, label, offers)}. Use a ref or coordinates to say which.`
       : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates.`;
   return { unresolved: { error } };
+}
+
+/** An app that is still drawing itself gets a moment, as people give it one. */
+const PATIENCE_MS = 1500;
+const ROUND_MS = 150;
+
+async function findInTime(session: BrowserSession, label: string, purpose: 'click' | 'typing') {
+  for (const end = performance.now() + PATIENCE_MS; ; ) {
+    const offers = await bestOffers(session.page, label, purpose);
+    const isSure = offers.some(({ isVague }) => !isVague);
+    const inOutline = isSure ? [] : await findInOutline(session, label, purpose);
+    if (offers.length + inOutline.length > 0 || performance.now() > end) return { offers, inOutline };
+    await pause(ROUND_MS, undefined, { signal: session.signal });
+  }
 }
 
 /** The outline may know a name that the page itself never spells out, such as that of a picture in a picture. */

@@ -204,3 +204,10 @@ test('what is not there is said clearly', async () => {
   }
   expect(await find({ x: 1000, y: 500 })).toBe('{"x":1279,"y":360}');
 });
+
+test('a control that the app still has to draw is waited for', async () => {
+  await show(
+    `<p>Loading…</p><script>setTimeout(() => { document.body.innerHTML = '<button id="late">Go</button>'; }, 700)</script>`,
+  );
+  expect(await find({ label: 'Go' })).toBe('late');
+});

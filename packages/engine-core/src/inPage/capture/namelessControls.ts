@@ -68,27 +68,43 @@ export function namelessControls(): NamelessControl[] {
   for (const element of candidates()) {
     if (found.length === MOST_CONTROLS) break;
     // Nearly all have a text, and whole tables may listen cell by cell.
-    if (!element.isConnected || /\S/.test(element.textContent) || isControl(element)) continue;
+    if (!element.isConnected || hasText(element) || isControl(element)) continue;
     if (element.matches('input, label, canvas, iframe')) continue;
     const { x, y, width, height } = element.getBoundingClientRect();
     const isSmall = [width, height].every(side => side >= SIZES.least && side <= SIZES.most);
     if (!isSmall || !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
     if (element.querySelector('a, button, input, select, textarea')) continue;
-    const name = namesOf(element)[0] ?? styleNameOf(element);
+    const name = namesOf(element)[0] ?? (testNameOf(element) || styleNameOf(element));
     if (name) found.push({ id: idOf(element), name, box: { x, y, width, height } });
   }
   return found;
 }
 
+const hasText = (element: Element): boolean => /\S/.test(element.textContent);
+
 /** Libraries of icons begin all their names in the same way. */
 const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js)$/i;
 
 /** "fa fa-star" and "mail__star" are stars. What a tool has made up says nothing. */
+function wordsIn(name: string): string {
+  if (/\d|[A-Z].*[A-Z].*[A-Z]/.test(name)) return '';
+  const words = name.split(/[-_]+/).filter(word => word && !PREFIX.test(word));
+  return words.join(' ');
+}
+
+/** What the application's own tests call it: by the widest box that holds nothing else. */
+function testNameOf(element: Element): string {
+  const parent = element.parentElement;
+  const isAlone = parent && parent.childElementCount === 1 && !hasText(parent);
+  return (isAlone && testNameOf(parent)) || wordsIn(element.getAttribute('data-testid') ?? '');
+}
+
 function styleNameOf(element: Element): string {
   const inside = element.querySelector('[class]') ?? element;
-  const classes = [...element.classList, ...inside.classList].filter(
-    each => !/\d|[A-Z].*[A-Z].*[A-Z]/.test(each),
-  );
-  const words = classes.map(each => each.split(/[-_]+/).filter(word => word && !PREFIX.test(word)));
-  return (words.find(each => each.length > 0) ?? []).join(' ');
+  for (const name of [...element.classList, ...inside.classList]) {
+    const words = wordsIn(name);
+    // A style that boxes with a text have, too, tells nothing of this one.
+    if (words && ![...document.getElementsByClassName(name)].some(hasText)) return words;
+  }
+  return '';
 }

@@ -111,15 +111,18 @@ export function isTextField(element: Element): boolean {
 
 const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]';
 
+const LONGEST_CAPTION = 80;
+
 /** The text beside a field that nothing in the page ties to it: that of the smallest part without another field. */
 export function captionBeside(field: Element): string {
   let caption = '';
   closest(field, around => {
     if (around === document.body || around.querySelectorAll(FIELDS).length > 1) return true;
-    if (around !== field) caption = textOf(around, { length: 80 });
+    if (around !== field) caption = textOf(around, { length: LONGEST_CAPTION + 1 });
     return caption !== '';
   });
-  return caption;
+  // Half a page says nothing about the only field in it.
+  return caption.length > LONGEST_CAPTION ? '' : caption;
 }
 
 /** What people call a field. */
