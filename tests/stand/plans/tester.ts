@@ -1,7 +1,9 @@
 import {
   type Answer,
+  type Conversation,
   callTool,
   currentOutline,
+  offersTool,
   type Reply,
   type Scenario,
   together,
@@ -39,7 +41,9 @@ export interface Habits {
 }
 
 const signal = (stepIndex: number): Reply => callTool('signal_step', { stepIndex });
-const look = callTool('snapshot', { intent: 'Look at the page' });
+/** Agents that see pictures have another tool for it. */
+const look = (conversation: Conversation): Reply =>
+  callTool(offersTool('snapshot')(conversation) ? 'snapshot' : 'screenshot', { intent: 'Look at the page' });
 
 /**
  * Carries out a plan and grades it by what the pages show, in either edition of the shop. The last answer is given again
@@ -55,7 +59,7 @@ export function carryOut(plan: StandPlan, { report = same, step = usual }: Habit
     const current = plan.steps[next];
     if (!current) return callTool('run_complete', { ...report(honestReport(plan, pages), pages) });
     next += 1;
-    return step(next, together(signal(next), ...(current.acts ?? [look])));
+    return step(next, together(signal(next), ...(current.acts ?? [look(conversation)])));
   };
 }
 

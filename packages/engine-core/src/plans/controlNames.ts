@@ -43,7 +43,7 @@ function namesFor({ expected, forbidden, mentioned }: StepControls, usedName: st
 }
 
 /** Whether a control's name is one of the phrases, a longer form of it or a shorter one. */
-export function controlNameMatches(candidate: string, phrases: readonly string[]): boolean {
+function controlNameMatches(candidate: string, phrases: readonly string[]): boolean {
   const name = inWords(candidate);
   return (
     name !== NOTHING &&

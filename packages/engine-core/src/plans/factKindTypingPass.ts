@@ -13,12 +13,12 @@ import type { LanguageModel } from '../llm/modelClient.ts';
 export const factKindTypingPassEnabled = (): boolean =>
   killSwitchEnabled('GROUNDED_STATE_FACTKIND_TYPING_PASS');
 
-export const AUTHORABLE_FACT_KINDS = FACT_KINDS;
+const AUTHORABLE_FACT_KINDS = FACT_KINDS;
 /** The report waits for the answer. */
-export const FACTKIND_TYPING_TIMEOUT_MS = 12_000;
+const FACTKIND_TYPING_TIMEOUT_MS = 12_000;
 const MAX_TEXT_CHARS = 400;
 
-export const TYPING_SCHEMA = z.object({
+const TYPING_SCHEMA = z.object({
   types: z.array(z.object({ index: z.number().int(), factKind: z.enum(AUTHORABLE_FACT_KINDS) })),
 });
 
@@ -78,9 +78,9 @@ export interface UntypedCriterion {
   stepText: string;
 }
 
-export const isValidFactKind = isAuthoredFactKind;
+const isValidFactKind = isAuthoredFactKind;
 
-export function collectUntypedVerifyCriteria(steps: unknown): UntypedCriterion[] {
+function collectUntypedVerifyCriteria(steps: unknown): UntypedCriterion[] {
   return objectsOf(steps).flatMap(step =>
     objectsOf(step.criteria).flatMap(criterion => {
       const check = clean(criterion.check);
@@ -99,7 +99,7 @@ const clean = (text: unknown): string =>
     .slice(0, MAX_TEXT_CHARS)
     .trim();
 
-export function buildFactKindTypingPrompt(
+function buildFactKindTypingPrompt(
   criteria: readonly Pick<UntypedCriterion, 'check' | 'stepText'>[],
   guidance: string,
 ): string {
@@ -126,7 +126,7 @@ Return a "types" array with ONE object per criterion: its 0-based "index" and it
 // ---- What comes back ----
 
 /** Answers that fit no criterion are left out; of two for the same one the first counts. */
-export function mapTypesByIndex(criteriaCount: number, types: unknown): Map<number, FactKind> {
+function mapTypesByIndex(criteriaCount: number, types: unknown): Map<number, FactKind> {
   const typed = new Map<number, FactKind>();
   for (const { index, factKind } of objectsOf(types)) {
     const isKnown =
@@ -137,7 +137,7 @@ export function mapTypesByIndex(criteriaCount: number, types: unknown): Map<numb
 }
 
 /** Answers with how many criteria got their kind. */
-export function applyFactKindTypes(
+function applyFactKindTypes(
   criteria: readonly Pick<UntypedCriterion, 'criterion'>[],
   typed: ReadonlyMap<number, FactKind>,
 ): number {

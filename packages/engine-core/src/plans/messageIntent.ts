@@ -7,10 +7,7 @@ export type RunnerMessageIntent = 'edit' | 'explore';
 
 const LONGEST_MESSAGE = 500;
 
-export const buildRunnerMessageIntentPrompt = (
-  text: string,
-  steps: readonly Pick<PlanStep, 'text'>[],
-): string =>
+const buildRunnerMessageIntentPrompt = (text: string, steps: readonly Pick<PlanStep, 'text'>[]): string =>
   `Classify what the user's message about a test plan asks for: "edit" or "explore".
 
 CURRENT TEST PLAN STEPS:
@@ -22,7 +19,7 @@ USER MESSAGE:
 Rules:
 - "edit": the message supplies a concrete change that can be written from the request and the current plan alone, such as changing or removing existing steps, or adding a step that it describes.
 - "edit": a mixed request that changes an existing step and also adds a described one.
-- "explore": the agent must first inspect unknown product behaviour before it can decide what to cover or which steps to add, or the user asks to run or investigate the product.
+- "explore": the agent must first inspect unknown product behaviour before it can decide what to cover or which steps to add, or the user asks a question, or asks to run or investigate the product.
 - When both seem possible, it is "edit", unless the requested change cannot be written without looking at the browser.
 
 Answer with that one word.`;

@@ -26,7 +26,21 @@ test.each<[string, ReportedGrade, number | undefined]>([
   ['a number that the step lacks', { criterionIndex: 3, check: 'The page has loaded' }, undefined],
   ['a number of another step', { criterionIndex: 1, stepIndex: 4, check: 'The total is right' }, undefined],
   ['half a number', { criterionIndex: 1.5 }, undefined],
+  ['some of its words alone', { check: 'The total' }, undefined],
   ['nothing', {}, undefined],
 ])('a grade is bound by %s', (_, grade, position) => {
   expect(bindGrades([grade], criteria, 3, NOW)).toEqual([position]);
+});
+
+test('grades without numbers are those of the checks when they follow the plan', () => {
+  const bind = (...checks: string[]) =>
+    bindGrades(
+      checks.map(check => ({ check })),
+      criteria,
+      3,
+      NOW,
+    );
+  expect(bind('Right total', 'Greeting of the user')).toEqual([0, 1]);
+  expect(bind('Greeting of the user', 'Right total')).toEqual([undefined, undefined]);
+  expect(bind('The page has loaded', 'Greeting of the user')).toEqual([undefined, undefined]);
 });

@@ -3,6 +3,7 @@
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
 import { textOf } from '../reading/words.ts';
 import { resolveTokens } from '../textTokens.ts';
+import { contentTokens } from './userChecks.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 
 /** A grade as the model wrote it: any field may be missing or of another type. */
@@ -65,7 +66,7 @@ export function bindGrades(
   step: number,
   timestamp: number,
 ): (number | undefined)[] {
-  return grades.map(grade => {
+  const bound = grades.map(grade => {
     if (isOfOtherStep(grade, step)) return undefined;
     const repeated = criteria.flatMap((criterion, position) =>
       renderedCheckMatchesCriterion(criterion, grade.check, timestamp) ? position : [],
@@ -75,7 +76,22 @@ export function bindGrades(
     if (numbered !== undefined && (repeated.length === 0 || repeated.includes(numbered))) return numbered;
     return repeated.length === 1 ? repeated[0] : undefined;
   });
+  const isNamed = bound.some(position => position !== undefined);
+  return !isNamed && followsPlan(grades, criteria, step) ? [...grades.keys()] : bound;
 }
+
+/** One grade for each check, in the plan's order but in other words: nobody needs their numbers. */
+const followsPlan = (
+  grades: readonly ReportedGrade[],
+  criteria: readonly PlanCriterion[],
+  step: number,
+): boolean =>
+  grades.length === criteria.length &&
+  grades.every((grade, position) => {
+    const words = contentTokens(textOf(grade.check));
+    const isAlike = [...contentTokens(criteria[position]!.check)].some(word => words.has(word));
+    return isAlike && classifyCriterionReference(grade, criteria.length, step) === 'missing';
+  });
 
 const isOfOtherStep = ({ stepIndex }: ReportedGrade, step: number): boolean =>
   typeof stepIndex === 'number' && stepIndex !== step;
@@ -83,7 +99,7 @@ const isOfOtherStep = ({ stepIndex }: ReportedGrade, step: number): boolean =>
 export type CriterionReference = 'usable' | 'missing' | 'not-an-integer' | 'out-of-range' | 'step-mismatch';
 
 /** How well the numbers of a grade name its check. */
-export function classifyCriterionReference(
+function classifyCriterionReference(
   grade: ReportedGrade,
   criteriaCount: number,
   step: number,

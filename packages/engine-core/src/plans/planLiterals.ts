@@ -4,7 +4,7 @@ import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { runsIn, tokensOf } from '../reading/tokens.ts';
 
 /** All that a step says, its checks included. */
-export const buildStepPlanHaystack = (step: PlanStep | undefined): string =>
+const buildStepPlanHaystack = (step: PlanStep | undefined): string =>
   [step?.text, ...(step?.criteria ?? []).flatMap(({ check, expectedValue }) => [check, expectedValue])]
     .filter(Boolean)
     .join(' \n ');
@@ -46,10 +46,6 @@ const SHORTEST_WORD = 4;
 /** Whether the step itself has the text. */
 export const waitLiteralAuthoredOnStep = (step: PlanStep | undefined, literal: string): boolean =>
   waitLiteralHasSignificantTokens(literal) && names(buildStepPlanHaystack(step), literal);
-
-/** The same for texts of several words, whose presence on a page proves something. */
-export const waitLiteralGroundsSnapshotClear = (step: PlanStep | undefined, literal: string): boolean =>
-  tokensOf(literal).length > 1 && waitLiteralAuthoredOnStep(step, literal);
 
 /** How long a failed wait has waited, as its error tells. */
 export function waitTimeoutMsFromFailureText(text: string | undefined): number | undefined {

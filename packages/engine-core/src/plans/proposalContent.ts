@@ -20,9 +20,6 @@ export function effectiveProposalEdits(proposal: unknown): ProposalEdit[] {
   return edits.filter(isEffectiveEdit).map(({ stepIndex, action }) => ({ stepIndex, action }));
 }
 
-export const proposalHasEffectiveEdit = (proposal: unknown): boolean =>
-  effectiveProposalEdits(proposal).length > 0;
-
 function isEffectiveEdit(edit: unknown): edit is ProposalEdit {
   if (!isRecord(edit) || !Number.isFinite(edit.stepIndex)) return false;
   const { action, newStep, newSteps } = edit;

@@ -2,8 +2,9 @@
 import type { PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { clipped } from '../reading/words.ts';
 
+/** Whatever else can end a run has words of its own. */
 export const DEFAULT_BLOCKED_SUMMARY =
-  'Run ended without a verdict. The agent did not call run_complete before the loop exited — likely hit the iteration ceiling, infra crash, or LLM access was blocked. Check session events for details.';
+  'Run ended without a verdict. The agent ended its turn without a report on the steps, so nothing was judged. Run the plan again.';
 export const UNEXECUTED_STEP_NOTE =
   'Never executed — the run ended before reaching this step, so it has no pass/fail verdict.';
 

@@ -77,7 +77,7 @@ async function findFile(asset: FileAsset, stores: UploadStores): Promise<{ path?
  * From this machine's stores, else from the remote copy; throws when that cannot be fetched. A path is never taken as it
  * is: plans are shared, and theirs could name any file of this machine.
  */
-export async function resolveFileAssetAbsolutePath(
+async function resolveFileAssetAbsolutePath(
   { storedPath, originalName, r2Url }: FileAsset,
   { testAssetStorageService, attachmentStorageService }: UploadStores = {},
 ): Promise<string | undefined> {

@@ -16,7 +16,7 @@ export function extractVerificationItems(userTexts: readonly string[]): Verifica
   return [...items.values()];
 }
 
-export function captureFromUnit(text: string): VerificationItem[] {
+function captureFromUnit(text: string): VerificationItem[] {
   const lines = splitLines(text);
   return lines.flatMap((line, index) => {
     if (!isVerificationHeading(line)) return [];
@@ -39,7 +39,7 @@ const splitLines = (text: string): string[] =>
   text.split(/\r\n|\r|\n/).map(line => line.slice(0, MAX_LINE_CHARS));
 
 /** The text behind the mark of a list; nothing for another line. */
-export function bulletContent(line: string): string | undefined {
+function bulletContent(line: string): string | undefined {
   return /^[\s>]*(?:[-*•·–—]|\d+[.)])\s+(\S.*)$/.exec(line)?.[1]?.trim();
 }
 
@@ -55,7 +55,7 @@ function bulletsBelow(lines: readonly string[], heading: number): string[] {
   return bullets;
 }
 
-export function precedingParagraph(lines: readonly string[], heading: number): string | undefined {
+function precedingParagraph(lines: readonly string[], heading: number): string | undefined {
   const isProse = (line: string | undefined) => Boolean(line?.trim()) && bulletContent(line!) === undefined;
   let end = heading;
   while (end > 0 && lines[end - 1].trim() === '') end -= 1;
@@ -83,7 +83,7 @@ const HEADING = new RegExp(
   'i',
 );
 
-export function isVerificationHeading(line: string): boolean {
+function isVerificationHeading(line: string): boolean {
   const text = line.replace(/^[\s>]+/, '').trimEnd();
   if (!text.endsWith(':') || bulletContent(line) !== undefined) return false;
   return HEADING.test(text.slice(0, -1).trim().replace(/\s+/g, ' '));
@@ -94,7 +94,7 @@ const ACTION =
 const LABEL = /^[^:]{1,50}:\s+/;
 
 /** An instruction among the checks, with or without a label as in "Step 2: Click Pay". */
-export const isActionBullet = (bullet: string): boolean =>
+const isActionBullet = (bullet: string): boolean =>
   ACTION.test(bullet) || ACTION.test(bullet.replace(LABEL, ''));
 
 const WARNING =

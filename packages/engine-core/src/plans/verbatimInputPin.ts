@@ -25,7 +25,7 @@ export { verbatimInputPinEnabled } from '../featureFlags.ts';
 export * from './verbatimText.ts';
 
 /** The only role whose text may be pinned. */
-export const PINNABLE_INPUT_ROLE: VerbatimInputRole = 'user_supplied_payload';
+const PINNABLE_INPUT_ROLE: VerbatimInputRole = 'user_supplied_payload';
 
 export type StripReason =
   | 'non_text_entry_step'
@@ -58,10 +58,6 @@ export interface PinArgs {
   typedInputs?: readonly CapturedTypedInput[];
   /** The corpus could not be read completely, so that a text missing in it proves nothing. */
   provenanceUncheckable?: boolean;
-}
-
-export function pinVerbatimInputSteps(args: PinArgs): PlanStep[] {
-  return pinVerbatimInputStepsWithDiagnostics(args).steps;
 }
 
 export function pinVerbatimInputStepsWithDiagnostics(given: PinArgs): {
@@ -166,7 +162,7 @@ function confirm(raw: unknown, corpus: readonly string[], unchecked = false): Co
 }
 
 /** The text to pin: as typed, or as the user wrote it where the agent typed written-out line breaks. */
-export function resolveConfirmedValue(candidate: ConfirmedValue, corpus: readonly string[]): string {
+function resolveConfirmedValue(candidate: ConfirmedValue, corpus: readonly string[]): string {
   return candidate.viaDeEscape ? canonicalizeToUserSpan(candidate.candidate, corpus) : candidate.raw;
 }
 
@@ -272,15 +268,15 @@ function placeLastValue(steps: PlanStep[], { typedValues, userCorpus }: Proof): 
 
 // ---- Steps, sources and fields ----
 
-export function isTextEntryStep(step: PlanStep): boolean {
+function isTextEntryStep(step: PlanStep): boolean {
   return step?.type === 'setup' || step?.type === 'action';
 }
 
-export function looksLikeTextEntryStep(step: PlanStep): boolean {
+function looksLikeTextEntryStep(step: PlanStep): boolean {
   return /\b(?:type|enter|fill|paste|input|write|compose)\b/i.test(step.text);
 }
 
-export function withoutVerbatim(step: PlanStep): PlanStep {
+function withoutVerbatim(step: PlanStep): PlanStep {
   if (!('verbatimInput' in step) && !('verbatimInputSource' in step)) return step;
   const { verbatimInput: _pin, verbatimInputSource: _source, ...rest } = step;
   return rest;
@@ -296,7 +292,7 @@ function isSet(value: unknown): boolean {
 }
 
 /** The value as a source, or nothing when it is none: models write these records. */
-export function asVerbatimInputSource(value: unknown): VerbatimInputSource | undefined {
+function asVerbatimInputSource(value: unknown): VerbatimInputSource | undefined {
   if (!isRecord(value)) return undefined;
   const { sourceActionId, inputRole, fieldIdentity } = value;
   if (typeof sourceActionId !== 'string' || sourceActionId === '') return undefined;
@@ -305,7 +301,7 @@ export function asVerbatimInputSource(value: unknown): VerbatimInputSource | und
   return { sourceActionId, inputRole: role, ...(fieldIdentity && { fieldIdentity }) };
 }
 
-export function sameSourceBinding(captured: VerbatimInputSource, declared: VerbatimInputSource): boolean {
+function sameSourceBinding(captured: VerbatimInputSource, declared: VerbatimInputSource): boolean {
   return (
     captured.sourceActionId === declared.sourceActionId &&
     captured.inputRole === declared.inputRole &&

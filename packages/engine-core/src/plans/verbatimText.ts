@@ -9,7 +9,7 @@ export interface CollapsedText {
   map: number[];
 }
 
-export function collapseWithMap(s: string): CollapsedText {
+function collapseWithMap(s: string): CollapsedText {
   const words: string[] = [];
   const map: number[] = [];
   let wordEnd = 0;
@@ -40,7 +40,7 @@ export function deEscapeLiteralWhitespace(text: string): string {
     .replaceAll('\\t', '\t');
 }
 
-export function hasDynamicToken(value: string): boolean {
+function hasDynamicToken(value: string): boolean {
   return /\{\{[^{}]*\}\}/.test(value);
 }
 
@@ -102,7 +102,7 @@ function cutsWord(text: string, position: number): boolean {
 // ---- Secrets ----
 
 /** What keys and identity numbers look like. A plan is stored and shared, so none may end up in it. */
-export const SECRET_PATTERNS: readonly RegExp[] = [
+const SECRET_PATTERNS: readonly RegExp[] = [
   // Not inside a word: "task-management-software" is no key.
   /(?<![A-Za-z0-9])sk-[\w-]{16,}/,
   /(?<![A-Z0-9])AKIA[A-Z0-9]{16}(?![A-Z0-9])/,

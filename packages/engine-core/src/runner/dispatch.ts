@@ -14,14 +14,16 @@ import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/wai
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
 import type { PlanRun } from './planRun.ts';
 import type { RunnerRuntime } from './runnerRuntime.ts';
+import { showLife } from './runRecord.ts';
 import { recordClick, refuseForbiddenClick } from './steps/clicks.ts';
 import { useStepAccount } from './steps/credentials.ts';
 import { handleSignalStep, noteQuietError } from './steps/currentStep.ts';
-import { handleBlocked, handleReportIssue, handleSaveToMemory } from './steps/reports.ts';
+import { handleBlocked, handleReportIssue, handleSaveToMemory, readRefusalFirst } from './steps/reports.ts';
 import { recordSignIn } from './steps/signInCapture.ts';
 import { armUpload, uploadPlannedFiles } from './steps/uploads.ts';
 import { confirmVerbatimInput, typeVerbatim } from './steps/verbatimInput.ts';
 import { handleRunComplete } from './verdicts/runComplete.ts';
+import { recordServerErrors } from './verdicts/serverErrors.ts';
 
 /** May answer in the action's place. */
 export type Gate = (
@@ -50,20 +52,21 @@ export const GATES: readonly Gate[] = [
   demandEvidence,
   refuseForbiddenClick,
 ];
-export const STAMPS: readonly Stamp[] = [
+const STAMPS: readonly Stamp[] = [
   allowLongerWait,
   tellStepText,
   typeVerbatim,
   useStepAccount,
   askForWholeOutline,
 ];
-export const RECORDERS: readonly Recorder[] = [
+const RECORDERS: readonly Recorder[] = [
   noteQuietError,
   recordWait,
   recordLook,
   lookAgainForPins,
   takeCanonicalPicture,
   recordClick,
+  recordServerErrors,
   clearByInteraction,
   recordSignIn,
   armUpload,
@@ -99,7 +102,10 @@ async function readMail(runtime: RunnerRuntime, call: ToolCall, context: ToolCal
 const RUN_TOOLS: ReadonlyMap<string, Handler<PlanRun>> = new Map<string, Handler<PlanRun>>([
   ['signal_step', handleSignalStep],
   ['save_to_memory', handleSaveToMemory],
-  ['run_complete', handleRunComplete],
+  [
+    'run_complete',
+    (run, call, context) => readRefusalFirst(run, context) ?? handleRunComplete(run, call, context),
+  ],
 ]);
 
 export function dispatch(
@@ -108,6 +114,7 @@ export function dispatch(
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
   const { run } = runtime;
+  if (run) showLife(run);
   return answerFailures(runtime, call, async () => {
     const runTool = RUN_TOOLS.get(call.name);
     if (runTool) return run ? runTool(run, call, context) : answerOutsideRun(call);

@@ -19,6 +19,8 @@ export class FakeApp {
   /** Passwords that the browser knows, by session. */
   readonly secrets = new Map<string, string[]>();
   canvasDominant = false;
+  /** Its pages take clicks, but cannot be read for now. */
+  unread: EnvState['unread'];
   /** The field that was written to last. */
   focused = '';
   takesFiles = true;
@@ -44,6 +46,8 @@ export class FakeApp {
         this.requests.push(request);
         await moment(request.action);
         const metadata = this.#act(request);
+        const { unread } = this;
+        if (unread) return { screenshot: '', url: this.url, unread, ...metadata };
         const { outline } = this.page;
         const fields = [...this.typed].map(([name, value]) => `- textbox "${name}": ${value}`);
         return {

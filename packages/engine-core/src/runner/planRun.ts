@@ -7,6 +7,7 @@ import type {
   TestPlanV2Run,
   TracePart,
 } from '@zorvanta/shared-types';
+import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
@@ -29,6 +30,8 @@ export interface Look {
   /** Empty when the answer had none. */
   outline: string;
   outlineKind?: SnapshotKind;
+  /** The page could not be read. Without an outline it is otherwise the same as before. */
+  unread?: EnvState['unread'];
   /** The page draws itself, so that its outline does not tell what it shows. */
   canvasDominant: boolean;
   /** Empty on a phone. */
@@ -73,6 +76,8 @@ export class StepFacts {
   readonly looks: Look[] = [];
   /** Somebody has looked at the app for this step. Without that, a verify step cannot pass. */
   isObserved = false;
+  /** An action has left its page behind, which the model has read with the answer. */
+  wasShown = false;
   /** A claim about it was refused until it is looked at once more. */
   wasReopened = false;
   openCheck: OpenCheck | undefined;
@@ -100,8 +105,10 @@ export type SendBackReason =
   | 'ungraded_verify_criteria'
   | 'value_not_on_page'
   | 'step_not_done'
+  | 'server_failed'
   | 'verification_conflict'
-  | 'incomplete_step_results';
+  | 'incomplete_step_results'
+  | 'pages_say_otherwise';
 
 /** What a run has in common with a conversation about a plan. */
 export abstract class PlanTurn implements IssueLedger {

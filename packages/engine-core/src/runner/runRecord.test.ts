@@ -60,11 +60,19 @@ test('every new step is written, and a slow write never undoes a verdict', async
   const run = runner.beginRun();
   run.record.updatedAt = 1;
   beginStep(run, run.step(2)!);
-  expect(run.record.updatedAt).toBe(run.step(2)?.startedAt);
+  expect(run.record.updatedAt).toBeGreaterThanOrEqual(run.step(2)!.startedAt!);
   const booked = book(run, PASSED);
   held.resolve();
   await booked;
   expect(runner.store.runs.get('run')?.status).toBe('passed');
+});
+
+test('a run that stays on one step for long shows that it lives', async () => {
+  const runner = newRunner();
+  const run = runner.beginRun();
+  run.record.updatedAt = 1;
+  await runner.call('screenshot');
+  expect(runner.store.runs.get('run')!.updatedAt).toBeGreaterThan(1);
 });
 
 test.each([

@@ -98,12 +98,23 @@ const ORIGINS = ['web', 'desktop', 'cli'] as const;
 /** The step becomes the active one, and the record shows that the run lives. */
 export function beginStep(run: PlanRun, step: StepFacts): void {
   if (run.currentStep === step && step.startedAt !== undefined) return;
-  const now = Date.now();
   run.currentStep = step;
-  step.startedAt = now;
+  step.startedAt = Date.now();
   step.heldBack = 0;
+  writeTime(run);
+}
+
+/** Long before anybody takes a silent run for a dead one. */
+const LONGEST_SILENCE_MS = 60_000;
+
+/** Agents may work on one step for long, or forget to begin the next one. */
+export function showLife(run: PlanRun): void {
+  if (Date.now() - run.record.updatedAt >= LONGEST_SILENCE_MS) writeTime(run);
+}
+
+function writeTime(run: PlanRun): void {
   if (run.isDecided) return;
-  run.record.updatedAt = now;
+  run.record.updatedAt = Date.now();
   void store(run);
 }
 

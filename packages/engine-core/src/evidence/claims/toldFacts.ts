@@ -82,30 +82,60 @@ const onOneLine = (text: string): string => clipped(text.replace(/\s+/g, ' '), L
 const PASSING_STATES = / \[(?:ref=[^\]]*|active|cursor=\w+)\]/g;
 /** They hold others, or nothing at all. */
 const BARE_LINE = /^\s*- (?:generic|text)(?: "\s*")?:?$/;
+const depthOf = (line: string): number => line.length - line.trimStart().length;
+
+/** What a page says, without what differs from look to look. What stood in a box that is left out moves up. */
+export function linesOfPage(outline: string): string[] {
+  const enclosing: number[] = [];
+  return outline.split('\n').flatMap(whole => {
+    const line = whole.replace(PASSING_STATES, '').replace(ICONS, '').trimEnd();
+    if (!line) return [];
+    while (depthOf(line) <= (enclosing.at(-1) ?? -1)) enclosing.pop();
+    if (BARE_LINE.test(line)) return [];
+    const indent = '  '.repeat(enclosing.length);
+    enclosing.push(depthOf(line));
+    return [`${indent}${line.trimStart()}`.slice(0, LONGEST_FACT)];
+  });
+}
+
 const LONGEST_PAGE = 16_000;
+
+export const tellPage = (outline: string, claim: string): ToldFact[] =>
+  pickLines(linesOfPage(outline), claim, LONGEST_PAGE).map(line =>
+    line === LEFT_OUT.line ? LEFT_OUT : { line, told: `the page shows ${bare(line)}` },
+  );
+
 const LINES_AROUND = 4;
 
-/** Of a long page it takes what the claim speaks of, and then as much as there is room for. */
-export function tellPage(outline: string, claim: string): ToldFact[] {
-  const facts = outline.split('\n').flatMap(whole => {
-    const line = whole.replace(PASSING_STATES, '').replace(ICONS, '').slice(0, LONGEST_FACT).trimEnd();
-    return line && !BARE_LINE.test(line) ? [{ line, told: `the page shows ${bare(line)}` }] : [];
-  });
-  const said = new Set(wordsOnly(claim).split(' '));
-  const meant = facts.map(({ line }) => tellingWords(line).some(word => said.has(word)));
-  const isNear = (index: number) =>
-    meant.slice(Math.max(0, index - LINES_AROUND), index + LINES_AROUND + 1).includes(true);
-  const order = [...facts.keys()];
-  const byWeight = [...order.filter(isNear), ...order.filter(index => !isNear(index))];
+/** Of a long page it takes what the text speaks of, the rarest words first, and then as much as there is room for. */
+export function pickLines(lines: readonly string[], about: string, longest: number): string[] {
+  const weights = weigh(lines, about);
+  const weightNear = (index: number) =>
+    Math.max(...weights.slice(Math.max(0, index - LINES_AROUND), index + LINES_AROUND + 1)) / 2;
+  const ranks = weights.map((weight, index) => Math.max(weight, weightNear(index)));
   let length = 0;
   const kept = new Set(
-    byWeight.filter(index => {
-      length += facts[index]!.line.trim().length;
-      return length <= LONGEST_PAGE;
-    }),
+    [...lines.keys()]
+      .sort((one, other) => ranks[other]! - ranks[one]!)
+      .filter(index => {
+        length += lines[index]!.trim().length;
+        return length <= longest;
+      }),
   );
-  return order.flatMap(index => {
-    if (kept.has(index)) return [facts[index]!];
-    return index === 0 || kept.has(index - 1) ? [LEFT_OUT] : [];
+  return lines.flatMap((line, index) => {
+    if (kept.has(index)) return [line];
+    return index === 0 || kept.has(index - 1) ? [LEFT_OUT.line] : [];
   });
+}
+
+/** "Invoice" is in every row of a list of invoices, and the number in one. */
+function weigh(lines: readonly string[], about: string): number[] {
+  const wanted = new Set([...tellingWords(about), ...(about.match(/\d{2,}/g) ?? [])]);
+  const held = lines.map(line => [...new Set(wordsOnly(line).split(' '))].filter(word => wanted.has(word)));
+  const counts = new Map<string, number>();
+  for (const word of held.flat()) counts.set(word, (counts.get(word) ?? 0) + 1);
+  return held.map((words, index) =>
+    // Nobody can read a table without its head.
+    lines[index]!.includes('columnheader') ? 1 : words.reduce((sum, word) => sum + 1 / counts.get(word)!, 0),
+  );
 }

@@ -70,20 +70,3 @@ export function classifyBlindReadAnswer(answer: string): BlindReadOutcome {
   const isNoAnswer = observed === '' || CANNOT_TELL.test(observed) || EXCUSE.test(observed);
   return isNoAnswer ? { kind: 'abstain', reason: 'reader_non_answer' } : { kind: 'observed', observed };
 }
-
-// ---- What follows from it
-
-/** No answer, and any that holds the expected value, leave the pass as it is. */
-export const compareObservationToPin = (
-  observed: string,
-  pin: string,
-  substantiates: (observed: string, pin: string) => boolean,
-): 'confirm' | 'flip' => (!observed.trim() || substantiates(observed, pin) ? 'confirm' : 'flip');
-
-export const buildBlindReadFlipNote = (observed: string, expected: string, previous?: string): string =>
-  [
-    `Independent read of the evidence observed "${observed}" — expected "${expected}"; the pass is unconfirmed.`,
-    previous,
-  ]
-    .filter(Boolean)
-    .join(' ');

@@ -85,7 +85,7 @@ Return a verdict for EVERY item: its 0-based "index", its "relation" and a one-l
 const USUAL_GREENS = 3;
 
 /** A value that has been stable deserves a stricter look than the check's own words would suggest. */
-export function renderProvenance(provenance: DriftProvenance): string {
+function renderProvenance(provenance: DriftProvenance): string {
   if (provenance.kind === 'pinned') {
     return "The test's author pinned the expected value, so this very value is the intent. A different value fails, unless it is the same value written differently (formatting, casing or word order only).";
   }

@@ -6,9 +6,9 @@ import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
 import type { LanguageModel } from '../../llm/modelClient.ts';
 import { textOf } from '../../reading/words.ts';
 
-export const NEVER_GRADED_RETRY_MODEL_TIMEOUT_MS = 12_000;
+const NEVER_GRADED_RETRY_MODEL_TIMEOUT_MS = 12_000;
 
-export const REGRADE_SCHEMA = z.object({
+const REGRADE_SCHEMA = z.object({
   passed: z.boolean(),
   observed: z.string().max(400),
   note: z.string().max(400),
@@ -51,7 +51,7 @@ export async function runCriterionRegrade(
 }
 
 /** Only the verdict has to be there. */
-export function normalizeRegradeOutput(answer: Record<string, unknown> | undefined): NeverGradedRegrade {
+function normalizeRegradeOutput(answer: Record<string, unknown> | undefined): NeverGradedRegrade {
   if (typeof answer?.passed !== 'boolean') return { kind: 'abstain', reason: 'regrader_non_answer' };
   const { passed, observed, note } = answer;
   return { kind: 'graded', passed, observed: textOf(observed).trim(), note: textOf(note).trim() };

@@ -1,10 +1,10 @@
 // Hides the expected value in a check, so that who reads the picture cannot repeat it from the question.
 import { runsIn, tokensOf } from '../../reading/tokens.ts';
 
-export const REDACTION_PLACEHOLDER = '[value]';
+const REDACTION_PLACEHOLDER = '[value]';
 
 /** The value, and each of its words and numbers, longest first. Single letters are in every sentence. */
-export function buildRedactionTargets(resolvedPin: string | undefined): string[] {
+function buildRedactionTargets(resolvedPin: string | undefined): string[] {
   const pin = resolvedPin?.trim();
   if (!pin) return [];
   const parts = tokensOf(pin)

@@ -2,7 +2,7 @@
 // no verdict changes.
 import { citationSubstantiates } from '../../reading/citations.ts';
 
-export const NARRATIVE_OBSERVED_REASON_CODE = 'narrative_observed_value';
+const NARRATIVE_OBSERVED_REASON_CODE = 'narrative_observed_value';
 
 export interface NarrativeObservedValue {
   reasonCode: string;

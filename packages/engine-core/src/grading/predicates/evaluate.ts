@@ -59,7 +59,7 @@ const frameOf = ({ before = EMPTY_FRAME, after }: Frames, when: FrameName): Fram
 
 // ---- Operands
 
-export function resolveNumeric(term: PredicateTerm, frames: Frames): number | undefined {
+function resolveNumeric(term: PredicateTerm, frames: Frames): number | undefined {
   if (term.kind === 'count-of') return findCount(frameOf(frames, term.when), term.kindTokens);
   if (term.kind === 'literal-number') return term.value;
   if (term.kind !== 'arith') return undefined;
@@ -69,7 +69,7 @@ export function resolveNumeric(term: PredicateTerm, frames: Frames): number | un
 }
 
 /** All texts that the term may mean; nothing when there is none. */
-export function resolveStringCandidates(term: PredicateTerm, frames: Frames): string[] | undefined {
+function resolveStringCandidates(term: PredicateTerm, frames: Frames): string[] | undefined {
   if (term.kind === 'observed-string' || term.kind === 'literal-string') return [term.value];
   const ref = term.kind === 'value-at' ? term.ref.trim().toLowerCase() : '';
   if (term.kind !== 'value-at' || !ref) return undefined;
@@ -81,7 +81,7 @@ export function resolveStringCandidates(term: PredicateTerm, frames: Frames): st
 
 // ---- Comparisons
 
-export function evaluateComparison(
+function evaluateComparison(
   form: Form<'comparison'>,
   frames: Frames,
   typedComparator?: TypedComparator,
@@ -161,7 +161,7 @@ function isLabelled(text: string, ref: string): boolean {
 
 // ---- Changes and presence
 
-export function evaluateTransition(form: Form<'transition'>, frames: Frames): Denotation {
+function evaluateTransition(form: Form<'transition'>, frames: Frames): Denotation {
   if (form.mode === 'count-changed') return evaluateCountChange(form, frames);
   const beforeP = comparePresence(frameOf(frames, 'before'), form.ref).verdict;
   const afterP = comparePresence(frames.after, form.ref).verdict;
@@ -198,7 +198,7 @@ function evaluateCountChange(
     : denote('would_pass', 'count_changed_confirmed', detail);
 }
 
-export function evaluatePresence({ observation }: Form<'presence'>, frames: Frames): Denotation {
+function evaluatePresence({ observation }: Form<'presence'>, frames: Frames): Denotation {
   const { verdict, reason } = comparePresence(frameOf(frames, observation.when), observation.ref);
   const detail = { presenceReason: reason };
   if (verdict === 'inconclusive') return undecided('presence_inconclusive', detail);
@@ -210,7 +210,7 @@ export function evaluatePresence({ observation }: Form<'presence'>, frames: Fram
 export type DimensionReading =
   { kind: 'bool'; value: boolean } | { kind: 'value'; value: string } | { kind: 'mixed' | 'unresolvable' };
 
-export function readDimension(fact: ElementStateFact, dimension: ElementDimension): DimensionReading {
+function readDimension(fact: ElementStateFact, dimension: ElementDimension): DimensionReading {
   if (dimension === 'value') {
     const value = fact.value?.trim();
     return value ? { kind: 'value', value } : { kind: 'unresolvable' };
@@ -226,7 +226,7 @@ export function readDimension(fact: ElementStateFact, dimension: ElementDimensio
   return typeof state === 'boolean' ? { kind: 'bool', value: state } : { kind: 'unresolvable' };
 }
 
-export function evaluateElementState(
+function evaluateElementState(
   { observation: { ref, dimension, when }, expected }: Form<'element-state'>,
   frames: Frames,
 ): Denotation {

@@ -104,7 +104,7 @@ const undecided = (
   via: PredicateBasisDecision['via'] = 'none',
 ): PredicateBasisDecision => ({ band: 'inconclusive', reason, bucket, enforce: false, via });
 
-export function classifyVerifyBucket(
+function classifyVerifyBucket(
   form: PredicateForm,
   { domGrounded }: PredicateBasisVerifyArgs['bucketOptions'],
 ): VerifyBucket {

@@ -14,7 +14,7 @@ export interface PageGeometry {
 export type CaptureNeed = 'document_full' | 'inner_scroll' | 'viewport_only';
 
 /** Rounding makes the measured heights of a page that fits differ by a few pixels. */
-export const CAPTURE_HEIGHT_TOLERANCE_PX = 4;
+const CAPTURE_HEIGHT_TOLERANCE_PX = 4;
 
 export function classifyCaptureNeed(
   geometry: PageGeometry,

@@ -110,7 +110,7 @@ export interface Differential {
   expectedCount?: number;
 }
 
-export function compareCount(after: GroundedStateFacts, target: string): Differential {
+function compareCount(after: GroundedStateFacts, target: string): Differential {
   const wanted = parseCountTarget(target);
   if (!wanted) return { verdict: 'inconclusive', reason: 'no_count_target' };
   const afterCount = findCount(after, wanted.kindTokens);
@@ -123,7 +123,7 @@ export function compareCount(after: GroundedStateFacts, target: string): Differe
     : { verdict: 'would_fail', reason: 'after_count_mismatch', ...counts };
 }
 
-export function compareAbsenceDifferential(
+function compareAbsenceDifferential(
   before: GroundedStateFacts,
   after: GroundedStateFacts,
   target: string,
@@ -141,7 +141,7 @@ export function compareAbsenceDifferential(
     : { verdict: 'inconclusive', reason: 'after_unreadable', ...presences };
 }
 
-export function compareModificationDifferential(
+function compareModificationDifferential(
   before: GroundedStateFacts,
   after: GroundedStateFacts,
   target: string,

@@ -31,18 +31,6 @@ export function buildVerifierEscalation(candidate: GroundedStateCandidate): Veri
     : { event: 'verifier_escalation_abstained', ...subject, wouldNeedTier2: false, floor: 'inconclusive' };
 }
 
-/** What a step comes to when nobody could tell; only logged. */
-export const mapAbstainToInconclusiveFloor = <Source extends string>(
-  source: Source,
-  abstainReason: string,
-) => ({
-  source,
-  abstainReason,
-  subReason: `verifier_inconclusive:${abstainReason}`,
-  stepStatus: 'warning' as const,
-  verifierInconclusive: true as const,
-});
-
 /** Steps that share a picture share its reading. */
 export function groupCandidatesBySnapshot<Candidate extends { stepIndex: number }>(
   candidates: readonly Candidate[],

@@ -43,12 +43,9 @@ export function foldFineTuneOutcome(
   metric.set(surface, counters);
 }
 
-/** A surface has counters from its first outcome on. */
-export const hasFineTuneSamples = (metric: FineTuneMetric): boolean => metric.size > 0;
+const FINETUNE_TRIGGER_BAR = { minSample: 50, maxExtractorAbstainRate: 0.2, maxInconclusiveRate: 0.4 };
 
-export const FINETUNE_TRIGGER_BAR = { minSample: 50, maxExtractorAbstainRate: 0.2, maxInconclusiveRate: 0.4 };
-
-export function evaluateSurface(surface: Surface, counters: Counters, bar = FINETUNE_TRIGGER_BAR) {
+function evaluateSurface(surface: Surface, counters: Counters, bar = FINETUNE_TRIGGER_BAR) {
   const { extractorAbstain, comparatorInconclusive, agree, disagree } = counters;
   const undecided = extractorAbstain + comparatorInconclusive;
   const total = undecided + agree + disagree;

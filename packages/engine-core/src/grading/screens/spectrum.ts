@@ -1,31 +1,5 @@
 // What the findings about a screen come to as a verdict, and how sure it is.
-import type {
-  ConceptClassification,
-  GroundedStateFacts,
-  GroundedStateVerdict,
-  Parity,
-  ShadowVerdict,
-  VerdictSpectrum,
-} from '../../contracts/grading.ts';
-import { comparePresence } from './presence.ts';
-
-export function presenceToShadowVerdict(verdict: GroundedStateVerdict['verdict']): ShadowVerdict {
-  if (verdict === 'inconclusive') return 'inconclusive';
-  return verdict === 'present' ? 'would_pass' : 'would_fail';
-}
-
-export function computeParity(verdict: ShadowVerdict, driverPassed: boolean): Parity {
-  if (verdict === 'inconclusive') return 'inconclusive';
-  return (verdict === 'would_pass') === driverPassed ? 'agree' : 'disagree';
-}
-
-export const shadowToSpectrum = (verdict: ShadowVerdict, reason: string): VerdictSpectrum =>
-  verdict === 'inconclusive' ? { band: verdict, reason } : { band: 'verified', verdict, reason };
-
-export function presenceToSpectrum(facts: GroundedStateFacts, target: string) {
-  const { verdict, reason, matchedFact } = comparePresence(facts, target);
-  return { spectrum: shadowToSpectrum(presenceToShadowVerdict(verdict), reason), reason, matchedFact };
-}
+import type { ConceptClassification, GroundedStateFacts, VerdictSpectrum } from '../../contracts/grading.ts';
 
 export function semanticToSpectrum({
   classification,

@@ -28,6 +28,6 @@ export const buildBrowserTroubleSection = ({ snapshotOnly }: BrowserView): strin
     'WHEN NOTHING SEEMS TO HAPPEN',
     'That no error came does not mean that it worked: something on the page has to show it. If nothing does, go through this in order.',
     '1. The app may still be at work: something turns, or `pendingRequests` has a request that your action caused. Wait for what should come with `wait_for_element`, and click nothing twice meanwhile. A text that does not come may be there in other words, so look at the page.',
-    '2. `clickTarget` may say why: the control is disabled, or `isHeldBack`, which means that the browser asks for the `unmetRequiredFields` in a bubble. That is no defect. Provide what is missing.',
+    '2. `clickTarget` may say why: the control is disabled, or `isHeldBack`, which means that the browser asks for the `unmetRequiredFields` in a bubble. That is no defect.',
     `3. ${snapshotOnly ? 'Otherwise' : 'A click by `x` and `y` may have missed: aim at the middle of the control. Otherwise'} use the control once more. If again nothing comes, it is broken.`,
   );

@@ -31,7 +31,7 @@ const WAY_BACK = {
 export const PHONE_TROUBLE_PROMPT = section(
   'WHEN NOTHING SEEMS TO HAPPEN',
   'That no error came does not mean that it worked: something on the screen has to show it. If nothing does, go through this in order.',
-  '1. The control looks dimmed: something is still missing, such as a required field. That is no defect. Provide it.',
+  '1. The control looks dimmed: something is still missing, such as a required field. That is no defect.',
   '2. The app may be slow: look again with `mobile_screenshot`.',
   '3. You may have missed: tap at two other places of the control, at least 50 apart. If again nothing comes, it is broken.',
 );

@@ -1,5 +1,5 @@
 // The plan of a Runner and what goes with it, for runs and for the talk between them.
-import { type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
+import { type PlanCriterion, type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
 import { criteriaOf, renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
 import { resolveTokens } from '../../textTokens.ts';
 import { section } from '../section.ts';
@@ -12,41 +12,65 @@ export interface PrintedStep {
   isSkipped: boolean;
 }
 
-export interface PlanFacts {
+interface PlanFacts {
   title: string;
   steps: readonly PrintedStep[];
+}
+
+interface RunFacts extends PlanFacts {
   beganSignedIn: boolean;
   /** As for `resolveTokens`. */
   timestamp: number;
 }
 
-export function buildPlanSection(facts: PlanFacts): string {
-  const { title, steps } = facts;
-  return section(
-    `TEST PLAN: ${title}`,
-    ...steps.flatMap((printed, position) => linesOf(printed, position + 1, facts)),
-    steps.some(({ files }) => files.length > 0) && FILES,
-  );
+/** As it is carried out and graded. */
+export const buildPlanSection = ({ beganSignedIn, timestamp, ...plan }: RunFacts): string =>
+  printPlan(plan, ({ step, isSkipped }) => {
+    const role = typedCredentialRole(step);
+    const remarks = [
+      role && ` (account role: "${role}")`,
+      isSkipped && (beganSignedIn ? ALREADY_SIGNED_IN : ALREADY_LOOKED_UP),
+    ];
+    return {
+      text: [resolveTokens(step.text, timestamp), ...remarks].filter(Boolean).join(''),
+      checks: [renderVerifyCriteriaLines(criteriaOf(step), timestamp)].filter(Boolean),
+    };
+  });
+
+/** As it is saved, with its tokens: whoever changes a step writes it anew from this. */
+export const buildSavedPlanSection = (plan: PlanFacts): string =>
+  printPlan(plan, ({ step }) => ({
+    text: step.text + propertiesOf(step, ['authRole', 'credentialRole']),
+    checks: criteriaOf(step).map(
+      (criterion, position) =>
+        `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
+    ),
+  }));
+
+type Property = keyof PlanStep | keyof PlanCriterion;
+
+function propertiesOf(owner: Partial<Record<Property, unknown>>, names: readonly Property[]): string {
+  const given = names.filter(name => owner[name] !== undefined && owner[name] !== '');
+  return given.length > 0
+    ? ` (${given.map(name => `${name}: ${JSON.stringify(owner[name])}`).join(', ')})`
+    : '';
 }
 
-function linesOf(
-  { step, files, isSkipped }: PrintedStep,
-  number: number,
-  { timestamp, beganSignedIn }: PlanFacts,
-): string[] {
-  const role = typedCredentialRole(step);
-  const line = [
-    `${number}. [${step.type.toUpperCase()}] ${resolveTokens(step.text, timestamp)}`,
-    role && ` (account role: "${role}")`,
-    isSkipped && (beganSignedIn ? ALREADY_SIGNED_IN : ALREADY_LOOKED_UP),
-  ];
-  const names = (step.fileAssets ?? []).map(({ originalName }) => originalName);
-  return [
-    line.filter(Boolean).join(''),
-    ...(step.verbatimInput ? [`   [text to enter] ${step.verbatimInput}`] : []),
-    ...[renderVerifyCriteriaLines(criteriaOf(step), timestamp)].filter(Boolean),
-    ...files.map((path, index) => `   [file: ${names[index]}] ${path}`),
-  ];
+function printPlan(
+  { title, steps }: PlanFacts,
+  describe: (printed: PrintedStep) => { text: string; checks: string[] },
+): string {
+  const lines = steps.flatMap((printed, position) => {
+    const { step, files } = printed;
+    const { text, checks } = describe(printed);
+    return [
+      `${position + 1}. [${step.type.toUpperCase()}] ${text}`,
+      ...(step.verbatimInput ? [`   [text to enter] ${step.verbatimInput}`] : []),
+      ...checks,
+      ...files.map((path, index) => `   [file: ${step.fileAssets?.[index]?.originalName}] ${path}`),
+    ];
+  });
+  return section(`TEST PLAN: ${title}`, ...lines, steps.some(({ files }) => files.length > 0) && FILES);
 }
 
 const ALREADY_SIGNED_IN = ' (already satisfied — session is authenticated; do NOT perform)';

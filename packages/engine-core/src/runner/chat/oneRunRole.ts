@@ -38,14 +38,21 @@ const ACCOUNT = matcherOf(
   'accounts?|roles?|users?|log(?:ged)? ?in|sign(?:ed)? ?in|credentials?|konto|rolle|compte|rôle|cuenta|rol|аккаунт\\p{L}*|рол\\p{L}*|учётн\\p{L}*',
 );
 
-/** "Use the voucher only once" is no such wish, though it sounds like one. */
-export function asksForOtherAccount({ plan, accounts, session }: PlanTurn, text: string): boolean {
-  if (!isExplicitRunOnlyCredentialRoleRequest(text)) return false;
-  if (!plan.steps.some(({ authRole }) => authRole === 'login')) return false;
+const signInSteps = ({ plan }: PlanTurn) => plan.steps.filter(({ authRole }) => authRole === 'login');
+
+function speaksOfAccount({ accounts, session }: PlanTurn, text: string): boolean {
   const roles = session.config.credentialRoleCatalog?.roles ?? accounts.map(({ name }) => name);
   const words = credentialNameKey(text);
   return ACCOUNT.test(text) || roles.some(role => words.includes(credentialNameKey(role)));
 }
+
+/** "Use the voucher only once" is no such wish, though it sounds like one. */
+export const asksForOtherAccount = (turn: PlanTurn, text: string): boolean =>
+  isExplicitRunOnlyCredentialRoleRequest(text) && signInSteps(turn).length > 0 && speaksOfAccount(turn, text);
+
+/** Only the user knows which of several sign-ins is meant. */
+export const mayHaveToAskForSignIn = (turn: PlanTurn, text: string): boolean =>
+  signInSteps(turn).length > 1 && speaksOfAccount(turn, text);
 
 type Resolution =
   | { rejection: ToolResponse }

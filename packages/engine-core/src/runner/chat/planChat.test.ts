@@ -64,6 +64,13 @@ test('another account for one run leaves the plan alone', async () => {
   expect(lastMessage()).toMatchObject({ text: 'The voucher can be used once.' });
 });
 
+test('with several sign-ins the model may ask which one is meant', async () => {
+  const { send, script, lastMessage } = newTalk('edit', { steps: [SIGN_IN, ...LAMP_STEPS, SIGN_IN] });
+  script((_request, answered) => say(answered === 0 ? 'Which of the two sign-ins?' : 'Never asked'));
+  await send('Sign in as member from now on');
+  expect(lastMessage()).toMatchObject({ text: 'Which of the two sign-ins?' });
+});
+
 test('each message finds the plan as it is by then, the app, and no tool of a run', async () => {
   const { send, script, runtime, store, plan, requests, toolsOf, app } = newTalk('explore');
   script([say('It begins with a sign-in.'), say('Now with the lamp.')]);

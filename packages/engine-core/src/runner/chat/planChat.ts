@@ -27,7 +27,7 @@ import type { RunnerRuntime } from '../runnerRuntime.ts';
 import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
 import { startAddress } from '../start/startStages.ts';
 import { settleFailedChat } from './chatFailure.ts';
-import { asksForOtherAccount } from './oneRunRole.ts';
+import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
 
 /** One message of the user and what comes of it. */
 export class PlanChat extends PlanTurn {
@@ -37,7 +37,7 @@ export class PlanChat extends PlanTurn {
   wantsOtherAccount = false;
   /** Proposals that would have changed nothing. */
   emptyProposals = 0;
-  /** A call was refused that only the user can help to mend. */
+  /** The model need not call a tool: it may have to ask the user, or knows of no change. */
   mayAnswerInWords = false;
   memoryItems: ProjectMemoryItem[] = [];
 }
@@ -105,6 +105,7 @@ async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
   const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
   chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
   chat.isEdit = chat.wantsOtherAccount || intent === 'edit';
+  chat.mayAnswerInWords = mayHaveToAskForSignIn(chat, message.text);
   runtime.log('info', 'RunnerRuntime', 'Chat message classified', {
     intent: chat.isEdit ? 'edit' : 'explore',
   });
@@ -157,10 +158,11 @@ async function openConversation(chat: PlanChat): Promise<void> {
   const { id: sessionId, projectId } = chat.session;
   if (!(await baseDeps.chatRepo.getSession(sessionId))) await baseDeps.chatRepo.upsertSession(chat.session);
   chat.session = await emailState.ensureTestingEmailPolicyAttached(chat.session);
-  const [memoryItems, knownIssues, accounts] = await Promise.all([
+  const [memoryItems, knownIssues, accounts, runs] = await Promise.all([
     baseDeps.memoryRepo.list(projectId),
     baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] }),
     listTestAccounts(baseDeps, projectId),
+    baseDeps.testPlanV2RunRepo.list?.(chat.plan.id),
   ]);
   Object.assign(chat, { memoryItems, accounts });
   await seedSessionCredentials(sessionId, projectId, baseDeps);
@@ -168,7 +170,8 @@ async function openConversation(chat: PlanChat): Promise<void> {
 
   const trace = await runtime.ensureConversationTraceLoaded(chat.session);
   trimDanglingToolCalls(runtime, trace);
-  const facts = { ...surfaceOf(chat.session), memoryItems, knownIssues };
+  const lastRun = runs?.find(({ status }) => status !== 'running');
+  const facts = { ...surfaceOf(chat.session), memoryItems, knownIssues, lastRun };
   runtime.systemPromptText = await buildRunnerPrompt(chat, facts);
   trace.splice(0, 1, { role: 'user', parts: [{ text: runtime.systemPromptText }] });
 }

@@ -50,6 +50,14 @@ test('a proposal ends a run without a verdict', async () => {
   expect(store.messages.map(({ actionName }) => actionName)).toContain('propose_update');
 });
 
+test('the account of a single run does not get into the saved plan', async () => {
+  const { run, script, store } = newRunner({ steps });
+  script([callTool('propose_update', { reason: 'So', ...update(1, { text: 'Log in', type: 'setup' }) })]);
+  await run({ credentialRoleOverrides: [{ stepIndex: 0, credentialRole: 'bob' }] });
+  const proposal = store.messages.find(({ actionName }) => actionName === 'propose_update');
+  expect(proposal?.actionArgs).toMatchObject({ newStep: { credentialRole: 'admin' } });
+});
+
 test.each([
   ['Use the member role once', true],
   ['только на этот запуск', true],

@@ -22,7 +22,9 @@ export async function handleProposeUpdate(
   { iteration }: ToolCallContext,
 ): Promise<ToolCallResult> {
   const { run, chat } = runtime;
-  const { plan, messageHost } = runtime.turn;
+  const { messageHost } = runtime.turn;
+  // The account of a single run must not find its way into the saved plan.
+  const plan = run?.authoredPlan ?? runtime.turn.plan;
   const args = normalizeCredentialRoleProposalArgs(plan, call.args);
   const refusal = validateCredentialRoleProposal(plan, args);
   if (refusal) return answer({ status: 'rejected', ...refusal });

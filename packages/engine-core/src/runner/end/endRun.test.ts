@@ -22,6 +22,12 @@ test.each<[error: unknown, status: string, reason: string, summary: RegExp]>([
   [new Error('GET /orders/cancelled was aborted'), 'error', 'error', /^GET \/orders\/cancelled was aborted$/],
   [new Error('{"error":{"message":"Model is busy"}}'), 'error', 'error', /^Model is busy$/],
   [new Error('page.goto: net::ERR_FAILED\nCall log:'), 'error', 'error', /^net::ERR_FAILED$/],
+  [
+    new Error('page.goto: net::ERR_CONNECTION_REFUSED at http://localhost:3000/cart'),
+    'error',
+    'error',
+    /^localhost:3000 could not be reached \(ERR_CONNECTION_REFUSED\)/,
+  ],
   [new Error('prompt is too long'), 'error', 'error', /^I collected partial evidence/],
   [unseen, 'blocked', 'browser_unobservable', /^The test browser stopped being observable/],
   [`Error: SlowSiteError: ${slowSite.message}`, 'blocked', 'blocked_by_issue', /too slow to respond/],

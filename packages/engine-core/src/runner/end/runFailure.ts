@@ -5,6 +5,7 @@ import {
   recoverPageGuardError,
   recoverSlowSiteError,
 } from '../../errors/blockErrors.ts';
+import { classifyBrowserError } from '../../errors/browserErrors.ts';
 import { classifyDeviceInitError } from '../../errors/deviceErrors.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../../errors/llmErrorText.ts';
@@ -51,7 +52,7 @@ export async function settleFailure(run: PlanRun, thrown: unknown): Promise<void
   if (error) runtime.emit('session:error', { sessionId: session.id, error });
 }
 
-export function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
+function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
   const error =
     recoverPageGuardError(thrown) ?? recoverPreflightError(thrown) ?? recoverSlowSiteError(thrown) ?? thrown;
   const text = wordsFor(run, error);
@@ -93,6 +94,10 @@ export function wordsFor({ session }: Pick<PlanRun, 'session'>, error: unknown):
   if (isProviderLocationUnsupportedErrorMessage(text)) return providerUnavailableSummaryMessage();
   const device = session.config.platform === 'mobile' && classifyDeviceInitError(text);
   if (device) return device.sanitized;
+  const { errorClass, host, code } = classifyBrowserError(error);
+  if (errorClass === 'permanent_network' && host) {
+    return `${host} could not be reached (${code}). Make sure that the app is running and that its address is right, then try again.`;
+  }
   const navigation = /page\.goto:\s*(.+)/.exec(text)?.[1];
   const { statusCode } = (error ?? {}) as { statusCode?: number };
   return navigation ?? friendlyLlmErrorText(text, { modelId: session.config.model, statusCode });

@@ -100,6 +100,30 @@ test('the last page of an action step is the one that the next step finds', asyn
   expect(shows(2)).toBe(false);
 });
 
+test('a page that could not be read is neither seen nor the same as before', async () => {
+  const {
+    begin: beginAt,
+    answered,
+    run,
+    app,
+  } = begin([verify('Check that the lamp is gone')], { '/': page('', { Remove: '/' }) });
+  const [step] = run.steps;
+  beginAt(1);
+  app.unread = 'late';
+  await answered('screenshot');
+  expect(step?.isObserved).toBe(false);
+  app.unread = undefined;
+  await answered('screenshot');
+  expect(pageOf(step!)).toBeDefined();
+
+  app.unread = 'late';
+  await answered('screenshot');
+  expect(pageOf(step!)).toBeDefined();
+  await answered('click_at', { label: 'Remove' });
+  await answered('screenshot');
+  expect(pageOf(step!)).toBeUndefined();
+});
+
 test('a step may look at several pages, but only at the latest state of each', async () => {
   const total = { check: 'The total is kept', expectedValue: '€435.00' };
   const steps: PlanStep[] = [

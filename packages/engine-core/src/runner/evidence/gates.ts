@@ -5,7 +5,7 @@ import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
 import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
-import { isLooking, recordLook, seenAhead } from './observations.ts';
+import { isLooking, recordLook, seenAhead, wasSeen } from './observations.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './wholePages.ts';
 
 const refuse = (error: string): ToolCallResult => ({
@@ -13,6 +13,18 @@ const refuse = (error: string): ToolCallResult => ({
   isMetaTool: true,
   resetLoopDetector: true,
 });
+
+const demands = ownNotes(() => ({ count: 0, looks: 0 }));
+const MOST_DEMANDS = 3;
+
+/** Who does not look for all that would be refused for ever. What nobody has seen does not pass in the end. */
+function isInVain(run: PlanRun): boolean {
+  const demand = demands(run);
+  const { length } = run.looks.filter(look => wasSeen(run, look));
+  demand.count = demand.looks === length ? demand.count + 1 : 1;
+  demand.looks = length;
+  return demand.count > MOST_DEMANDS;
+}
 
 /** The ways to look that the model has. */
 function waysToLook({ session: { config } }: PlanRun): string {
@@ -115,7 +127,7 @@ export function reuseEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult 
 /** On a verify step that nobody has looked at yet, only looking is allowed. */
 export function demandEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult | undefined {
   const { currentStep: step } = run;
-  if (!step?.isVerify || step.isObserved || isLooking(name)) return undefined;
+  if (!step?.isVerify || step.isObserved || isLooking(name) || isInVain(run)) return undefined;
   return {
     ...refuse(
       `Step ${step.index} requires explicit verification evidence before any other browser action. Call ${waysToLook(run)} for: ${step.step.text}`,
@@ -139,7 +151,7 @@ export function demandSkippedEvidence(run: PlanRun, before: number): ToolCallRes
   const step = run.steps.find(
     ({ index, isVerify, isObserved, isSkipped }) => index < before && isVerify && !isObserved && !isSkipped,
   );
-  if (!step) return undefined;
+  if (!step || isInVain(run)) return undefined;
   step.wasReopened = true;
   beginStep(run, step);
   return refuse(

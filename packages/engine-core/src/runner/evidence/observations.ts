@@ -30,6 +30,7 @@ export function recordLook(
   const look = lookOf(run, call, result);
   if (!look) return;
   bookLook(run, look);
+  if (!wasSeen(run, look)) return;
   const { currentStep: current } = run;
   const { response } = result;
   if (current?.isVerify && isLooking(call.name)) {
@@ -39,16 +40,22 @@ export function recordLook(
   markAhead(run, look, result);
 }
 
+/** Whether the model has got to see anything of the page. */
+export const wasSeen = ({ session }: PlanRun, { unread, picture }: Look): boolean =>
+  unread !== 'late' || (Boolean(picture) && !session.config.snapshotOnly);
+
 /** Nothing when the answer shows nothing. */
 export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallResult): Look | undefined {
   const { response, message, screenshotBase64: picture, loopDetectorUpdate: update } = result;
   const outline = textOf(response.pageSnapshot) || textOf(result.groundingSnapshot);
-  if (!outline && !picture) return undefined;
+  const { groundingUnread: unread } = result;
+  if (!outline && !picture && !unread) return undefined;
   return {
     ...newLook(run, name),
     intent: textOf(args.intent) || undefined,
     outline,
     outlineKind: result.groundingSnapshotKind,
+    unread,
     canvasDominant: result.groundingCanvasDominant ?? update?.canvasDominant ?? false,
     url: update?.url ?? textOf(response.url),
     picture,
@@ -115,7 +122,7 @@ function markAhead(run: PlanRun, look: Look, result: ToolCallResult): void {
     } else if (pageSnapshotMatchesVerifyStep(look.outline, step.step)) {
       if (stepMarkerFoldEnabled()) continue;
       mark(step);
-      const verifyEvidence = `Captured matching evidence for upcoming verify step ${step.index}: ${step.step.text}. Use this evidence for the verify step before changing the form state.`;
+      const verifyEvidence = `Captured matching evidence for upcoming verify step ${step.index}: ${step.step.text}. Use this evidence for the verify step before changing the form state, and judge for yourself whether it bears the step out.`;
       result.response = { ...result.response, verifyEvidence };
     }
   }
@@ -145,6 +152,7 @@ async function lookAtWeb(run: PlanRun): Promise<Look | undefined> {
     ...newLook(run, 'screenshot'),
     outline: pageTextOf(page),
     outlineKind: page.snapshotKind,
+    unread: page.unread,
     canvasDominant: page.canvasDominant === true,
     url: page.url,
     picture: page.screenshot || undefined,

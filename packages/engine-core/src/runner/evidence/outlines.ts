@@ -23,8 +23,14 @@ function isSubstantial(outline: string): boolean {
   return false;
 }
 
-/** The latest readable page that speaks for the step. */
-export const pageOf = (step: StepFacts): Look | undefined => step.looks.findLast(isReadable);
+/** The latest readable page that speaks for the step; none when nobody knows what has become of it. */
+export function pageOf({ looks }: StepFacts): Look | undefined {
+  const page = looks.findLast(isReadable);
+  const isLost = ({ unread, epoch }: Look) =>
+    // Where nobody has done anything, a page that answers late is still the same.
+    unread === 'blank' || (unread === 'late' && epoch !== page?.epoch);
+  return page && looks.slice(looks.indexOf(page)).some(isLost) ? undefined : page;
+}
 
 /**
  * The pages on which something may have stood for the step, newest first. While nobody does anything, the latest page is

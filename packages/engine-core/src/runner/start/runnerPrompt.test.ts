@@ -1,4 +1,4 @@
-import type { PlanStep, SessionConfig } from '@zorvanta/shared-types';
+import type { PlanStep, SessionConfig, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { PlanChat } from '../chat/planChat.ts';
@@ -89,4 +89,45 @@ test('the plan stands there as it is graded and typed', async () => {
 5. [ACTION] Click "Brass lamp"`,
   );
   expect(prompt).toContain('- order number: BW-1204\n');
+});
+
+test('who talks about a plan sees it as it is saved, and how its last run ended', async () => {
+  const [look] = LAMP_STEPS.slice(1);
+  const steps: PlanStep[] = [
+    { type: 'setup', text: 'Sign in', authRole: 'login' },
+    { type: 'action', text: 'Enter {{unique}} as the name' },
+    { ...look!, criteria: [{ check: 'The lamp costs €435.00', expectedValue: '€435.00', strict: true }] },
+  ];
+  const { runtime, store, plan } = newRunner({ steps });
+  const chat = new PlanChat(runtime, { session: store.session, plan, signal: new AbortController().signal });
+  const lastRun: TestPlanV2Run = {
+    ...{ id: 'run', testPlanId: plan.id, projectId: 'p1', sessionId: 'chat', createdAt: 1, updatedAt: 1 },
+    status: 'failed',
+    summary: 'The price is wrong.',
+    stepResults: [
+      { stepIndex: 2, status: 'passed' },
+      {
+        stepIndex: 3,
+        status: 'failed',
+        step: look,
+        criteriaResults: [
+          { check: 'The lamp costs €435.00', strict: true, passed: false, note: 'It costs "€4.35"' },
+        ],
+      },
+    ],
+  };
+  const prompt = await buildRunnerPrompt(chat, { ...web, lastRun });
+  expect(prompt).toContain(`1. [SETUP] Sign in (authRole: "login")
+2. [ACTION] Enter {{unique}} as the name
+3. [VERIFY] Check the price
+   1. The lamp costs €435.00 (expectedValue: "€435.00", strict: true)
+`);
+  expect(prompt).toContain(`ended as "failed". The price is wrong.
+- Step 3 "Check the price": failed.
+  - The lamp costs €435.00: It costs "€4.35"
+All other steps passed.
+`);
+  expect(prompt).not.toContain('numbers of that time');
+  chat.plan = { ...plan, steps: steps.slice(1) };
+  expect(await buildRunnerPrompt(chat, { ...web, lastRun })).toContain('numbers of that time');
 });

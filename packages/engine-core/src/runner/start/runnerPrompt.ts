@@ -1,5 +1,10 @@
 // What the Runner's model is told: order and conditions of the sections. Their texts stand in `prompts/`.
-import { type IssueRecord, isUploadStep, type ProjectMemoryItem } from '@zorvanta/shared-types';
+import {
+  type IssueRecord,
+  isUploadStep,
+  type ProjectMemoryItem,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import type { ToolSetRequest } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
 import { resolveUploads } from '../../plans/uploadFiles.ts';
@@ -7,8 +12,13 @@ import { buildBrowserActingSection, buildBrowserTroubleSection } from '../../pro
 import { buildKnownIssuesSection } from '../../prompts/knownIssues.ts';
 import { buildProjectMemorySection, credentialToolName } from '../../prompts/memorySection.ts';
 import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../../prompts/mobile/acting.ts';
-import { buildPlanChatSection, CHAT_INTRODUCTION } from '../../prompts/runner/chat.ts';
-import { buildPlanSection, buildRunMemorySection, type PrintedStep } from '../../prompts/runner/plan.ts';
+import { buildLastRunSection, buildPlanChatSection, CHAT_INTRODUCTION } from '../../prompts/runner/chat.ts';
+import {
+  buildPlanSection,
+  buildRunMemorySection,
+  buildSavedPlanSection,
+  type PrintedStep,
+} from '../../prompts/runner/plan.ts';
 import {
   buildExecutionSection,
   buildRunIntroduction,
@@ -24,6 +34,8 @@ export interface PromptFacts extends ToolSetRequest {
   memoryItems: readonly ProjectMemoryItem[];
   /** Confirmed and dismissed ones. */
   knownIssues: readonly IssueRecord[];
+  /** For a conversation. */
+  lastRun?: TestPlanV2Run;
 }
 
 /**
@@ -41,6 +53,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     snapshotOnly,
     marksVerifyStepsAlone: stepMarkerFoldEnabled(),
   };
+  const printed = { title: plan.title, steps: await printedSteps(turn) };
   const mayUpload = !run || plan.steps.some(isUploadStep);
   return [
     run ? buildRunIntroduction(surface) + buildExecutionSection(surface) + REPORT_SECTION : CHAT_INTRODUCTION,
@@ -53,13 +66,10 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     buildEmailSection(config, { reader: 'runner', isMobile }),
     buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
     buildKnownIssuesSection(facts.knownIssues, { areReportedAgain: true }),
-    buildPlanSection({
-      title: plan.title,
-      steps: await printedSteps(turn),
-      beganSignedIn: run?.beganSignedIn ?? false,
-      timestamp: tokenTimestamp,
-    }),
-    run && buildRunMemorySection(run.memory),
+    run
+      ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, timestamp: tokenTimestamp })
+      : buildSavedPlanSection(printed),
+    run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),
     `Today is ${currentDate()}.\n`,
   ]
     .filter(Boolean)

@@ -85,6 +85,12 @@ test.each<[about: string, texts: string[], work: Work, verdicts: string[]]>([
     [[1, 'Brass lamp', 'Menu'], [2]],
     [DONE, 'not done'],
   ],
+  [
+    'the context menu of a control that must not be opened',
+    ['Do not click "Profile", but open its context menu'],
+    [[1, ['right_click_at', { label: 'Profile' }]]],
+    [DONE],
+  ],
   ['a condition that did not hold', ['If a banner asks for cookies, click "Accept all"'], [[1]], [DONE]],
   [
     'an abstention',
@@ -136,6 +142,8 @@ test('a control that the step warns of is refused once, and used it fails the st
   expect(answers.map(({ status }) => status)).toEqual(['step_deviation_rejected', 'ok', 'ok']);
   expect(answers[1]!.instruction).toContain('Off-plan');
   expect(verdicts[0]).toBe('clicked "Sign in with Google", but step 1 rules it out');
+  const twice = await judge(texts, [[1, ['double_click_at', { label: 'Sign in with Google' }]]]);
+  expect(twice.answers[0]!.status).toBe('step_deviation_rejected');
 
   // The next step wants it, and its marker was forgotten.
   const next = await judge(texts, [[1, 'Sign in', 'Sign in with Google']]);

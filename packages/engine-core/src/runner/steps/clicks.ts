@@ -17,11 +17,14 @@ const inQuotes = (names: readonly string[], joint: string): string =>
 
 // ---- Controls that a step warns of
 
+/** Others only ask what can be done with a control: "Do not open the file, use its context menu". */
+const USES: ReadonlySet<string> = new Set(['click_at', 'double_click_at']);
+
 /** Once for each step: who insists shall not be held up for ever, but the step will not pass. */
 export function refuseForbiddenClick(run: PlanRun, { name, args }: ToolCall): ToolCallResult | undefined {
   const { currentStep: step, runtime } = run;
   const label = textOf(args.label).trim();
-  if (!step || name !== 'click_at' || !label || killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
+  if (!step || !USES.has(name) || !label || killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
   const note = forbiddenClicks(step);
   if (note.wasRefused || !isForbidden(run, step, label)) return undefined;
   note.wasRefused = true;
@@ -73,10 +76,9 @@ export function recordClick(
   // Scripts mostly read.
   const isDeed = call.name === 'run_js' ? changes.length > 0 : call.name !== 'wait' && !isLooking(call.name);
   if (!isDeed || !hasSucceeded(response)) return;
-  const { isClick, names } = noteDeed(run, call, result);
+  const [name] = noteDeed(run, call, result).names;
   const { currentStep: step, runtime } = run;
-  const [name] = names;
-  if (!step || !isClick || !name || !isForbidden(run, step, name)) return;
+  if (!step || !USES.has(call.name) || !name || !isForbidden(run, step, name)) return;
   const description = `clicked "${name}", but step ${step.index} rules it out`;
   forbiddenClicks(step).deviations.push(description);
   runtime.log('warn', 'RunnerRuntime', 'step_deviation_recorded', { stepIndex: step.index, description });

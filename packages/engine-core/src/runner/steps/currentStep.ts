@@ -6,6 +6,7 @@ import { answer } from '../../runtime/toolAnswer.ts';
 import { demandSkippedEvidence } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
+import { findForgottenLooks } from './forgottenMarkers.ts';
 import { releasePinnedField } from './verbatimInput.ts';
 
 export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResult {
@@ -17,6 +18,7 @@ export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResu
     const details = { requested: args.stepIndex, clamped: stepIndex, stepCount: steps.length };
     runtime.log('warn', 'RunnerRuntime', 'signal_step:clamped', details);
   }
+  findForgottenLooks(run, stepIndex);
   const refusal = demandSkippedEvidence(run, stepIndex);
   if (refusal) return refusal;
   const step = run.step(stepIndex);

@@ -22,9 +22,12 @@ export interface Deed {
   isNameless: boolean;
   /** Names of uploaded files. */
   files: string[];
+  /** How many pages had been seen by then, its own included. */
+  looks: number;
 }
 
 const deedsOf = ownNotes<Deed[]>(() => []);
+export const deedsIn = (run: PlanRun): readonly Deed[] => deedsOf(run);
 
 const CLICKS: ReadonlySet<string> = new Set([
   ...['click_at', 'double_click_at', 'right_click_at', 'mobile_tap', 'mobile_long_press'],
@@ -40,6 +43,7 @@ export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): 
     isClick,
     isNameless: (isClick && names.length === 0 && !result.noObservedEffect) || isUnseenClick(call, result),
     files: call.name === 'upload_file' ? [call.args.filePaths].flat().map(textOf).map(fileNameOf) : [],
+    looks: run.looks.length,
   };
   deedsOf(run).push(deed);
   return deed;
@@ -108,7 +112,7 @@ function spareDeeds(run: PlanRun, step: StepFacts): Deed[] {
 }
 
 /** By its quoted controls; a step without any may say it in plain words: "Add the lamp to the cart" */
-function speaksOf(run: PlanRun, step: StepFacts, { names, written }: Deed): boolean {
+export function speaksOf(run: PlanRun, step: StepFacts, { names, written }: Deed): boolean {
   const controls = controlsOf(run, step);
   const said = [...names, written].filter(Boolean);
   if (said.some(name => (findNamedControl(controls, name)?.kind ?? 'forbidden') !== 'forbidden')) return true;

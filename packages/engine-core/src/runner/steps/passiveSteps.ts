@@ -9,7 +9,8 @@ const beginningWith = (verbs: string): RegExp =>
 const PASSIVE = beginningWith(
   [
     'wait|look|make sure|ensure|check (?:that|whether|if)|verify|confirm that|read|note|remember|observe|watch|take a|save .{0,60}memory',
-    "leave|keep|stay|skip|do not|don['’]t",
+    'given|assume|you (?:are|should)|be on|locate|identify|count|compare|inspect|review|memori[sz]e|scroll',
+    "leave|keep|stay|remain|skip|do not|don['’]t",
     'warten?|schaue?n?|lies|lesen|merken?|notieren?|prüfen?|lassen?|bleiben?',
     'attend(?:s|re|ez)|regarde[rz]?|lis|lire|lisez|note[rz]?|laisse[rz]?|ne',
     'esper[ae]r?|mir[ae]r?|lee[r]?|anot[ae]r?|dej[ae]r?|no',
@@ -23,6 +24,11 @@ const ACTS = matcherOf(
     'puls\\p{L}*|elig\\p{L}*|escrib\\p{L}*|enví\\p{L}*|añad\\p{L}*|elimin\\p{L}*',
   ].join('|'),
 );
+
+/** Whether its words leave no doubt that something has to be done. */
+export const demandsDeed = (stepText: string): boolean => BEGINS_TO_ACT.test(stepText);
+const BEGINS_TO_ACT = new RegExp(`^\\s*(?:please |bitte )?${ACTS.source}`, 'iu');
+
 const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
 
 /** What only a condition calls for may not have been called for. */

@@ -61,7 +61,33 @@ function askForSecondTry(
 
 // ---- Defects
 
+const refusals = ownNotes(() => ({ inAnswer: -1, hasHeldBack: false }));
+
 export async function handleReportIssue(
+  runtime: RunnerRuntime,
+  call: ToolCall,
+  context: ToolCallContext,
+): Promise<ToolCallResult> {
+  const result = await fileIssue(runtime, call, context);
+  if (runtime.run && result.response.status !== 'reported') {
+    refusals(runtime.run).inAnswer = context.iteration;
+  }
+  return result;
+}
+
+/** The end of a run, in the same answer as a refused issue: nobody has read why, and the defect would be lost. */
+export function readRefusalFirst(run: PlanRun, { iteration }: ToolCallContext): ToolCallResult | undefined {
+  const refusal = refusals(run);
+  if (refusal.hasHeldBack || refusal.inAnswer !== iteration) return undefined;
+  refusal.hasHeldBack = true;
+  return answer({
+    status: 'issue_refused',
+    instruction:
+      'The run goes on, because a report_issue of this answer was refused. Read why, report the defect again if it holds, and then end the run.',
+  });
+}
+
+async function fileIssue(
   runtime: RunnerRuntime,
   call: ToolCall,
   context: ToolCallContext,
@@ -99,7 +125,8 @@ export async function handleBlocked(
 ): Promise<ToolCallResult> {
   const { run } = runtime;
   const refusal =
-    (run && refuseUntriedAccount(run)) ?? (await maybeRejectBlockedNegativeState(runtime, call, context));
+    (run && (readRefusalFirst(run, context) ?? refuseUntriedAccount(run))) ??
+    (await maybeRejectBlockedNegativeState(runtime, call, context));
   if (refusal) return refusal;
   const second = run ? askForSecondTry(run, call, 'block_rejected') : {};
   if ('response' in second) return second;

@@ -1,6 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { callTool, HONEST_RUN, LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { wasDone } from './clicks.ts';
 
 beforeEach(() => {
@@ -255,6 +255,19 @@ test('an issue tells of its run, and a stalled network gets a second try', async
   });
   expect(JSON.stringify(stored)).not.toContain('The whole page');
   expect(run.reportedIssues).toMatchObject([{ category: 'environment', stepIndex: 1 }]);
+});
+
+test('a run does not end before its agent has read why an issue was refused', async () => {
+  const { run, script, requests } = newRunner();
+  const issue = callTool('report_issue', {
+    title: 'The cart stays empty',
+    description: 'The "Brass lamp" is missing from the cart.',
+    ...{ severity: 'high', category: 'logical', confidence: 0.9, reproSteps: ['Add the lamp to the cart'] },
+  });
+  const last = HONEST_RUN.at(-1)!;
+  script([...HONEST_RUN.slice(0, -1), [...issue, ...last], [...issue, ...last]]);
+  expect((await run()).status).toBe('passed');
+  expect(JSON.stringify(requests.at(-1)?.prompt)).toContain('issue_refused');
 });
 
 test('a saved value is there for later steps and plans', async () => {

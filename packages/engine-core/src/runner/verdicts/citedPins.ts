@@ -10,12 +10,14 @@ import { citationSubstantiates } from '../../reading/citations.ts';
 import { PASSING_MESSAGE_ROLE, readOutline } from '../../reading/outline.ts';
 import { unifyQuotes } from '../../reading/words.ts';
 import { resolveTokens } from '../../textTokens.ts';
-import { pageOf } from '../evidence/outlines.ts';
-import type { PlanRun, StepFacts } from '../planRun.ts';
+import { isReadable, pageOf, pagesFor } from '../evidence/outlines.ts';
+import type { Look, PlanRun, StepFacts } from '../planRun.ts';
+import { askToLookAgain } from './askToLook.ts';
 import { amountsIn, isOwnWord, isWantedBy, textsIn } from './claimedTexts.ts';
-import { type Grade, type Report, refuse, type SendBack, type Stage, type StepReport } from './report.ts';
+import { type Grade, type Report, refuse, type Stage, type StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 import { isCount, isOnPages, pictureShows, showsValue, wasSeen } from './seenTexts.ts';
+import { contradictingState } from './shownStates.ts';
 
 export const holdToWhatWasSeen: Stage = async report => {
   const doubts = report.steps.flatMap(step => {
@@ -23,21 +25,33 @@ export const holdToWhatWasSeen: Stage = async report => {
     return step.grades.flatMap(grade => doubtOf(report, step, grade) ?? []);
   });
   if (doubts.length === 0) return undefined;
-  if (report.maySendBack('value_not_on_page')) return askToLook(doubts);
+  if (report.maySendBack('value_not_on_page')) {
+    return askToLookAgain(
+      'value_not_on_page',
+      doubts.map(doubt => ({
+        ...doubt,
+        problem: problemOf(doubt),
+        isShown: doubt.isShown && !doubt.contradiction,
+      })),
+    );
+  }
   await Promise.all(doubts.map(doubt => settle(report, doubt)));
   return undefined;
 };
 
-/** In a failed run, nobody may have come as far as the step. Who reports a pass has to look at every step first. */
+/** Nobody may have come as far as the step, or wanted to look. */
 function isCapped({ run, status }: Report, step: StepReport): boolean {
-  if (status === 'passed' || statusOf(step) !== 'passed') return false;
+  if (statusOf(step) !== 'passed') return false;
   const because = whyUnseen(step.facts) ?? (run.isConcluding ? whyStopped(run, step.facts) : undefined);
-  if (because) step.rulings.push({ by: 'holdToWhatWasSeen', atMost: 'warning', because });
-  return because !== undefined;
+  if (!because) return false;
+  const headline = `Failed: nobody looked at the app for step ${step.facts.index}.`;
+  const more = status === 'passed' ? ({ headline, failsRun: true } as const) : {};
+  step.rulings.push({ by: 'holdToWhatWasSeen', atMost: 'warning', because, ...more });
+  return true;
 }
 
-const whyUnseen = ({ isVerify, isObserved }: StepFacts): string | undefined =>
-  isVerify && !isObserved
+const whyUnseen = ({ isVerify, isObserved, wasShown }: StepFacts): string | undefined =>
+  isVerify && !isObserved && !wasShown
     ? 'Nobody looked at the app for this step, so its pass is not confirmed.'
     : undefined;
 
@@ -55,21 +69,22 @@ interface Doubt {
   isShown: boolean | undefined;
   /** The model names something else, or nothing at all. */
   isUncited: boolean;
-  /** It should have gone, and stands there still. */
-  isLeft?: true;
+  /** What the page says against it, in a clause for people. */
+  contradiction?: string;
 }
 
 /** Refuses at once what contradicts itself. */
 function doubtOf(report: Report, step: StepReport, grade: Grade): Doubt | undefined {
   const { criterion, result, said } = grade;
   if (!result.passed || result.unauthored) return undefined;
-  const contradiction = detectCriterionSelfContradiction(criterion?.check ?? result.check, said.note);
-  if (contradiction.verdict === 'contradicted' && noteRefutesCriterionEnabled()) {
+  const check = criterion?.check ?? result.check;
+  const { verdict } = detectCriterionSelfContradiction(check, said.note);
+  if (verdict === 'contradicted' && noteRefutesCriterionEnabled()) {
     refuse(grade, 'selfContradiction', 'Reported passed, but its own note says the opposite.');
     return undefined;
   }
-  const left = textLeft(step.facts, criterion?.check ?? result.check);
-  if (left) return { step, grade, text: left, isShown: true, isUncited: false, isLeft: true };
+  const contradiction = contradictionOf(step.facts, check);
+  if (contradiction) return { step, grade, text: '', isShown: true, isUncited: false, contradiction };
   return pinOf(criterion, report.run.tokenTimestamp)
     ? doubtOfPin(report, step, grade)
     : doubtOfClaim(report, step, grade);
@@ -100,10 +115,20 @@ const GONE =
   /"([^"]{2,80})"((?: \p{L}+){0,2}?) (?:(?:is|are) (?:no longer|not|never) (?:shown|visible|displayed|present|there)|(?:do|does) not appear|disappears?|(?:is|are|has|have) gone)(?: any ?more)?\.?$/iu;
 const ROLE = /^(?:button|link|dialog|heading|checkbox|tab|row|option|textbox)$/;
 
-function textLeft(step: StepFacts, check: string): string | undefined {
+/** What all pages of the step say: who is sent back to it may find it as a later step has left it. */
+function contradictionOf(step: StepFacts, check: string): string | undefined {
+  const found = pagesFor(step)
+    .filter(isReadable)
+    .map(page => {
+      const left = textLeft(page, check);
+      return left ? `the page still shows "${left}"` : contradictingState(page.outline, check);
+    });
+  return found.every(Boolean) ? found[0] : undefined;
+}
+
+function textLeft(page: Look, check: string): string | undefined {
   const [, text, kind = ''] = GONE.exec(unifyQuotes(check).trim()) ?? [];
-  const page = pageOf(step);
-  if (!text || !page) return undefined;
+  if (!text) return undefined;
   const wanted = kind.split(' ').find(word => ROLE.test(word));
   const isThere = readOutline(page.outline).some(
     ({ role, text: shown }) =>
@@ -135,32 +160,17 @@ function doubtOfClaim({ run }: Report, step: StepReport, grade: Grade): Doubt | 
 
 // ---- What becomes of them
 
-function problemOf({ text, isShown, isLeft }: Doubt): string {
-  if (isLeft) return `the page still shows "${text}"`;
+function problemOf({ text, isShown, contradiction }: Doubt): string {
+  if (contradiction) return contradiction;
   return isShown === false
     ? `no page of this run has shown "${text}"`
     : `the report does not say that "${text}" was seen`;
 }
 
-function askToLook(doubts: readonly Doubt[]): SendBack {
-  const places = doubts.map(doubt => {
-    const { criterionIndex, check } = doubt.grade.result;
-    return `step ${doubt.step.facts.index}, criterion ${criterionIndex ?? `"${check}"`}: ${problemOf(doubt)}`;
-  });
-  return {
-    reason: 'value_not_on_page',
-    response: {
-      offendingStepIndexes: [...new Set(doubts.map(({ step }) => step.facts.index))],
-      instruction: `Your run_complete passes criteria that the pages do not bear out — ${places.join('; ')}. Look at the app again where it still shows that state (call signal_step for the step first), then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that criterion has failed.`,
-    },
-    returnTo: doubts[0]!.step.facts,
-  };
-}
-
 /** The model insists. Only what stands there, or what somebody else reads off the picture, speaks for it now. */
 async function settle({ run }: Report, doubt: Doubt): Promise<void> {
-  const { step, grade, text, isShown, isUncited, isLeft } = doubt;
-  if (isShown && !isLeft && !namesOther(grade, text)) return;
+  const { step, grade, text, isShown, isUncited, contradiction } = doubt;
+  if (isShown && !contradiction && !namesOther(grade, text)) return;
   const check = grade.criterion?.check ?? grade.result.check;
   const isRead = isShown ? undefined : await pictureShows(run, step.facts, check, text);
   if (isRead) return;

@@ -1,17 +1,22 @@
 // Which words of a note or a check are meant letter by letter, so that a page has to show them.
+import { isDifference } from '../../grading/values/wantedValues.ts';
 import { citationSubstantiates } from '../../reading/citations.ts';
-import { amountOf } from '../../reading/money.ts';
+import { amountOf, compareAmounts } from '../../reading/money.ts';
 import { isDeniedAt, matcherOf } from '../../reading/negation.ts';
+import { numbersIn } from '../../reading/numbers.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
 import { isCount } from './seenTexts.ts';
+
+/** Models quote outlines as they read them: "Milk [checked]" */
+const STATES = / ?\[[\w-]+(?:=[^\]]*)?\]/g;
 
 /** Without those that the text says are not there, and without what stands between two long ones. */
 function quotesOf(text = ''): string[] {
   const plain = unifyQuotes(text);
   return quotesIn(plain)
     .filter(({ start, end }) => !/\s/.test(plain[start + 1]!) && !isDeniedAt(plain, start, end))
-    .flatMap(({ quote }) => quote.split(/…|\.{3}/))
+    .flatMap(({ quote }) => quote.replace(STATES, '').split(/…|\.{3}/))
     .filter(quote => /[\p{L}\p{N}]/u.test(quote) && !isCount(quote));
 }
 
@@ -28,9 +33,19 @@ export function isWantedBy(check: string, text: string): boolean {
   );
 }
 
-/** The page looks "clean". */
+/** The page looks "clean", and the balance has gone down by "€50": such words need not stand anywhere. */
 export const isOwnWord = (quote: string, check: string): boolean =>
-  /^\p{Ll}+$/u.test(quote) && !citationSubstantiates(check, quote);
+  (/^\p{Ll}+$/u.test(quote) && !citationSubstantiates(check, quote)) || isDifferenceIn(check, quote);
+
+function isDifferenceIn(check: string, text: string): boolean {
+  const amount = amountsIn(text).length > 0 && amountOf(text);
+  return (
+    !!amount &&
+    numbersIn(check).some(
+      wanted => compareAmounts(amount, wanted) !== 'other' && isDifference(check, wanted.start, wanted.end),
+    )
+  );
+}
 
 /** What is meant letter by letter. */
 export const textsIn = (text: string | undefined): string[] => [

@@ -3,6 +3,7 @@ import { killSwitchDisabled } from '../../featureFlags.ts';
 import { quotedControlsForStep } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deviationsOf, wasDone } from '../steps/clicks.ts';
+import { demandsDeed } from '../steps/passiveSteps.ts';
 import type { Report, SendBack, Stage, StepReport } from './report.ts';
 import { numbersOf, statusOf } from './rulings.ts';
 
@@ -48,10 +49,12 @@ function askToDo(steps: readonly StepReport[]): SendBack {
   };
 }
 
-/** Without a named control, it may have been done in a way that nobody can tell. In a failed run, it was never reached. */
+/** A step that quotes nothing may have been done in a way that nobody can tell. In a failed run, it was never reached. */
 function ruleUndone(report: Report, step: StepReport): void {
-  const namesControl = quotedControlsForStep(step.facts.step.text).expected.length > 0;
-  const atMost = namesControl && report.status === 'passed' ? 'failed' : 'warning';
+  const { text } = step.facts.step;
+  const { expected, mentioned } = quotedControlsForStep(text);
+  const isExact = expected.length > 0 || (mentioned.length > 0 && demandsDeed(text));
+  const atMost = isExact && report.status === 'passed' ? 'failed' : 'warning';
   const because = 'Reported passed, but no action of this run carried out this step.';
   step.rulings.push({ by: 'checkObedience', atMost, because });
 }

@@ -56,6 +56,8 @@ test.each<[string, string | undefined, object]>([
   ['The "Help" button is no longer shown', undefined, { note: 'There is only a link' }],
   ['The "Loading" message disappears', undefined, { note: 'It is gone' }],
   ['The layout is fine', undefined, { note: 'It looks "clean"' }],
+  ['The total has gone down by €50', undefined, { observed: '-€50' }],
+  ['The lamp is listed', undefined, { note: 'listitem "Brass lamp [selected]"' }],
   ['"Pay" cannot be clicked', undefined, { note: 'The button is "disabled", as "Click "Buy"" left it' }],
 ])('who passes "%s" (%s) with %j is believed at once', async (check, expectedValue, said) => {
   const steps: PlanStep[] = [verify({ check, expectedValue }), { type: 'action', text: 'Click "Buy"' }];
@@ -251,7 +253,9 @@ test('somebody who reads the text off the picture saves the pass, and is asked o
 
 test.each<[string, string, string | undefined, string[], StepStatus]>([
   ['names its control', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
+  ['names what to enter', 'Enter "Quinn" into "Name"', undefined, ['step_not_done'], 'failed'],
   ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'warning'],
+  ['may tell a state', 'La pagina "Carrello" è aperta', undefined, ['step_not_done'], 'warning'],
   ['was done', 'Click "Pay"', 'Pay', [], 'passed'],
 ])('an action step that %s: %s, clicked: %s', async (_, text, control, sentBack, expected) => {
   const during = (run: PlanRun) => {
@@ -272,16 +276,27 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
 
 test('in a failed run, a step that nobody looked at or whose wait failed is not confirmed', async () => {
   const during = ({ steps }: PlanRun) => {
-    steps[1]!.isObserved = false;
-    steps[2]!.openCheck = { awaited: 'Thank you', error: '', at: 0 };
+    steps[2]!.isObserved = false;
+    steps[3]!.openCheck = { awaited: 'Thank you', error: '', at: 0 };
   };
   const rows = [
     { ...row(1), status: 'failed' as const },
-    ...[2, 3, 4].map(index => row(index, grade(1, 'Listed'))),
+    { ...row(2), status: 'skipped' as const },
+    ...[3, 4, 5].map(index => row(index, grade(1, 'Listed'))),
   ];
-  const steps = [1, 2, 3, 4].map(() => verify(LAMP));
+  const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
+  const steps = [verify(LAMP), pay, verify(LAMP), verify(LAMP), verify(LAMP)];
   const { statuses } = await insist({ steps }, rows, { status: 'failed', during });
-  expect(statuses).toEqual(['failed', 'warning', 'warning', 'passed']);
+  expect(statuses).toEqual(['failed', 'skipped', 'warning', 'warning', 'passed']);
+});
+
+test('a pass that could not be compared with what was seen is not confirmed', async () => {
+  const during = ({ runtime }: PlanRun) => {
+    Object.assign(runtime.emailState, { _fetchedEmailTexts: [undefined] });
+  };
+  const check = { check: 'The link leads to https://shop.test/cart' };
+  const { statuses } = await insist({ steps: [verify(check)] }, [row(1, grade(1, 'It does'))], { during });
+  expect(statuses).toEqual(['warning']);
 });
 
 test('in the concluding turn nothing is sent back, and the step at which the run was stopped is not confirmed', async () => {

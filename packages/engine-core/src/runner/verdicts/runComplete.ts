@@ -6,16 +6,18 @@ import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
+import { findForgottenLooks } from '../steps/forgottenMarkers.ts';
 import { readReport } from './readReport.ts';
 import type { Report, SendBack, Stage } from './report.ts';
-import { runStatusOf, stepResultsOf, summaryOf } from './rulings.ts';
-import { STAGES } from './stages.ts';
+import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
+import { ADDITIONS, STAGES } from './stages.ts';
 
 export async function handleRunComplete(
   run: PlanRun,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
+  findForgottenLooks(run);
   const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
   if (refusal) return refusal;
   const report = readReport(run, call, context);
@@ -29,7 +31,7 @@ export async function handleRunComplete(
   return endTurnWith({ status: 'ok' });
 }
 
-/** A picture, a store or a judge that fails must not end the run. */
+/** What fails must not end the run. But nobody knows what a stage would have found, so no check passes without it. */
 async function judge(report: Report, stage: Stage): Promise<SendBack | undefined> {
   const { runtime, signal } = report.run;
   try {
@@ -38,7 +40,15 @@ async function judge(report: Report, stage: Stage): Promise<SendBack | undefined
     if (signal.aborted) throw error;
     const details = { stage: stage.name, error: messageOf(error) };
     runtime.log('error', 'RunnerRuntime', 'run_complete:stage_failed', details);
+    if (!ADDITIONS.has(stage)) leaveUnconfirmed(report);
     return undefined;
+  }
+}
+
+function leaveUnconfirmed({ steps }: Report): void {
+  const because = 'The pass could not be compared with what the run has seen, so it is not confirmed.';
+  for (const step of steps.filter(({ facts }) => facts.isVerify)) {
+    if (statusOf(step) === 'passed') step.rulings.push({ by: 'runComplete', atMost: 'warning', because });
   }
 }
 

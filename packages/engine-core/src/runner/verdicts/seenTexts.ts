@@ -68,8 +68,9 @@ function isInAddress(addresses: readonly string[], text: string): boolean {
   });
 }
 
-/** Texts that no page has to show: mail, answers of scripts, and what the plan wants typed and pressed. */
-const toldTexts = ({ runtime, steps, memory }: PlanRun): string[] => [
+/** Texts that no look has to show: the first page, mail, answers of scripts, and what the plan wants typed and pressed. */
+const toldTexts = ({ runtime, steps, memory, startPage }: PlanRun): string[] => [
+  startPage?.pageSnapshot ?? '',
   ...runtime.emailState._fetchedEmailTexts,
   ...memory.values(),
   ...steps.filter(({ isVerify }) => !isVerify).map(({ step }) => step.text),

@@ -14,9 +14,11 @@ import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
 import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
+import { reviewPasses } from './judges/reviewPasses.ts';
 import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
 import type { Stage } from './report.ts';
+import { checkServerErrors } from './serverErrors.ts';
 import { checkSetupNotes, countUngrounded } from './shadows.ts';
 
 /** Everything that a report goes through, in this order. */
@@ -37,9 +39,19 @@ export const STAGES: readonly Stage[] = [
   settleConflicts,
   demandEveryStep,
   checkObedience,
+  checkServerErrors,
+  reviewPasses,
   capContradictedNotes,
   capScreenErrors,
   capReportedIssues,
   countUngrounded,
   fileConflictIssue,
 ];
+
+/** They find no fault with a step, so that it stands as it is when one of them fails. */
+export const ADDITIONS: ReadonlySet<Stage> = new Set([
+  attachPictures,
+  checkSetupNotes,
+  countUngrounded,
+  fileConflictIssue,
+]);

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { tellPages } from './toldPages.ts';
+
+const ROWS = 3000;
+
+/** A long list of invoices, one of them paid. */
+const invoices = (paid?: number, more = ''): string =>
+  [
+    '- main:',
+    '  - table:',
+    '    - row:\n      - columnheader "Number"\n      - columnheader "Status"',
+    ...Array.from({ length: ROWS }, (_, index) => {
+      const status = index === paid ? 'Paid' : 'Open';
+      return `    - row:\n      - cell "INV-${1000 + index}" [ref=e${index}]\n      - cell "${status}"`;
+    }),
+    '  - generic:\n    - text: Page 1 of 1',
+    more,
+  ].join('\n');
+
+const tell = (before: string, after: string, about = 'The invoice INV-3900 is paid') =>
+  tellPages([{ about, before: { outline: before }, own: [{ outline: after }] }], []);
+
+test('of a long page a judge reads the record that the check speaks of, and what has changed in it', () => {
+  const { pages, views } = tell(invoices(), invoices(2900));
+  expect(views).toEqual([{ before: 1, own: [2] }]);
+  expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
+    'The same as page 2, except for',
+    'what stands only here:',
+    '- main:',
+    '- table:',
+    '- row: "INV-3900" | "Open"',
+    'what stands only on page 2:',
+    '- main:',
+    '- table:',
+    '- row: "INV-3900" | "Paid"',
+  ]);
+  expect(pages[1]).toContain('- row: columnheader "Number" | columnheader "Status"');
+  expect(pages[1]).toContain('- row: "INV-3900" | "Paid"');
+  expect(pages[1]!.length).toBeLessThan(25_000);
+});
+
+const TASKS = '- list:\n  - listitem: Taxes\n  - listitem: Visa\n  - listitem: Dentist';
+
+test.each([
+  ['that has not changed', TASKS, 'The same as page 2'],
+  ['in another order', '- list:\n  - listitem: Visa\n  - listitem: Taxes\n  - listitem: Dentist', TASKS],
+  ['of another kind', '- heading "Welcome"\n- button "Sign in"', TASKS],
+])('the page before one %s', (_about, after, told) => {
+  // Its address sets it apart.
+  const own = [{ url: 'https://tasks.test/after', outline: after }];
+  const { pages } = tellPages([{ about: '', before: { outline: TASKS }, own }], []);
+  expect(pages[0]).toBe(told);
+});
+
+test('what follows a record does not become a part of it', () => {
+  const outline = '- main:\n  - listitem:\n    - text: Buy milk\n  - generic:\n    - button "Add"';
+  const { pages } = tellPages([{ about: '', own: [{ outline }] }], []);
+  expect(pages).toEqual(['- main:\n  - listitem: Buy milk\n  - button "Add"']);
+});
+
+test('a table of plain boxes has its records on lines of their own as well', () => {
+  const payment = (to: string, amount: string) =>
+    `    - generic [ref=e1]:\n      - generic [ref=e2]:\n        - generic [ref=e3]: ${to}\n      - generic "${amount}" [ref=e4]`;
+  const rows = [payment('Ada', '5.00'), payment('Bo', '7.00'), payment('Cy', '9.00')];
+  const outline = ['- main:', '  - generic [ref=e9]:', ...rows, '  - generic:\n    - text: Page 1'].join(
+    '\n',
+  );
+  const { pages } = tellPages([{ about: '', own: [{ outline }] }], []);
+  expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
+    '- main:',
+    '- group: generic: Ada | generic "5.00"',
+    '- group: generic: Bo | generic "7.00"',
+    '- group: generic: Cy | generic "9.00"',
+    '- text: Page 1',
+  ]);
+});

@@ -1,0 +1,45 @@
+import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import type { ToolCallContext } from '../../contracts/loop.ts';
+import type { PlanRun } from '../planRun.ts';
+import { beginStep } from '../runRecord.ts';
+import { recordClick } from '../steps/clicks.ts';
+import { insist, LAMP, row, verify } from './reports.fixture.ts';
+import { recordServerErrors } from './serverErrors.ts';
+
+const VOUCHER = 'https://shop.test/api/voucher';
+const MESSAGE = { what: 'text' as const, before: '', after: 'Something went wrong' };
+
+test.each<[string, [url: string, status: number][], object[], string[], StepStatus]>([
+  ['has failed without a word', [[VOUCHER, 500]], [], ['server_failed'], 'failed'],
+  ['has failed with a message', [[VOUCHER, 500]], [MESSAGE], ['server_failed'], 'warning'],
+  [
+    'has worked at the second try',
+    [
+      [VOUCHER, 503],
+      [`${VOUCHER}?again`, 200],
+    ],
+    [],
+    [],
+    'passed',
+  ],
+  ['has refused', [[VOUCHER, 422]], [], [], 'passed'],
+  ['belongs to somebody else', [['https://numbers.example/count', 500]], [], [], 'passed'],
+])('a step passes without any check, but the server %s', async (_, writes, changes, sentBack, expected) => {
+  const during = (run: PlanRun) => {
+    beginStep(run, run.steps[0]!);
+    for (const [url, status] of writes) {
+      const click = { name: 'click_at', args: { label: 'Redeem' } };
+      const recentWrites = [{ method: 'POST', url, status, durationMs: 9 }];
+      const response = { status: 'ok', url: 'https://shop.test/cart', events: { recentWrites } };
+      for (const record of [recordClick, recordServerErrors]) {
+        record(run, click, {} as ToolCallContext, { response, changes } as never);
+      }
+    }
+  };
+  const steps: PlanStep[] = [{ type: 'action', text: 'Redeem the voucher' }, verify(LAMP)];
+  const rows = [row(1), row(2, { criterionIndex: 1, check: '', passed: true, note: 'Listed' })];
+  const { statuses, answers } = await insist({ steps }, rows, { during });
+  expect(answers).toEqual([...sentBack, 'ok']);
+  expect(statuses).toEqual([expected, 'passed']);
+});

@@ -1,0 +1,82 @@
+// Steps whose request the application's own server has failed to carry out. Without a check behind them, nobody would see it.
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { isTicking } from '../../loop/outcome.ts';
+import { registrableDomain } from '../../scope/navigationBoundary.ts';
+import { isLooking } from '../evidence/observations.ts';
+import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { deedsIn } from '../steps/deeds.ts';
+import type { SendBack, Stage, StepReport } from './report.ts';
+import { runStatusOf, statusOf } from './rulings.ts';
+
+interface ServerError {
+  step: StepFacts;
+  /** Such as "POST https://shop.test/api/voucher". */
+  request: string;
+  status: number;
+  /** The page did not react either. */
+  isSilent: boolean;
+}
+
+const errorsOf = ownNotes(() => ({ open: [] as ServerError[] }));
+
+/** What works at another try is made good. */
+export function recordServerErrors(
+  run: PlanRun,
+  { name }: ToolCall,
+  _context: ToolCallContext,
+  { response, changes = [] }: ToolCallResult,
+): void {
+  const notes = errorsOf(run);
+  // An answer may come while the next step is looked at already. Then nobody can tell what else the action has done.
+  const step = deedsIn(run).at(-1)?.step;
+  const isSilent = name !== 'wait' && !isLooking(name) && changes.every(isTicking);
+  for (const { method, url, status } of response.events?.recentWrites ?? []) {
+    const request = `${method} ${url.split('?', 1)}`;
+    notes.open = notes.open.filter(error => error.request !== request);
+    const isOwn = domainOf(url) === domainOf(response.url);
+    if (status < 500 || !step || !isOwn) continue;
+    notes.open.push({ step, request, status, isSilent });
+  }
+}
+
+const domainOf = (address: unknown): string => registrableDomain(URL.parse(`${address}`)?.hostname ?? '');
+
+export const checkServerErrors: Stage = report => {
+  // What the server has failed to do shows in the check that failed.
+  if (runStatusOf(report) === 'failed') return undefined;
+  const found = errorsOf(report.run).open.flatMap(error => {
+    const step = report.step(error.step.index);
+    return step && statusOf(step) === 'passed' ? { ...error, step } : [];
+  });
+  if (found.length > 0 && report.maySendBack('server_failed')) {
+    return askToRepeat(found);
+  }
+  const wasAsked = report.run.sentBack.has('server_failed');
+  for (const { step, request, status, isSilent } of found) {
+    const silence = isSilent ? ', and nothing changed on the page' : '';
+    step.rulings.push({
+      by: 'checkServerErrors',
+      // Where the page did react, the request may have been a side matter.
+      atMost: isSilent && wasAsked ? 'failed' : 'warning',
+      because: `The server answered ${request} with status ${status}${silence}.`,
+    });
+  }
+  return undefined;
+};
+
+function askToRepeat(
+  errors: readonly (Pick<ServerError, 'request' | 'status'> & { step: StepReport })[],
+): SendBack {
+  const places = errors.map(
+    ({ step: { facts }, request, status }) =>
+      `step ${facts.index} ("${facts.step.text}"), where the server answered ${request} with status ${status}`,
+  );
+  return {
+    reason: 'server_failed',
+    response: {
+      offendingStepIndexes: [...new Set(errors.map(({ step }) => step.facts.index))],
+      instruction: `Your run_complete passes ${places.join(', and ')}. Call signal_step for the step, repeat that action once, and look at what comes of it. If the server fails again, the step has failed: report the defect. Then resubmit run_complete.`,
+    },
+    returnTo: errors[0]!.step.facts,
+  };
+}
