@@ -112,40 +112,45 @@ const FAILURES: [string, Answer, RegExp][] = [
   ['nonsense', invalidJson(), /could not be read.*try again/],
 ];
 
-test.each(FAILURES)('%s ends in words for the user, whichever call meets it', async (_, failure, words) => {
-  /** What the user reads last when the calls of one kind fail. */
-  async function lastWordAfter(failing: RegExp, classification = 'QA_TASK_SPECIFIC'): Promise<string> {
-    const chat = newCoordinator({
-      deps: { model: scripted.model },
-      config: { model: 'google:gemini-3-flash-preview' },
-    });
-    const unless = (kind: string, answer: Scenario): Scenario =>
-      failing.test(kind) ? () => failure : answer;
-    const explorer: Scenario = ({ earlierRequests }) => WORK[earlierRequests] ?? REPORT;
-    scripted.play(
-      byRole({
-        classifier: {
-          when: systemSays("Classify the user's latest message"),
-          answer: unless('classifier', () => say(classification)),
-        },
-        child: { when: offersTool('assistant_v2_report'), answer: unless('child', explorer) },
-        lead: {
-          when: offersTool('present_checkpoint'),
-          answer: unless('lead', () => say('I have looked around.')),
-        },
-        others: { answer: unless('question', () => say('')) },
-      }),
-    );
-    await chat.runtime.sendMessage(chat.store.session, 'Test the cart');
-    const [card] = cardsOf(chat.store.messages, 'findings');
-    const { recommendation, rationale } = card?.data.verdict ?? {};
-    const last = chat.store.messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent);
-    return card ? `${recommendation}: ${rationale}` : last!.text!;
-  }
-  expect(await lastWordAfter(/lead/, 'QA_RECORDS')).toMatch(words);
-  expect(await lastWordAfter(/child/)).toMatch(words);
-  expect(await lastWordAfter(/./)).toMatch(words);
-  // Nobody needs to hear of the others.
-  expect(await lastWordAfter(/classifier/)).toBe('I have looked around.');
-  expect(await lastWordAfter(/question/)).toBe('ship: The cart works.');
-});
+test.each(FAILURES)(
+  '%s ends in words for the user, whichever call meets it',
+  async (name, failure, words) => {
+    /** What the user reads last when the calls of one kind fail. */
+    async function lastWordAfter(failing: RegExp, classification = 'QA_TASK_SPECIFIC'): Promise<string> {
+      const chat = newCoordinator({
+        deps: { model: scripted.model },
+        config: { model: 'google:gemini-3-flash-preview' },
+      });
+      const unless = (kind: string, answer: Scenario): Scenario =>
+        failing.test(kind) ? () => failure : answer;
+      const explorer: Scenario = ({ earlierRequests }) => WORK[earlierRequests] ?? REPORT;
+      scripted.play(
+        byRole({
+          classifier: {
+            when: systemSays("Classify the user's latest message"),
+            answer: unless('classifier', () => say(classification)),
+          },
+          child: { when: offersTool('assistant_v2_report'), answer: unless('child', explorer) },
+          lead: {
+            when: offersTool('present_checkpoint'),
+            answer: unless('lead', () => say('I have looked around.')),
+          },
+          others: { answer: unless('question', () => say('')) },
+        }),
+      );
+      await chat.runtime.sendMessage(chat.store.session, 'Test the cart');
+      const [card] = cardsOf(chat.store.messages, 'findings');
+      const { recommendation, rationale } = card?.data.verdict ?? {};
+      const last = chat.store.messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent);
+      return card ? `${recommendation}: ${rationale}` : last!.text!;
+    }
+    expect(await lastWordAfter(/lead/, 'QA_RECORDS')).toMatch(words);
+    expect(await lastWordAfter(/child/)).toMatch(words);
+    expect(await lastWordAfter(/./)).toMatch(words);
+    // Without a key or a model there is no need to open a browser first.
+    const isRefused = /wrong key|unknown model/.test(name);
+    expect(await lastWordAfter(/classifier/)).toMatch(isRefused ? words : /^I have looked around\.$/);
+    // Nobody needs to hear of the others.
+    expect(await lastWordAfter(/question/)).toBe('ship: The cart works.');
+  },
+);

@@ -4,13 +4,15 @@ import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinato
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
 
 /** What a child has found out about the places that it was sent to. */
-export interface LedgerFact extends RevealedFact {
+interface LedgerFact extends RevealedFact {
   scope: readonly string[];
 }
 
 /** What a chat's lead agent remembers from one turn to the next. What must outlive the application is stored besides. */
 export class ChatState {
   turnIndex = 0;
+  /** So many of the newest messages tell enough of the chat, which may have thousands. */
+  messagesToRead = 100;
   /** Number of this agent's latest child. */
   childCounter = 0;
   /** The highest number of a child that the chat had before this agent was there. */

@@ -3,11 +3,20 @@ import type { ChatSession, TestingEmailPolicy, TraceEntry } from '@zorvanta/shar
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SessionModels } from '../contracts/coordinator.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
+import type { ModelCallOptions } from '../llm/modelClient.ts';
 import { stripPriorTurnActionDetailFromTrace } from './conversation/earlierTurns.ts';
 import { runModelLoop } from './conversation/modelLoop.ts';
 import { addUserEntry } from './conversation/openConversation.ts';
-import { type CoordinatorOptions, callTool, newCoordinator, say } from './coordinator.fixture.ts';
+import {
+  type CoordinatorOptions,
+  callTool,
+  newCoordinator,
+  reportIssue,
+  say,
+  TESTED,
+} from './coordinator.fixture.ts';
 import type { CoordinatorRuntime } from './coordinatorRuntime.ts';
+import { cardsOf } from './results/storedCards.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -39,55 +48,87 @@ function newChat(options?: CoordinatorOptions) {
 }
 
 /** The lead agent sends out one Explorer. */
-function start(atMoment?: CoordinatorOptions['atMoment']) {
+function start(atMoment?: CoordinatorOptions['atMoment'], explorer?: CoordinatorOptions['explorer']) {
   const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
-  const chat = newChat({ atMoment, question });
+  const chat = newChat({ atMoment, question, explorer });
   const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
   chat.script(callTool('spawn_agent', spawn), say('Done.'));
   return chat;
 }
 
-test('a stop at any moment ends the turn within 5 seconds, and what hangs never comes back', async () => {
-  const task = 'Test the cart';
-  const moments: string[] = [];
-  const whole = start(name => moments.push(name));
-  await whole.runtime.sendMessage(whole.store.session, task);
-  expect(new Set(moments)).toContain('explorer');
+/** It finds its way around the shop, and sends out four Explorers at once. */
+function startFourAtOnce(atMoment?: CoordinatorOptions['atMoment']) {
+  const question = (prompt: string) =>
+    prompt.includes('exactly one token') ? say('QA_TASK_BROAD') : undefined;
+  const chat = newChat({ atMoment, question, config: { parallelChildren: true } });
+  const areas = ['Cart', 'Search', 'Help', 'Contact'].map(name => {
+    const url = `https://shop.test/${name.toLowerCase()}`;
+    return { name, url, risk: 'high', reason: '', requires_auth: false };
+  });
+  const initial_plans = areas.map(({ name, url }) => ({ area: name, url, focus: [] }));
+  const data = { areas, needs: [], initial_plans };
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data }), say('Done.'));
+  return chat;
+}
 
-  vi.useFakeTimers();
-  // At the first moment the message is still on its way into the chat.
-  for (let index = 1; index < moments.length; index++) {
-    const when = `stopped at ${index} (${moments[index]})`;
-    const hanging = Promise.withResolvers<void>();
-    const seen: string[] = [];
-    let stopped: Promise<void> | undefined;
-    const chat = start(name => {
-      // In the middle of the next turn, the answer comes after all.
-      if (stopped && name === 'lead') hanging.resolve();
-      if (seen.push(name) !== index + 1) return undefined;
-      stopped = chat.runtime.stop('user_stopped');
-      return hanging.promise;
+test.each([
+  ['one agent works', start],
+  ['four agents work', startFourAtOnce],
+])(
+  'a stop at any moment ends the turn within 5 seconds while %s, and what hangs never comes back',
+  async (_, begin) => {
+    const task = 'Test the cart';
+    const moments: string[] = [];
+    let mostAtWork = 0;
+    const whole = begin(name => {
+      const { childStates } = whole.runtime.turn;
+      const atWork = [...childStates.values()].filter(({ status }) => status === 'running').length;
+      mostAtWork = Math.max(mostAtWork, atWork);
+      moments.push(`${name} beside ${atWork}`);
     });
-    const first = chat.runtime.sendMessage(chat.store.session, task);
-    await vi.advanceTimersByTimeAsync(5001);
-    await Promise.all([first, stopped]);
-    expect([chat.runtime.isRunning, chat.statuses.at(-1) ?? 'user_stopped'], when).toEqual([
-      false,
-      'user_stopped',
-    ]);
-    const atTheEnd = seen.length;
-    await vi.advanceTimersByTimeAsync(600_000);
-    expect(seen.slice(atTheEnd), when).toEqual([]);
+    await whole.runtime.sendMessage(whole.store.session, task);
+    expect(mostAtWork).toBe(begin === start ? 1 : 4);
 
-    chat.script(say('The cart is empty.'));
-    await chat.ask('And in the cart?');
-    expect(chat.statuses.at(-1), when).toBe('completed');
-    expect(textsOf(chat.store.session.conversationTrace).slice(-2), when).toEqual([
-      'And in the cart?',
-      'The cart is empty.',
-    ]);
-  }
-});
+    vi.useFakeTimers();
+    // At the first moment the message is still on its way into the chat.
+    for (let index = 1; index < moments.length; index++) {
+      // Agents that do the same side by side need one try.
+      if (begin !== start && moments.indexOf(moments[index]!) < index) continue;
+      const when = `stopped at ${index} (${moments[index]})`;
+      const hanging = Promise.withResolvers<void>();
+      const seen: string[] = [];
+      let stopped: Promise<void> | undefined;
+      let question: ModelCallOptions | undefined;
+      const chat = begin(name => {
+        // In the middle of the next turn, the answer comes after all.
+        if (stopped && name === 'lead') hanging.resolve();
+        if (seen.push(name) !== index + 1) return undefined;
+        if (/^(?:lead|explorer|question)$/.test(name)) question = chat.requests.at(-1);
+        stopped = chat.runtime.stop('user_stopped');
+        return hanging.promise;
+      });
+      const first = chat.runtime.sendMessage(chat.store.session, task);
+      await vi.advanceTimersByTimeAsync(5001);
+      await Promise.all([first, stopped]);
+      expect([chat.runtime.isRunning, chat.statuses.at(-1) ?? 'user_stopped'], when).toEqual([
+        false,
+        'user_stopped',
+      ]);
+      expect(question?.abortSignal?.aborted, when).toBe(question && true);
+      const atTheEnd = seen.length;
+      await vi.advanceTimersByTimeAsync(600_000);
+      expect([vi.getTimerCount(), seen.slice(atTheEnd)], when).toEqual([0, []]);
+
+      chat.script(say('The cart is empty.'));
+      await chat.ask('And in the cart?');
+      expect(chat.statuses.at(-1), when).toBe('completed');
+      expect(textsOf(chat.store.session.conversationTrace).slice(-2), when).toEqual([
+        'And in the cart?',
+        'The cart is empty.',
+      ]);
+    }
+  },
+);
 
 test('whatever fails, the user reads of it or the turn goes on without it, and the next one works', async () => {
   const moments: string[] = [];
@@ -178,13 +219,16 @@ test('a failure is told in words, and the next turn finds the task as it was', a
   expect(textsOf(store.session.conversationTrace)).not.toContain(task);
 });
 
-test('after a crash, the next turn knows the task and what was under way', async () => {
+test('after a crash, the next turn knows the task, what was under way and what was found', async () => {
   const reached = Promise.withResolvers<void>();
-  const chat = start(name => {
-    if (name !== 'explorer') return undefined;
-    reached.resolve();
-    return new Promise(() => {});
-  });
+  const chat = start(
+    name => {
+      if (name !== 'explorer' || chat.store.issues.size === 0) return undefined;
+      reached.resolve();
+      return new Promise(() => {});
+    },
+    () => [TESTED[0]!, reportIssue],
+  );
   void chat.runtime.sendMessage(chat.store.session, 'Test the cart with two teas');
   await reached.promise;
 
@@ -192,8 +236,16 @@ test('after a crash, the next turn knows the task and what was under way', async
   next.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Go on' }), say('Done.'));
   await next.runtime.sendMessage(next.session, 'continue');
   const [first] = next.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'spawn_agent'));
-  expect(JSON.stringify(first?.prompt)).toContain('Test the cart with two teas');
-  expect([...next.runtime.turn.childStates.keys()]).toEqual(['child-2']);
+  expect(JSON.stringify(first?.prompt)).toMatch(/Test the cart with two teas.*The total is wrong/);
+  expect(cardsOf(next.store.messages, 'findings')).toMatchObject([
+    {
+      data: {
+        verdict: { recommendation: 'do_not_ship' },
+        reported_issues: [{ title: 'The total is wrong' }],
+      },
+    },
+  ]);
+  expect([...next.runtime.turn.childStates.keys()]).toEqual(['child-1', 'child-2']);
 });
 
 test('each turn begins with the models that the user has chosen by then', async () => {

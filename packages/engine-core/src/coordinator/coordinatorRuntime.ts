@@ -21,6 +21,7 @@ import { dispatch } from './dispatch.ts';
 import { extractScopeApprovalAreaNames } from './fanOut/approval.ts';
 import { writeJournalEntry } from './knowledge/journal.ts';
 import { Patience } from './patience.ts';
+import { answerBesideOthers, isAwaitedBesideOthers } from './routing/besideOthers.ts';
 import { answeredByGuardrail, countStructuralLoopBlock } from './routing/guardrails.ts';
 import type { UserRequest } from './routing/modelWork.ts';
 import { route } from './routing/route.ts';
@@ -73,6 +74,11 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
   ): Promise<void> {
     const message = this.postUserMessage(text, attachments);
     let request: UserRequest = { text, attachments, smartActionEntryId };
+    if (isAwaitedBesideOthers(this)) {
+      const isTaken = await answerBesideOthers(this, session, await message, request);
+      // It belongs to the turn at work, and ends with that.
+      if (isTaken) return this.#line.wait(async () => {});
+    }
     const turn = this.inLine(session, {
       message,
       isAnswered: async stored => {
@@ -186,7 +192,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
     countStructuralLoopBlock(this, message);
   }
   override isWaitingForUser(): boolean {
-    return this.turn.isPaused;
+    return this.turn.isPaused || this.turn.answeredWait !== undefined;
   }
   override nudgeAfterSilence(): SilenceNudge {
     const text =

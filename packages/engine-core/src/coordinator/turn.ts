@@ -5,8 +5,9 @@ import type {
   JournalFindings,
   TurnIntent,
 } from '@zorvanta/shared-types';
-import type { ChildState } from '../contracts/coordinator.ts';
+import type { ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
 import type { DraftTestCase, ReportedIssue } from '../contracts/explorer.ts';
+import type { CardToComplete } from './checkpoints/suggestions.ts';
 import { ChildWork } from './children/slots.ts';
 
 export type { ChildState, ChildStatus } from '../contracts/coordinator.ts';
@@ -66,10 +67,15 @@ export class CoordinatorTurn {
   scopeRun: 'open' | 'due' | 'closed' = 'open';
   /** The turn waits for the user, and asks only once. */
   isPaused = false;
+  /** The user has answered this one while other agents were at work, so that the turn sums up after all of them. */
+  answeredWait: ResumableWaitPause | undefined;
   /** The user has seen something of it. */
   hasAnswered = false;
   /** What the agent itself said last, its cards included. */
   lastWord: ChatMessage | undefined;
+
+  /** The latest findings card, as long as it offers nothing to go on with. */
+  cardToComplete: CardToComplete | undefined;
 
   // What the journal keeps of it.
   findings: JournalFindings | undefined;

@@ -15,6 +15,10 @@ export function friendlyLlmErrorText(text: string, call?: FailedModelCall): stri
   return explainModelFailure(text, call) ?? messageInJson(text) ?? text;
 }
 
+/** The key or the model is wrong, so every further call would fail as well. */
+export const isRefusedForGood = (text: string, call?: FailedModelCall): boolean =>
+  /does not accept the API key|does not offer/.test(friendlyLlmErrorText(text, call));
+
 /** Nothing where the provider's own words say it best, or where agents look for those words. */
 export function explainModelFailure(text: string, call: FailedModelCall = {}): string | undefined {
   if (isContextLimitErrorMessage(text) || isProviderLocationUnsupportedErrorMessage(text)) return undefined;

@@ -80,7 +80,7 @@ export function repositoriesOf(
       get(target, key) {
         const operation = Reflect.get(target, key) as (...args: unknown[]) => unknown;
         return async (...args: unknown[]) => {
-          const given = structuredClone(args);
+          const given = args.map(each => (typeof each === 'function' ? each : structuredClone(each)));
           await moment(`${name}.${String(key)}`);
           return structuredClone(await operation.apply(target, given));
         };
@@ -98,6 +98,13 @@ export function repositoriesOf(
       async addMessage(message: ChatMessage) {
         const index = store.messages.findIndex(({ id }) => id === message.id);
         store.messages.splice(index < 0 ? store.messages.length : index, 1, message);
+      },
+      async changeMessage(_sessionId: string, id: string, change: (stored: ChatMessage) => ChatMessage) {
+        const index = store.messages.findIndex(message => message.id === id);
+        const stored = store.messages[index];
+        if (!stored) return null;
+        store.messages[index] = change(stored);
+        return store.messages[index];
       },
       listMessages: async (id: string, { newest = 0 }: { newest?: number } = {}) =>
         store.messages

@@ -9,6 +9,7 @@ import { writeJournalEntry } from '../knowledge/journal.ts';
 import type { ChildState } from '../turn.ts';
 import { testersOf } from './areas.ts';
 import { showBarrier, showFindingsUnasked } from './findings.ts';
+import { completeCard } from './suggestions.ts';
 
 /** The model may send out further agents instead of presenting what the others found. */
 const MOST_PASSES = 6;
@@ -26,6 +27,7 @@ export async function postLoopDrain(runtime: CoordinatorRuntime, session: ChatSe
   const late = turn.pendingChildResults.splice(0).map(({ message }) => message);
   if (late.length > 0) await addInstruction(runtime, session, '', late);
   if (areFindingsDue(runtime)) await emitFindingsIfMissing(runtime, session);
+  await completeCard(runtime, session);
   await writeJournalEntry(runtime, session);
 }
 

@@ -368,9 +368,8 @@ test.each<
 
 test('a stop on the way to the card leaves no card, and everything for the next one', async () => {
   const chat = newCoordinator({
-    question: () => {
-      void chat.runtime.stop('user_stopped');
-      return undefined;
+    atMoment(name) {
+      if (name === 'issues.list') void chat.runtime.stop('user_stopped');
     },
   });
   const { end, present, turn } = await turnWith([], chat);

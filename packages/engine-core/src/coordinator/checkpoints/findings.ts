@@ -1,6 +1,6 @@
 // The findings card, on which people ship or hold a release. The model may name areas, sum up and propose; what was
 // tested, what was found and what that is worth follow from the agents' results.
-import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../featureFlags.ts';
@@ -24,7 +24,7 @@ import { collectIssues, decisionsOn } from './issues.ts';
 import { postCard } from './postCard.ts';
 import { reviseCard } from './revision.ts';
 import { describeSignIn } from './signIn.ts';
-import { completeSuggestions } from './suggestions.ts';
+import type { TestRecord } from './suggestions.ts';
 import { settleVerdict } from './verdict.ts';
 
 export async function presentFindings(
@@ -106,8 +106,9 @@ async function showFindings(
   claims: FindingsClaims,
   request: FindingsRequest,
 ): Promise<FindingsCheckpointData> {
-  const data = await buildFindings(runtime, session, claims, request);
-  await postFindings(runtime, session, { type: 'findings', title, data });
+  const { data, record } = await buildFindings(runtime, session, claims, request);
+  const { id } = await postFindings(runtime, session, { type: 'findings', title, data });
+  runtime.turn.cardToComplete = { id, given: claims.suggestions, record };
   await forgetShownResults(runtime);
   return data;
 }
@@ -137,7 +138,7 @@ async function buildFindings(
   session: ChatSession,
   claims: FindingsClaims,
   { request, isFocused = false }: FindingsRequest,
-): Promise<FindingsCheckpointData> {
+): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
   const { turn } = runtime;
   const { areas, notTested, hasGaps } = arrangeAreas(turn, claims);
   const tested_areas = restoreDroppedCriteria(turn, areas);
@@ -155,11 +156,9 @@ async function buildFindings(
     hasGaps,
   });
   const record = { request, summary: summaryOf(turn) || verdict.rationale, areas: tested_areas, issues };
-  const [suggestions, signIn] = await Promise.all([
-    completeSuggestions(runtime, session, claims.suggestions, record),
-    describeSignIn(runtime, session),
-  ]);
-  return { tested_areas, verdict, suggestions, reported_issues: issues, ...signIn };
+  const { suggestions } = claims;
+  const signIn = await describeSignIn(runtime, session);
+  return { data: { tested_areas, verdict, suggestions, reported_issues: issues, ...signIn }, record };
 }
 
 /** A draft that is written again may lose all its checks on the way. */
@@ -189,7 +188,7 @@ async function postFindings(
   runtime: CoordinatorRuntime,
   { projectId }: ChatSession,
   card: FindingsMessageArgs,
-): Promise<void> {
+): Promise<ChatMessage> {
   const { turn, baseDeps } = runtime;
   const { tested_areas, verdict, suggestions, reported_issues = [] } = card.data;
   const stored = await baseDeps.issuesRepo.list(projectId, { status: 'confirmed' });
@@ -199,7 +198,7 @@ async function postFindings(
     ...decisionsOn(cardsOf(turn.messages, 'findings')),
   };
   const decided = reported_issues.filter(({ id }) => decisions[id]).map(({ id }) => [id, decisions[id]!]);
-  await postCard(runtime, {
+  const message = await postCard(runtime, {
     ...card,
     ...(decided.length > 0 && { issueDecisions: Object.fromEntries(decided) }),
   });
@@ -216,4 +215,5 @@ async function postFindings(
     ),
     coverage: [...turn.childStates.values()].flatMap(({ result }) => result?.coverage ?? []),
   });
+  return message;
 }

@@ -3,6 +3,7 @@ import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../results/child.fixture.ts';
 import { type Ended, explorer, findingsIn, turnWith } from './card.fixture.ts';
 import { emitFocusedFindings, generateFocusedTaskTitle } from './focusedFindings.ts';
+import { completeCard } from './suggestions.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -60,7 +61,7 @@ test('what an earlier turn left without a card stands on it, too', async () => {
   });
 });
 
-test('only proposals that the test bears out are offered', async () => {
+test('only proposals that the test bears out are offered, once the card is there', async () => {
   const suggestions = [
     { type: 'test', text: 'Test the discount with an empty cart', citation: 'discount for three lamps' },
     { type: 'test', text: 'Test the dark mode of the settings', citation: 'dark mode toggle' },
@@ -70,8 +71,23 @@ test('only proposals that the test bears out are offered', async () => {
     { type: 'test', text: 'Teste den Rabatt mit vier Lampen', citation: 'three lamps' },
     'nonsense',
   ];
-  const question = (_: string, tool?: string) => callTool(tool ?? '', { suggestions });
-  const card = await cardFor(explorer('Cart', { draftTestCase }), newCoordinator({ question }));
+  const shown: unknown[] = [];
+  const question = (_: string, tool?: string) => {
+    const { actionArgs } = chat.store.messages.at(-1)!;
+    shown.push(actionArgs?.data);
+    // Quick users decide at once.
+    chat.store.messages.at(-1)!.actionArgs = { ...actionArgs, savedPlanIdsByIndex: { 0: 'p1' } };
+    return callTool(tool ?? '', { suggestions });
+  };
+  const chat = newCoordinator({ question });
+  const { turn, end } = await turnWith([explorer('Cart', { draftTestCase })], chat);
+  const task = { title: 'Cart', text: 'Test the discount for three lamps' };
+  await emitFocusedFindings(chat.runtime, chat.session, task, [...turn.childStates.values()][0]!);
+  await completeCard(chat.runtime, chat.session);
+  await end();
+  const [card, ...others] = findingsIn(chat);
+  expect([others, card?.savedPlanIdsByIndex]).toEqual([[], { 0: 'p1' }]);
+  expect(shown).toMatchObject([{ suggestions: [], verdict: card?.data.verdict }]);
   expect(card?.data.suggestions).toEqual([
     { type: 'test', text: 'Test the discount with an empty cart' },
     { type: 'ask', text: 'Does the discount hold for four lamps?' },

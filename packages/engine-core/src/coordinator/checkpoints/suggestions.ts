@@ -2,7 +2,12 @@
 // proposal has to cite what the test has shown.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
-import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../../contracts/checkpoints.ts';
+import type {
+  FindingsIssue,
+  FindingsMessageArgs,
+  FindingsSuggestion,
+  TestedArea,
+} from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer } from '../../llm/askForAnswer.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
@@ -15,7 +20,7 @@ import { describeProject } from './projectContext.ts';
 const MAX_SUGGESTIONS = 3;
 
 /** What the card says so far. */
-interface TestRecord {
+export interface TestRecord {
   /** What was asked for. */
   request: string;
   summary: string;
@@ -23,8 +28,34 @@ interface TestRecord {
   issues: readonly FindingsIssue[];
 }
 
+export interface CardToComplete {
+  /** Of its message. */
+  id: string;
+  given: readonly FindingsSuggestion[];
+  record: TestRecord;
+}
+
+/** Once the user sees what was found: nobody waits for what to do next. Never fails. */
+export async function completeCard(runtime: CoordinatorRuntime, session: ChatSession): Promise<void> {
+  const { turn, baseDeps, sessionId } = runtime;
+  if (!turn.cardToComplete) return;
+  const { id, given, record } = turn.cardToComplete;
+  const suggestions = await completeSuggestions(runtime, session, given, record);
+  if (turn.signal.aborted || suggestions.length === given.length) return;
+  turn.proposals = extractTestProposals(suggestions);
+  try {
+    const message = await baseDeps.chatRepo.changeMessage(sessionId, id, stored => {
+      const { data, ...decisions } = stored.actionArgs as unknown as FindingsMessageArgs;
+      return { ...stored, actionArgs: { ...decisions, data: { ...data, suggestions } } };
+    });
+    if (message) runtime.emit('message:added', { sessionId, message });
+  } catch (error) {
+    runtime.log('warn', 'CoordinatorRuntime', 'Suggestions not stored', { error: messageOf(error) });
+  }
+}
+
 /** The given ones, and as long as there is room a test that agents can run as it stands. Never fails. */
-export async function completeSuggestions(
+async function completeSuggestions(
   runtime: CoordinatorRuntime,
   session: ChatSession,
   given: readonly FindingsSuggestion[],

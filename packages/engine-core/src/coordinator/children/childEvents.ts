@@ -8,7 +8,7 @@ import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import type { ChildState } from '../turn.ts';
 
 /** Goes with everything that the chat hears of a child. */
-export interface Sender {
+interface Sender {
   childAgent: ChildInfo;
   traceId: string;
 }

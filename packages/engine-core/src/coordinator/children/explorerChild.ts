@@ -3,6 +3,7 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { nextChildId } from '../conversation/childNumbers.ts';
+import { keepChildResult } from '../conversation/unfinishedWork.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { withEarlierSteps } from '../results/stitchPlan.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
@@ -81,13 +82,13 @@ export async function explore(
 ): Promise<{ end: ChildEnd; agent?: ExplorerRuntime }> {
   const { sessionId, found } = browser;
   let agent: ExplorerRuntime | undefined;
-  let stopForwarding = () => {};
+  const listening: (() => void)[] = [];
   let end: ChildEnd;
   try {
     const prompt = await buildChildPrompt(runtime, order, browser);
     const { explorer, session } = newExplorer(runtime, order, sessionId, found);
     agent = explorer;
-    stopForwarding = forwardEvents(runtime, explorer, sender);
+    listening.push(forwardEvents(runtime, explorer, sender), keepProgress(runtime, child, explorer));
     const began = Date.now();
     const work = () => explorer.sendMessage(session, prompt, [...runtime.chat.attachments]);
     const how = await runAgent(runtime, turn, explorer, work, timeLimitMs);
@@ -98,9 +99,29 @@ export async function explore(
     runtime.log('error', 'CoordinatorRuntime', 'Child agent failed', details);
     end = failedEnd(error);
   } finally {
-    stopForwarding();
+    for (const stop of listening) stop();
   }
   // The model may try it once more.
   if (end.error !== undefined && order.key) turn.spawnKeys.delete(order.key);
   return { agent, end };
+}
+
+const PROGRESS_KEPT_MS = 30_000;
+
+/**
+ * An application that is killed says nothing of its agents' ends. What they have done until then is kept as if they had
+ * been stopped: each issue at once, and the rest every now and then.
+ */
+function keepProgress(runtime: CoordinatorRuntime, child: ChildState, explorer: ExplorerRuntime): () => void {
+  let keptAt = Date.now();
+  return explorer.on('message:added', ({ message }) => {
+    const endTime = Date.now();
+    if (message.actionName !== 'report_issue' && endTime - keptAt < PROGRESS_KEPT_MS) return;
+    keptAt = endTime;
+    void keepChildResult(runtime, {
+      ...child,
+      ...explorerEnd(explorer, 'stopped', child.startTime),
+      endTime,
+    });
+  });
 }

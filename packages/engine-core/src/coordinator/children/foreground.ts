@@ -1,6 +1,7 @@
 // The turn waits for the child. All of them share one browser, one after the other: pages and sign-in carry over.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
+import { childBrowserOf } from '../../contracts/coordinator.ts';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
@@ -28,7 +29,7 @@ export async function runInForeground(
   turn.signal.throwIfAborted();
   const entered = await enterExplorer(runtime, turn, order);
   const { child } = entered;
-  const sessionId = `${runtime.sessionId}:child-browser`;
+  const sessionId = childBrowserOf(runtime.sessionId);
   const browser = await prepareBrowser(runtime, turn, order, sessionId);
 
   const { agent, end } = await explore(runtime, turn, order, entered, browser);

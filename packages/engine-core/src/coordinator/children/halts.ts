@@ -69,7 +69,7 @@ const MAX_HOST_TIMEOUTS = 3;
 const NAVIGATION_TIMEOUT = 'PLAYWRIGHT_NAVIGATION_TIMEOUT';
 
 /** One lost connection says little, the third to the same host in one chat enough. */
-export function shouldHaltForChildError(
+function shouldHaltForChildError(
   { chat: { timeoutsByHost } }: CoordinatorRuntime,
   error: ClassifiedBrowserError | undefined,
 ): boolean {

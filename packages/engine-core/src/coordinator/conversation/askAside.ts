@@ -2,11 +2,12 @@ import { messageOf } from '../../errors/errorText.ts';
 import { askForText, type SmallQuestion } from '../../llm/askForAnswer.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 
-/** One small question outside of the conversation. Empty without an answer; throws only when the turn is over. */
+/** One small question outside of the conversation. Empty without an answer; throws only what ends the turn. */
 export async function askAside(
   runtime: CoordinatorRuntime,
   purpose: string,
   question: Omit<SmallQuestion, 'model' | 'abortSignal' | 'meter'>,
+  endsTurn: (error: unknown) => boolean = () => false,
 ): Promise<string> {
   const { model, turn } = runtime;
   const ownCall = { model, abortSignal: turn.signal, meter: runtime.sessionAuxMeter() };
@@ -14,6 +15,7 @@ export async function askAside(
     return (await askForText({ ...question, ...ownCall })).trim();
   } catch (error) {
     turn.signal.throwIfAborted();
+    if (endsTurn(error)) throw error;
     runtime.log('error', 'CoordinatorRuntime', `${purpose} failed`, { error: messageOf(error) });
     return '';
   }

@@ -132,7 +132,12 @@ test('of earlier turns the model reads what was asked and found, and nothing tha
     resultsEntry(['[CHILD_RESULT child-1 completed]\nWrong total\n[/CHILD_RESULT]']),
     ...call('present_checkpoint', steps, 'c'),
     { role: 'user', parts: [{ text: 'And the login' }, { text: 'Do only that.' }], _userTurnAt: 2 },
-    { role: 'user', parts: [{ text: 'Test the checkout' }], _userTurnAt: 3, _pausedTurnObjective: true },
+    {
+      role: 'user',
+      parts: [{ text: 'Test the checkout' }, { text: 'Take this message for a new one.' }],
+      _userTurnAt: 3,
+      _pausedTurnObjective: true,
+    },
   ];
   await stripPriorTurnActionDetailFromTrace(runtime, store.session);
   const told = JSON.stringify(store.session.conversationTrace);
@@ -141,7 +146,7 @@ test('of earlier turns the model reads what was asked and found, and nothing tha
   }
   expect(told).toContain('already done; NOT a task for this turn');
   expect(told).toContain('the user wrote \\"And the login\\"');
-  for (const gone of ['two teas', 'Pay', 'Present the findings', 'Do only that']) {
+  for (const gone of ['two teas', 'Pay', 'Present the findings', 'Do only that', 'a new one']) {
     expect(told).not.toContain(gone);
   }
   expect(store.session.conversationTrace?.flatMap(({ _userTurnAt }) => _userTurnAt ?? [])).toEqual([1, 2, 3]);

@@ -27,6 +27,8 @@ export async function stripPriorTurnActionDetailFromTrace(
   const done = new Set(instructions.filter(({ _userTurnAt }) => _userTurnAt === undefined));
   trace.splice(0, trace.length, ...trace.filter(entry => !done.has(entry)));
   for (const entry of instructions) turnIntoHistory(entry);
+  // A message that is yet to be done stays without what was noted for its own turn: "this message" is another one now.
+  for (const entry of trace) if (entry._pausedTurnObjective) entry.parts.splice(1);
 
   const summarizedUserTurns = instructions.length;
   if (strippedSpawns + strippedFindings + summarizedUserTurns === 0) return;

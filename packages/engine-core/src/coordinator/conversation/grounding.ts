@@ -112,16 +112,18 @@ export function describeCuration(
   runtime: CoordinatorRuntime,
   taskMode: keyof typeof TASK_SCOPES = 'fresh',
 ): string {
-  const card = runtime.turn.messages.findLast(isResultCard);
-  if (!card?.actionArgs) return '';
+  const made = decisionsOnLastCard(runtime);
+  if (!made) return '';
   const areas = applyPersistedScopeAdjustments(runtime);
-  const decisions = [
-    ...describeDecisions(card.actionArgs),
-    ...describeSavedPlans(card.actionArgs),
-    ...(areas ? [`User adjusted scope to only these areas: ${areas}`] : []),
-  ];
+  const decisions = [...made, ...(areas ? [`User adjusted scope to only these areas: ${areas}`] : [])];
   const curation = decisions.length > 0 ? `[User curation context: ${decisions.join('. ')}]\n\n` : '';
   return `${curation}[Per-turn task scope: ${TASK_SCOPES[taskMode]}]`;
+}
+
+/** Each in a few words for the model. Nothing while no card stands in the chat. */
+export function decisionsOnLastCard({ turn }: CoordinatorRuntime): string[] | undefined {
+  const args = turn.messages.findLast(isResultCard)?.actionArgs;
+  return args && [...describeDecisions(args), ...describeSavedPlans(args)];
 }
 
 const isResultCard = ({ role, actionName }: ChatMessage): boolean =>

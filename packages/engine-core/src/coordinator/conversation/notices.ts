@@ -1,9 +1,8 @@
 // What the Coordinator says in its own voice, outside of its model's answers.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { postModelMessage } from '../../runtime/postMessage.ts';
-import { isFunctionCallPart } from '../../trace/parts.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { ensureCoordinatorTraceLoaded } from './openConversation.ts';
+import { addEntry, ensureCoordinatorTraceLoaded } from './openConversation.ts';
 
 /** Posts a notice, or a card named by its action. The model sees the text in later turns, too. */
 export async function emitCoordinatorMessage(
@@ -15,8 +14,6 @@ export async function emitCoordinatorMessage(
   await postModelMessage(runtime, { text, ...card });
   await ensureCoordinatorTraceLoaded(runtime, session);
   const { conversationTrace: trace } = runtime;
-  // Nothing may stand between a call that is being carried out and its result.
-  const isCallOpen = trace.at(-1)?.parts.some(isFunctionCallPart);
-  trace.splice(isCallOpen ? -1 : trace.length, 0, { role: 'model', parts: [{ text }] });
+  addEntry(trace, { role: 'model', parts: [{ text }] });
   await runtime.persistConversationTrace(session, trace);
 }

@@ -1,7 +1,7 @@
 // The conversation that the model sees: loaded once, opened with the system prompt, and fit for the next turn.
 import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
 import { memoryWritebackEnabled } from '../../featureFlags.ts';
-import { isTextPart } from '../../trace/parts.ts';
+import { isFunctionCallPart, isTextPart } from '../../trace/parts.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { buildSystemPrompt } from '../prompt/systemPrompt.ts';
@@ -97,7 +97,7 @@ function addUserText(
   _userTurnAt: number,
   notes = '',
 ): void {
-  conversationTrace.push({
+  addEntry(conversationTrace, {
     role: 'user',
     parts: notes ? [{ text }, { text: notes }] : [{ text }],
     _userTurnAt,
@@ -114,9 +114,15 @@ export async function addInstruction(
 ): Promise<void> {
   await ensureCoordinatorTraceLoaded(runtime, session);
   const { conversationTrace: trace } = runtime;
-  if (results.length > 0) trace.push(resultsEntry(results));
-  if (text) trace.push({ role: 'user', parts: [{ text }] });
+  if (results.length > 0) addEntry(trace, resultsEntry(results));
+  if (text) addEntry(trace, { role: 'user', parts: [{ text }] });
   await runtime.persistConversationTrace(session, trace);
+}
+
+/** Nothing may stand between a call that is being carried out and its result. */
+export function addEntry(trace: TraceEntry[], entry: TraceEntry): void {
+  const isCallOpen = trace.at(-1)?.parts.some(isFunctionCallPart);
+  trace.splice(isCallOpen ? -1 : trace.length, 0, entry);
 }
 
 /** What was found, planned and shown. Later turns need it word for word, so it is history from the beginning. */

@@ -21,15 +21,21 @@ export async function readChat(runtime: CoordinatorRuntime, given: ChatSession):
   return stored ?? given;
 }
 
-/** Long chats have thousands of messages. */
-const NEWEST_MESSAGES = 100;
+const FEWEST_TO_READ = 100;
 /** Of the user and the lead agent: one child alone writes hundreds of steps between two cards. */
 const ENOUGH_TO_LOOK_BACK = 40;
 
-async function readNewest({ sessionId, baseDeps }: CoordinatorRuntime): Promise<ChatMessage[]> {
-  for (let newest = NEWEST_MESSAGES; ; newest *= 8) {
+async function readNewest({ sessionId, baseDeps, chat }: CoordinatorRuntime): Promise<ChatMessage[]> {
+  for (let newest = chat.messagesToRead; ; ) {
     const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false, newest });
-    const own = messages.filter(({ childAgent }) => !childAgent);
-    if (own.length >= ENOUGH_TO_LOOK_BACK || messages.length < newest) return messages;
+    const own = messages.filter(({ childAgent }) => !childAgent).length;
+    if (messages.length < newest) return messages;
+    // If the rest of the chat is like these, with some to spare.
+    const likely = Math.ceil((1.25 * ENOUGH_TO_LOOK_BACK * newest) / Math.max(own, 1));
+    if (own >= ENOUGH_TO_LOOK_BACK) {
+      chat.messagesToRead = Math.max(likely, FEWEST_TO_READ);
+      return messages;
+    }
+    newest = Math.min(Math.max(likely, newest * 2), newest * 8);
   }
 }

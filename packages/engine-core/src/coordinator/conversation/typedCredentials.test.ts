@@ -21,6 +21,10 @@ test.each<[text: string, username: string | undefined, password?: string]>([
   ['The password: Pässwört;1/x.', undefined, 'Pässwört;1/x'],
   ['password: swordfish', undefined, 'swordfish'],
   ['My email: anna@shop.test', 'anna@shop.test'],
+  ['The password is hunter2', undefined, 'hunter2'],
+  ['Test the orders. The user name is anna, the password is “hunter 2!”.', 'anna', 'hunter 2!'],
+  ['Log in as anna@shop.test. The password is hunter2 and never changes.', ...ACCOUNT],
+  ['Das Passwort ist hunter2.', undefined, 'hunter2'],
   // Sentences that name none
   ['Test the login page on https://app.example.com/login', undefined],
   ['Test the login: app.example.com/signup is broken', undefined],
@@ -32,6 +36,11 @@ test.each<[text: string, username: string | undefined, password?: string]>([
   ['Test the login/signup flows', undefined],
   ['Invite anna@shop.test/bobby42@shop.test', undefined],
   ['Register anna@shop.test with a password of 8 characters', undefined],
+  ['Check that the password is wrong.', undefined],
+  ['The password is case-sensitive, but the login is not', undefined],
+  ['The password is 8characters long', undefined],
+  ['See whether the password is base64-encoded.', undefined],
+  ['It says "The password is too short"', undefined],
   ['', undefined],
 ])('%s', (text, username, password) => {
   const found = parseChatCredentials(text).map(({ name, secret }) => [name, secret]);

@@ -45,20 +45,30 @@ const QUOTED = ['""', '“”', "''", '‘’', '``'].map(
 const OPENING_QUOTES = '"“\'‘`';
 
 /** Finds what stands behind a label; between quotes also with blanks in it. */
-const behind = (label: string, end: string): RegExp =>
+const behind = (label: string, link: string, end = ''): RegExp =>
   new RegExp(
-    String.raw`\b(?:${label})\b["'*]*\s*[:=]\s*(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
+    String.raw`(?<![\p{L}\d_])(?:${label})(?![\p{L}\d_])["'*]*${link}(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
     'diu',
   );
+const COLON = String.raw`\s*[:=]\s*`;
+const IS = String.raw`\s{1,9}(?:is|ist|lautet|es|est|это)\s{1,9}`;
 /** "Test email" is an address to sign up with, as the scope card puts it. */
-const USERNAME = behind('user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account', ',;');
-const PASSWORD = behind('pass(?:word|code)?|pwd|secret', '');
+const NAME_OF_USER = 'user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account';
+const NAME_OF_PASSWORD =
+  'password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe';
+const USERNAME = behind(NAME_OF_USER, COLON, ',;');
+const PASSWORD = behind(`${NAME_OF_PASSWORD}|secret`, COLON);
+/** "The user name is anna, the password is hunter2" */
+const TOLD_USERNAME = behind(NAME_OF_USER, IS, ',;');
+const TOLD_PASSWORD = behind(NAME_OF_PASSWORD, IS);
 const PAIR =
   /\b(?:log-?in|credentials?|account|auth|sign[ -]?in)\b\s{0,9}([:=]?)\s{0,9}([^\s/／,;:]{2,200})\s{0,9}[/／]\s{0,9}([^\s/／]{2,200})/diu;
 
 /** An e-mail address needs no label: "log in with anna@shop.test / …", "anna@shop.test, password …". */
-const MAIL_PAIR =
-  /([^\s/／,;:@]{1,64}@[^\s/／,;:@]{3,190})(?:\s{0,9}[/／]|[,;]?\s(?:\p{L}{1,12}\s){0,2}(?:password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe)(?!\p{L})[\s:=]{0,9})\s{0,9}([^\s/／@]{5,200})(?!\S*@)/diu;
+const MAIL_PAIR = new RegExp(
+  String.raw`([^\s/／,;:@]{1,64}@[^\s/／,;:@]{3,190})(?:\s{0,9}[/／]|[,;]?\s(?:\p{L}{1,12}\s){0,2}(?:${NAME_OF_PASSWORD})(?!\p{L})[\s:=]{0,9})\s{0,9}([^\s/／@]{5,200})(?!\S*@)`,
+  'diu',
+);
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 /** Also without a scheme, as people write them. */
@@ -80,6 +90,10 @@ export const parseChatCredentials = remembering(1_000_000, (given): TypedCredent
   const username = lastGroup(text.match(USERNAME));
   const password = lastGroup(text.match(PASSWORD));
   if (password && (username || isLikelySecret(password, text))) return account(username, password);
+  const told = lastGroup(text.match(TOLD_PASSWORD));
+  if (told && looksLikeSecret(told, text)) {
+    return account(username ?? lastGroup(text.match(TOLD_USERNAME)) ?? onlyAddress(text), told);
+  }
   // "The login: it hangs" names nobody.
   if (username && EMAIL.test(username.secret)) return account(username);
   return readPair(text);
@@ -102,6 +116,23 @@ function lastGroup(match: RegExpMatchArray | null): Found | undefined {
 /** Words that go on behind it make a sentence about passwords. */
 function isLikelySecret({ secret, start }: Found, text: string): boolean {
   return /[^\p{L}]/u.test(secret) || /^["”'’`]?\s*(?:[.,;)\n]|$)/u.test(text.slice(start + secret.length));
+}
+
+/** Most that is said of a password is no password: "it is wrong", "case-sensitive", "8 characters long". */
+function looksLikeSecret({ secret, start }: Found, text: string): boolean {
+  const isMixed = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+][\p{L}\d]/u.test(secret);
+  const isDescription = secret.length < 5 || /-\p{L}{3,}$/u.test(secret);
+  const rest = text.slice(start + secret.length);
+  const endsClause = /^["”'’`]?\s*(?:[.,;!)\n]|$|(?:and|but|for|und|für|y|para|et|pour|и|для)\s)/iu.test(
+    rest,
+  );
+  return isMixed && !isDescription && endsClause;
+}
+
+/** "Sign in as anna@shop.test, the password is …" */
+function onlyAddress(text: string): Found | undefined {
+  const [address, ...others] = text.matchAll(/[^\s,;:()<>"'@]{1,64}@[^\s,;:()<>"'@]{3,190}(?<![.!?])/gu);
+  return address && others.length === 0 ? { secret: address[0], start: address.index } : undefined;
 }
 
 /** "account settings/profile" is a page, "account: anna/secret" an account. */

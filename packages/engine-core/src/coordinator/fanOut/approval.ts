@@ -1,7 +1,7 @@
 // What a reply to a scope card means. Only plain words and the card's own are understood here; the rest is for a model.
 import { areaLabelKey } from '../results/areaNames.ts';
 
-export type ScopeApprovalReply = 'approval' | 'modification' | 'unrecognized';
+type ScopeApprovalReply = 'approval' | 'modification' | 'unrecognized';
 
 const MOST_CHARS = 400;
 const MODIFIER =

@@ -236,6 +236,36 @@ test('whoever waits for the user holds back only those who share its account, an
   expect(next.card()).toEqual({ recommendation: 'ship', notTested: [] });
 });
 
+test('an answer stops nobody who works beside the agent that waited for it', async () => {
+  const cart = Promise.withResolvers<void>();
+  const chat = newChat(
+    scopeOf(
+      [ORDERS, { name: 'Sign up', plan: { authSurfaceKind: 'signup' } }, { name: 'Cart' }],
+      needsAccount,
+    ),
+    {
+      explorer(task) {
+        const isFirst = task.includes('the Sign up area') && !task.includes('You take over');
+        return isFirst ? [callTool('ask_user', { question: 'Which code came by mail?' })] : TESTED;
+      },
+      atMoment: name =>
+        name === 'explorer' && JSON.stringify(chat.requests.at(-1)).includes('the Cart area') && cart.promise,
+    },
+  );
+  const turn = chat.send('Test the shop');
+  await vi.waitFor(() => expect(chat.store.messages.at(-1)?.actionName).toBe('ask_user'));
+  const reply = chat.send('123456');
+  const ends = () => chat.store.messages.filter(({ actionName }) => actionName === 'child_completed');
+  await vi.waitFor(() => expect(ends()).toHaveLength(3));
+  expect(chat.sentTo()).toEqual(['+Cart', 'Sign up', 'Sign up']);
+
+  cart.resolve();
+  await Promise.all([turn, reply]);
+  expect(chat.sentTo()).toEqual(['+Cart', 'Sign up', 'Sign up', 'Orders']);
+  expect(chat.card()).toEqual({ recommendation: 'ship', notTested: [] });
+  expect(findingsIn(chat)).toHaveLength(1);
+});
+
 test('a stopped scope does not start again with the answer to an agent of another task', async () => {
   const chat = newChat(scopeOf([{ name: 'Cart' }, { name: 'Search' }]), {
     config: { parallelChildren: false },

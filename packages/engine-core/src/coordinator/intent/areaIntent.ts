@@ -14,7 +14,7 @@ import { hasEmailVerificationCapability } from '../../accounts/testingEmailPolic
 import { areaIntentFields } from '../../tools/areaIntentFields.ts';
 
 /** What a plan or a call may say about an area, checked already. */
-export interface AreaControls {
+interface AreaControls {
   authMode?: AuthMode;
   authSurfaceKind?: AuthSurfaceKind;
   identityPosture?: IdentityPosture;
@@ -26,7 +26,7 @@ export interface AreaControls {
   scope?: readonly string[];
 }
 
-export interface AreaIntentSources {
+interface AreaIntentSources {
   plan?: AreaControls;
   spawnArgs?: AreaControls & { tests_logged_out?: boolean };
 }
@@ -182,7 +182,7 @@ const WALLS: Record<ExternalCapability, string> = {
 
 // ---- Readers of what models send
 
-export const ALLOWED_EXTERNAL_CAPABILITIES: readonly ExternalCapability[] =
+const ALLOWED_EXTERNAL_CAPABILITIES: readonly ExternalCapability[] =
   areaIntentFields.requiredCapabilities.unwrap().shape.capabilities.element.options;
 
 /** Known names, each once, out of a list or a record that holds one. */

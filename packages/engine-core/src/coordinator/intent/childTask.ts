@@ -26,7 +26,7 @@ export function buildDiscoveryPrompt(targetUrl: string, isMobile = false): strin
   return sentences.join(' ');
 }
 
-export interface PlanPromptOptions {
+interface PlanPromptOptions {
   isMobile: boolean;
   /** Typed by the user after the app was explored. */
   latestExplicitUrl?: string;

@@ -14,7 +14,7 @@ Rules:
 - allowAuthStateMutation: true only when the user explicitly asks to test authentication or roles by changing cookies, local storage or session storage; never to get around missing rights or to reach a protected page.
 - Infer nothing from generic wording: when unsure use null, [] or false.`;
 
-export interface DirectTaskOptions {
+interface DirectTaskOptions {
   controls: IntentProducerControls;
   /** Only ever from the model's explicit answer, never from wording. */
   allowAuthStateMutation?: true;

@@ -3,7 +3,7 @@ import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.
 import { areaLabelKey, hasAnyTokenMatch } from '../results/areaNames.ts';
 
 /** Nothing for any address but a web address. A fragment counts only where it is the app's way of naming a page. */
-export function parseHttpUrl(value: string | undefined, baseUrl?: string): URL | undefined {
+function parseHttpUrl(value: string | undefined, baseUrl?: string): URL | undefined {
   const text = value?.trim();
   const url = text ? URL.parse(text, baseUrl) : null;
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;

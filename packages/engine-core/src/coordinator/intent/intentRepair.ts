@@ -21,7 +21,7 @@ export interface IntentProducerControls {
 type IntentGiven = { [Key in keyof IntentProducerControls]: unknown };
 
 /** Everything that is known of the task in words. */
-export interface IntentEvidence {
+interface IntentEvidence {
   taskText?: string;
   area?: string;
   label?: string;
@@ -31,7 +31,7 @@ export interface IntentEvidence {
   scope?: readonly string[];
 }
 
-export interface IntentRepair {
+interface IntentRepair {
   controls: IntentProducerControls;
   /** In the order in which they were filled in. */
   repairedFields: (keyof IntentProducerControls)[];

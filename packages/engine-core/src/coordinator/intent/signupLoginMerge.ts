@@ -14,7 +14,7 @@ const MERGED_FOCUS = [
   'Confirm the post-login authenticated UI is reachable',
 ];
 
-export interface SignupLoginScope {
+interface SignupLoginScope {
   areas: readonly ScopeArea[];
   initialPlans: readonly PlanItem[];
   hasProjectCredentials: boolean;
@@ -22,7 +22,7 @@ export interface SignupLoginScope {
   preserveSignupWithCredentials: boolean;
 }
 
-export interface SignupLoginMerge {
+interface SignupLoginMerge {
   areas: ScopeArea[];
   initialPlans: PlanItem[];
   decision: 'no_change' | 'dropped_signup_with_creds' | 'merged_signup_login';

@@ -90,7 +90,7 @@ export const verificationConflictIssues = (children: Iterable<EndedChild>): Find
   });
 
 /** The child called its work done although a check speaks against it. */
-export function buildVerificationConflictIssue(
+function buildVerificationConflictIssue(
   areaName: string,
   childId: string,
   { check, error, source }: VerificationConflict,

@@ -29,11 +29,11 @@ export const isTerminalAccessBlock = (
   result: Pick<ExplorerResult, 'status' | 'blockKind'> | undefined,
 ): boolean => result?.status === 'blocked' && isTerminalAccessBlockKind(result.blockKind);
 
-export const isTerminalAccessBlockKind = (kind: string | undefined): boolean =>
+const isTerminalAccessBlockKind = (kind: string | undefined): boolean =>
   kind === 'captcha' || kind === 'cloudflare' || kind === 'credentials';
 
 /** Arguments of an "Agent Blocked" card. */
-export interface AgentBlockedArgs {
+interface AgentBlockedArgs {
   obstacle: string;
   attempted: string;
   question: string;

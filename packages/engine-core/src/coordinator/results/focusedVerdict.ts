@@ -7,7 +7,7 @@ import { type EndedChild, hasTested, whyNotTested } from './testedAreas.ts';
 export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boolean =>
   source === 'LoopDetector' && risk_path === 'all_children_blocked';
 
-export function focusedTaskVerdictRecommendation(
+function focusedTaskVerdictRecommendation(
   issues: readonly FindingsIssue[],
   childDidNotValidate: boolean,
 ): FindingsVerdict['recommendation'] {

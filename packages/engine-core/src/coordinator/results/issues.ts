@@ -23,7 +23,7 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
   return kept;
 }
 
-export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
+function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
   if (one.id && one.id === other.id) return true;
   const title = one.title?.trim().toLowerCase();
   if (title && title === other.title?.trim().toLowerCase()) return !areOfDifferentPages(one, other);
@@ -40,8 +40,7 @@ export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue):
 const wordsOf = remembering(500_000, normalizeTokens);
 
 /** The share of words that both have, from 0 to 1. */
-export const issueSimilarity = (one = '', other = ''): number =>
-  jaccardSimilarity(wordsOf(one), wordsOf(other));
+const issueSimilarity = (one = '', other = ''): number => jaccardSimilarity(wordsOf(one), wordsOf(other));
 
 const stepsOf = ({ repro_steps = [] }: ReportedIssue): string => repro_steps.join(' ');
 
@@ -72,7 +71,7 @@ function hasOwnSubject(issue: ReportedIssue, other: ReportedIssue): boolean {
 }
 
 /** The weightier issue with what the other one has more of. */
-export function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {
+function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {
   const [primary, secondary] = weightOf(right) > weightOf(left) ? [right, left] : [left, right];
   const pictured = primary.hasScreenshot || !secondary.hasScreenshot ? primary : secondary;
   return {

@@ -1,5 +1,7 @@
 // What the user wants, as one short call of the model reads it.
 import type { ChatMessage, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
+import { messageOf } from '../../errors/errorText.ts';
+import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { askAside } from '../conversation/askAside.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { buildRecentAnswerContext } from '../turns/recentAnswer.ts';
@@ -41,23 +43,27 @@ const LABELS: Readonly<Record<string, Classification>> = {
   INTERNAL_INFO_REQUEST: { intent: 'internal_info_request' },
 };
 
-/** A call that fails means broad work, too. Throws only when the turn is stopped. */
+/** A call that fails means broad work, too, unless it shows that no model will ever answer. */
 export async function classifyTurnIntentAndScope(
   runtime: CoordinatorRuntime,
   request: ClassifierRequest,
 ): Promise<Classification> {
-  const label = await askAside(runtime, 'classifyTurnIntentAndScope', {
+  const question = {
     system: INTENT_CLASSIFIER_SYSTEM_PROMPT,
     prompt: describeRequest(request),
     // One label, and room for models that cannot help thinking first.
     maxOutputTokens: 1000,
     timeoutMs: 30_000,
     maxRetries: 2,
-  });
+  };
+  const label = await askAside(runtime, 'classifyTurnIntentAndScope', question, isRefusal);
   return LABELS[label.toUpperCase()] ?? BROAD;
 }
 
-export interface ClassifierRequest {
+const isRefusal = (error: unknown): boolean =>
+  isRefusedForGood(messageOf(error), { statusCode: (error as { statusCode?: number }).statusCode });
+
+interface ClassifierRequest {
   text: string;
   /** The chat before it. */
   messages: readonly ChatMessage[];

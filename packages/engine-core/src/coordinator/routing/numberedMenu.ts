@@ -1,6 +1,6 @@
 // A reply that only picks from the numbered options of the message before it: "1 and 3", "the second one".
 
-export interface MenuSelection {
+interface MenuSelection {
   /** Counted from 1, ascending. */
   selectedIndices: number[];
   selectedOptions: string[];
@@ -33,7 +33,7 @@ const SELECTION_FILLER = new Set(
     .split(' '),
 );
 
-export function parseSelection(userText: string | undefined, optionCount: number): number[] | undefined {
+function parseSelection(userText: string | undefined, optionCount: number): number[] | undefined {
   const text = (userText ?? '').trim().toLowerCase();
   if (!text || text.length > LONGEST_PICK || optionCount < 1) return undefined;
   const words: string[] = text.match(/\p{L}+/gu) ?? [];

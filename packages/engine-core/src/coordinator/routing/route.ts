@@ -1,6 +1,8 @@
 // Finds out what a message wants, and hands the turn to whoever does that.
 import type { ChatSession, TurnLane } from '@zorvanta/shared-types';
+import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
 import { letModelPresent, postLoopDrain } from '../checkpoints/drain.ts';
+import { childrenEnded } from '../children/background.ts';
 import { stripPriorTurnActionDetailFromTrace } from '../conversation/earlierTurns.ts';
 import { buildPriorTurnGroundingFromCheckpoint, describeCuration } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
@@ -56,6 +58,7 @@ export async function route(
     if (!work) continue;
     runtime.chat.turnIndex += 1;
     await work();
+    await sumUpAfterAnswer(message);
     return postLoopDrain(runtime, session);
   }
   // Nobody takes a mere "stop": it has stopped the turn before, and wants no answer.
@@ -82,11 +85,29 @@ function openWait(message: Incoming): Work | undefined {
     await tellModel(message);
     const outcome = await tryResumeWait(runtime, session, isRepeated ? '' : text);
     if (outcome === 'unhandled') await goOn(message);
-    if (outcome === 'present') {
-      if (isOfApprovedScope(runtime, wait.childId)) await testRemainingAreas(runtime, session);
-      await letModelPresent(runtime, session, 'Present findings after wait resume');
-    }
+    if (outcome === 'present') await presentAfterWait(message, wait);
   };
+}
+
+async function presentAfterWait(
+  { runtime, session }: Incoming,
+  { childId }: ResumableWaitPause,
+): Promise<void> {
+  if (isOfApprovedScope(runtime, childId)) await testRemainingAreas(runtime, session);
+  await letModelPresent(runtime, session, 'Present findings after wait resume');
+}
+
+/** While an agent waits for the user others may still work, and the answer may come until they are done. */
+async function sumUpAfterAnswer(message: Incoming): Promise<void> {
+  const { turn } = message;
+  while (turn.isPaused || turn.answeredWait) {
+    await childrenEnded(turn);
+    turn.signal.throwIfAborted();
+    const { answeredWait } = turn;
+    if (!answeredWait) return;
+    turn.answeredWait = undefined;
+    await presentAfterWait(message, answeredWait);
+  }
 }
 
 /** "1 and 3" */

@@ -78,3 +78,14 @@ test.each([
   ['Test the morning booking flow and summarize', false],
   ['', false],
 ])('news on a schedule: "%s" %s', (text, isOut) => expect(isScopeOutRequest(text)).toBe(isOut));
+
+test('who asks for findings hears nothing of what they have dismissed', async () => {
+  const chat = newChat(() => 'CONVERSATION');
+  const data = { tested_areas: [{ name: 'Cart' }], reported_issues: [{ id: 'i1', title: 'Slow page' }] };
+  const actionArgs = { type: 'findings', title: '', data, issueDecisions: { i1: 'dismissed' } };
+  const shown = { id: 'm1', sessionId: 'chat', role: 'model', timestamp: 1 } as const;
+  chat.store.messages.push({ ...shown, actionName: 'present_checkpoint', actionArgs });
+  chat.script(say('Nothing.'));
+  await chat.ask('What did you find?');
+  expect(JSON.stringify(chat.requests.at(-1)!.prompt.at(-1))).toContain('Dismissed issues: Slow page');
+});

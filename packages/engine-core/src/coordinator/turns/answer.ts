@@ -4,7 +4,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { generate } from '../../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
-import { recallOtherChats } from '../conversation/grounding.ts';
+import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { logLatency } from '../conversation/latency.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
@@ -94,8 +94,9 @@ async function collectRecords(runtime: CoordinatorRuntime, session: ChatSession)
   const appMap = await runtime.baseDeps.appMapRepo?.get(session.projectId);
   const latest = buildRecentAnswerContext(runtime.turn.messages);
   const earlier = await recallOtherChats(runtime, session, appMap);
+  const decisions = decisionsOnLastCard(runtime) ?? [];
   return [
-    ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${latest}`] : []),
+    ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
     ...(earlier ? [earlier] : []),
     `PRODUCT CONTEXT:\n${PRODUCT_INFO}`,
   ];

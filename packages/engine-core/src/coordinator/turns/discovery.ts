@@ -13,7 +13,7 @@ import { executeCapturedScope } from '../fanOut/capturedScope.ts';
 import { buildDiscoveryPrompt } from '../intent/childTask.ts';
 import { buildDiscoveryStoppedSummary } from './discoveryStopped.ts';
 
-export interface DiscoveryRequest {
+interface DiscoveryRequest {
   url: string;
   /** In the user's words; absent when nobody has written anything yet. */
   request?: string;

@@ -8,7 +8,7 @@ What to write in the chat:
 - "Run my saved plans": repeats saved tests, with a verdict for every step.
 A message can name another address and have files attached. A new message or the Stop button ends the work under way.
 
-What comes back: a card with a verdict (ship or not), each issue with steps and screenshots, and what was not tested. Issues can be confirmed, dismissed and tested again. A tested area can be saved as a test plan.
+What comes back: a card with a verdict (ship or not), each issue with steps and screenshots, and what was not tested. Issues can be confirmed, dismissed and tested again. A tested area can be saved as a test plan; the sidebar lists all plans, and each can be run from its own page, too.
 
 Test accounts: type them into the chat or add them in the project's settings. They stay on this machine.
 

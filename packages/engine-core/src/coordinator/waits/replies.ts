@@ -34,9 +34,17 @@ export async function tryResumeWait(
   }
   // The model has an answer, and the wait goes on.
   if (wish === 'question') return 'unhandled';
-
-  turn.goal = wait.task;
   if (wish === 'stop') return stop(runtime, session, wait);
+  return resumeWait(runtime, session, wait, { wish, userText });
+}
+
+export async function resumeWait(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  wait: ResumableWaitPause,
+  { wish, userText }: { wish: 'answer' | 'wait'; userText: string },
+): Promise<ResumeOutcome> {
+  runtime.turn.goal = wait.task;
   if (wish === 'answer') return resumeWithReply(runtime, session, wait, userText);
   switch (wait.kind) {
     case 'email_wait':
@@ -53,6 +61,7 @@ async function stop(
   session: ChatSession,
   wait: ResumableWaitPause,
 ): Promise<ResumeOutcome> {
+  runtime.turn.goal = wait.task;
   await keepWait(runtime, undefined);
   await emitCoordinatorMessage(runtime, session, `Stopped at your request. ${whatIsLeftUndone(wait)}`);
   // Other agents of the same task have done their part.
@@ -97,7 +106,11 @@ const [, WAIT_OPTION] = EMAIL_WAIT_QUESTION_OPTIONS;
 /** For when no model tells. */
 const WAIT = /\b(?:wait|check again|keep waiting|try again|retry|re-?check|another\s+\d+\s*min)/i;
 
-async function readReply(runtime: CoordinatorRuntime, wait: ResumableWaitPause, text: string): Promise<Wish> {
+export async function readReply(
+  runtime: CoordinatorRuntime,
+  wait: ResumableWaitPause,
+  text: string,
+): Promise<Wish> {
   if (isStopReply(text)) return 'stop';
   if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
   if (text === WAIT_OPTION) return 'wait';

@@ -1,0 +1,62 @@
+// An agent waits for the user while others work. The reply is for that one alone, so nobody else stops for it.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { countRunningBackground } from '../children/slots.ts';
+import { addUserEntry } from '../conversation/openConversation.ts';
+import { readChat } from '../conversation/readChat.ts';
+import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import type { ResumeOutcome } from '../waits/continueTask.ts';
+import { readReply, resumeWait } from '../waits/replies.ts';
+import { isStopReply } from '../waits/stopReply.ts';
+import type { UserRequest } from './modelWork.ts';
+import { takeUpMessage } from './takeUpMessage.ts';
+
+export const isAwaitedBesideOthers = ({ chat, turn }: CoordinatorRuntime): boolean =>
+  chat.wait !== undefined && turn.isPaused && !turn.signal.aborted && countRunningBackground(turn) > 0;
+
+/** Part of the turn at work. False when the message is no answer, and needs a turn of its own. */
+export async function answerBesideOthers(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  message: ChatMessage,
+  request: UserRequest,
+): Promise<boolean> {
+  const { turn, chat } = runtime;
+  const { wait } = chat;
+  if (!wait || !isAwaitedBesideOthers(runtime) || isStopReply(request.text)) return false;
+  Object.assign(turn, { isPaused: false, answeredWait: wait });
+  const outcome = await turn.childWork
+    .track(takeAnswer(runtime, session, message, request, wait))
+    .catch((error): ResumeOutcome => {
+      // Of a turn that was stopped, the next one finds the message in the chat.
+      if (turn.signal.aborted) return 'done';
+      const details = { error: messageOf(error) };
+      runtime.log('error', 'CoordinatorRuntime', 'An answer could not be taken up beside others', details);
+      return 'unhandled';
+    });
+  if (outcome !== 'present') Object.assign(turn, { isPaused: true, answeredWait: undefined });
+  return outcome !== 'unhandled';
+}
+
+async function takeAnswer(
+  runtime: CoordinatorRuntime,
+  given: ChatSession,
+  { timestamp }: ChatMessage,
+  request: UserRequest,
+  wait: ResumableWaitPause,
+): Promise<ResumeOutcome> {
+  const { turn, chat } = runtime;
+  // From here on the turn is about this message.
+  turn.messageAt = timestamp;
+  const session = await readChat(runtime, given);
+  const { text, attachments } = await takeUpMessage(runtime, session, request);
+  turn.attachments = attachments;
+  if (attachments.length > 0) chat.attachments = attachments;
+  const wish = await readReply(runtime, wait, text);
+  if (wish !== 'answer' && wish !== 'wait') return 'unhandled';
+
+  turn.lastWord = undefined;
+  await addUserEntry(runtime, session, text);
+  return resumeWait(runtime, session, wait, { wish, userText: text });
+}
