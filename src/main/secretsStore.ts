@@ -223,8 +223,10 @@ export class SecretsStore {
   ): Promise<void> {
     await this.#file.change(record => {
       const projects = record.projectCredentialsEncrypted;
-      const credentials = edit(getEntry(projects, projectId));
-      return { ...record, projectCredentialsEncrypted: withEntry(projects, projectId, credentials) };
+      const credentials = edit(getEntry(projects, projectId)) ?? {};
+      // A project without any leaves no trace: it may have been deleted.
+      const kept = Object.keys(credentials).length > 0 ? credentials : undefined;
+      return { ...record, projectCredentialsEncrypted: withEntry(projects, projectId, kept) };
     });
   }
 

@@ -16,3 +16,9 @@ export const RELEASE_SERVER_URL = '';
 
 /** The Ed25519 key whose other half signs the releases: its SPKI form in Base64. */
 export const RELEASE_PUBLIC_KEY = '';
+
+/**
+ * The tool that runs plans from a command line, and the engine that it runs them on. People are only told of it when
+ * its package is named here: it has to be one that we own.
+ */
+export const COMMAND_LINE_TOOL = { packageName: '', version: 'latest', engineUrl: '', webApiUrl: '' };

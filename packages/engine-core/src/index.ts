@@ -1,6 +1,6 @@
 // The agent engine as a browser page loads it. What needs Node has entries of its own, such as `browser/`.
 
-export { within } from './abort.ts';
+export { pause, within } from './abort.ts';
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
 export * from './accounts/signupArea.ts';

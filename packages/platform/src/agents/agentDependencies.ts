@@ -20,6 +20,7 @@ import { authDisabledAtom, canReadRecordsAtom, llmAccessAtom } from '../store/ac
 import { appStore } from '../store/appStore.ts';
 import { findProject } from '../store/chatSessionConfig.ts';
 import { agentRepositories } from './agentRepositories.ts';
+import { noteChildRunner } from './runnerRegistry.ts';
 import { resolveEmailPolicy, testInbox } from './testInbox.ts';
 
 export async function createLeadAgent(
@@ -48,7 +49,7 @@ async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
     ...models,
     ...agentRepositories,
     ...createJudges(async () => (await selectModels()).model),
-    createRunner: (id, deps) => new RunnerRuntime(id, deps),
+    createRunner: (id, deps) => noteChildRunner(id, new RunnerRuntime(id, deps)),
     selectSessionModels: selectModels,
     maxConcurrentChildren,
     keySource: () => appStore.get(llmAccessAtom).mode,

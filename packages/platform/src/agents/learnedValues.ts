@@ -32,19 +32,39 @@ export function healProposalsOf(stepResults: readonly TestPlanV2StepResult[] = [
   );
 }
 
-/** Rejects when it cannot be stored. */
-export async function acceptHealProposal(
-  testPlanId: string,
+/** Nobody is asked twice: whoever has accepted the new form expects it, whenever they come back to the run. */
+export const isHealOpen = (
+  { steps }: TestPlanRecord,
   { stepIndex, check, proposal }: HealProposalItem,
-): Promise<void> {
-  const accept = (criterion: PlanCriterion, step: number): PlanCriterion => {
+): boolean =>
+  steps[stepIndex - 1]?.criteria?.some(
+    criterion =>
+      criterion.check === check && criterion.grounding && criterion.grounding.value !== proposal.toValue,
+  ) ?? false;
+
+/** Rejects when it cannot be stored, also because the plan has no such check any more. */
+export async function acceptHealProposal(testPlanId: string, item: HealProposalItem): Promise<void> {
+  let isThere = false;
+  const edit = (plan: TestPlanRecord): TestPlanRecord => {
+    const edited = withHealedValue(plan, item);
+    isThere = edited !== plan;
+    return edited;
+  };
+  await appStore.set(changeTestPlanAction, { testPlanId, edit });
+  if (!isThere) throw new Error('The plan has changed, and this check is no longer where it was.');
+}
+
+/** Gives back the same plan when it does not have the check, or has learned no value for it. */
+export function withHealedValue(
+  plan: TestPlanRecord,
+  { stepIndex, check, proposal: { toValue: value, evidence } }: HealProposalItem,
+): TestPlanRecord {
+  const observedAt = new Date().toISOString();
+  return withCriteria(plan, (criterion, step) => {
     const { grounding } = criterion;
     if (step !== stepIndex || criterion.check !== check || !grounding) return criterion;
-    const { toValue: value, evidence } = proposal;
-    const observedAt = new Date().toISOString();
     return { ...criterion, grounding: { ...grounding, value, evidence, observedAt, status: 'confirmed' } };
-  };
-  await appStore.set(changeTestPlanAction, { testPlanId, edit: plan => withCriteria(plan, accept) });
+  });
 }
 
 /** Never fails: without what could be learned, the plan stays as it was. */

@@ -1,8 +1,10 @@
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { ModelCallRequest } from '@zorvanta/shared/records';
-import type { ChatSession } from '@zorvanta/shared-types';
+import { type ChatSession, newId } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
+import { FakeApp } from '../../../engine-core/src/runner/fakeApp.fixture.ts';
+import { getPlatform } from '../bridge/platformServices.ts';
 import { chatRepo } from '../local/index.ts';
 import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
 import { startPlatform } from '../store/startPlatform.ts';
@@ -28,7 +30,7 @@ const host = {
   extension: {},
   fileRead: {},
   llm: { doGenerate },
-  screencast: { onFrame() {}, onStarted() {}, onStopped() {} },
+  screencast: { onFrame() {}, start: async () => {}, stop: async () => {} },
   secrets: { getAllApiKeys },
   system: { getMemoryInfo },
 } as unknown as DesktopAPI;
@@ -100,5 +102,56 @@ test('two chats at work never hear of each other', async () => {
     expect([...heard]).toEqual([session.id]);
     const messages = await chatRepo.listMessages(session.id);
     expect(messages.map(({ text }) => text)).toEqual([`${mark} greets ${mark}`, `Hello ${mark}`]);
+  }
+});
+
+test('saved plans that the user asks for run side by side, and each leaves a record of its own', async () => {
+  const session = await newChat();
+  const titles = ['Open the lamp', 'Open the fern'];
+  const { data } = getPlatform();
+  for (const title of titles) {
+    const steps = [{ type: 'action' as const, text: title }];
+    await data.testPlans.upsert({ id: title, projectId: 'p1', title, steps, createdAt: 1, updatedAt: 1 });
+  }
+  const call = (toolName: string, input: object) => ({
+    ...{ type: 'tool-call' as const, toolCallId: newId('call') },
+    ...{ toolName, input: JSON.stringify(input) },
+  });
+  const spawns = titles.map(id =>
+    call('spawn_agent', { type: 'runner', test_plan_id: id, background: true }),
+  );
+  const allRun = Promise.withResolvers<void>();
+  const running = new Set<string>();
+  vi.spyOn(host.llm, 'doGenerate').mockImplementation(async ({ options: { tools = [], prompt } }) => {
+    const names = tools.map(({ name }) => name);
+    const told = JSON.stringify(prompt);
+    if (names.includes('spawn_agent')) {
+      const results = told.match(/Run: Open the \w+.{0,20}completed.*?Run ID: [\w-]+/g);
+      return modelAnswer(results ? [{ type: 'text', text: results.join('\n') }] : spawns);
+    }
+    if (!names.includes('run_complete')) return modelAnswer([{ type: 'text', text: 'QA_RECORDS' }]);
+    running.add(titles.find(title => told.includes(title))!);
+    if (running.size === titles.length) allRun.resolve();
+    await allRun.promise;
+    const intent = 'Do the step';
+    const work = [
+      [call('signal_step', { stepIndex: 1 }), call('click_at', { label: 'Brass lamp', intent })],
+      [call('run_complete', { status: 'passed', summary: 'It opens.', stepResults: [] })],
+    ];
+    return modelAnswer(work[prompt.filter(({ role }) => role === 'assistant').length] ?? work[1]!);
+  });
+  Object.assign(
+    host.computerUse,
+    new FakeApp({ '/': { outline: '- link "Brass lamp" [ref=e1]' } }).browser(async () => {}),
+  );
+
+  const agent = await agents.getOrCreateAgent(session.id);
+  await agent.sendMessage(session, 'Run my saved plans');
+  const answer = (await chatRepo.listMessages(session.id)).findLast(({ role }) => role === 'model')?.text;
+  for (const testPlanId of titles) {
+    const [run, ...others] = await data.testPlanRuns.list({ testPlanId });
+    expect(others).toEqual([]);
+    expect(run!.status).toMatch(/passed|failed/);
+    expect(answer).toMatch(new RegExp(`${testPlanId}.*completed: ${run!.status}.*${run!.id}`));
   }
 });

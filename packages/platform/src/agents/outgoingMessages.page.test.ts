@@ -1,6 +1,8 @@
 import { TypedEmitter } from '@zorvanta/engine-core';
-import { type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { setWebClient } from '../bridge/webClient.ts';
+import { FakeWebService, json } from '../local/cloud/webService.fixture.ts';
 import { chatRepo } from '../local/index.ts';
 import { llmAccessAtom } from '../store/account.ts';
 import { appStore } from '../store/appStore.ts';
@@ -11,6 +13,7 @@ import {
   setAgentOrchestrator,
 } from '../store/chatAgents.ts';
 import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
+import { toastsAtom } from '../store/toasts.ts';
 import { chatDraftOfSessionAtom } from './chatDrafts.ts';
 import {
   addOutgoingMessage,
@@ -23,6 +26,7 @@ import {
 let session: ChatSession;
 /** What the agent was given, in this order. */
 let received: string[];
+let receivedFiles: AttachmentMeta[];
 
 beforeEach(async () => {
   session = await chatRepo.createSession('p1', DEFAULT_SESSION_CONFIG);
@@ -37,8 +41,9 @@ function recordingAgent({ takesMessages }: { takesMessages: boolean }): ChatAgen
   const emitter = new TypedEmitter<ChatAgentEvents>();
   return Object.assign(emitter, {
     isRunning: false,
-    async sendMessage({ id: sessionId }: ChatSession, text: string) {
+    async sendMessage({ id: sessionId }: ChatSession, text: string, files: AttachmentMeta[] = []) {
       received.push(text);
+      receivedFiles = files;
       if (!takesMessages) return;
       const message: ChatMessage = { id: newId('msg'), sessionId, role: 'user', text, timestamp: Date.now() };
       await chatRepo.addMessage(message);
@@ -112,4 +117,28 @@ test('stopping before the agent is there keeps the message from ever being sent'
   start(recordingAgent({ takesMessages: true }));
   await delivery;
   expect({ received, draft: draft() }).toEqual({ received: [], draft: 'delete all orders' });
+});
+
+test('files of the project that a message names go with it, and an unknown one keeps it here', async () => {
+  const storeFromPath = vi.fn(async (_session: string, path: string) => ({ id: path, originalName: path }));
+  const attachments = { fetchRemoteCopy: async (_url: string, name: string) => name, storeFromPath };
+  vi.stubGlobal('desktopAPI', { attachments });
+  const service = new FakeWebService();
+  service.answer = () => json({ files: [{ id: 'pf_1', name: 'menu.pdf', r2Url: '/menu', version: 1 }] });
+  setWebClient(service);
+  onTestFinished(() => {
+    setWebClient(undefined);
+    vi.unstubAllGlobals();
+  });
+  await deliverMessage(session, write('Compare {{Menu.pdf}}'));
+  expect({ received, files: receivedFiles }).toEqual({
+    received: ['Compare {{Menu.pdf}}'],
+    files: [expect.objectContaining({ originalName: 'menu.pdf' })],
+  });
+  await deliverMessage(session, write('Compare {{gone.pdf}}'));
+  expect({ received: received.length, draft: draft() }).toEqual({
+    received: 1,
+    draft: 'Compare {{gone.pdf}}',
+  });
+  expect(appStore.get(toastsAtom).at(-1)?.message).toBe('Unknown file {{gone.pdf}} — check Project Files');
 });

@@ -10,6 +10,7 @@ import { durableRecordsAtom } from '../store/durableRecords.ts';
 import { forgetCardDraftAction } from './cardDrafts.ts';
 import { forgetFiles, rememberFiles } from './chatAttachments.ts';
 import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
+import { copyNamedFiles } from './namedFiles.ts';
 import { forgetNews } from './turnEndings.ts';
 import { duringTurn, forgetTurn } from './turnsUnderWay.ts';
 
@@ -93,6 +94,7 @@ async function handOver(session: ChatSession, message: OutgoingMessage): Promise
   try {
     await waitForLlmAccessReady();
     const agent = await getAgentOrchestrator()?.getOrCreateAgent(session.id);
+    const named = await copyNamedFiles(session, message);
     if (!agent || !isOutgoing(message)) return;
     givenToAgent.add(message.id);
     const stopWatching = agent.on('message:added', event => {
@@ -102,7 +104,7 @@ async function handOver(session: ChatSession, message: OutgoingMessage): Promise
       drop(message);
     });
     await duringTurn(session.id, () =>
-      agent.sendMessage(session, message.text, message.attachments).finally(stopWatching),
+      agent.sendMessage(session, message.text, [...message.attachments, ...named]).finally(stopWatching),
     );
   } catch (error) {
     console.error('[chat] The message did not reach the agent:', error);

@@ -43,7 +43,8 @@ export async function sendPlanMessage(
     heard.stop();
     if (!heard.isTaken) {
       const change = (draft: ChatDraft) => withReturnedMessage(draft, { text, attachments });
-      appStore.set(changeChatDraftAction, { sessionId: session.id, change });
+      // A plan has one draft for all its chats.
+      appStore.set(changeChatDraftAction, { sessionId: testPlanId, change });
       throw new Error(heard.refusal);
     }
     if (heard.roles) await startPlanRun(testPlanId, heard.roles);

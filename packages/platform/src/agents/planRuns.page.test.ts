@@ -1,19 +1,19 @@
-import type { PlanRunner } from '@zorvanta/engine-core';
 import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { chatRepo } from '../local/index.ts';
 import { appStore } from '../store/appStore.ts';
+import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
 import { latestRunOf, loadLatestRunAction, runsUnderWayAtom } from '../store/latestRuns.ts';
-import { getRunPhase, windowRunOf } from '../store/runs.ts';
+import { batchRunAtom, getRunPhase, windowRunOf } from '../store/runs.ts';
 import { startPlatform } from '../store/startPlatform.ts';
 import { changeTestPlanAction } from '../store/testPlans.ts';
 import { toastsAtom } from '../store/toasts.ts';
 import { liveMessagesOf } from './followRunner.ts';
 import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
-import { setRunners } from './runnerRegistry.ts';
+import { noteChildRunner, setRunners } from './runnerRegistry.ts';
 import { endRunsCutOff, storeRun } from './runsUnderWay.ts';
 
 const STEPS: PlanStep[] = [
@@ -58,7 +58,7 @@ test('a run begins with the plan as it is stored, and learns without taking back
   await edit('Put two lamps into the cart');
   const running = startPlanRun(id);
   expect(getRunPhase(id)).toBe('starting');
-  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('running');
   await edit('Put three lamps into the cart');
   await running;
 
@@ -71,17 +71,17 @@ test('a run begins with the plan as it is stored, and learns without taking back
   const sessionId = plan.chatSessionId!;
   const said = appStore.get(liveMessagesOf(sessionId)).map(message => message.id);
   expect(said).toEqual((await chatRepo.listMessages(sessionId)).map(message => message.id));
-  await vi.waitFor(() => expect(getRunPhase(id)).toBe('idle'));
+  await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('idle');
 });
 
 test('a plan has one run: the next one ends it, and its late end changes nothing of the next', async () => {
   const { id } = await newPlan('A slow plan');
   const first = startPlanRun(id);
-  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('running');
   const others = [startPlanRun(id), startPlanRun(id)];
   await first;
-  await vi.waitFor(() => expect(runners.filter(({ isRunning }) => isRunning)).toHaveLength(1));
-  await vi.waitFor(() => expect(getRunPhase(id)).toBe('running'));
+  await expect.poll(() => runners.filter(({ isRunning }) => isRunning), { interval: 5 }).toHaveLength(1);
+  await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('running');
   expect(appStore.get(windowRunOf(id))?.sessionId).toBe((await storedPlan(id)).chatSessionId);
 
   await stopPlanRun(id);
@@ -91,21 +91,49 @@ test('a plan has one run: the next one ends it, and its late end changes nothing
   expect(new Set((await storedRuns(id)).map(({ status }) => status))).toEqual(new Set(['cancelled']));
 });
 
-test('a stop does not wait for an agent that hangs', async () => {
+async function newChildRunner({ projectId }: TestPlanRecord) {
+  const session = await chatRepo.createSession(projectId, DEFAULT_SESSION_CONFIG);
+  return { session, runner: noteChildRunner(session.id, new ReplayRunner(session, 5)) };
+}
+
+test('a plan learns from a run that a lead agent has started', async () => {
+  const plan = await newPlan('Buy a lamp');
+  const { session, runner } = await newChildRunner(plan);
+  await runner.startRun(session, plan);
+  const { steps } = await storedPlan(plan.id);
+  expect(steps[2]?.criteria?.[0]?.grounding).toMatchObject({ status: 'candidate', greens: 1 });
+});
+
+test('a run that a lead agent has started stops from the page of its plan', async () => {
+  const plan = await newPlan('A slow plan');
+  const { session, runner } = await newChildRunner(plan);
+  const running = runner.startRun(session, plan);
+  await expect.poll(() => appStore.get(latestRunOf(plan.id)).run?.status).toBe('running');
+  await stopPlanRun(plan.id);
+  await running;
+  expect(runner.isRunning).toBe(false);
+  expect((await storedRuns(plan.id)).map(({ status }) => status)).toEqual(['cancelled']);
+});
+
+test('a stop does not wait for an agent that hangs, and its record tells of the stop', async () => {
   const cleanupSession = vi.fn(async () => {});
   vi.stubGlobal('desktopAPI', { computerUse: { cleanupSession } });
-  const hang = () => new Promise<void>(() => {});
-  const hanging = { on: () => () => {}, isRunning: true, startRun: vi.fn(hang), stop: hang };
-  setRunners(async () => hanging as unknown as PlanRunner);
-  const { id } = await newPlan('It hangs');
+  class HangingRunner extends ReplayRunner {
+    override stop = () => new Promise<void>(() => {});
+  }
+  setRunners(async session => new HangingRunner(session, 5));
+  const { id } = await newPlan('A slow plan');
   const running = startPlanRun(id);
-  await vi.waitFor(() => expect(hanging.startRun).toHaveBeenCalled());
+  await expect.poll(() => appStore.get(latestRunOf(id)).run?.status).toBe('running');
+  const { run } = appStore.get(latestRunOf(id));
   const before = performance.now();
   await stopPlanRun(id);
   await running;
   expect(performance.now() - before).toBeLessThan(5000);
   expect(cleanupSession).toHaveBeenCalledWith((await storedPlan(id)).chatSessionId);
   expect(getRunPhase(id)).toBe('idle');
+  await storeRun({ ...run!, updatedAt: Date.now() });
+  expect(await storedRuns(id)).toMatchObject([{ status: 'cancelled', terminationReason: 'user_stopped' }]);
   vi.unstubAllGlobals();
 });
 
@@ -140,13 +168,13 @@ test('a run whose window has gone has ended, and one that goes on in a window ha
   await getPlatform().data.testPlanRuns.upsert(record('gone'));
   appStore.set(runsUnderWayAtom, { gone: true });
   await storeRun(record('alive'));
+  const batch = { projectId: 'p1', mode: 'sequential', entries: [], startedAt: 1 } as const;
+  appStore.set(batchRunAtom, { ...batch, status: 'running' });
   endRunsCutOff();
-  await vi.waitFor(() =>
-    expect(appStore.get(latestRunOf('gone')).run).toMatchObject({
-      status: 'error',
-      terminationReason: 'cut_off',
-    }),
-  );
+  expect(appStore.get(batchRunAtom)).toBeNull();
+  await expect
+    .poll(() => appStore.get(latestRunOf('gone')).run)
+    .toMatchObject({ status: 'error', terminationReason: 'cut_off' });
   await appStore.set(loadLatestRunAction, 'alive');
   expect(appStore.get(latestRunOf('alive'))).toMatchObject({ isStale: false, run: { status: 'running' } });
   await storeRun({ ...record('alive'), status: 'passed', updatedAt: 2 });

@@ -1,4 +1,4 @@
-// The agent that runs and discusses a plan. It belongs to one chat of the plan, and lives until its next run begins.
+// The agents that run and discuss plans. Each belongs to one chat of a plan, and to no more than one run.
 import { type PlanRunner, within } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
@@ -41,12 +41,29 @@ export function getOrCreateRunner(session: ChatSession): Promise<PlanRunner> {
   return creation;
 }
 
+/** Those of lead agents, while they work. The user can stop them from the page of their plan as well. */
+const childRunners = new Map<string, PlanRunner>();
+
+export function noteChildRunner<Runner extends PlanRunner>(sessionId: string, runner: Runner): Runner {
+  runner.on('session:status-changed', ({ status }) => {
+    if (status === 'running') childRunners.set(sessionId, runner);
+    else childRunners.delete(sessionId);
+  });
+  return runner;
+}
+
+/** Its pictures are many. Whoever talks about the run later gets another agent, which reads the conversation. */
+export function forgetRunner(sessionId: string): void {
+  runners.delete(sessionId);
+}
+
 /** Longer than an agent needs to put its things away, and no longer than a user waits after a stop. */
 export const STOP_PATIENCE_MS = 4500;
 
 /** Resolves when it does nothing any more. */
 export async function stopRunner(sessionId: string): Promise<void> {
-  const runner = await runners.get(sessionId)?.creation.catch(() => undefined);
+  const own = await runners.get(sessionId)?.creation.catch(() => undefined);
+  const runner = own ?? childRunners.get(sessionId);
   if (!runner) return;
   const hasEnded = await within(
     STOP_PATIENCE_MS,

@@ -4,12 +4,18 @@ import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { appStore } from '../store/appStore.ts';
 import { runsUnderWayAtom, showRunAction } from '../store/latestRuns.ts';
+import { batchRunAtom } from '../store/runs.ts';
+import { learnFromRun } from './learnedValues.ts';
 
 /** Of the runs in this window: what gives their locks back. */
 const held = new Map<string, () => void>();
 
-/** Stores a run as it stands, and shows it. Agents write all their runs with it. */
+/** Runs whose agent did not answer any more. What it may still say of them is old. */
+const abandoned = new Set<string>();
+
+/** Stores a run as it stands, and shows it. Agents write all their runs with it, and plans learn from what they write. */
 export async function storeRun(run: TestPlanV2Run): Promise<void> {
+  if (run.status === 'running' && abandoned.has(run.id)) return;
   const isNew = run.status === 'running' && !held.has(run.id);
   if (isNew) hold(run.id);
   try {
@@ -19,11 +25,38 @@ export async function storeRun(run: TestPlanV2Run): Promise<void> {
     throw error;
   }
   appStore.set(showRunAction, run);
-  if (run.status !== 'running') letGo(run.id);
+  if (run.status === 'running') return;
+  letGo(run.id);
+  await learnFromRun(run);
+}
+
+/** For a run whose agent was stopped and does not answer. Gives the run as it is stored then, and never fails. */
+export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undefined> {
+  abandoned.add(id);
+  letGo(id);
+  const now = Date.now();
+  const end = {
+    status: 'cancelled',
+    terminationReason: 'user_stopped',
+    endedAt: now,
+    updatedAt: now,
+  } as const;
+  try {
+    const run = await getPlatform().data.testPlanRuns.change(id, stored =>
+      stored.status === 'running' ? { ...stored, ...end } : stored,
+    );
+    if (run) appStore.set(showRunAction, run);
+    return run ?? undefined;
+  } catch (error) {
+    console.warn('[runs] A run that was stopped still counts as running:', error);
+    return undefined;
+  }
 }
 
 /** Ends the records of runs whose window has gone away, at once or as soon as it goes. */
 export function endRunsCutOff(): void {
+  // A batch goes with its window as well, and nobody would ever end this one.
+  appStore.set(batchRunAtom, batch => (batch?.status === 'running' ? null : batch));
   for (const id of Object.keys(appStore.get(runsUnderWayAtom))) {
     navigator.locks
       .request(lockOf(id), async () => {

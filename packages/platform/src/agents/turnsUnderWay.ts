@@ -12,7 +12,7 @@ interface TurnUnderWay {
 }
 
 /** By session: its latest turn, unless that has ended. */
-const turnsUnderWayAtom = durableRecordsAtom<TurnUnderWay>('turnsUnderWay');
+export const turnsUnderWayAtom = durableRecordsAtom<TurnUnderWay>('turnsUnderWay');
 
 /** Notes a turn for as long as `work` takes. */
 export async function duringTurn(sessionId: string, work: () => Promise<void>): Promise<void> {

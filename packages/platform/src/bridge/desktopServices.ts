@@ -5,7 +5,8 @@ import type { PlatformCapabilities, PlatformServices } from './platformServices.
 import { createDesktopVideoDownloads } from './videoDownloads.ts';
 
 export const DESKTOP_CAPABILITIES: PlatformCapabilities = {
-  mobileAutomation: true,
+  // The host refuses whatever concerns phones for now.
+  mobileAutomation: false,
   extensionTesting: true,
   fileSystemAccess: true,
   nativeNotifications: true,

@@ -61,6 +61,7 @@ export const notificationService = {
   },
 
   showBatchRunComplete(passed: number, total: number) {
+    if (!shouldShowNotification('')) return;
     const plans = total === 1 ? 'test plan' : 'test plans';
     show(`Batch complete: ${passed}/${total} passed`, `${total} ${plans} executed`);
   },

@@ -5,6 +5,7 @@ import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { requestToPromise } from './connection.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
 import { tolerant } from './tolerantReading.ts';
+import { wholeRecord } from './wholeRecords.ts';
 
 const traceId = (sessionId: string) => `${sessionId}#trace`;
 const outlinesId = (sessionId: string) => `${sessionId}#outlines`;
@@ -17,7 +18,8 @@ export async function readSession(store: IDBObjectStore, id: string): Promise<Ch
     ),
   ]);
   if (!session) return null;
-  return trace ? { ...session, conversationTrace: trace.conversationTrace } : session;
+  const whole = wholeRecord(store.name, session);
+  return trace ? { ...whole, conversationTrace: trace.conversationTrace } : whole;
 }
 
 function tellDamagedTrace(cause: unknown): undefined {
@@ -58,14 +60,18 @@ export async function timeOfNewest(
   sessionId: string,
   count: number,
 ): Promise<number | undefined> {
-  const all = await requestToPromise(store.count(messagesOf(sessionId)));
-  for (let reach = count + 50; count < all && reach < all; reach *= 4) {
-    const range = IDBKeyRange.lowerBound(await timeOfLast(store, reach));
+  for (let reach = count + 50; ; reach *= 4) {
+    const [some, time] = await Promise.all([
+      // To count thousands of them would take longer than to read the newest.
+      requestToPromise(store.getAllKeys(messagesOf(sessionId), reach)),
+      timeOfLast(store, reach),
+    ]);
+    if (some.length < reach) return undefined;
+    const range = IDBKeyRange.lowerBound(time);
     const keys = (await requestToPromise(store.index('timestamp').getAllKeys(range))) as [string, string][];
     const own = keys.flatMap(([session], index) => (session === sessionId ? [index] : []));
     if (own.length >= count) return timeOfLast(store, keys.length - own.at(-count)!);
   }
-  return undefined;
 }
 
 /** Of all chats together, counted from the end. */

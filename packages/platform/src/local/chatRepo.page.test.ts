@@ -39,6 +39,10 @@ test('the end of a chat is found among newer messages of another one, too', asyn
   await chatRepo.addMessage(message('other', 7, { sessionId: 'chat_2' }));
   expect(await newest()).toEqual([5, 6]);
   expect(await chatRepo.listMessages('chat_2', { newest: 2 })).toHaveLength(1);
+  await chatRepo.addMessage(message('m0', 8));
+  expect(await newest()).toEqual([6, 8]);
+  await chatRepo.deleteMessagesFrom('chat_1', 6);
+  expect(await newest()).toEqual([4, 5]);
 });
 
 test('a message that is sent again replaces none, one that is stored again does', async () => {

@@ -174,14 +174,30 @@ export const chatRepo = {
   },
 } satisfies ChatRepo & Record<string, unknown>;
 
+/** By chat: when its newest messages began the last time that somebody asked for them. */
+const knownEnds = new Map<string, number>();
+
 async function readNewest(sessionId: string, count: number): Promise<ChatMessage[]> {
-  const since = await inStore('chatMessages', 'readonly', store => timeOfNewest(store, sessionId, count));
-  const selection: RecordSelection =
-    since === undefined
-      ? { key: messagesOf(sessionId) }
-      : { index: 'timestamp', key: IDBKeyRange.lowerBound(since) };
-  const found = await readRecords<ChatMessage>(LocalDatabase, 'chatMessages', selection);
-  return inOrder(found.filter(message => message.sessionId === sessionId)).slice(-count);
+  const read = async (selection: RecordSelection) => {
+    const found = await readRecords<ChatMessage>(LocalDatabase, 'chatMessages', selection);
+    return { found, own: inOrder(found.filter(message => message.sessionId === sessionId)) };
+  };
+  const since = (time: number) => ({ index: 'timestamp', key: IDBKeyRange.lowerBound(time) });
+  const keep = (own: ChatMessage[]) => {
+    const newest = own.slice(-count);
+    if (newest[0]) knownEnds.set(sessionId, newest[0].timestamp);
+    return newest;
+  };
+
+  const knownEnd = knownEnds.get(sessionId);
+  if (knownEnd !== undefined) {
+    const most = count * 3;
+    const { found, own } = await read({ ...since(knownEnd), count: most });
+    if (own.length >= count && found.length < most) return keep(own);
+  }
+  const time = await inStore('chatMessages', 'readonly', store => timeOfNewest(store, sessionId, count));
+  if (time === undefined) return (await read({ key: messagesOf(sessionId) })).own.slice(-count);
+  return keep((await read(since(time))).own);
 }
 
 const inOrder = (messages: ChatMessage[]): ChatMessage[] =>

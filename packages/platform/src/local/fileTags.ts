@@ -1,10 +1,4 @@
-import type {
-  AttachmentMeta,
-  ChatAttachment,
-  FileAsset,
-  PlanStep,
-  ProjectFileRecord,
-} from '@zorvanta/shared-types';
+import type { ChatAttachment, FileAsset, PlanStep, ProjectFileRecord } from '@zorvanta/shared-types';
 
 /** Names one of the project's files in a message or a plan step: `{{photo.png}}`. */
 const FILE_TAG = /\{\{([^{}]+)\}\}/g;
@@ -70,30 +64,8 @@ export function splitFileChips(
 // ---- Files of the project where others come from the user
 
 /** The address changes with the content, so that no old copy is taken for the file. */
-const projectFileUrl = ({ r2Url, version }: ProjectFileRecord): string =>
+export const projectFileUrl = ({ r2Url, version }: ProjectFileRecord): string =>
   `${r2Url}${r2Url.includes('?') ? '&' : '?'}v=${version}`;
-
-const TEXT_TYPE = /^(?:text\/|application\/(?:json|xml|javascript)$)/;
-
-export function projectFileToAttachment(file: ProjectFileRecord, sessionId: string): AttachmentMeta {
-  const { id, name: originalName, mimeType, sizeBytes, r2Key } = file;
-  const category = mimeType.startsWith('image/') ? 'image' : TEXT_TYPE.test(mimeType) ? 'text' : 'binary';
-  const usedBy = [`projectFile:${id}`];
-  return {
-    id,
-    sessionId,
-    originalName,
-    mimeType,
-    sizeBytes,
-    category,
-    r2Key,
-    r2Url: projectFileUrl(file),
-    usedBy,
-  };
-}
-
-export const isProjectFileAttachment = ({ id, usedBy }: Pick<AttachmentMeta, 'id' | 'usedBy'>): boolean =>
-  id.startsWith('pf_') || usedBy.some(user => user.startsWith('projectFile:'));
 
 const projectFileToFileAsset = (file: ProjectFileRecord): FileAsset => ({
   storedPath: file.id,
@@ -124,15 +96,16 @@ export function attachProjectFilesToSteps(
   });
 }
 
+export const unknownFiles = (names: readonly string[]): string =>
+  `Unknown file ${names.map(name => `{{${name}}}`).join(', ')} — check Project Files`;
+
 /** Why the files that the steps name cannot all be had, in words for the user. */
 export function missingProjectFiles(
   steps: readonly Pick<PlanStep, 'text' | 'fileAssets'>[],
   files: readonly ProjectFileRecord[],
 ): string | undefined {
   const { unresolved } = resolveFileTags(steps.map(({ text }) => text).join('\n'), files);
-  if (unresolved.length > 0) {
-    return `Unknown file ${unresolved.map(name => `{{${name}}}`).join(', ')} — check Project Files`;
-  }
+  if (unresolved.length > 0) return unknownFiles(unresolved);
   const tooMany = steps.flatMap(({ text, fileAssets = [] }, place) => {
     const own = fileAssets.filter(asset => !isProjectFileAsset(asset)).length;
     return resolveFileTags(text, files)

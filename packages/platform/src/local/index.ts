@@ -31,7 +31,8 @@ export type {
 export * from './fileTags.ts';
 export { clearCachedLocalStorage, deleteLocalDatabase, openLocalDatabase } from './localDatabase.ts';
 export { LocalDataError, type LocalDataProblem, onLocalDataProblem } from './localDataError.ts';
-export { createLocalEntityRepositories } from './localEntityRepository.ts';
+export { createLocalEntityRepositories, deleteProjectRecords } from './localEntityRepository.ts';
 export * from './localRepos.ts';
 export * from './shownTexts.ts';
+export * from './storageUse.ts';
 export * from './testPlanOrder.ts';

@@ -107,17 +107,22 @@ class LocalRunRepository extends LocalEntityRepository<TestPlanV2Run> {
   }
 }
 
-/** Nobody else removes what belongs to a deleted project. Its chats go with `chatRepo`, as their files do. */
+/** Nobody else removes what belongs to a deleted project. */
 class LocalProjectRepository extends LocalEntityRepository<ProjectRecord> {
   override async delete(id: string): Promise<void> {
-    const owned = ['testPlansV2', 'testPlanV2Runs', 'issues', 'labels', 'projectMemoryItems'];
-    await runInStores(LocalDatabase, ['projects', ...owned], 'readwrite', async transaction => {
-      await requestToPromise(transaction.objectStore('projects').delete(id));
-      await Promise.all(owned.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
-    });
-    const known = Object.keys(LocalKnowledgeDatabase.stores);
-    await runInStores(LocalKnowledgeDatabase, known, 'readwrite', async transaction => {
-      await Promise.all(known.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
-    });
+    await deleteProjectRecords(id, { andProject: true });
   }
+}
+
+/** All that a project has but its chats: these go with `chatRepo`, as their files do. */
+export async function deleteProjectRecords(id: string, { andProject = false } = {}): Promise<void> {
+  const owned = ['testPlansV2', 'testPlanV2Runs', 'issues', 'labels', 'projectMemoryItems'];
+  await runInStores(LocalDatabase, ['projects', ...owned], 'readwrite', async transaction => {
+    if (andProject) await requestToPromise(transaction.objectStore('projects').delete(id));
+    await Promise.all(owned.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
+  });
+  const known = Object.keys(LocalKnowledgeDatabase.stores);
+  await runInStores(LocalKnowledgeDatabase, known, 'readwrite', async transaction => {
+    await Promise.all(known.map(store => deleteByIndex(transaction.objectStore(store), 'projectId', id)));
+  });
 }

@@ -3,10 +3,11 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { requestToPromise } from './connection.ts';
 import { type EntityQuery, selectRecords } from './entityRepositories.ts';
+import { MESSAGES, readNewestRuns } from './newestRuns.ts';
 import { tellDamaged } from './recordStore.ts';
-import { tolerant } from './tolerantReading.ts';
+import { readEach, tolerant, type WholeRecords } from './tolerantReading.ts';
+import { wholeRecord } from './wholeRecords.ts';
 
-const MESSAGES = '#messages';
 const messagesId = (runId: string) => `${runId}${MESSAGES}`;
 
 export async function readRun(store: IDBObjectStore, id: string): Promise<TestPlanV2Run | null> {
@@ -16,7 +17,7 @@ export async function readRun(store: IDBObjectStore, id: string): Promise<TestPl
     tolerant<Pick<TestPlanV2Run, 'messages'> | undefined>(store.get(messagesId(id))).catch(() => undefined),
   ]);
   if (!run) return null;
-  return beside ? { ...run, messages: beside.messages } : run;
+  return wholeRecord(store.name, beside ? { ...run, messages: beside.messages } : run);
 }
 
 /** A run without the field `messages`, as lists give it, leaves the stored ones alone. */
@@ -33,25 +34,35 @@ export async function deleteRun(store: IDBObjectStore, id: string): Promise<void
   await Promise.all([id, messagesId(id)].map(key => requestToPromise(store.delete(key))));
 }
 
-const INDEXES = ['testPlanId', 'projectId'];
+const INDEXES = ['testPlanId', 'projectId'] as const;
 
-/** Newest first. Reads keys until it knows which runs are wanted, and then only these. */
+/** Newest first. Reads only the runs that are wanted, wherever it can tell without reading the others. */
 export async function listRuns(store: IDBObjectStore, query: EntityQuery = {}): Promise<TestPlanV2Run[]> {
   const { limit, offset = '0', ...wanted } = query;
   const index = INDEXES.find(name => wanted[name] !== undefined);
+  const isDecidedByKeys = Object.keys(wanted).every(name => name === index);
+  const start = Number(offset);
+  const end = limit && isDecidedByKeys ? start + Number(limit) : undefined;
+  const newest = index && end ? await readNewestRuns(store, index, wanted[index]!, end) : undefined;
+  const found = newest ?? (await readByKeys(store, index, wanted, end));
+  const records = found.records.map(run => wholeRecord(store.name, run));
+  const { damaged, failure } = found;
+  if (failure) tellDamaged(damaged, records.length + damaged, failure);
+  return isDecidedByKeys ? records.slice(start) : selectRecords(records, query);
+}
+
+/** Up to the run at `end`, newest first. */
+async function readByKeys(
+  store: IDBObjectStore,
+  index: (typeof INDEXES)[number] | undefined,
+  wanted: EntityQuery,
+  end: number | undefined,
+): Promise<WholeRecords<TestPlanV2Run>> {
   const [byAge, ofIndex] = await Promise.all([
     requestToPromise(store.index('createdAt').getAllKeys()),
     index ? requestToPromise(store.index(index).getAllKeys(wanted[index])) : undefined,
   ]);
   const own = ofIndex && new Set(ofIndex);
   const keys = byAge.reverse().filter(key => !own || own.has(key));
-  const isDecidedByKeys = Object.keys(wanted).every(name => name === index);
-  const start = Number(offset);
-  const read = isDecidedByKeys ? keys.slice(start, limit ? start + Number(limit) : undefined) : keys;
-
-  const results = await Promise.allSettled(read.map(key => tolerant<TestPlanV2Run>(store.get(key))));
-  const runs = results.flatMap(result => (result.status === 'fulfilled' ? result.value : []));
-  const failure = results.find(result => result.status === 'rejected');
-  if (failure) tellDamaged(results.length - runs.length, results.length, failure.reason);
-  return isDecidedByKeys ? runs : selectRecords(runs, query);
+  return readEach(store, keys.slice(0, end));
 }

@@ -2,6 +2,7 @@ import { type DatabaseShape, requestToPromise } from './connection.ts';
 import { runInStores } from './database.ts';
 import { LocalDataError, reportLocalDataProblem } from './localDataError.ts';
 import { readWhole } from './tolerantReading.ts';
+import { wholeRecord } from './wholeRecords.ts';
 
 /** One store of records that are found by their `id`. Every answer is a fresh copy. */
 export class RecordStore<T extends { id: string }> {
@@ -25,7 +26,8 @@ export class RecordStore<T extends { id: string }> {
   async get(id: string): Promise<T | null> {
     const key = trimmedId(id);
     if (!key) return null;
-    return (await this.inStore('readonly', store => requestToPromise(store.get(key)))) ?? null;
+    const stored: T | undefined = await this.inStore('readonly', store => requestToPromise(store.get(key)));
+    return stored ? wholeRecord(this.#name, stored) : null;
   }
 
   async upsert(record: T): Promise<void> {
@@ -39,8 +41,9 @@ export class RecordStore<T extends { id: string }> {
     return this.inStore('readwrite', async store => {
       const stored: T | undefined = await requestToPromise(store.get(key));
       if (!stored) return null;
-      const changed = edit(stored);
-      if (changed !== stored) await requestToPromise(store.put(changed));
+      const whole = wholeRecord(this.#name, stored);
+      const changed = edit(whole);
+      if (changed !== whole) await requestToPromise(store.put(changed));
       return changed;
     });
   }
@@ -86,16 +89,20 @@ export interface RecordSelection {
   /** Absent: by the records' own keys. */
   index?: string;
   key?: IDBValidKey | IDBKeyRange;
+  /** How many at most, in the order of the index. */
+  count?: number;
 }
 
 export async function readRecords<T>(
   database: DatabaseShape,
   storeName: string,
-  { index, key }: RecordSelection = {},
+  { index, key, count }: RecordSelection = {},
 ): Promise<T[]> {
   return runInStores(database, [storeName], 'readonly', async transaction => {
     const store = transaction.objectStore(storeName);
-    const { records, damaged, failure } = await readWhole<T>(index ? store.index(index) : store, key);
+    const found = await readWhole<T>(index ? store.index(index) : store, key, count);
+    const records = found.records.map(record => wholeRecord(storeName, record));
+    const { damaged, failure } = found;
     if (!failure) return records;
     if (records.length === 0) throw failure;
     if (!database.isCache) tellDamaged(damaged, records.length + damaged, failure);

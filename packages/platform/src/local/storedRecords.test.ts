@@ -3,7 +3,6 @@ import { expect, test } from 'vitest';
 import {
   attachProjectFilesToSteps,
   missingProjectFiles,
-  projectFileToAttachment,
   resolveFileTags,
   splitFileChips,
 } from './fileTags.ts';
@@ -62,7 +61,6 @@ test('steps carry the files of the project that they name, beside those of the u
   expect(missingProjectFiles([step('Go'), full], files)).toBe(
     'Step 2 has too many files — {{b.json}} could not be attached',
   );
-  expect(projectFileToAttachment(files[0]!, 'chat')).toMatchObject({ category: 'text', r2Url: a.r2Url });
 });
 
 test('test plans: as arranged here, as arranged overall, by number, by age', () => {

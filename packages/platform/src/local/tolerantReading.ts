@@ -27,8 +27,13 @@ export async function readWhole<T>(
   } catch (failure) {
     const store = source instanceof IDBIndex ? source.objectStore : source;
     const keys = await requestToPromise(source.getAllKeys(range, count));
-    const results = await Promise.allSettled(keys.map(key => tolerant<T>(store.get(key))));
-    const records = results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
-    return { records, damaged: keys.length - records.length, failure };
+    return { ...(await readEach<T>(store, keys)), failure };
   }
+}
+
+export async function readEach<T>(store: IDBObjectStore, keys: IDBValidKey[]): Promise<WholeRecords<T>> {
+  const results = await Promise.allSettled(keys.map(key => tolerant<T>(store.get(key))));
+  const records = results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
+  const failure = results.find(result => result.status === 'rejected')?.reason;
+  return { records, damaged: keys.length - records.length, failure };
 }

@@ -5,13 +5,21 @@ import { chatRepo } from '../local/index.ts';
 import { appStore } from '../store/appStore.ts';
 import { liveFrameOf, setChildStream, streamKeyOf } from './childStreams.ts';
 import { childVideoTurnId, persistTurnVideo } from './turnVideos.ts';
-import { VideoRecorder } from './videoRecorder.ts';
+import { type RecordedVideo, VideoRecorder } from './videoRecorder.ts';
 
 interface Recording {
   recorder: VideoRecorder;
   /** By the video's own clock. The child's began to run before its browser showed anything. */
   markers: ActionMarker[];
+  /** When to store the next copy, by the same clock. */
+  copyDueMs: number;
+  lastCopy: Promise<void>;
 }
+
+/** A window that is killed says no goodbye, and leaves what was stored before. */
+const FIRST_COPY_MS = 5000;
+/** Copies grow as well, and all together are to stay a few times as large as the recording. */
+const COPY_GROWTH = 1.5;
 
 /**
  * Shows and records what the agent of a chat and its children see, whichever page is on the screen. A recording lasts as
@@ -35,7 +43,12 @@ export function recordAgent(sessionId: string, agent: Pick<PlanRunner, 'on'>): v
   agent.on('screencast:started', event => {
     const agentId = idOf(event);
     if (recordings.has(agentId)) return;
-    recordings.set(agentId, { recorder: new VideoRecorder(), markers: [] });
+    recordings.set(agentId, {
+      recorder: new VideoRecorder(),
+      markers: [],
+      copyDueMs: FIRST_COPY_MS,
+      lastCopy: Promise.resolve(),
+    });
     setChildStream(sessionId, agentId, { kind: 'live' });
   });
   agent.on('screencast:frame', event => {
@@ -43,6 +56,10 @@ export function recordAgent(sessionId: string, agent: Pick<PlanRunner, 'on'>): v
     const recording = recordings.get(agentId);
     if (!recording) return;
     recording.recorder.addFrame(event.data);
+    if (recording.recorder.elapsedMs >= recording.copyDueMs) {
+      recording.copyDueMs = recording.recorder.elapsedMs * COPY_GROWTH;
+      recording.lastCopy = recording.lastCopy.then(() => storeCopy(sessionId, agentId, recording));
+    }
     appStore.set(liveFrameOf(streamKeyOf(sessionId, agentId)), event.data);
   });
   agent.on('action:progress', event => {
@@ -59,7 +76,21 @@ export function recordAgent(sessionId: string, agent: Pick<PlanRunner, 'on'>): v
   });
 }
 
-async function finish(sessionId: string, agentId: string, { recorder, markers }: Recording): Promise<void> {
+async function storeCopy(
+  sessionId: string,
+  agentId: string,
+  { recorder, markers }: Recording,
+): Promise<void> {
+  try {
+    const video = await recorder.soFar();
+    if (video) await store(sessionId, agentId, video, markers);
+  } catch (error) {
+    console.warn('[turnRecorder] Failed to persist a copy:', error);
+  }
+}
+
+async function finish(sessionId: string, agentId: string, recording: Recording): Promise<void> {
+  const { recorder, markers, lastCopy } = recording;
   const video = await recorder.stop();
   setChildStream(
     sessionId,
@@ -67,15 +98,31 @@ async function finish(sessionId: string, agentId: string, { recorder, markers }:
     video ? { kind: 'recorded', video: { blob: video.blob, markers } } : { kind: 'none' },
   );
   appStore.set(liveFrameOf(streamKeyOf(sessionId, agentId)), undefined);
-  if (!video || !getDesktopApi()) return;
+  await lastCopy;
   try {
-    const session = await chatRepo.getSession(sessionId);
-    if (!session) return;
-    const turn = { projectId: session.projectId, sessionId, turnId: childVideoTurnId(agentId) };
-    await persistTurnVideo(turn, video, markers);
-    setChildStream(sessionId, agentId, { kind: 'recorded' });
+    if (video && (await store(sessionId, agentId, video, markers))) {
+      setChildStream(sessionId, agentId, { kind: 'recorded' });
+    }
   } catch (error) {
     // It can be watched until the window is closed.
     console.warn('[turnRecorder] Failed to persist a recording:', error);
   }
+}
+
+/** False where there is no place for it, or no chat any more. */
+async function store(
+  sessionId: string,
+  agentId: string,
+  video: RecordedVideo,
+  markers: ActionMarker[],
+): Promise<boolean> {
+  const videoStorage = getDesktopApi()?.videoStorage;
+  const session = videoStorage && (await chatRepo.getSession(sessionId));
+  if (!session) return false;
+  const { projectId } = session;
+  await persistTurnVideo({ projectId, sessionId, turnId: childVideoTurnId(agentId) }, video, markers);
+  if (await chatRepo.getSession(sessionId)) return true;
+  // Whoever has deleted the chat meanwhile could not delete this.
+  await videoStorage.deleteSession(projectId, sessionId);
+  return false;
 }

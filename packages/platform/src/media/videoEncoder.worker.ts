@@ -6,15 +6,19 @@ import { type EncodedFrame, writeWebm } from './webmFile.ts';
 
 export type ToEncoder =
   /** `at` counts milliseconds from the recording's start; `picture` is a JPEG as base64. */
-  { id: number; at: number; picture: string } | { id: number; at: number; isOver: true };
+  | { id: number; at: number; picture: string }
+  /** Asks for the video until then. */
+  | { id: number; at: number; question: number; isOver: boolean };
 
 export interface FromEncoder {
-  id: number;
+  question: number;
   /** Absent when nothing was recorded. */
   video?: RecordedVideo;
 }
 
 const SHORTEST_PAUSE_MS = 200;
+/** So that an encoder that never catches up does not fill the memory. */
+const MOST_WAITING = 50;
 /** Players take a longer gap between two frames for the end. */
 const LONGEST_GAP_MS = 1000;
 /** To jump to any moment, a player decodes this many frames at most. */
@@ -23,13 +27,19 @@ const CODEC = { name: 'vp09.00.51.08', inFile: 'V_VP9' };
 /** Of 63, smaller is sharper. At a fixed bitrate text would stay blurred, since a page at rest gives one picture. */
 const QUANTIZER = 44;
 
+interface Picture {
+  at: number;
+  picture: string;
+}
+
 class Recording {
   readonly #frames: EncodedFrame[] = [];
   readonly #encoder: VideoEncoder;
   #size = { width: 0, height: 0 };
   #last: VideoFrame | undefined;
-  /** Only the newest: one that comes while the encoder is busy takes the place of the one before. */
-  waiting: { at: number; picture: string } | undefined;
+  /** Oldest first. */
+  readonly #waiting: Picture[] = [];
+  #takenAt = -Infinity;
   earliestNext = 0;
 
   constructor() {
@@ -43,21 +53,36 @@ class Recording {
     });
   }
 
-  async encodeWaiting(): Promise<void> {
-    const { waiting } = this;
-    if (!waiting) return;
-    this.waiting = undefined;
-    this.earliestNext = performance.now() + SHORTEST_PAUSE_MS;
-    const image = await decode(waiting.picture);
-    await this.#repeatLast(waiting.at);
+  get isWaiting(): boolean {
+    return this.#waiting.length > 0;
+  }
+
+  /** However late the encoder is, only pictures that were gone at once are left out. */
+  add(picture: Picture): void {
+    const waiting = this.#waiting;
+    const before = waiting.at(-2)?.at ?? this.#takenAt;
+    if (picture.at - before < SHORTEST_PAUSE_MS) waiting.pop();
+    waiting.push(picture);
+    if (waiting.length > MOST_WAITING) waiting.splice(briefestOf(waiting), 1);
+  }
+
+  async encodeNext(): Promise<void> {
+    const next = this.#waiting.shift();
+    if (!next) return;
+    this.#takenAt = next.at;
+    // The newest may be gone at once.
+    this.earliestNext = performance.now() + (this.isWaiting ? 0 : SHORTEST_PAUSE_MS);
+    const image = await decode(next.picture);
+    if (!image) return;
+    await this.#repeatLast(next.at);
     this.#last?.close();
     this.#last = image;
     // A page that opens late leaves no dark beginning.
-    await this.#encode(this.#frames.length === 0 ? 0 : waiting.at);
+    await this.#encode(this.#frames.length === 0 ? 0 : next.at);
   }
 
-  async finish(end: number): Promise<RecordedVideo | undefined> {
-    await this.encodeWaiting();
+  async videoUntil(end: number): Promise<RecordedVideo | undefined> {
+    while (this.isWaiting) await this.encodeNext();
     if (!this.#last) return undefined;
     await this.#repeatLast(end);
     await this.#encode(end);
@@ -103,10 +128,20 @@ class Recording {
   }
 }
 
-async function decode(picture: string): Promise<VideoFrame> {
+/** The place of the picture that was shown for the shortest time. */
+function briefestOf(pictures: readonly Picture[]): number {
+  const times = pictures.slice(1).map(({ at }, place) => at - pictures[place]!.at);
+  return times.indexOf(Math.min(...times));
+}
+
+/** Nothing for what is no picture. */
+async function decode(picture: string): Promise<VideoFrame | undefined> {
   const decoder = new ImageDecoder({ data: bytesOf(picture), type: 'image/jpeg' });
   try {
     return (await decoder.decode()).image;
+  } catch (error) {
+    console.warn('[VideoRecorder] A picture could not be read:', error);
+    return undefined;
   } finally {
     decoder.close();
   }
@@ -119,13 +154,13 @@ let isEncoding = false;
 let lastWork: Promise<void> = Promise.resolve();
 
 self.onmessage = ({ data }: MessageEvent<ToEncoder>) => {
-  if ('isOver' in data) {
-    void inTurn(() => finish(data.id, data.at));
+  if ('question' in data) {
+    void inTurn(() => answer(data));
     return;
   }
   const recording = recordings.get(data.id) ?? new Recording();
   recordings.set(data.id, recording);
-  recording.waiting = data;
+  recording.add(data);
   if (!isEncoding) void encodeAll();
 };
 
@@ -139,24 +174,24 @@ async function encodeAll(): Promise<void> {
   isEncoding = true;
   for (;;) {
     const [next] = [...recordings.values()]
-      .filter(({ waiting }) => waiting)
+      .filter(({ isWaiting }) => isWaiting)
       .sort((one, other) => one.earliestNext - other.earliestNext);
     if (!next) break;
     const pause = next.earliestNext - performance.now();
     if (pause > 0) await new Promise(resolve => setTimeout(resolve, pause));
-    await inTurn(() => next.encodeWaiting());
+    await inTurn(() => next.encodeNext());
   }
   isEncoding = false;
 }
 
-async function finish(id: number, at: number): Promise<void> {
+async function answer({ id, at, question, isOver }: Extract<ToEncoder, { question: number }>): Promise<void> {
   const recording = recordings.get(id);
-  recordings.delete(id);
+  if (isOver) recordings.delete(id);
   let video: RecordedVideo | undefined;
   try {
-    video = await recording?.finish(at);
+    video = await recording?.videoUntil(at);
   } finally {
-    recording?.close();
-    self.postMessage({ id, video } satisfies FromEncoder);
+    if (isOver) recording?.close();
+    self.postMessage({ question, video } satisfies FromEncoder);
   }
 }

@@ -1,7 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { VideoRecorder } from './videoRecorder.ts';
-
-const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
 function pictureOf(colour: string, width = 640, height = 360): string {
   const canvas = document.createElement('canvas');
@@ -40,22 +38,25 @@ async function colourAt(video: HTMLVideoElement, seconds: number): Promise<strin
 }
 
 test('two recordings at once keep their own pictures, at their times, and play to their end', async () => {
+  // All at once, as for an encoder that has fallen behind.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   const [shop, blog] = [new VideoRecorder(), new VideoRecorder()];
   shop.addFrame(pictureOf('red'));
   blog.addFrame(pictureOf('blue'));
-  await pause(1000);
+  clock.mockReturnValue(1000);
   shop.addFrame(pictureOf('lime'));
-  // A page at rest gives no picture for a long time.
-  await pause(3000);
-  // The agent looks at it as a phone shows it.
+  // A page at rest gives no picture for a long time. Then the agent looks at it as a phone shows it.
+  clock.mockReturnValue(4000);
   shop.addFrame(pictureOf('blue', 390, 844));
-  await pause(1000);
-  const [video, other] = await Promise.all([shop.stop(), blog.stop()]);
+  clock.mockReturnValue(5000);
+  const videos = Promise.all([shop.stop(), blog.stop()]);
+  clock.mockRestore();
+  const [video, other] = await videos;
 
   if (!video || !other) throw new Error('Nothing was recorded');
   const shown = await play(video.blob);
   expect(shown.duration).toBeCloseTo(video.durationMs / 1000, 2);
-  expect(video.durationMs).toBeGreaterThan(4900);
+  expect(video.durationMs).toBe(5000);
   expect([await colourAt(shown, 0.5), await colourAt(shown, 3), await colourAt(shown, 0.2)]).toEqual([
     'red',
     'green',

@@ -23,16 +23,27 @@ export class VideoRecorder {
   }
 
   /** Nothing when there was no picture, or when they could not be encoded. */
-  async stop(): Promise<RecordedVideo | undefined> {
+  stop(): Promise<RecordedVideo | undefined> {
+    return this.#ask({ isOver: true });
+  }
+
+  /** What `stop` would answer now. The recording goes on. */
+  soFar(): Promise<RecordedVideo | undefined> {
+    return this.#ask({ isOver: false });
+  }
+
+  async #ask({ isOver }: { isOver: boolean }): Promise<RecordedVideo | undefined> {
+    const question = ++lastQuestion;
     const at = this.elapsedMs;
-    const answer = new Promise<FromEncoder>(resolve => endings.set(this.#id, resolve));
-    if (!(await send({ id: this.#id, at, isOver: true }))) return undefined;
+    const answer = new Promise<FromEncoder>(resolve => answers.set(question, resolve));
+    if (!(await send({ id: this.#id, at, question, isOver }))) return undefined;
     return (await answer).video;
   }
 }
 
 let lastId = 0;
-const endings = new Map<number, (answer: FromEncoder) => void>();
+let lastQuestion = 0;
+const answers = new Map<number, (answer: FromEncoder) => void>();
 
 let encoder: Promise<Worker | undefined> | undefined;
 
@@ -42,8 +53,8 @@ async function startEncoder(): Promise<Worker | undefined> {
     const { default: EncoderWorker } = await import('./videoEncoder.worker.ts?worker&inline');
     const worker: Worker = new EncoderWorker();
     worker.onmessage = ({ data }: MessageEvent<FromEncoder>) => {
-      endings.get(data.id)?.(data);
-      endings.delete(data.id);
+      answers.get(data.question)?.(data);
+      answers.delete(data.question);
     };
     return worker;
   } catch (error) {

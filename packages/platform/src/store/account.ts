@@ -36,7 +36,6 @@ export const hasAuthSessionAtom = atom(get =>
 );
 export const currentUserAtom = atom(get => get(authStateAtom).user);
 export const authDisabledAtom = atom(get => get(authConfigAtom)?.authDisabled === true);
-export const authEnabledAtom = atom(get => !get(authDisabledAtom));
 export const authLoadingAtom = atom(get => ['unknown', 'refreshing'].includes(get(authStateAtom).status));
 
 /**

@@ -1,5 +1,5 @@
 // How a project's agents test. The settings stand in the project's main chat, from which new chats and runs take them.
-import type { LayoutPreset } from '@zorvanta/shared-types';
+import type { LayoutPreset, MobileConfig } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { askWebService, getWebClient } from '../bridge/webClient.ts';
 import { chatRepo } from '../local/index.ts';
@@ -39,6 +39,21 @@ export async function saveAgentSettings(
     awaitCloud: true,
   });
   if (!persistBrowserProfile) await forgetSignIn(projectId);
+}
+
+/** On which device the agents of a mobile project test, which app, and how. It holds in every chat, as the others do. */
+export async function changeMobileConfig(
+  projectId: string,
+  edit: (stored: MobileConfig | undefined) => MobileConfig,
+): Promise<void> {
+  const project = await findProject(projectId);
+  if (!project) throw new Error('This project has been deleted.');
+  const mobileConfig = edit(project.mobileConfig);
+  await appStore.set(upsertProjectAction, {
+    project: { ...project, mobileConfig, updatedAt: Date.now() },
+    awaitCloud: true,
+  });
+  await chatRepo.changeConfigs(projectId, { platform: 'mobile', mobileConfig });
 }
 
 async function forgetSignIn(projectId: string): Promise<void> {

@@ -1,63 +1,132 @@
+import { within } from '@zorvanta/engine-core';
+import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { stopBatch } from '../agents/batches.ts';
 import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
-import { removeRunners } from '../agents/runnerRegistry.ts';
+import { removeRunners, STOP_PATIENCE_MS } from '../agents/runnerRegistry.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
-import { chatRepo, chatRunRepo } from '../local/index.ts';
+import { chatRepo, chatRunRepo, deleteProjectRecords } from '../local/index.ts';
 import { appStore } from './appStore.ts';
 import { getAgentOrchestrator } from './chatAgents.ts';
 import { chatTabsAtom } from './chatTabs.ts';
 import { credentialsAtom } from './credentials.ts';
-import { durableRecordsAtom } from './durableRecords.ts';
+import { durableRecordsAtom, durableRecordsSaved } from './durableRecords.ts';
 import { failureText } from './failureText.ts';
 import { issuesAtom, resolvedIssuesAtom } from './issues.ts';
 import { labelsAtom } from './labels.ts';
 import { memoryAtom } from './memory.ts';
+import { planDraftsAtom } from './planDrafts.ts';
+import { releasePlanFiles } from './planFiles.ts';
 import { projectFilesAtom } from './projectFiles.ts';
 import { projectsAtom, projectsErrorAtom, projectVisitsAtom } from './projects.ts';
 import { withoutProject } from './recordLists.ts';
+import { batchRunAtom } from './runs.ts';
 import { testPlansAtom } from './testPlans.ts';
 
-/** Deletes the project with all that belongs to it: chats, pictures, passwords of test accounts, saved sign-in. */
-export const deleteProjectAction = atom(null, async (_get, set, projectId: string) => {
+/** Deletes the project with all that belongs to it: chats, recordings, passwords of test accounts, saved sign-in. */
+export const deleteProjectAction = atom(null, async (get, set, projectId: string) => {
   set(projectsErrorAtom, null);
-  // A run that went on would store its record anew.
-  await removeRunners(session => session.projectId === projectId);
+  const { projects, testPlans } = getPlatform().data;
   try {
-    await getPlatform().data.projects.delete(projectId);
+    // Agents that went on would store their records and pictures anew.
+    if (get(batchRunAtom)?.projectId === projectId) await stopBatch();
+    await Promise.all([removeRunners(session => session.projectId === projectId), endLeadAgents(projectId)]);
+    const plans = await testPlans.list({ projectId });
+    // First of all: once the project is gone, nothing else tells a later start what it has left.
+    set(unfinishedDeletionsAtom, deletions => ({ ...deletions, [projectId]: { plans } }));
+    await durableRecordsSaved();
+    await projects.delete(projectId);
   } catch (error) {
+    set(unfinishedDeletionsAtom, deletions => withoutProject(deletions, projectId));
     set(projectsErrorAtom, failureText(error, 'Failed to delete project'));
     throw error;
   }
   postUserActivity('project_deleted', projectId);
-  set(unfinishedDeletionsAtom, deletions => ({ ...deletions, [projectId]: true }));
   void deleteBelongings(projectId);
-  set(projectsAtom, projects => projects.filter(project => project.id !== projectId));
-  set(testPlansAtom, plans => withoutProject(plans, projectId));
-  set(labelsAtom, labels => withoutProject(labels, projectId));
-  set(projectFilesAtom, files => withoutProject(files, projectId));
-  set(issuesAtom, issues => withoutProject(issues, projectId));
-  set(resolvedIssuesAtom, issues => withoutProject(issues, projectId));
-  set(credentialsAtom, credentials => withoutProject(credentials, projectId));
-  set(memoryAtom, memory => withoutProject(memory, projectId));
-  set(chatTabsAtom, tabs => withoutProject(tabs, projectId));
-  set(projectVisitsAtom, visits => withoutProject(visits, projectId));
+  set(takeFromListsAction, projectId);
 });
 
-/** Ids of deleted projects whose belongings are not all gone. Nobody could reach them later, so none may be left. */
-const unfinishedDeletionsAtom = durableRecordsAtom<true>('deletedProjects');
+const takeFromListsAction = atom(null, (_get, set, projectId: string) => {
+  set(projectsAtom, all => all.filter(project => project.id !== projectId));
+  set(projectVisitsAtom, visits => withoutProject(visits, projectId));
+  set(forgetProjectAction, projectId);
+});
+
+/** What this machine keeps of a project. The project itself stays. */
+export const clearProjectDataAction = atom(null, async (_get, set, projectId: string) => {
+  const { data, imageStorage } = getPlatform();
+  await imageStorage.clearProject(projectId);
+  await deleteChats(projectId, await data.testPlans.list({ projectId }));
+  await deleteProjectRecords(projectId);
+  set(forgetProjectAction, projectId);
+});
+
+async function endLeadAgents(projectId: string): Promise<void> {
+  const agents = getAgentOrchestrator();
+  const sessions = await chatRepo.listSessions(projectId);
+  await Promise.all(
+    sessions.map(async ({ id }) => {
+      await within(STOP_PATIENCE_MS, Promise.resolve(agents?.getExistingAgent(id)?.stop('user_stopped')));
+      agents?.removeAgent(id);
+    }),
+  );
+}
+
+const LISTS = [
+  testPlansAtom,
+  labelsAtom,
+  projectFilesAtom,
+  issuesAtom,
+  resolvedIssuesAtom,
+  credentialsAtom,
+  memoryAtom,
+  chatTabsAtom,
+];
+
+/** Takes what belongs to a project out of the shared lists. Nothing is deleted. */
+const forgetProjectAction = atom(null, (get, set, projectId: string) => {
+  const planIds = new Set(get(testPlansAtom)[projectId]?.map(({ id }) => id));
+  set(planDraftsAtom, drafts =>
+    Object.fromEntries(Object.entries(drafts).filter(([planId]) => !planIds.has(planId))),
+  );
+  for (const lists of LISTS) set(lists as typeof testPlansAtom, all => withoutProject(all, projectId));
+  if (get(batchRunAtom)?.projectId === projectId) set(batchRunAtom, null);
+  // How its screens were left.
+  for (const key of Object.keys(localStorage)) if (key.endsWith(projectId)) localStorage.removeItem(key);
+});
+
+interface UnfinishedDeletion {
+  /** Their files still lie with the host when they themselves are gone. */
+  plans: TestPlanRecord[];
+}
+
+/** By id: projects that the user has deleted and that are not all gone. Nobody could reach them later, so none may be left. */
+const unfinishedDeletionsAtom = durableRecordsAtom<UnfinishedDeletion>('deletedProjects');
 
 /** For what a closed window or a busy host has left over. */
 export function finishProjectDeletions(): void {
-  for (const projectId of Object.keys(appStore.get(unfinishedDeletionsAtom)))
-    void deleteBelongings(projectId);
+  for (const projectId of Object.keys(appStore.get(unfinishedDeletionsAtom))) void finishDeletion(projectId);
+}
+
+async function finishDeletion(projectId: string): Promise<void> {
+  if (!(await attempt('records', deleteLeftRecords(projectId)))) return;
+  appStore.set(takeFromListsAction, projectId);
+  await deleteBelongings(projectId);
+}
+
+async function deleteLeftRecords(projectId: string): Promise<void> {
+  const { projects } = getPlatform().data;
+  if (await projects.get(projectId)) await projects.delete(projectId);
+  await deleteProjectRecords(projectId);
 }
 
 async function deleteBelongings(projectId: string): Promise<void> {
+  const { plans = [] } = appStore.get(unfinishedDeletionsAtom)[projectId] ?? {};
   const results = await Promise.all([
     attempt('project images', getPlatform().imageStorage.clearProject(projectId)),
-    attempt('local chat data', deleteChats(projectId)),
+    attempt('local chat data', deleteChats(projectId, plans)),
     attempt('passwords of test accounts', deletePasswords(projectId)),
     attempt('saved sign-in', getDesktopApi()?.computerUse.clearProjectProfile(projectId)),
   ]);
@@ -75,12 +144,18 @@ async function attempt(what: string, deletion: Promise<void> | undefined): Promi
   }
 }
 
-async function deleteChats(projectId: string): Promise<void> {
+/** The chats go last: only they tell the next attempt which files there are. */
+async function deleteChats(projectId: string, plans: readonly TestPlanRecord[]): Promise<void> {
   const chatIds = (await chatRepo.listSessions(projectId)).map(session => session.id);
-  // An agent that went on would store its chat anew.
-  for (const id of chatIds) getAgentOrchestrator()?.removeAgent(id);
   forgetUnsentMessages(chatIds);
-  await Promise.all(chatIds.map(id => getDesktopApi()?.videoStorage.deleteSession(projectId, id)));
+  for (const plan of plans) await releasePlanFiles(plan);
+  const host = getDesktopApi();
+  await Promise.all(
+    chatIds.flatMap(id => [
+      host?.attachments.deleteUnreferenced(id, true),
+      host?.videoStorage.deleteSession(projectId, id),
+    ]),
+  );
   await Promise.all([chatRepo.deleteSessionsForProject(projectId), chatRunRepo.deleteByProject(projectId)]);
 }
 

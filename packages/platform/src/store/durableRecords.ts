@@ -60,11 +60,15 @@ function show({ kind, id, value }: StoredRecord): void {
 
 let unsaved = new Map<string, StoredRecord>();
 let isSaving = false;
+let saving = Promise.resolve();
+
+/** Resolves when every change until now is stored, or the user has been told that it could not be. */
+export const durableRecordsSaved = (): Promise<void> => saving;
 
 function save(record: StoredRecord): void {
   unsaved.set(`${record.kind}/${record.id}`, record);
   otherWindows?.postMessage(record);
-  if (!isSaving) void saveAll();
+  if (!isSaving) saving = saveAll();
 }
 
 /** One write at a time, each with everything that has changed since the last: people type faster than disks write. */

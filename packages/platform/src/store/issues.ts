@@ -4,16 +4,15 @@ import { postUserActivity } from '../bridge/activityReports.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { failureText } from './failureText.ts';
-import { persistedAtom } from './persistedAtom.ts';
 import { loadRecords, showingFailure } from './projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from './recordLists.ts';
 
 /** An issue in a list. Its evidence, which is most of it, stays with the stored record. */
 export type ListedIssue = Omit<IssueRecord, 'evidence'>;
 
-/** Those that the user has confirmed. */
-export const issuesAtom = persistedAtom<PerProject<ListedIssue[]>>('cache:issues', {});
-export const resolvedIssuesAtom = persistedAtom<PerProject<ListedIssue[]>>('cache:resolvedIssues', {});
+/** Those that the user has confirmed. In memory only: local storage has no room for the issues of a large project. */
+export const issuesAtom = atom<PerProject<ListedIssue[]>>({});
+export const resolvedIssuesAtom = atom<PerProject<ListedIssue[]>>({});
 /** True only while there is nothing to show yet. */
 export const issuesLoadingAtom = atom(false);
 export const issuesErrorAtom = atom<string | null>(null);

@@ -1,10 +1,10 @@
-import { type LabelRecord, newId } from '@zorvanta/shared-types';
+import { type LabelRecord, newId, type TestPlanRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { persistedAtom } from './persistedAtom.ts';
 import { loadRecords, showingFailure } from './projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from './recordLists.ts';
-import { testPlansAtom, updateTestPlanAction } from './testPlans.ts';
+import { changeTestPlanAction } from './testPlans.ts';
 
 /** A new label takes the first colour that its project does not use yet. */
 export const LABEL_COLOURS = [
@@ -67,14 +67,19 @@ export interface LabelRef {
   labelId: string;
 }
 
-/** Takes it off all plans that carry it. */
-export const deleteLabelAction = atom(null, (get, set, { projectId, labelId }: LabelRef) =>
+/** Takes it off all plans that carry it. That comes first: a label that is left can be deleted once more. */
+export const deleteLabelAction = atom(null, (_get, set, { projectId, labelId }: LabelRef) =>
   showingFailure(set, labelsErrorAtom, 'Failed to delete label', async () => {
-    await getPlatform().data.labels.delete(labelId);
-    set(labelsAtom, lists => dropFromProject(lists, projectId, labelId));
-    const labelled = get(testPlansAtom)[projectId]?.filter(({ labels }) => labels?.includes(labelId)) ?? [];
-    for (const plan of labelled) {
-      await set(updateTestPlanAction, { ...plan, labels: plan.labels?.filter(id => id !== labelId) });
+    const { labels, testPlans } = getPlatform().data;
+    for (const plan of await testPlans.list({ projectId })) {
+      if (!plan.labels?.includes(labelId)) continue;
+      const edit = (stored: TestPlanRecord): TestPlanRecord => ({
+        ...stored,
+        labels: stored.labels?.filter(id => id !== labelId),
+      });
+      await set(changeTestPlanAction, { testPlanId: plan.id, edit });
     }
+    await labels.delete(labelId);
+    set(labelsAtom, lists => dropFromProject(lists, projectId, labelId));
   }),
 );

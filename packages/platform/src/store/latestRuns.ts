@@ -5,6 +5,7 @@ import { getWebClient } from '../bridge/webClient.ts';
 import { appStore } from './appStore.ts';
 import { atomPerKey } from './atomPerKey.ts';
 import { durableRecordsAtom } from './durableRecords.ts';
+import { putRunInLists } from './runLists.ts';
 
 export interface LatestRun {
   /** True only while there is nothing to show yet. */
@@ -53,6 +54,7 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
 
 /** For whoever stores a run. */
 export const showRunAction = atom(null, (get, set, run: TestPlanV2Run) => {
+  putRunInLists(get, set, run);
   const shown = get(latestRunOf(run.testPlanId)).run;
   if (shown && isNewer(shown, run)) return;
   set(latestRunOf(run.testPlanId), { isLoading: false, run, isStale: false });

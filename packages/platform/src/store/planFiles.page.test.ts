@@ -4,7 +4,7 @@ import { getPlatform } from '../bridge/platformServices.ts';
 import { appStore } from './appStore.ts';
 import { createLabelAction, deleteLabelAction, LABEL_COLOURS, labelsAtom } from './labels.ts';
 import { startPlatform } from './startPlatform.ts';
-import { createTestPlanAction, deleteTestPlan, testPlansAtom } from './testPlans.ts';
+import { changeTestPlanAction, createTestPlanAction, deleteTestPlan, testPlansAtom } from './testPlans.ts';
 
 const projectId = 'p1';
 const calls: unknown[][] = [];
@@ -59,6 +59,13 @@ test("a plan keeps its chat's files until it is deleted, and those that another 
     ]),
   );
   expect(appStore.get(testPlansAtom)[projectId]).toHaveLength(1);
+});
+
+test('a file that a plan gets later is kept as well', async () => {
+  const { id } = await appStore.set(createTestPlanAction, { projectId, title: 'Apply', steps: upload() });
+  const steps = upload('/data/attachments/cv.pdf');
+  await appStore.set(changeTestPlanAction, { testPlanId: id, edit: plan => ({ ...plan, steps }) });
+  expect(calls).toEqual([['keep', '/data/attachments/cv.pdf', `testPlan:${id}`]]);
 });
 
 test('a new label has a colour of its own, and a deleted one is on no plan', async () => {

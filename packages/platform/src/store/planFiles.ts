@@ -22,21 +22,17 @@ export function keepPlanFiles(plan: TestPlanRecord): void {
   }
 }
 
-/** For a plan that is gone. Never fails: the user is done with it. */
+/** For a plan that is gone. */
 export async function releasePlanFiles(plan: TestPlanRecord): Promise<void> {
   const host = getDesktopApi();
-  if (!host) return;
   const files = filesOf(plan);
-  try {
-    await Promise.all(files.map(file => host.attachments.removeRef(file, refOf(plan))));
-    // Only now the host can tell what nothing uses any more.
-    if (plan.sourceSessionId) await host.attachments.deleteUnreferenced(plan.sourceSessionId);
-    // Older plans keep theirs in another place, by bare names, and no record tells who uses them.
-    const others = await getPlatform().data.testPlans.list({ projectId: plan.projectId });
-    const used = new Set(others.flatMap(filesOf));
-    const unused = files.filter(file => !/[\\/]/.test(file) && !used.has(file));
-    if (unused.length > 0) await host.testAssetStorage.deleteMultiple(unused);
-  } catch (error) {
-    console.warn('[deleteTestPlan] Failed to clean up files:', error);
-  }
+  if (!host || files.length === 0) return;
+  await Promise.all(files.map(file => host.attachments.removeRef(file, refOf(plan))));
+  // Only now the host can tell what nothing uses any more.
+  if (plan.sourceSessionId) await host.attachments.deleteUnreferenced(plan.sourceSessionId);
+  // Older plans keep theirs in another place, by bare names, and no record tells who uses them.
+  const others = await getPlatform().data.testPlans.list({ projectId: plan.projectId });
+  const used = new Set(others.flatMap(filesOf));
+  const unused = files.filter(file => !/[\\/]/.test(file) && !used.has(file));
+  if (unused.length > 0) await host.testAssetStorage.deleteMultiple(unused);
 }

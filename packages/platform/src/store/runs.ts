@@ -7,16 +7,26 @@ import { persistedAtom } from './persistedAtom.ts';
 
 export type RunPhase = 'idle' | 'pending' | 'starting' | 'running' | 'completed';
 
-/** Test plan id to the phase of its run; a plan that is absent is idle. */
-export const runPhaseAtom = atom<Readonly<Record<string, RunPhase | undefined>>>({});
+const phasesAtom = atom<Readonly<Record<string, RunPhase | undefined>>>({});
+
+/** Test plan id to the phase of its run; a plan that is absent is idle. Plans wait only for as long as their batch runs. */
+export const runPhaseAtom = atom<Readonly<Record<string, RunPhase | undefined>>>(get => {
+  const phases = get(phasesAtom);
+  const batch = get(batchRunAtom);
+  if (batch?.status !== 'running') return phases;
+  const waiting = batch.entries.filter(
+    ({ testPlanId, status }) => status === 'pending' && (phases[testPlanId] ?? 'idle') === 'idle',
+  );
+  return { ...phases, ...Object.fromEntries(waiting.map(({ testPlanId }) => [testPlanId, 'pending'])) };
+});
 
 export function getRunPhase(testPlanId: string): RunPhase {
   return appStore.get(runPhaseAtom)[testPlanId] ?? 'idle';
 }
 
-export function setRunPhase(testPlanId: string, phase: RunPhase): void {
+export function setRunPhase(testPlanId: string, phase: Exclude<RunPhase, 'pending'>): void {
   logRunLifecycle('runPhase', `phase:${getRunPhase(testPlanId)}->${phase}`, { testPlanId });
-  appStore.set(runPhaseAtom, phases => ({ ...phases, [testPlanId]: phase }));
+  appStore.set(phasesAtom, phases => ({ ...phases, [testPlanId]: phase }));
 }
 
 /** Plans whose run has been asked for and has not ended. */
@@ -47,26 +57,27 @@ export interface ActiveBatchRun {
   projectId: string;
   mode: BatchRunRecord['mode'];
   /** In the order of the runs. */
-  entries: {
-    testPlanId: string;
-    testPlanTitle: string;
-    status: TestPlanRunStatus | 'pending';
-    runId?: string;
-  }[];
+  entries: readonly BatchEntry[];
   startedAt: number;
-  /** "_pending" until the batch has its chat session. */
-  sessionId: string;
-  /** Only where a remote engine runs the batch. */
-  batchRunId?: string;
-  /** What the runs hand on to each other. */
-  memory?: Record<string, string>;
 }
 
+export interface BatchEntry {
+  testPlanId: string;
+  testPlanTitle: string;
+  status: TestPlanRunStatus | 'pending';
+  /** None when the run did not begin. */
+  runId?: string;
+  /** Why it did not begin, in words for the user. */
+  failure?: string;
+}
+
+/** However the plan's run has ended. */
+export const isBatchEntryDone = ({ status }: BatchEntry): boolean =>
+  status !== 'pending' && status !== 'running';
+
+/** An ended batch stays until the user has read how it went. */
 export const batchRunAtom = persistedAtom<ActiveBatchRun | null>('zorvanta:batchRun', null);
+/** What the runs of a batch hand on to each other. It may hold passwords, so it ends with the window. */
+export const batchMemoryAtom = atom<Readonly<Record<string, string>>>({});
 /** Whether plans run side by side, in a batch and in the command for the command line. */
 export const batchParallelModeAtom = atom(false);
-
-/** The dialog that shows how to run plans from the command line. */
-export const cliModalOpenAtom = atom(false);
-/** The key in that command. Takes a project's id. */
-export const cliQuickstartKeyAtom = atomPerKey(() => atom<string | null>(null));

@@ -1,6 +1,8 @@
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { getPlatform } from '../bridge/platformServices.ts';
+import { UnfinishedDatabase } from '../local/localDatabase.ts';
+import { readRecords } from '../local/recordStore.ts';
 import { hasAuthSessionAtom } from './account.ts';
 import { appStore } from './appStore.ts';
 import { deleteProjectAction, finishProjectDeletions } from './deleteProject.ts';
@@ -106,12 +108,29 @@ test('a deleted project leaves neither passwords nor a sign-in on the host, howe
 
   finishProjectDeletions();
   await vi.waitFor(() => expect(clearProjectProfile.mock.calls).toEqual([['p1'], ['p1']]));
-  await vi.waitFor(() => {
-    clearProjectProfile.mockClear();
-    finishProjectDeletions();
-    expect(clearProjectProfile).not.toHaveBeenCalled();
-  });
+  await vi.waitFor(async () => expect(await notedDeletions()).toEqual([]));
   vi.unstubAllGlobals();
+});
+
+/** What a later start learns of. */
+async function notedDeletions(): Promise<string[]> {
+  const records = await readRecords<{ kind: string; id: string }>(UnfinishedDatabase, 'records');
+  return records.filter(({ kind }) => kind === 'deletedProjects').map(({ id }) => id);
+}
+
+test('the next start finishes a deletion that a closed window has cut off', async () => {
+  await appStore.set(upsertProjectAction, project('p1'));
+  let noted: string[] = [];
+  vi.spyOn(getPlatform().data.projects, 'delete').mockImplementationOnce(async () => {
+    noted = await notedDeletions();
+    return new Promise(() => {});
+  });
+  void appStore.set(deleteProjectAction, 'p1');
+  await vi.waitFor(() => expect(noted).toEqual(['p1']));
+
+  finishProjectDeletions();
+  await vi.waitFor(() => expect(appStore.get(projectsAtom)).toEqual([]));
+  expect(await getPlatform().data.projects.get('p1')).toBeNull();
 });
 
 test('deleting a project deletes its pictures, and fails aloud when it cannot', async () => {

@@ -21,11 +21,3 @@ export const syncStatusAtom = atom<SyncStatus>({
   failedCount: 0,
   isOnline: true,
 });
-
-/** All changes that the web service has not taken: waiting, being sent and failed. */
-export const syncOutboxCountAtom = atom(get => {
-  const { pendingCount, failedCount } = get(syncStatusAtom);
-  return pendingCount + failedCount;
-});
-
-export const onlineAtom = atom(get => get(syncStatusAtom).isOnline);

@@ -12,7 +12,6 @@ import { getPlatform } from '../bridge/platformServices.ts';
 import { canReadRecordsAtom } from './account.ts';
 import { appStore } from './appStore.ts';
 import { failureText } from './failureText.ts';
-import { persistedAtom } from './persistedAtom.ts';
 import { planDraftsAtom } from './planDrafts.ts';
 import { keepPlanFiles, releasePlanFiles } from './planFiles.ts';
 import { showingFailure } from './projectRecords.ts';
@@ -24,7 +23,10 @@ import {
   whileBeingSaved,
 } from './recordLists.ts';
 
-export const testPlansAtom = persistedAtom<PerProject<TestPlanRecord[]>>('cache:testPlans', {});
+/** In memory only: 500 plans would fill local storage, and each change of one would write them all. */
+export const testPlansAtom = atom<PerProject<TestPlanRecord[]>>({});
+/** Projects whose plans were all read. The list of any other may hold no more than what was saved in this window. */
+export const listedProjectsAtom = atom<ReadonlySet<string>>(new Set<string>());
 /** True only while there is nothing to show yet. */
 export const testPlansLoadingAtom = atom(false);
 export const testPlansErrorAtom = atom<string | null>(null);
@@ -38,6 +40,9 @@ export const loadProjectTestPlansAction = atom(null, async (get, set, projectId:
   try {
     const listed = await getPlatform().data.testPlans.list({ projectId });
     set(testPlansAtom, lists => ({ ...lists, [projectId]: mergePlans(listed, before, lists[projectId]) }));
+    if (!get(listedProjectsAtom).has(projectId)) {
+      set(listedProjectsAtom, known => new Set(known).add(projectId));
+    }
   } catch (error) {
     set(testPlansErrorAtom, failureText(error, 'Failed to load test plans'));
     throw error;
@@ -158,10 +163,13 @@ export const changeTestPlanAction = atom(
     set,
     { testPlanId, edit }: { testPlanId: string; edit: (stored: TestPlanRecord) => TestPlanRecord },
   ): Promise<TestPlanRecord | null> => {
+    let hasNewSteps = false;
     const changed = await getPlatform().data.testPlans.change(testPlanId, stored => {
       const edited = edit(stored);
+      hasNewSteps = edited.steps !== stored.steps;
       return edited === stored ? stored : { ...edited, updatedAt: Date.now() };
     });
+    if (changed && hasNewSteps) keepPlanFiles(changed);
     if (changed) set(replaceCachedTestPlanAction, changed);
     return changed;
   },
@@ -180,7 +188,11 @@ export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlan
     await removeRunners(session => session.testPlanId === testPlanId);
     await testPlans.delete(testPlanId);
     // Its files go last: a plan that could not be deleted still needs them.
-    if (plan) void releasePlanFiles(plan);
+    if (plan) {
+      releasePlanFiles(plan).catch((error: unknown) =>
+        console.warn('[deleteTestPlan] Failed to clean up files:', error),
+      );
+    }
   });
   postUserActivity('test_plan_deleted', projectId, { testPlanId });
   set(testPlansAtom, lists => dropFromProject(lists, projectId, testPlanId));

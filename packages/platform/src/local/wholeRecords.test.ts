@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { wholeRecord } from './wholeRecords.ts';
+
+const DAMAGED = 'This step is damaged. Write it again.';
+const results = [{ stepIndex: 1, status: 'passed', criteriaResults: [{ check: 'Paid', passed: true }] }];
+
+test.each([
+  {
+    what: 'a plan without a title or dates',
+    store: 'testPlansV2',
+    damaged: { steps: null, labels: 'x', createdAt: Number.NaN },
+    whole: { title: 'Unnamed plan', steps: [], labels: [], createdAt: 0, updatedAt: 0 },
+  },
+  {
+    what: 'a damaged step, which keeps its place',
+    store: 'testPlansV2',
+    damaged: { steps: [null, { type: 'verify', text: 'Pay', criteria: [null] }] },
+    whole: {
+      steps: [
+        { type: 'action', text: DAMAGED },
+        { type: 'verify', text: 'Pay', criteria: [{ check: 'This check is damaged. Write it again.' }] },
+      ],
+    },
+  },
+  {
+    what: 'a run of an unknown status, which never counts as passed',
+    store: 'testPlanV2Runs',
+    damaged: { status: 'fine', stepResults: [null, { stepIndex: 1, criteriaResults: [{ passed: 'yes' }] }] },
+    whole: {
+      status: 'error',
+      stepResults: [{ stepIndex: 1, status: 'skipped', criteriaResults: [{ check: '', passed: false }] }],
+    },
+  },
+  {
+    what: 'an issue without any field',
+    store: 'issues',
+    damaged: {},
+    whole: { title: 'Unnamed issue', status: 'confirmed', severity: 'medium', reproSteps: [] },
+  },
+  {
+    what: 'a chat without settings',
+    store: 'chatSessions',
+    damaged: { title: 5 },
+    whole: { title: '', config: {} },
+  },
+])('$what', ({ store, damaged, whole }) => {
+  expect(wholeRecord(store, { id: 'a', ...damaged })).toMatchObject({ id: 'a', ...whole });
+});
+
+test('a sound record is not even copied', () => {
+  const run = { id: 'r', status: 'passed', stepResults: results, createdAt: 1, updatedAt: 2 };
+  expect(wholeRecord('testPlanV2Runs', run)).toBe(run);
+});
