@@ -26,7 +26,9 @@ export const AppRoutes: RouteObject[] = [
       { index: true, element: <StartPage /> },
       {
         path: 'projects/new',
-        ...screen(async () => (await import('./screens/start/NewProjectPage.tsx')).NewProjectPage),
+        ...screen(
+          async () => (await import('./screens/project-editor/ProjectEditorPage.tsx')).ProjectEditorPage,
+        ),
       },
       { path: 'settings', ...globalSettings },
       { path: 'projects/:projectId/global-settings', ...globalSettings },
@@ -49,10 +51,38 @@ export const AppRoutes: RouteObject[] = [
         path: 'projects/:projectId/issues/:issueId',
         ...screen(async () => (await import('./screens/issues/IssueDetailPage.tsx')).IssueDetailPage),
       },
+      {
+        path: 'projects/:projectId/test-plans-v2/:planId/history',
+        ...screen(async () => (await import('./screens/runs/RunHistoryPage.tsx')).RunHistoryPage),
+      },
+      {
+        path: 'projects/:projectId/test-plans-v2/:planId/history/:runId',
+        ...screen(async () => (await import('./screens/runs/RunPage.tsx')).RunPage),
+      },
+      {
+        path: 'projects/:projectId/batch-runs/:batchId',
+        ...screen(async () => (await import('./screens/runs/BatchRunPage.tsx')).BatchRunPage),
+      },
+      {
+        path: 'projects/:projectId/self-test',
+        ...screen(async () => (await import('./screens/self-test/SelfTestPage.tsx')).SelfTestPage),
+      },
+      {
+        path: 'projects/:projectId/dashboard',
+        ...screen(async () => (await import('./screens/dashboard/DashboardPage.tsx')).DashboardPage),
+      },
+      {
+        path: 'projects/:projectId/activity',
+        ...screen(async () => (await import('./screens/activity/ActivityPage.tsx')).ActivityPage),
+      },
       { path: 'projects/:projectId', element: <ToProjectChat /> },
       {
         path: 'projects/:projectId/v2',
         ...screen(async () => (await import('./screens/chat/ChatRoutePage.tsx')).ChatRoutePage),
+      },
+      {
+        path: 'projects/:projectId/test-plans-v2',
+        ...screen(async () => (await import('./screens/test-plans/TestPlansPage.tsx')).TestPlansPage),
       },
       {
         path: 'projects/:projectId/test-plans-v2/:planId',
@@ -60,6 +90,23 @@ export const AppRoutes: RouteObject[] = [
       },
       { path: '*', element: <Navigate to={FIXED_ROUTES.HOME} replace /> },
     ],
+  },
+  // For the people who design the screens. No control leads here.
+  {
+    path: '/design/results',
+    ...screen(async () => (await import('./screens/design/ResultsDesign.tsx')).ResultsDesign),
+  },
+  {
+    path: '/design/findings',
+    ...screen(async () => (await import('./screens/design/FindingsDesign.tsx')).FindingsDesign),
+  },
+  {
+    path: '/design/dashboard',
+    ...screen(async () => (await import('./screens/design/DashboardDesign.tsx')).DashboardDesign),
+  },
+  {
+    path: '/design/batch-run',
+    ...screen(async () => (await import('./screens/design/BatchRunDesign.tsx')).BatchRunDesign),
   },
 ];
 

@@ -19,6 +19,8 @@ export interface ListRowProps {
   title: string;
   /** Where a click on the row leads. */
   to?: string;
+  /** For the page there. */
+  state?: object;
   /** Quiet words under the title, a dot between them. */
   facts?: readonly ReactNode[];
   /** Small buttons; they show under the pointer and with the keyboard, and always where there is no pointer. */
@@ -26,17 +28,20 @@ export interface ListRowProps {
   /** The tools are always there: the row is made for them. */
   showTools?: boolean;
   testId?: string;
+  /** What belongs to it and can be clicked by itself, below the facts. */
+  children?: ReactNode;
 }
 
 /** A plan, a run or an issue among others. */
-export function ListRow({ mark, title, to, facts = [], tools, showTools = false, testId }: ListRowProps) {
+export function ListRow(props: ListRowProps) {
+  const { mark, title, to, state, facts = [], tools, showTools = false, testId, children } = props;
   const shownFacts = facts.filter(Boolean);
   return (
     <li className={styles.row} data-testid={testId}>
       {mark && <span className={styles.mark}>{mark}</span>}
       <div className={styles.words}>
         {to ? (
-          <Link to={to} className={classNames(styles.title, styles.link)} title={title}>
+          <Link to={to} state={state} className={classNames(styles.title, styles.link)} title={title}>
             {title}
           </Link>
         ) : (
@@ -54,6 +59,7 @@ export function ListRow({ mark, title, to, facts = [], tools, showTools = false,
             ))}
           </span>
         )}
+        {children && <div className={styles.below}>{children}</div>}
       </div>
       {tools && <div className={classNames(styles.tools, !showTools && styles.hidden)}>{tools}</div>}
     </li>

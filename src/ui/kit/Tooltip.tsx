@@ -24,3 +24,28 @@ export function Tooltip({ text, children, side = 'top' }: TooltipProps) {
     </BaseTooltip.Root>
   );
 }
+
+interface TooltipAtProps {
+  /** What it explains. The page shows and hides the tooltip: for many small things, one `Tooltip` each is too much. */
+  anchor: Element;
+  children: ReactNode;
+}
+
+export function TooltipAt({ anchor, children }: TooltipAtProps) {
+  return (
+    <BaseTooltip.Root open>
+      <BaseTooltip.Portal>
+        <BaseTooltip.Positioner
+          className={popup.positioner}
+          anchor={anchor}
+          sideOffset={8}
+          style={{ pointerEvents: 'none' }}
+        >
+          <BaseTooltip.Popup aria-hidden className={classNames(popup.popup, styles.tooltip)}>
+            {children}
+          </BaseTooltip.Popup>
+        </BaseTooltip.Positioner>
+      </BaseTooltip.Portal>
+    </BaseTooltip.Root>
+  );
+}

@@ -11,6 +11,7 @@ test.each([
     text: `${'|a'.repeat(1000)}\n${'|-'.repeat(1000)}${'\n|'.repeat(900)}`,
     refused: true,
   },
+  { what: 'a list of a million letters', text: '- word\n'.repeat(140_000), refused: true },
   { what: 'a rule of dashes', text: '-'.repeat(3000), refused: false },
   { what: 'a long table', text: '| **a** | [b](c) | d_e |\n'.repeat(2000), refused: false },
   { what: 'a long list', text: '- **Cart** is _empty_\n\n'.repeat(2000), refused: false },

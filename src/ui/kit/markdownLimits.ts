@@ -31,5 +31,9 @@ function hasHugeTable(text: string): boolean {
   return false;
 }
 
+/** A list of a million letters takes more than a minute to draw. */
+const MOST_LETTERS = 100_000;
+
 /** Whether a text would freeze the window if it were shown as what it says it is. */
-export const isTooHeavy = (text: string): boolean => nestsTooDeep(text) || hasHugeTable(text);
+export const isTooHeavy = (text: string): boolean =>
+  text.length > MOST_LETTERS || nestsTooDeep(text) || hasHugeTable(text);

@@ -1,5 +1,6 @@
 import {
   authDisabledAtom,
+  getDesktopApi,
   isProjectSharedWithUser,
   projectByIdAtom,
   projectsLoadedAtom,
@@ -12,16 +13,23 @@ import { lazy, Suspense } from 'react';
 import { Link, Outlet, useLocation } from 'react-router';
 import { classNames } from '../kit/classNames.ts';
 import { EmptyState } from '../kit/EmptyState.tsx';
-import { FIXED_ROUTES, projectIdOfPath } from '../routePaths.ts';
+import { type AuthGateState, useAuthGate } from '../parts/account/authGate.ts';
+import { useAuth } from '../parts/account/useAuth.ts';
+import { FIXED_ROUTES, projectIdOfPath, routePaths } from '../routePaths.ts';
 import styles from './AppShell.module.css';
 import { ClosingChat } from './ClosingChat.tsx';
+import { ConnectionBanner } from './ConnectionBanner.tsx';
 import { CornerLogo } from './CornerLogo.tsx';
 import { HostQuestions } from './HostQuestions.tsx';
 import { MobileBottomNav, MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
+import { NewVersionPrompt } from './NewVersionPrompt.tsx';
+import { isNavTabActive, PROJECT_NAV_TABS } from './navTabs.ts';
 import { type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
 import { RightClicks } from './RightClicks.tsx';
 import { TitleBar } from './TitleBar.tsx';
 import { ToastRegion } from './ToastRegion.tsx';
+import { UpdateInstallPrompt } from './UpdateInstallPrompt.tsx';
+import { useProjectKeys } from './useProjectKeys.ts';
 
 // The start page has none of these, and should not wait for them.
 const Sidebar = lazy(() => import('./Sidebar.tsx').then(module => ({ default: module.Sidebar })));
@@ -29,6 +37,9 @@ const ChatControls = lazy(() =>
   import('./ChatControls.tsx').then(module => ({ default: module.ChatControls })),
 );
 const UserMenu = lazy(() => import('./UserMenu.tsx').then(module => ({ default: module.UserMenu })));
+const ProjectSignInGate = lazy(() =>
+  import('../parts/account/SignInGate.tsx').then(module => ({ default: module.ProjectSignInGate })),
+);
 const ShaderBackground = lazy(async () => {
   // Without a graphics card its first picture holds up the whole page, so whatever the user came for goes first.
   await new Promise(resolve => setTimeout(() => requestIdleCallback(resolve), 500));
@@ -40,8 +51,10 @@ export function AppShell() {
   const { pathname } = useLocation();
   const projectId = projectIdOfPath(pathname);
   const isNarrow = useIsNarrowScreen();
-  const { mode, isMissing } = useProjectAccess(projectId, pathname, isNarrow);
+  const authGate = useAuthGate(projectId !== null);
+  const { mode, isMissing } = useProjectAccess(projectId, pathname, isNarrow, authGate);
   const isOnlyShared = mode === 'shared';
+  useProjectKeys(isMissing || isOnlyShared || authGate !== 'allow' ? null : projectId);
 
   return (
     <div className={styles.window}>
@@ -63,18 +76,40 @@ export function AppShell() {
             <Sidebar projectId={projectId} mode={mode} />
           </Suspense>
         )}
-        <main className={styles.main}>{isMissing ? <MissingProject /> : <Outlet />}</main>
+        <main className={styles.main}>
+          {authGate !== 'allow' && (
+            <Suspense>
+              <ProjectSignInGate state={authGate} />
+            </Suspense>
+          )}
+          {authGate === 'allow' && (isMissing ? <MissingProject /> : <Outlet />)}
+        </main>
       </div>
       {!isNarrow && !projectId && pathname !== FIXED_ROUTES.SETTINGS && (
         <SettingsLink className={styles.corner} />
       )}
-      {isNarrow && projectId && !isMissing && !isOnlyShared && <MobileBottomNav projectId={projectId} />}
+      {isNarrow && projectId && !isMissing && mode !== 'hidden' && !isOnlyShared && (
+        <MobileBottomNav projectId={projectId} />
+      )}
       {isNarrow && isOnlyShared && !isMissing && <SharedProjectNav />}
+      <ServiceNotices />
       <ToastRegion />
       <HostQuestions />
       <RightClicks />
       <ClosingChat />
     </div>
+  );
+}
+
+/** What the web service and the update server have to say, where there are any. */
+function ServiceNotices() {
+  const { signInService, webApiUrl } = useAuth();
+  return (
+    <>
+      <UpdateInstallPrompt />
+      {signInService && <ConnectionBanner service={signInService} />}
+      {webApiUrl && !getDesktopApi() && <NewVersionPrompt />}
+    </>
   );
 }
 
@@ -84,7 +119,12 @@ interface ProjectAccess {
   isMissing: boolean;
 }
 
-function useProjectAccess(projectId: string | null, pathname: string, isNarrow: boolean): ProjectAccess {
+function useProjectAccess(
+  projectId: string | null,
+  pathname: string,
+  isNarrow: boolean,
+  authGate: AuthGateState,
+): ProjectAccess {
   const project = useAtomValue(projectByIdAtom)(projectId ?? '');
   const projectsLoaded = useAtomValue(projectsLoadedAtom);
   const hasNoWebService = useAtomValue(authDisabledAtom);
@@ -95,7 +135,7 @@ function useProjectAccess(projectId: string | null, pathname: string, isNarrow: 
     isGlobalSettingsPage: pathname === FIXED_ROUTES.SETTINGS,
     // A narrow window has bars in its place, whatever the user chose in a wide one.
     sidebarVisible: isNarrow || sidebarVisible,
-    authGate: 'allow',
+    authGate,
     ownsActiveProject: project !== null && !isShared,
     projectsLoaded,
     orgSharedActiveProject: isShared && project?.sharedVia === 'org',
@@ -120,7 +160,7 @@ function MissingProject() {
 function NarrowTopBar({ projectId }: { projectId: string | null }) {
   const { pathname } = useLocation();
   return (
-    <MobileTopBar showBack={isSubPage(pathname)}>
+    <MobileTopBar parentPath={parentPathOf(pathname)}>
       {projectId ? (
         <Suspense>
           <ChatControls projectId={projectId} />
@@ -148,6 +188,11 @@ function SettingsLink({ className }: { className?: string }) {
   );
 }
 
-function isSubPage(pathname: string): boolean {
-  return /\/(?:test-plans-v2|issues)\/./.test(pathname);
+/** Settings have their own way back, in wide windows as well. */
+function parentPathOf(pathname: string): string | null {
+  const projectId = projectIdOfPath(pathname);
+  if (!projectId || pathname.endsWith('settings')) return null;
+  const tab = PROJECT_NAV_TABS.find(({ key }) => isNavTabActive(pathname, projectId, key));
+  const path = tab?.path(projectId) ?? routePaths.projectAssistant(projectId);
+  return path === pathname ? null : path;
 }

@@ -1,7 +1,7 @@
 import { closeChatTabAction } from '@zorvanta/platform';
 import { useAtom, useSetAtom } from 'jotai';
+import { Question } from '../kit/Question.tsx';
 import { chatToCloseAtom } from '../parts/project/projectChats.ts';
-import { Question } from './Question.tsx';
 
 /** Asks before a chat is closed whose agent is at work. */
 export function ClosingChat() {

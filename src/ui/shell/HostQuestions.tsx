@@ -1,7 +1,7 @@
 import { getDesktopApi } from '@zorvanta/platform';
 import type { HostQuestion } from '@zorvanta/shared/records';
 import { useEffect, useState } from 'react';
-import { Question } from './Question.tsx';
+import { Question } from '../kit/Question.tsx';
 
 /** What the application itself asks or tells, one after the other. */
 export function HostQuestions() {

@@ -8,18 +8,20 @@ import styles from './MobileBars.module.css';
 import { isNavTabActive, PROJECT_NAV_TABS } from './navTabs.ts';
 
 interface MobileTopBarProps {
-  /** On pages that lie below another. */
-  showBack: boolean;
+  /** The page above this one. Null for those that the bar below leads to. */
+  parentPath: string | null;
   /** Stands at the end. */
   children?: ReactNode;
 }
 
-export function MobileTopBar({ showBack, children }: MobileTopBarProps) {
+export function MobileTopBar({ parentPath, children }: MobileTopBarProps) {
   const navigate = useNavigate();
+  const { key } = useLocation();
   return (
     <div className={styles.top}>
-      {showBack ? (
-        <IconButton label="Back" onClick={() => navigate(-1)}>
+      {parentPath ? (
+        // A window that opened with this page has nothing to go back to.
+        <IconButton label="Back" onClick={() => (key === 'default' ? navigate(parentPath) : navigate(-1))}>
           <ChevronLeft size={20} />
         </IconButton>
       ) : (

@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { isRouteErrorResponse, useRouteError } from 'react-router';
 import { Button } from '../kit/Button.tsx';
 import { Logo } from '../kit/Logo.tsx';
+import { useQuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
 import styles from './RouteErrorScreen.module.css';
 
 /** Takes the place of the whole window when a page fails while it is shown. */
@@ -23,7 +24,14 @@ export function RouteErrorScreen() {
       data: { stack },
     });
   }, [error]);
-  return <ErrorScreen onReload={() => location.reload()} />;
+  // Agents work on behind a page that has failed.
+  const { question, ask } = useQuestionBeforeEnd();
+  return (
+    <>
+      <ErrorScreen onReload={() => ask('Reload App', () => location.reload())} />
+      {question}
+    </>
+  );
 }
 
 export function routeErrorMessage(error: unknown): string {

@@ -1,12 +1,12 @@
 import { chatTabsAtom, projectByIdAtom } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
-import { Building2, Folder } from 'lucide-react';
+import { Building2, ChartNoAxesColumn, Folder, History } from 'lucide-react';
 import { Link, useNavigate } from 'react-router';
 import { Logo } from '../kit/Logo.tsx';
 import { ChatsMark } from '../parts/project/ChatMark.tsx';
 import { shownAddress } from '../parts/project/siteAddress.ts';
-import { FIXED_ROUTES } from '../routePaths.ts';
-import type { ProjectAccessMode } from './projectAccess.ts';
+import { FIXED_ROUTES, routePaths } from '../routePaths.ts';
+import { hasActivity, type ProjectAccessMode } from './projectAccess.ts';
 import styles from './Sidebar.module.css';
 import { SidebarChatsSection } from './SidebarChatsSection.tsx';
 import { SidebarIssuesSection } from './SidebarIssuesSection.tsx';
@@ -19,6 +19,7 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
   const otherChats = Object.entries(useAtomValue(chatTabsAtom)).flatMap(([id, tabs]) =>
     tabs && id !== projectId ? tabs.openSessionIds : [],
   );
+  const project = useAtomValue(projectByIdAtom)(projectId);
   return (
     <aside className={styles.sidebar} aria-label="Project">
       <SidebarLogo projectId={projectId} isShared={mode === 'shared'} />
@@ -26,19 +27,29 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
         <SharedProjectCard />
       ) : (
         <>
-          <ProjectCard projectId={projectId} />
+          <ProjectCard projectId={projectId} isShared={mode === 'shared-editable'} />
           <SidebarChatsSection projectId={projectId} />
           <SidebarTestPlansSection projectId={projectId} />
           <SidebarIssuesSection projectId={projectId} />
         </>
       )}
       <div className={styles.bottom}>
+        {hasActivity(project) && (
+          <Link
+            to={routePaths.activity(projectId)}
+            className={styles.link}
+            data-testid="sidebar-project-activity"
+          >
+            <History size={16} />
+            Activity
+          </Link>
+        )}
         <Link to={FIXED_ROUTES.HOME} className={styles.link} data-testid="sidebar-all-projects">
           <Folder size={16} />
           All projects
           <ChatsMark sessionIds={otherChats} />
         </Link>
-        {mode !== 'shared' && <UserMenu projectId={projectId} hideAllProjects />}
+        {mode !== 'shared' && <UserMenu projectId={projectId} isBesideLinks />}
       </div>
     </aside>
   );
@@ -60,19 +71,39 @@ function SidebarLogo({ projectId, isShared }: { projectId: string; isShared: boo
   );
 }
 
-function ProjectCard({ projectId }: { projectId: string }) {
+function ProjectCard({ projectId, isShared }: { projectId: string; isShared: boolean }) {
   const project = useAtomValue(projectByIdAtom)(projectId);
   const address = project?.defaultUrl && shownAddress(project.defaultUrl);
   return (
-    <div className={styles.project}>
+    <Link
+      to={routePaths.dashboard(projectId)}
+      title="Open dashboard"
+      className={styles.project}
+      data-testid="project-card-dashboard"
+    >
+      <ChartNoAxesColumn size={16} className={styles.projectIcon} />
       <div className={styles.projectName} title={project?.name}>
         {project?.name ?? 'Project'}
       </div>
+      {isShared && <SharedOrgBadge />}
       {address && (
         <div className={styles.projectUrl} title={address}>
           {address}
         </div>
       )}
+    </Link>
+  );
+}
+
+function SharedOrgBadge() {
+  return (
+    <div
+      className={styles.sharedBadge}
+      title="Shared with you by your organization. You can run and edit test plans; the owner keeps project settings."
+      data-testid="shared-org-badge"
+    >
+      <Building2 size={12} />
+      Shared · org
     </div>
   );
 }

@@ -4,17 +4,23 @@ import {
   labelsAtom,
   loadLabelsAction,
   loadProjectTestPlansAction,
+  type TestPlanFilter,
   testPlanListFilterAtom,
+  testPlanManualOrderAtom,
   testPlansAtom,
   visibleTestPlansAtom,
 } from '@zorvanta/platform';
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtom, useAtomValue } from 'jotai';
-import { Trash2 } from 'lucide-react';
-import { type CSSProperties, lazy, Suspense, useEffect, useState } from 'react';
+import { Trash2, X } from 'lucide-react';
+import { type CSSProperties, lazy, memo, Suspense, useDeferredValue, useEffect, useState } from 'react';
 import { Link, useLocation, useNavigate } from 'react-router';
 import { classNames } from '../kit/classNames.ts';
 import { Input } from '../kit/Input.tsx';
+import { SortableList } from '../kit/SortableList.tsx';
+import { movePlan } from '../parts/plan/movePlan.ts';
+import { type PlanStanding, planStandingsAtom } from '../parts/run/planStandings.ts';
+import { StandingMark } from '../parts/run/StandingMark.tsx';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
 import rows from './SidebarTestPlansSection.module.css';
@@ -24,8 +30,10 @@ const DeletePlan = lazy(() =>
   import('../parts/plan/DeletePlan.tsx').then(module => ({ default: module.DeletePlan })),
 );
 
-/** So many are found at a glance. */
-const MAX_WITHOUT_FILTER = 5;
+/** So many are found at a glance; the page of plans shows all. */
+const MAX_SHOWN = 5;
+
+const NO_LABELS: LabelRecord[] = [];
 
 export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
   const canRead = useAtomValue(canReadRecordsAtom);
@@ -36,26 +44,39 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
     appStore.set(loadLabelsAction, projectId).catch(() => {});
   }, [canRead, projectId]);
   const all = useAtomValue(testPlansAtom)[projectId];
-  const shown = useAtomValue(visibleTestPlansAtom(projectId));
+  const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
+  // Typing goes before the list.
+  const found = useDeferredValue(useAtomValue(visibleTestPlansAtom(projectId)));
+  const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
+  const standings = useAtomValue(planStandingsAtom);
   const [filter, setFilter] = useAtom(testPlanListFilterAtom(projectId));
   const arrivals = useArrivals(all);
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
   const navigate = useNavigate();
   const { pathname } = useLocation();
+  const listPath = routePaths.testPlans(projectId);
 
   const count = all?.length ?? 0;
-  const isFiltered = shown.length < count;
+  const isFiltered = isFilterSet(useDeferredValue(filter));
+  const shown = isFiltered ? found : found.slice(0, MAX_SHOWN);
   return (
     <section className={styles.section} aria-labelledby="sidebar-test-plans">
       <div className={styles.sectionHead}>
-        <h2 id="sidebar-test-plans" className={styles.heading} data-testid="sidebar-test-plans">
-          Test plans{' '}
-          {count > 0 && (
-            <span className={styles.count}>{isFiltered ? `${shown.length}/${count}` : count}</span>
-          )}
+        <h2 className={styles.heading}>
+          <Link
+            to={listPath}
+            id="sidebar-test-plans"
+            data-testid="sidebar-test-plans"
+            aria-current={pathname === listPath ? 'page' : undefined}
+          >
+            Test plans{' '}
+            {count > 0 && (
+              <span className={styles.count}>{isFiltered ? `${found.length}/${count}` : count}</span>
+            )}
+          </Link>
         </h2>
       </div>
-      {(count > MAX_WITHOUT_FILTER || filter.search) && (
+      {(count > MAX_SHOWN || filter.search) && (
         <Input
           type="search"
           aria-label="Filter tests"
@@ -65,25 +86,42 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
           onChange={({ target }) => setFilter({ ...filter, search: target.value })}
         />
       )}
-      {shown.length === 0 && (
+      {isFiltered && found.length < count && (
+        <button
+          type="button"
+          title="Clear filter"
+          className={rows.clear}
+          data-testid="sidebar-filter-clear"
+          onClick={() => setFilter({ search: '', labelIds: [] })}
+        >
+          Filtered — {found.length} of {count} shown
+          <X size={14} />
+        </button>
+      )}
+      {all && shown.length === 0 && (
         <p className={styles.none}>{count === 0 ? 'None yet (save from Agent).' : 'No matching tests.'}</p>
       )}
-      <ul className={styles.rows}>
-        {shown.map(plan => (
-          <li key={plan.id} className={classNames(styles.row, arrivals.has(plan.id) && rows.fresh)}>
-            <PlanLink plan={plan} isShown={pathname === routePaths.testPlan(projectId, plan.id)} />
-            <button
-              type="button"
-              title={`Delete test plan "${plan.title}"`}
-              className={styles.rowAction}
-              data-testid="sidebar-test-plan-delete"
-              onClick={() => setToDelete(plan)}
-            >
-              <Trash2 size={14} />
-            </button>
-          </li>
-        ))}
-      </ul>
+      {/* All of them are in order, not only those that are shown here. */}
+      <SortableList disabled={!canSort} onMove={(from, to) => movePlan(projectId, found, from, to)}>
+        <ul className={styles.rows}>
+          {shown.map(plan => (
+            <PlanEntry
+              key={plan.id}
+              plan={plan}
+              labels={labels}
+              standing={standings.get(plan.id)}
+              isOpen={pathname === routePaths.testPlan(projectId, plan.id)}
+              isFresh={arrivals.has(plan.id)}
+              onDelete={setToDelete}
+            />
+          ))}
+        </ul>
+      </SortableList>
+      {shown.length < found.length && (
+        <Link to={listPath} className={styles.more}>
+          View all {count}…
+        </Link>
+      )}
       {toDelete && (
         <Suspense>
           <DeletePlan
@@ -91,7 +129,7 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
             onClose={() => setToDelete(undefined)}
             onDeleted={() => {
               const isOpen = pathname.startsWith(routePaths.testPlan(projectId, toDelete.id));
-              if (isOpen) navigate(routePaths.projectAssistant(projectId), { replace: true });
+              if (isOpen) navigate(listPath, { replace: true });
             }}
           />
         </Suspense>
@@ -100,27 +138,57 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
   );
 }
 
+const isFilterSet = ({ search, labelIds }: TestPlanFilter): boolean =>
+  search.trim() !== '' || labelIds.length > 0;
+
+interface PlanEntryProps {
+  plan: TestPlanRecord;
+  /** Of the project. */
+  labels: readonly LabelRecord[];
+  standing?: PlanStanding;
+  isOpen: boolean;
+  isFresh: boolean;
+  onDelete: (plan: TestPlanRecord) => void;
+}
+
 const MAX_DOTS = 3;
 
-function PlanLink({ plan, isShown }: { plan: TestPlanRecord; isShown: boolean }) {
+const PlanEntry = memo(function PlanEntry(props: PlanEntryProps) {
+  const { plan, labels, standing, isOpen, isFresh, onDelete } = props;
   const { id, projectId, title, labels: labelIds = [] } = plan;
-  const known = useAtomValue(labelsAtom)[projectId] ?? [];
-  const labels = labelIds.flatMap(each => known.find(label => label.id === each) ?? []);
+  const own = labelIds.flatMap(each => labels.find(label => label.id === each) ?? []);
   return (
-    <Link
-      to={routePaths.testPlan(projectId, id)}
-      title={title}
-      className={classNames(styles.rowTitle, rows.link)}
-      aria-current={isShown ? 'page' : undefined}
-      data-testid="sidebar-test-plan"
-    >
-      {labels.slice(0, MAX_DOTS).map(({ id: labelId, name, color }) => (
-        <span key={labelId} title={name} className={rows.dot} style={{ '--label': color } as CSSProperties} />
-      ))}
-      {title}
-    </Link>
+    <li className={classNames(styles.row, rows.entry, isFresh && rows.fresh)}>
+      <Link
+        to={routePaths.testPlan(projectId, id)}
+        title={title}
+        className={classNames(styles.rowTitle, rows.link)}
+        aria-current={isOpen ? 'page' : undefined}
+        data-testid="sidebar-test-plan"
+      >
+        {own.slice(0, MAX_DOTS).map(({ id: labelId, name, color }) => (
+          <span
+            key={labelId}
+            title={name}
+            className={rows.dot}
+            style={{ '--label': color } as CSSProperties}
+          />
+        ))}
+        {title}
+      </Link>
+      {standing && <StandingMark status={standing.status} size={14} />}
+      <button
+        type="button"
+        title={`Delete test plan "${title}"`}
+        className={styles.rowAction}
+        data-testid="sidebar-test-plan-delete"
+        onClick={() => onDelete(plan)}
+      >
+        <Trash2 size={14} />
+      </button>
+    </li>
   );
-}
+});
 
 const FRESH_MS = 3000;
 

@@ -1,23 +1,29 @@
 import {
   appStore,
+  authConfigAtom,
+  authStateAtom,
   chatActivityOf,
   chatRepo,
   chatTabsOfProjectAtom,
   loadProjectsAction,
   PlatformProvider,
   projectsAtom,
+  setWebClient,
+  signInServiceAtom,
   startPlatform,
 } from '@zorvanta/platform';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, type RouteObject } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { FakeWebService } from '../../../packages/platform/src/local/cloud/webService.fixture.ts';
 import '../kit/base.css';
+import { createStartProject } from '../parts/start/createStartProject.ts';
+import { parseTargetUrl, type Target } from '../parts/start/targetUrl.ts';
 import { AppRoutes } from '../routes.tsx';
-import { createStartProject } from '../screens/start/createStartProject.ts';
-import { parseTargetUrl, type Target } from '../screens/start/targetUrl.ts';
+import { isNewBuildAvailable } from './newBuild.ts';
 import { RouteErrorScreen } from './RouteErrorScreen.tsx';
 
 const platform = await startPlatform();
@@ -40,7 +46,10 @@ beforeEach(async () => {
   appStore.set(projectsAtom, []);
   await appStore.set(loadProjectsAction);
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  setWebClient(undefined);
+});
 
 test('a project that cannot be created says why, leaves nothing behind and can be tried again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -152,10 +161,90 @@ test.each([
   await platform.service.data.projects.upsert({ ...project, isOwner: false, sharedVia });
   await appStore.set(loadProjectsAction);
   await page.viewport(390, 800);
+  setWebClient(new FakeWebService());
   await open('/projects/p1/v2');
   const named = (name: string) => page.getByText(name).or(page.getByTitle(name));
-  await expect.element(named(offered)).toBeVisible();
+  await expect.element(named(offered).first()).toBeVisible();
   expect(named(absent).query()).toBeNull();
+  if (sharedVia !== 'org') return;
+  // In a wide window the sidebar has it.
+  await page.getByRole('button', { name: 'Menu' }).click();
+  await page.getByRole('menuitem', { name: 'Activity' }).click();
+  await expect.element(page.getByRole('heading', { name: 'Activity' })).toBeVisible();
+});
+
+test('the keyboard goes through a project, but a text field keeps its keys', async () => {
+  const time = Date.now();
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: time, updatedAt: time };
+  await platform.service.data.projects.upsert(project);
+  const plan = {
+    id: 't1',
+    projectId: 'p1',
+    title: 'Buy a lamp',
+    steps: [],
+    createdAt: time,
+    updatedAt: time,
+  };
+  await platform.service.data.testPlans.upsert(plan);
+  await appStore.set(loadProjectsAction);
+  await open('/projects/p1/v2');
+  await expect.element(page.getByTestId('sidebar-test-plan')).toBeVisible();
+  const isOnPlan = () => page.getByTestId('sidebar-test-plan').element().ariaCurrent === 'page';
+
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await userEvent.keyboard('{Control>}{Shift>}{ArrowDown}{/Shift}{/Control}');
+  expect(isOnPlan()).toBe(false);
+  page.getByTestId('sidebar-logo').element().focus();
+  await userEvent.keyboard('{Control>}{Shift>}{ArrowDown}{/Shift}{/Control}');
+  await expect.poll(isOnPlan).toBe(true);
+});
+
+test('where people sign in, a project opens only to them', async () => {
+  const before = appStore.get(authStateAtom);
+  const config = appStore.get(authConfigAtom);
+  onTestFinished(() => {
+    appStore.set(signInServiceAtom, null);
+    appStore.set(authConfigAtom, config);
+    appStore.set(authStateAtom, before);
+  });
+  const signedIn = { ...before, status: 'authenticated' as const };
+  appStore.set(authConfigAtom, { webApiUrl: 'https://service.test', authDisabled: false });
+  appStore.set(authStateAtom, { ...before, status: 'unauthenticated' });
+  appStore.set(signInServiceAtom, {
+    openSignIn: async () => {},
+    async handleAuthCallback({ accessToken, refreshToken }) {
+      const isKnown = accessToken === 'a.b.c' && refreshToken === 'later';
+      if (isKnown) appStore.set(authStateAtom, signedIn);
+      return isKnown;
+    },
+    retryAuth: async () => appStore.set(authStateAtom, signedIn),
+    dismissAuthError() {},
+  });
+  // The web service has just sent the user back, so the page must not send them there once more.
+  sessionStorage.setItem('projectAuthGate:redirectedAt', String(Date.now()));
+  await open('/projects/p1/issues');
+  await page.getByRole('button', { name: 'Log in with token' }).click();
+  const token = page.getByLabelText('Authentication token');
+  await userEvent.type(token, 'wrong{Enter}');
+  await expect.element(page.getByText('Invalid token. Please check and try again.')).toBeVisible();
+  await userEvent.fill(token, ' a.b.c:::later ');
+  await page.getByRole('button', { name: 'Submit' }).click();
+  await expect.element(token).not.toBeInTheDocument();
+
+  const error = { type: 'network' as const, message: '', retryAt: Date.now() + 60_000, retryCount: 1 };
+  appStore.set(authStateAtom, { ...signedIn, status: 'auth_error', error });
+  await expect.element(page.getByText(/Retrying in \d\ds/)).toBeVisible();
+  await page.getByRole('button', { name: 'Retry now' }).click();
+  await expect.element(page.getByText('Connection issue')).not.toBeInTheDocument();
+});
+
+test.each([
+  ['/assets/index-new_1.js', true],
+  ['/assets/index-old.js', false],
+  ['/other.js', false],
+])('a page that serves %s has a newer build: %s', async (script, isNewer) => {
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response(`<script src=".${script}"></script>`));
+  expect(await isNewBuildAvailable('/assets/index-old.js')).toBe(isNewer);
 });
 
 function Failing(): never {

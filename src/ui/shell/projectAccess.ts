@@ -1,9 +1,19 @@
+import { getWebClient, isProjectSharedWithUser } from '@zorvanta/platform';
+import type { ProjectRecord } from '@zorvanta/shared-types';
+import type { AuthGateState } from '../parts/account/authGate.ts';
+
+/** Whether there is something to tell of who did what. Only a web service knows of organisations. */
+export function hasActivity(project: ProjectRecord | null): boolean {
+  const isByOrganisation = isProjectSharedWithUser(project) && project?.sharedVia === 'org';
+  return getWebClient() !== undefined && (project?.orgShared || isByOrganisation);
+}
+
 export interface ProjectAccessInputs {
   /** The project of the page, if it has one. */
   projectId: string | null;
   isGlobalSettingsPage: boolean;
   sidebarVisible: boolean;
-  authGate: 'allow' | 'checking' | 'login';
+  authGate: AuthGateState;
   ownsActiveProject: boolean;
   /** Before that, a project that is not in the list counts as the user's own. */
   projectsLoaded: boolean;

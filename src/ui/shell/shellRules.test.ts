@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { decideAuthGate } from '../parts/account/authGate.ts';
 import { projectIdOfLocation } from '../routePaths.ts';
 import { groupChatsByAge } from './chatAges.ts';
 import { isNavTabActive, PROJECT_NAV_TABS } from './navTabs.ts';
 import { resolveProjectAccessMode } from './projectAccess.ts';
+import { neighbourStop } from './projectStops.ts';
 
 test.each([
   ['#/projects/p1/v2?x=1', '/index.html', 'p1'],
@@ -62,4 +64,42 @@ test.each([
   ['nobody signed in', { authGate: 'login' as const }, 'hidden'],
 ])('%s', (_, inputs, mode) => {
   expect(resolveProjectAccessMode({ ...own, ...inputs }).mode).toBe(mode);
+});
+
+const stops = {
+  projectId: 'p',
+  plans: [
+    { id: 't1', title: 'Plan 10' },
+    { id: 't10', title: 'Plan 2' },
+  ],
+  issues: [{ id: 'i1' }],
+};
+test.each([
+  ['/projects/p/v2', 1, '/projects/p/test-plans-v2/t10'],
+  ['/projects/p/test-plans-v2/t10/history', 1, '/projects/p/test-plans-v2/t1'],
+  ['/projects/p/test-plans-v2/t1', 1, '/projects/p/issues/i1'],
+  ['/projects/p/issues/i1', 1, '/projects/p/v2'],
+  ['/projects/p/v2', -1, '/projects/p/issues/i1'],
+  ['/projects/p/settings', 1, '/projects/p/test-plans-v2/t10'],
+] as const)('the keyboard goes from %s by %i to %s', (from, step, to) => {
+  expect(neighbourStop(stops, from, step)).toBe(to);
+  expect(neighbourStop({ projectId: 'p', plans: [], issues: [] }, from, step)).toBeNull();
+});
+
+const signedOut = {
+  enabled: true,
+  isAuthRequired: true,
+  isAuthenticated: false,
+  isLoading: false,
+  authReady: true,
+};
+test.each([
+  ['login', {}],
+  ['checking', { authReady: false }],
+  ['checking', { isLoading: true }],
+  ['allow', { isAuthenticated: true, isLoading: true }],
+  ['allow', { isAuthRequired: false, authReady: false }],
+  ['allow', { enabled: false, authReady: false }],
+])('the gate says "%s" for %j', (state, inputs) => {
+  expect(decideAuthGate({ ...signedOut, ...inputs })).toBe(state);
 });

@@ -7,10 +7,12 @@ import { createRoot } from 'react-dom/client';
 import { MemoryRouter } from 'react-router';
 import { Button, type ButtonSize, type ButtonVariant, IconButton } from '../Button.tsx';
 import { CardLink } from '../Card.tsx';
+import { ChartRow } from '../ChartRow.tsx';
 import { CollapsibleSection } from '../CollapsibleSection.tsx';
 import { EmptyState } from '../EmptyState.tsx';
 import { Field, Input, TextArea } from '../Input.tsx';
 import { LabelChip } from '../LabelChip.tsx';
+import { ListRow, RowList } from '../ListRow.tsx';
 import { Logo } from '../Logo.tsx';
 import { Markdown } from '../Markdown.tsx';
 import { Menu, MenuItem, MenuLabel, MenuSeparator } from '../Menu.tsx';
@@ -25,6 +27,7 @@ import { RunAllSplitButton, type RunMode } from '../RunAllSplitButton.tsx';
 import { Select } from '../Select.tsx';
 import { SettingRow } from '../SettingRow.tsx';
 import { Skeleton, SkeletonText } from '../Skeleton.tsx';
+import { SortableList } from '../SortableList.tsx';
 import { Spinner } from '../Spinner.tsx';
 import { StatusPill } from '../StatusPill.tsx';
 import { TabPanel, Tabs } from '../Tabs.tsx';
@@ -50,6 +53,7 @@ export function Overview() {
           <Popups />
           <Boxes />
           <Marks />
+          <Lists />
           <Group name="Agents' texts">
             <Markdown text={AGENT_TEXT} onOpenLink={url => console.info('opens', url)} />
           </Group>
@@ -347,6 +351,43 @@ function Marks() {
           <LabelChip key={label.name} label={label} size="md" onRemove={() => {}} />
         ))}
       </Row>
+    </Group>
+  );
+}
+
+function Lists() {
+  const [names, setNames] = useState(['Guest checkout', 'Sign up with a new address', LONG_NAME]);
+  return (
+    <Group name="Lists">
+      <SortableList onMove={(from, to) => setNames(names.toSpliced(from, 1).toSpliced(to, 0, names[from]!))}>
+        <RowList ariaLabel="Plans in an order of their own">
+          {names.map(name => (
+            <ListRow
+              key={name}
+              mark={<Bug size={14} />}
+              title={name}
+              to="/plan"
+              facts={['7 steps', 'Updated today']}
+              tools={
+                <IconButton label="Delete">
+                  <Trash2 size={16} />
+                </IconButton>
+              }
+            />
+          ))}
+        </RowList>
+      </SortableList>
+      <ChartRow
+        items={[3, 5, 1]}
+        keyOf={count => count}
+        ariaLabel="Runs of three days"
+        renderItem={(count, tabIndex) => (
+          <Button size="sm" tabIndex={tabIndex}>
+            {count}
+          </Button>
+        )}
+        renderTip={count => `${count} runs`}
+      />
     </Group>
   );
 }

@@ -32,7 +32,8 @@ export function ModelPicker({ value, onChange, disabled }: ModelPickerProps) {
   }));
   if (isOpenai || (getDesktopApi() && providerModelsUsable('openai', access))) {
     options.push({
-      value: isOpenai ? value : DEFAULT_OPENAI_COMPATIBLE_MODEL,
+      // Whatever its name: a select whose chosen option changes goes back to the one it began with.
+      value: DEFAULT_OPENAI_COMPATIBLE_MODEL,
       label: 'OpenAI-compatible (BYOK)',
       description: describe('openai'),
     });
@@ -45,7 +46,7 @@ export function ModelPicker({ value, onChange, disabled }: ModelPickerProps) {
         placeholder="Select model..."
         testId="model-picker-select"
         options={options}
-        value={value}
+        value={isOpenai ? DEFAULT_OPENAI_COMPATIBLE_MODEL : value}
         onChange={onChange}
         disabled={disabled}
       />

@@ -4,7 +4,9 @@ import {
   type CredentialEntry,
   deleteCredentialAction,
   deleteMemoryAction,
+  isProjectSharedWithUser,
   listMemory,
+  projectByIdAtom,
   saveCredentialAction,
 } from '@zorvanta/platform';
 
@@ -19,13 +21,18 @@ export interface Account {
 // Agents plan with what they remember of a project, and can do without it: such a note never fails anything.
 const noteOf = (name: string) => `Stored credential available: ${name}`;
 
+/** What is remembered of a project is its owner's. */
+const isShared = (projectId: string) => isProjectSharedWithUser(appStore.get(projectByIdAtom)(projectId));
+
 export async function saveAccount(projectId: string, account: Account): Promise<void> {
   await appStore.set(saveCredentialAction, { projectId, ...account });
+  if (isShared(projectId)) return;
   appStore.set(addMemoryAction, { projectId, text: noteOf(account.name), source: 'system' }).catch(() => {});
 }
 
 export async function deleteAccount({ id, projectId, name }: CredentialEntry): Promise<void> {
   await appStore.set(deleteCredentialAction, { projectId, credentialId: id });
+  if (isShared(projectId)) return;
   try {
     const note = (await listMemory(projectId)).find(({ text }) => text === noteOf(name));
     if (note) await appStore.set(deleteMemoryAction, { projectId, memoryId: note.id });

@@ -9,9 +9,3 @@ export function providerModelsUsable(
   const keys: Record<string, boolean> = providerKeys ?? {};
   return keys[provider] ?? false;
 }
-
-/** When a key of the command line was made or last used. */
-export function formatKeyDate(time: number | null | undefined): string {
-  if (!time) return 'never';
-  return new Date(time).toLocaleDateString(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
-}

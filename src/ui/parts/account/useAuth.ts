@@ -4,6 +4,7 @@ import {
   authLoadingAtom,
   currentUserAtom,
   hasAuthSessionAtom,
+  signInServiceAtom,
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 
@@ -17,6 +18,8 @@ export function useAuth() {
     /** False only when this installation is known to have no sign-in. */
     isAuthRequired: !isAuthDisabled,
     isAuthDisabled,
+    /** Absent where nobody can sign in. */
+    signInService: useAtomValue(signInServiceAtom),
     /** Empty or absent where there is no web service. */
     webApiUrl: useAtomValue(authConfigAtom)?.webApiUrl,
   };

@@ -1,6 +1,6 @@
-import { appStore, deleteIssueAtom, showToast } from '@zorvanta/platform';
+import { appStore, deleteIssueAtom } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
-import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
+import { DeletionDialog } from '../project/DeletionDialog.tsx';
 
 interface DeleteIssueProps {
   issue: Pick<IssueRecord, 'id' | 'projectId' | 'title'>;
@@ -8,27 +8,15 @@ interface DeleteIssueProps {
   onDeleted?: () => void;
 }
 
-/** Asks, and deletes the issue. To be drawn while the question is open. */
 export function DeleteIssue({ issue, onClose, onDeleted }: DeleteIssueProps) {
   const { id: issueId, projectId, title } = issue;
   const remove = async () => {
-    try {
-      await appStore.set(deleteIssueAtom, { projectId, issueId });
-    } catch {
-      return showToast(appStore, `Couldn't delete "${title}". Please try again.`, { kind: 'error' });
-    }
+    await appStore.set(deleteIssueAtom, { projectId, issueId });
     onDeleted?.();
   };
   return (
-    <QuestionDialog
-      title="Delete issue"
-      text={`Delete issue "${title}"?`}
-      accept="Delete"
-      isDangerous
-      onAnswer={accepted => {
-        onClose();
-        if (accepted) void remove();
-      }}
-    />
+    <DeletionDialog title="Delete issue" onAccept={remove} onClose={onClose}>
+      {`Delete issue "${title}"?`}
+    </DeletionDialog>
   );
 }

@@ -172,6 +172,24 @@ test('who watches an agent sees its recording in the same place, and again after
     });
 });
 
+test('a window that is killed leaves what was recorded until then', async () => {
+  start();
+  act('Open the cart');
+  show('red');
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5100);
+  show('blue');
+  clock.mockRestore();
+  const turn = { projectId: 'p1', sessionId: session.id, turnId: `child-video:${CHILD.id}` };
+  const stored = () => window.desktopAPI?.videoStorage.getMetadata(turn);
+  await expect.poll(stored).toMatchObject({ actionMarkers: [{ label: 'Open the cart' }] });
+
+  // The next window knows nothing of the agent.
+  appStore.set(childStreamsOf(session.id), {});
+  await openChat();
+  await page.getByRole('button', { name: 'Watch recorded' }).click();
+  await expect.poll(() => shownVideo()?.duration).toBeGreaterThan(5);
+});
+
 test('a recording that the host cannot store is there until the window closes', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   isHostFull = true;

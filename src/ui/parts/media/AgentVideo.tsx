@@ -15,6 +15,7 @@ import { useAtomValue } from 'jotai';
 import { useEffect, useRef, useState } from 'react';
 import { DialogFrame } from '../../kit/DialogFrame.tsx';
 import styles from './AgentVideo.module.css';
+import { LiveCaption } from './LiveCaption.tsx';
 import { LiveView } from './LiveView.tsx';
 import { buildRecordingFileName } from './recordingName.ts';
 import { VideoDownloadButton } from './VideoDownloadButton.tsx';
@@ -74,11 +75,7 @@ function CurrentAction({ sessionId, childId }: AgentVideoProps) {
   const action = useAtomValue(chatActivityOf(sessionId)).actions[childId];
   return (
     <p className={styles.live}>
-      <span className={styles.dot} />
-      <span>Live</span>
-      <span className={styles.action} dir="auto">
-        {action?.intent}
-      </span>
+      <LiveCaption action={action?.intent} />
     </p>
   );
 }

@@ -11,7 +11,14 @@ import {
 import type { LabelRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Tag, Trash2 } from 'lucide-react';
-import { type CSSProperties, useState } from 'react';
+import {
+  type ComponentProps,
+  type CSSProperties,
+  cloneElement,
+  type ReactElement,
+  useEffect,
+  useState,
+} from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
 import { Popover } from '../../kit/Popover.tsx';
@@ -25,24 +32,49 @@ export interface LabelPickerProps {
   projectId: string;
   selectedLabelIds: readonly string[];
   onChange: (labelIds: string[]) => void;
+  /** In place of the small one. */
+  trigger?: ReactElement<ComponentProps<'button'>>;
+  /** They choose what is shown, and stay as they are. */
+  isFilter?: boolean;
 }
 
 /** Chooses among the labels of a project, makes new ones and deletes old ones. */
-export function LabelPicker({ projectId, selectedLabelIds, onChange }: LabelPickerProps) {
+export function LabelPicker(props: LabelPickerProps) {
+  const [isWanted, setIsWanted] = useState(false);
+  const {
+    trigger = (
+      <IconButton label="Edit labels">
+        <Tag size={16} />
+      </IconButton>
+    ),
+  } = props;
+  // A long list has hundreds, of which hardly one is opened.
+  return isWanted ? (
+    <WantedPicker {...props} trigger={trigger} />
+  ) : (
+    cloneElement(trigger, { onClick: () => setIsWanted(true), 'aria-haspopup': 'dialog' })
+  );
+}
+
+function WantedPicker(props: LabelPickerProps & Required<Pick<LabelPickerProps, 'trigger'>>) {
+  const { projectId, selectedLabelIds, onChange, trigger, isFilter = false } = props;
   const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
-  const [isOpen, setIsOpen] = useState(false);
+  const [isOpen, setIsOpen] = useState(true);
   const [search, setSearch] = useState('');
   const [toDelete, setToDelete] = useState<LabelRecord>();
   const name = search.trim();
   const isSought = (label: LabelRecord) => label.name.toLowerCase().includes(name.toLowerCase());
-  const isNew = name !== '' && !labels.some(label => label.name.toLowerCase() === name.toLowerCase());
+  const isNew =
+    !isFilter && name !== '' && !labels.some(label => label.name.toLowerCase() === name.toLowerCase());
 
   const open = (next: boolean) => {
     setIsOpen(next);
     setSearch('');
-    // Without an answer the known ones stay.
-    if (next) appStore.set(loadLabelsAction, projectId).catch(() => {});
   };
+  useEffect(() => {
+    // Without an answer the known ones stay.
+    if (isOpen) appStore.set(loadLabelsAction, projectId).catch(() => {});
+  }, [isOpen, projectId]);
   const toggle = (id: string, isChosen: boolean) =>
     onChange(isChosen ? [...selectedLabelIds, id] : selectedLabelIds.filter(each => each !== id));
   const create = async (color?: string) => {
@@ -65,22 +97,12 @@ export function LabelPicker({ projectId, selectedLabelIds, onChange }: LabelPick
 
   return (
     <>
-      <Popover
-        ariaLabel="Labels"
-        align="end"
-        open={isOpen}
-        onOpenChange={open}
-        trigger={
-          <IconButton label="Edit labels">
-            <Tag size={16} />
-          </IconButton>
-        }
-      >
+      <Popover ariaLabel="Labels" align="end" open={isOpen} onOpenChange={open} trigger={trigger}>
         <div className={styles.picker}>
           <Input
             autoFocus
-            aria-label="Search or create label"
-            placeholder="Search or create label..."
+            aria-label={isFilter ? 'Search label' : 'Search or create label'}
+            placeholder={isFilter ? 'Search label...' : 'Search or create label...'}
             value={search}
             onChange={event => setSearch(event.target.value)}
             onKeyDown={event => {
@@ -100,18 +122,20 @@ export function LabelPicker({ projectId, selectedLabelIds, onChange }: LabelPick
                     </span>
                   }
                 />
-                <IconButton
-                  size="sm"
-                  label={`Delete label "${label.name}"`}
-                  className={styles.delete}
-                  onClick={() => {
-                    // It would lie above the question.
-                    open(false);
-                    setToDelete(label);
-                  }}
-                >
-                  <Trash2 size={14} />
-                </IconButton>
+                {!isFilter && (
+                  <IconButton
+                    size="sm"
+                    label={`Delete label "${label.name}"`}
+                    className={styles.delete}
+                    onClick={() => {
+                      // It would lie above the question.
+                      open(false);
+                      setToDelete(label);
+                    }}
+                  >
+                    <Trash2 size={14} />
+                  </IconButton>
+                )}
               </li>
             ))}
           </ul>

@@ -10,29 +10,26 @@ import { CriteriaList } from './CriteriaList.tsx';
 import { FileChipsText } from './FileChipsText.tsx';
 import styles from './PlanSteps.module.css';
 import { StepFailures } from './StepFailures.tsx';
-import { StepMark, type StepState } from './StepMark.tsx';
+import { type ShownMark, StepMark } from './StepMark.tsx';
 import { StepPicture } from './StepPicture.tsx';
 import { type StepScreenshot, stepScreenshotIndex } from './stepResults.ts';
 import type { LoadedAccounts } from './useAccountOptions.ts';
 
 interface PlanStepRowProps {
   step: PlanStep;
-  /** As the user counts. */
-  number: number;
   /** In the whole plan, from 0. */
   place: number;
   projectId: string;
   projectFiles?: readonly ProjectFileRecord[];
   accounts: LoadedAccounts;
-  /** Absent where the plan shows no marks at all. */
-  state?: StepState | 'none';
+  state: ShownMark;
   result?: TestPlanV2StepResult;
   screenshots: readonly StepScreenshot[];
   onShowScreenshot: (index: number) => void;
 }
 
 export function PlanStepRow(props: PlanStepRowProps) {
-  const { step, number, place, projectId, accounts, state, result, screenshots } = props;
+  const { step, place, projectId, accounts, state, result, screenshots } = props;
   const { criteria = [] } = step;
   const isCheck = step.type === 'verify' && criteria.length > 0;
   const account = accounts.resolveStep(step);
@@ -40,8 +37,8 @@ export function PlanStepRow(props: PlanStepRowProps) {
   const screenshot = hasFailed ? stepScreenshotIndex(screenshots, result, step.text, place + 1) : -1;
   return (
     <li className={classNames(styles.step, isCheck && styles.check)} data-type={step.type}>
-      {state && <StepMark state={state === 'none' ? undefined : state} />}
-      <span className={styles.number}>{number}.</span>
+      <StepMark state={state} />
+      <span className={styles.number}>{place + 1}.</span>
       <div className={styles.words}>
         <span className={styles.text}>
           {step.authRole === 'login' ? (

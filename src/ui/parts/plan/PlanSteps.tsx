@@ -4,8 +4,7 @@ import { ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
 import { PlanStepRow } from './PlanStepRow.tsx';
 import styles from './PlanSteps.module.css';
 import { SetupSteps } from './SetupSteps.tsx';
-import type { StepState } from './StepMark.tsx';
-import { countSignInSetup } from './setupSteps.ts';
+import type { ShownMark, StepState } from './StepMark.tsx';
 import { displayedStepStatus, mapStepResultsToSteps, type StepScreenshot } from './stepResults.ts';
 import { useAccountOptions } from './useAccountOptions.ts';
 
@@ -25,7 +24,10 @@ export interface PlanStepsProps {
 
 const NO_SCREENSHOTS: NonNullable<PlanStepsProps['screenshots']> = [];
 
-/** The steps of a plan, to be read. */
+/**
+ * The steps of a plan, to be read. They keep their numbers where some are folded away: agents, reports and the editor
+ * speak of the same ones.
+ */
 export function PlanSteps(props: PlanStepsProps) {
   const {
     steps,
@@ -50,16 +52,17 @@ export function PlanSteps(props: PlanStepsProps) {
   const hasMarks = results.size > 0 || activeStepIndex !== undefined;
   const [hadMarks, setHadMarks] = useState(hasMarks);
   if (hasMarks && !hadMarks) setHadMarks(true);
+  const markAt = (place: number): ShownMark => (hadMarks ? (stateAt(place) ?? 'none') : undefined);
 
   return (
-    <div className={styles.plan} data-marks={hadMarks || undefined}>
+    <div className={styles.plan}>
       {setupCount > 0 && (
         <SetupSteps
           steps={steps.slice(0, setupCount)}
           projectId={projectId}
           projectFiles={projectFiles}
           accounts={accounts}
-          stateAt={stateAt}
+          markAt={markAt}
         />
       )}
       <ol className={styles.steps}>
@@ -69,12 +72,11 @@ export function PlanSteps(props: PlanStepsProps) {
             <PlanStepRow
               key={place}
               step={step}
-              number={index + 1}
               place={place}
               projectId={projectId}
               projectFiles={projectFiles}
               accounts={accounts}
-              state={hadMarks ? (stateAt(place) ?? 'none') : undefined}
+              state={markAt(place)}
               result={results.get(place)}
               screenshots={screenshots}
               onShowScreenshot={setShownScreenshot}
@@ -92,4 +94,11 @@ export function PlanSteps(props: PlanStepsProps) {
       )}
     </div>
   );
+}
+
+/** How many steps at the beginning only see to it that somebody is signed in. */
+function countSignInSetup(steps: readonly PlanStep[]): number {
+  const end = steps.findIndex(({ type }) => type !== 'setup');
+  const setup = end < 0 ? steps : steps.slice(0, end);
+  return setup.some(({ authRole }) => authRole) ? setup.length : 0;
 }

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { AccountState } from './AccountState.tsx';
 import { FileChipsText } from './FileChipsText.tsx';
 import styles from './PlanSteps.module.css';
-import { StepMark, type StepState } from './StepMark.tsx';
+import { type ShownMark, StepMark } from './StepMark.tsx';
 import type { LoadedAccounts } from './useAccountOptions.ts';
 
 interface SetupStepsProps {
@@ -12,11 +12,11 @@ interface SetupStepsProps {
   projectId: string;
   projectFiles?: readonly ProjectFileRecord[];
   accounts: LoadedAccounts;
-  stateAt: (place: number) => StepState | undefined;
+  markAt: (place: number) => ShownMark;
 }
 
 /** The way to the first real step: one line, and whom the plan signs in as. */
-export function SetupSteps({ steps, projectId, projectFiles, accounts, stateAt }: SetupStepsProps) {
+export function SetupSteps({ steps, projectId, projectFiles, accounts, markAt }: SetupStepsProps) {
   const [isOpen, setIsOpen] = useState(false);
   // A probe only looks whether somebody is signed in already.
   const done = steps.flatMap((step, place) => (step.authRole === 'probe' ? [] : [{ step, place }]));
@@ -37,16 +37,17 @@ export function SetupSteps({ steps, projectId, projectFiles, accounts, stateAt }
         </span>
       </button>
       {isOpen && (
-        <ul className={styles.setupSteps}>
+        <ol className={styles.steps}>
           {done.map(({ step, place }) => (
-            <li key={place}>
-              {stateAt(place) && <StepMark state={stateAt(place)} />}
+            <li key={place} className={styles.step}>
+              <StepMark state={markAt(place)} />
+              <span className={styles.number}>{place + 1}.</span>
               <span className={styles.text}>
                 <FileChipsText text={step.text} fileAssets={step.fileAssets} files={projectFiles} />
               </span>
             </li>
           ))}
-        </ul>
+        </ol>
       )}
       {done.map(({ step, place }) => {
         const account = accounts.resolveStep(step);

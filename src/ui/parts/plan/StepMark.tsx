@@ -14,8 +14,12 @@ const MARKS = {
   done: { Icon: Dot, label: 'Done, not judged yet' },
 };
 
-export function StepMark({ state }: { state: StepState | undefined }) {
-  if (!state) return <span className={styles.mark} />;
+/** "none" keeps the place of a mark. Absent where the plan shows no marks at all. */
+export type ShownMark = StepState | 'none' | undefined;
+
+export function StepMark({ state }: { state: ShownMark }) {
+  if (!state) return null;
+  if (state === 'none') return <span className={styles.mark} />;
   const { Icon, label } = state === 'running' ? { Icon: undefined, label: 'Running' } : MARKS[state];
   return (
     <span role="img" aria-label={label} title={label} className={styles.mark} data-state={state}>

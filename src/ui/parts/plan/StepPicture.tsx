@@ -12,16 +12,20 @@ interface StepPictureProps {
   onOpen: () => void;
 }
 
-/** What the page showed when a step failed. A picture that only may tell something is behind a button. */
+/**
+ * What the page showed when a step failed. Checks of the same page share the picture of the first of them. One that only
+ * may tell something is behind a button.
+ */
 export function StepPicture({ screenshot, stepNumber, judgedId, onOpen }: StepPictureProps) {
   const { objectUrl, messageId, stepIndex } = screenshot;
   const isJudged = judgedId !== undefined && messageId === judgedId;
-  if (objectUrl && (isJudged || stepIndex === stepNumber)) {
+  const isEarlier = stepIndex !== undefined && stepIndex < stepNumber;
+  if (objectUrl && (isJudged || isEarlier || stepIndex === stepNumber)) {
     return (
       <button type="button" className={styles.picture} title="Open the screenshot" onClick={onOpen}>
         <img
           src={objectUrl}
-          alt={isJudged ? 'The page that the step was judged by' : 'The page at this step'}
+          alt={`The page ${isJudged ? 'that the step was judged by' : isEarlier ? 'before this step' : 'at this step'}`}
           decoding="async"
         />
       </button>

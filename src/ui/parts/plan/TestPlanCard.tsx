@@ -50,22 +50,22 @@ export function TestPlanCard(props: TestPlanCardProps) {
 
   if (props.isDismissed) {
     return (
-      <section aria-label="Test plan" className={styles.decided}>
+      <fieldset aria-label="Test plan" className={styles.decided}>
         <s className={styles.dismissed}>{title}</s>
         {undo}
-      </section>
+      </fieldset>
     );
   }
   if (savedPlanId) {
     return (
-      <section aria-label="Test plan" className={styles.decided}>
+      <fieldset aria-label="Test plan" className={styles.decided}>
         <Check size={16} className={styles.saved} />
         <Link to={routePaths.testPlan(projectId, savedPlanId)} className={styles.open}>
           {title}
           <ArrowRight size={14} />
         </Link>
         {undo}
-      </section>
+      </fieldset>
     );
   }
   const isLong = steps.length > SHOWN_AT_FIRST;
@@ -75,7 +75,7 @@ export function TestPlanCard(props: TestPlanCardProps) {
     setIsSaving(false);
   };
   return (
-    <section aria-label="Test plan" className={styles.card}>
+    <fieldset aria-label="Test plan" className={styles.card}>
       <h3 className={styles.title}>{title}</h3>
       <PlanSteps
         steps={isLong && !opened.has(place) ? steps.slice(0, SHOWN_AT_FIRST) : steps}
@@ -96,6 +96,6 @@ export function TestPlanCard(props: TestPlanCardProps) {
             ))}
         </Button>
       </div>
-    </section>
+    </fieldset>
   );
 }

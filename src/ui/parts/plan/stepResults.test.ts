@@ -29,16 +29,41 @@ const grade = (check: string, passed: boolean, more?: Partial<CriterionResult>):
 test('results find their steps, and a failure is shown even when the plan has changed since', () => {
   const plan = [step('Open'), step('Search'), step('Buy')];
   const placesOf = (...results: TestPlanV2StepResult[]) =>
-    Array.from(mapStepResultsToSteps(plan, results), ([place, found]) => [place, results.indexOf(found)]);
+    Array.from(mapStepResultsToSteps(plan, results), ([place, found]) => [
+      place,
+      results.indexOf(found),
+    ]).sort();
   expect(placesOf(result(3, 'Buy'), result(undefined, 'Search'), result(1, undefined))).toEqual([
-    [2, 0],
-    [1, 1],
     [0, 2],
+    [1, 1],
+    [2, 0],
   ]);
   expect(placesOf(result(1, 'Old words', 'failed'), result(2, 'Old words'))).toEqual([[0, 0]]);
   // Passed as it was reported, and failed by its checks.
   const missed = result(2, 'Old words', 'passed', { criteriaResults: [grade('It is there', false)] });
   expect(placesOf(missed)).toEqual([[1, 0]]);
+});
+
+test('results go with their steps when others come and go, and a pass ends with what it has passed', () => {
+  const check = (text: string): PlanStep => ({ text, type: 'verify', criteria: [{ check: text }] });
+  const ran = [step('Open'), check('Total'), step('Open'), check('Kept')];
+  const results = ran.map(
+    (each, place): TestPlanV2StepResult => ({
+      stepIndex: place + 1,
+      status: place === 3 ? 'failed' : 'passed',
+      step: each,
+    }),
+  );
+  const marksOn = (...plan: PlanStep[]) => {
+    const placed = mapStepResultsToSteps(plan, results);
+    return plan.map((_, place) => placed.get(place)?.stepIndex);
+  };
+  expect(marksOn(step('New'), ...ran)).toEqual([undefined, 1, 2, 3, 4]);
+  expect(marksOn(ran[0]!, ran[1]!, ran[2]!)).toEqual([1, 2, 3]);
+  expect(marksOn(ran[1]!, ran[2]!, ran[3]!)).toEqual([2, 3, 4]);
+  expect(marksOn(ran[3]!, ran[0]!, ran[1]!, ran[2]!)).toEqual([4, 1, 2, 3]);
+  const edited = { ...ran[1]!, criteria: [{ check: 'Total' }, { check: 'Tax' }] };
+  expect(marksOn(ran[0]!, edited, ran[2]!, ran[3]!)).toEqual([1, undefined, 3, 4]);
 });
 
 test('a run shows its own steps when it tells of all of them', () => {

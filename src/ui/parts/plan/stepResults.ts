@@ -13,6 +13,7 @@ import {
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 import type { GalleryScreenshot } from '../media/ScreenshotGallery.tsx';
+import { matchInOrder } from './matchInOrder.ts';
 
 export const displayedStepStatus = ({ status, criteriaResults }: TestPlanV2StepResult): StepStatus =>
   deriveStepStatusFromCriteria(status, criteriaResults);
@@ -21,29 +22,47 @@ export const displayedStepStatus = ({ status, criteriaResults }: TestPlanV2StepR
 
 export type StepResultMap = ReadonlyMap<number, TestPlanV2StepResult>;
 
-/** By the step's place in the plan, from 0. A failure is shown even when the text of its step has changed since. */
+/**
+ * By the step's place in the plan, from 0. Steps may have been added, moved and edited since: a result goes with its step.
+ * A pass says nothing of a step that expects something else now, and a failure is shown whatever has become of its words.
+ */
 export function mapStepResultsToSteps(
   steps: readonly PlanStep[],
   results: readonly TestPlanV2StepResult[] = [],
 ): StepResultMap {
   const placed = new Map<number, TestPlanV2StepResult>();
-  const isFree = (place: number) => place in steps && !placed.has(place);
-  const leftOver = results.filter((result, order) => {
-    const place = placeOf(result) ?? order;
-    const text = result.step?.text;
-    if (isFree(place) && (!text || text === steps[place]!.text)) placed.set(place, result);
-    else if (isFree(order) && text && text === steps[order]!.text) placed.set(order, result);
-    else return true;
-    return false;
-  });
-  for (const result of leftOver) {
-    const place = placeOf(result);
-    if (place !== undefined && isFree(place) && displayedStepStatus(result) !== 'passed') {
-      placed.set(place, result);
-    }
+  const put = (result: TestPlanV2StepResult, place = -1) => {
+    const isFree = place in steps && !placed.has(place);
+    if (isFree) placed.set(place, result);
+    return isFree;
+  };
+  const ordered = inOrder(results);
+  const textOf = ({ step }: TestPlanV2StepResult) => step?.text;
+  const [told, wordless] = [ordered.filter(textOf), ordered.filter(result => !textOf(result))];
+  const texts = steps.map(({ text }) => text);
+  const stayed = matchInOrder(
+    told.map(result => textOf(result)!),
+    texts,
+  );
+  for (const [from, to] of stayed) put(told[from]!, to);
+  for (const result of wordless) put(result, placeOf(result) ?? results.indexOf(result));
+  for (const result of told.filter((_, place) => !stayed.has(place))) {
+    const isMoved = put(
+      result,
+      texts.findIndex((text, place) => text === textOf(result) && !placed.has(place)),
+    );
+    if (!isMoved && displayedStepStatus(result) !== 'passed') put(result, placeOf(result));
   }
-  return placed;
+  return new Map([...placed].filter(([place, result]) => !isOutdatedPass(steps[place]!, result)));
 }
+
+const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =>
+  displayedStepStatus(result) === 'passed' &&
+  result.step !== undefined &&
+  expectationsOf(result.step) !== expectationsOf(step);
+
+const expectationsOf = ({ criteria = [] }: PlanStep): string =>
+  JSON.stringify(criteria.map(({ check, expectedValue }) => [check, expectedValue]));
 
 /** Older results may lack their number. */
 const placeOf = ({ stepIndex }: Partial<TestPlanV2StepResult>): number | undefined =>

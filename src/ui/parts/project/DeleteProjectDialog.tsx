@@ -1,10 +1,6 @@
-import { deleteProjectAction, hostFailureText } from '@zorvanta/platform';
+import { appStore, deleteProjectAction } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
-import { useSetAtom } from 'jotai';
-import { useState } from 'react';
-import { Button } from '../../kit/Button.tsx';
-import { Modal, ModalActions } from '../../kit/Modal.tsx';
-import { Notice } from '../../kit/Notice.tsx';
+import { DeletionDialog } from './DeletionDialog.tsx';
 
 interface DeleteProjectDialogProps {
   project: Pick<ProjectRecord, 'id' | 'name'>;
@@ -12,35 +8,14 @@ interface DeleteProjectDialogProps {
   onDeleted?: () => void;
 }
 
-export function DeleteProjectDialog({ project, onClose, onDeleted }: DeleteProjectDialogProps) {
-  const deleteProject = useSetAtom(deleteProjectAction);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string>();
-
-  const confirm = async () => {
-    setBusy(true);
-    setFailure(undefined);
-    try {
-      await deleteProject(project.id);
-      onDeleted?.();
-    } catch (error) {
-      setFailure(hostFailureText(error));
-      setBusy(false);
-    }
+export function DeleteProjectDialog({ project: { id, name }, onClose, onDeleted }: DeleteProjectDialogProps) {
+  const remove = async () => {
+    await appStore.set(deleteProjectAction, id);
+    onDeleted?.();
   };
-
   return (
-    <Modal open onClose={isBusy ? undefined : onClose} title="Delete project">
-      <p>{`Delete "${project.name}"? This cannot be undone.`}</p>
-      {failure && <Notice tone="danger">{failure}</Notice>}
-      <ModalActions>
-        <Button disabled={isBusy} onClick={onClose}>
-          Cancel
-        </Button>
-        <Button variant="danger" loading={isBusy} onClick={confirm}>
-          Delete
-        </Button>
-      </ModalActions>
-    </Modal>
+    <DeletionDialog title="Delete project" onAccept={remove} onClose={onClose}>
+      {`Delete "${name}"? This cannot be undone.`}
+    </DeletionDialog>
   );
 }

@@ -1,6 +1,7 @@
 import { chatActivityOf, LEAD_AGENT, liveFrameOf, streamKeyOf } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Maximize2 } from 'lucide-react';
+import { LiveCaption } from '../media/LiveCaption.tsx';
 import { LiveView } from '../media/LiveView.tsx';
 import styles from './LiveRun.module.css';
 
@@ -21,11 +22,7 @@ export function LiveRun({ sessionId, videoId, onEnlarge }: LiveRunProps) {
         <LiveView frame={frame} />
       </span>
       <span className={styles.caption}>
-        <span className={styles.dot} />
-        Live
-        <span className={styles.action} dir="auto">
-          {action?.intent}
-        </span>
+        <LiveCaption action={action?.intent} />
         <Maximize2 size={14} />
       </span>
     </button>

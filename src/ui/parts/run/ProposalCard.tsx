@@ -28,11 +28,12 @@ export function ProposalCard({ message, isLatest }: CardProps) {
     async onClick() {
       setIsInUse(true);
       setPending(decision);
-      await decideProposal?.(message.id, decision);
+      await decideProposal?.(message, decision);
       setPending(undefined);
     },
   });
 
+  const known = proposal.originalSteps ?? steps;
   if (proposal.applied || proposal.cancelled) {
     const summary = proposalSummary(proposal);
     return (
@@ -52,7 +53,6 @@ export function ProposalCard({ message, isLatest }: CardProps) {
     );
   }
   const [first] = changes;
-  const known = proposal.originalSteps ?? steps;
   return (
     <Panel className={styles.card}>
       <p className={styles.caption}>Proposed Update</p>

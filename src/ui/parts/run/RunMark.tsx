@@ -12,8 +12,9 @@ const MARKS = {
 };
 
 /** How a run stands, for the eye and the ear. */
-export function RunMark({ mark, size = 16 }: { mark: Mark; size?: number }) {
-  const { Icon, label } = MARKS[mark];
+export function RunMark({ mark, size = 16, ...props }: { mark: Mark; size?: number; label?: string }) {
+  const { Icon, label: usual } = MARKS[mark];
+  const { label = usual } = props;
   return (
     <span role="img" aria-label={label} title={label} className={styles.mark} data-mark={mark}>
       {Icon ? <Icon size={size} /> : <Spinner size={size} />}

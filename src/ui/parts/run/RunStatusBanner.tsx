@@ -67,7 +67,7 @@ export function RunStatusBanner({ run, isLost, onRetry, actions, ...props }: Run
         </>
       }
     >
-      <p className={styles.text}>{text}</p>
+      {text && <p className={styles.text}>{text}</p>}
     </Notice>
   );
 }

@@ -15,7 +15,7 @@ import type { CardProps, TranscriptHost } from '../transcript/transcriptContext.
 import { RUN_CARDS } from './runCards.ts';
 import { type RunPage, RunPageContext } from './runContext.ts';
 
-interface RunTranscriptProps extends Pick<TranscriptHost, 'videos' | 'openVideo' | 'planStepNumberOffset'> {
+interface RunTranscriptProps extends Pick<TranscriptHost, 'videos' | 'openVideo'> {
   projectId: string;
   sessionId: string;
   messages: readonly ChatMessage[];
@@ -30,11 +30,11 @@ const RunCard = memo((props: CardProps) => <MessageCard cards={RUN_CARDS} {...pr
 
 /** What an agent did and said in the runs of a plan, and between them. */
 export function RunTranscript(props: RunTranscriptProps) {
-  const { projectId, sessionId, messages, activity = IDLE, videos, openVideo, planStepNumberOffset } = props;
+  const { projectId, sessionId, messages, activity = IDLE, videos, openVideo } = props;
   const { openExternal } = usePlatform().service.app;
   const host = useMemo(
-    () => ({ openLink: openExternal, Card: RunCard, videos, openVideo, planStepNumberOffset }),
-    [openExternal, videos, openVideo, planStepNumberOffset],
+    () => ({ openLink: openExternal, Card: RunCard, videos, openVideo }),
+    [openExternal, videos, openVideo],
   );
   const place = useMemo(() => ({ projectId, sessionId }), [projectId, sessionId]);
   const screenshots = useAtomValue(messageScreenshotUrlsAtom);

@@ -1,4 +1,4 @@
-import type { PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import type { ChatMessage, PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { createContext, useContext } from 'react';
 
 export type ProposalDecision = 'apply' | 'cancel' | 'undo';
@@ -10,7 +10,7 @@ export interface RunPage {
   /** Of the plan as it is now. */
   steps: readonly PlanStep[];
   /** Absent where a plan cannot be changed. It never fails: the page tells what went wrong. */
-  decideProposal?: (messageId: string, decision: ProposalDecision) => Promise<void>;
+  decideProposal?: (message: ChatMessage, decision: ProposalDecision) => Promise<void>;
 }
 
 export const RunPageContext = createContext<RunPage>({ stepResultsOf: () => undefined, steps: [] });

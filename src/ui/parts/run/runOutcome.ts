@@ -77,7 +77,7 @@ export function runBannerMessage(
 ): string {
   const isJudged = run.status === 'passed' || run.status === 'failed';
   const verdict = formatStepResultSummary(run.status, run.stepResults);
-  const marks = verdict && `${verdict} — see the steps for details.`;
+  const marks = verdict && `${verdict} — see the Steps panel for details.`;
   const detail = ensureSentenceEnd(runDetail(run) ?? '');
   const usage = hasManagedKey && 'No usage charged.';
   const sentences = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' ');
@@ -162,7 +162,8 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
   const reason = resolveRunBannerReason(run, circumstances.isLost);
   if (reason && reason !== 'failed') {
     const [mark, title] = TITLES[reason];
-    return { mark, title, text: runBannerMessage(reason, run, circumstances), reason };
+    const text = runBannerMessage(reason, run, circumstances);
+    return { mark, title, text: text === `${title}.` ? '' : text, reason };
   }
   const text = verdict ? `${verdict}.` : ensureSentenceEnd(runDetail(run) ?? '');
   if (status === 'running') return { mark: 'running', title: 'Running', text: '' };

@@ -27,6 +27,7 @@ export function EndingView({ block, turn, isLastTurn }: BlockProps<'ending'>) {
       role="note"
       tone={outcome === 'failed' ? 'danger' : 'warning'}
       title={words}
+      className={styles.notice}
       actions={
         resume &&
         host.resume &&

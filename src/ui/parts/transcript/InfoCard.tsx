@@ -22,7 +22,7 @@ export function InfoCard(props: InfoCardProps) {
   const { icon: Icon, borderColor = 'var(--info)', background = 'var(--info-30)' } = props;
   const colours = { '--card-tone': borderColor, '--card-ground': background } as CSSProperties;
   return (
-    <section aria-label={props.label} style={colours} className={classNames(props.inline && styles.box)}>
+    <fieldset aria-label={props.label} style={colours} className={classNames(props.inline && styles.box)}>
       {!props.hideHeader && (
         <div className={styles.header}>
           <Icon size={16} className={styles.icon} />
@@ -31,6 +31,6 @@ export function InfoCard(props: InfoCardProps) {
         </div>
       )}
       {props.children}
-    </section>
+    </fieldset>
   );
 }

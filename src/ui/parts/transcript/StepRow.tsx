@@ -20,8 +20,7 @@ export function StepList({ steps, turn }: { steps: readonly Step[]; turn: ChatTu
 }
 
 function StepRow({ step, turn }: { step: Step; turn: ChatTurn }) {
-  const { host, openPictures } = useTranscript();
-  const { planStepNumberOffset = 0 } = host;
+  const { openPictures } = useTranscript();
   const { status, message, planStepIndex, error } = step;
   const { urls } = useContext(ScreenshotsContext);
   const url = message && urls[message.id];
@@ -29,9 +28,7 @@ function StepRow({ step, turn }: { step: Step; turn: ChatTurn }) {
   const content = (
     <>
       <span className={styles.text} dir="auto" title={error}>
-        {planStepIndex !== undefined && (
-          <span className={styles.step}>{stepLabel(planStepIndex - planStepNumberOffset)} </span>
-        )}
+        {planStepIndex !== undefined && <span className={styles.step}>Step {planStepIndex}: </span>}
         {step.text}
         {status === 'error' && error && ` (${error})`}
       </span>
@@ -71,5 +68,3 @@ function Thumbnail({ url, message }: { url: string | undefined; message: ChatMes
     />
   );
 }
-
-const stepLabel = (number: number) => (number >= 1 ? `Step ${number}:` : 'Setup:');

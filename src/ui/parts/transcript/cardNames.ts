@@ -11,7 +11,6 @@ const CARD_NAMES = [
   'plan',
   'propose_update',
   'questions',
-  'questions',
   'report_issue',
   'run_complete',
   'scope',

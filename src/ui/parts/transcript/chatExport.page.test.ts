@@ -9,8 +9,7 @@ const jpeg = `/9j/${btoa('a JPEG')}`;
 
 test('an exported chat has everything that was said and seen, and each picture once, as a file', async () => {
   await startPlatform();
-  const created = await chatRepo.createSession('p1', DEFAULT_SESSION_CONFIG);
-  const sessionId = created.id;
+  const { id: sessionId } = await chatRepo.createSession('p1', DEFAULT_SESSION_CONFIG);
   await chatRepo.updateSessionFields(sessionId, {
     conversationTrace: [
       { role: 'user', parts: [{ inlineData: { mimeType: 'image/png', data: png } }] },
@@ -49,7 +48,7 @@ test('an exported chat has everything that was said and seen, and each picture o
     message('run', { actionName: 'run_complete', actionArgs: { screenshots: [{ base64: png }, { at: 2 }] } }),
   ];
 
-  const files = unzipSync(await archiveOf({ session: created, messages, projectId: 'p1' }, 'now'));
+  const files = unzipSync(await archiveOf({ sessionId, messages, projectId: 'p1' }, 'now'));
   expect(Object.keys(files).sort()).toEqual([
     'chat-export.json',
     'screenshots/action_inline.jpg',

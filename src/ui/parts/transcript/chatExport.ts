@@ -1,25 +1,34 @@
 import { chatRepo, loadMessageScreenshot } from '@zorvanta/platform';
-import { bytesOf, type ChatMessage, type ChatSession, isRecord } from '@zorvanta/shared-types';
+import { bytesOf, type ChatMessage, isRecord } from '@zorvanta/shared-types';
 import type { Zippable } from 'fflate';
-import { useCallback } from 'react';
+import { useEffect } from 'react';
 
 export interface ExportedChat {
-  session: ChatSession | null;
+  sessionId: string;
   messages: readonly ChatMessage[];
   projectId: string;
   /** For the chat of a plan. */
   testPlan?: object;
 }
 
-/** Saves a chat as an archive: what was said and done as JSON, and every picture as a file beside it. */
-export function useChatExport({ session, messages, projectId, testPlan }: ExportedChat) {
-  const exportChat = useCallback(async () => {
-    if (session) await saveArchive({ session, messages, projectId, testPlan });
-  }, [session, messages, projectId, testPlan]);
-  return { exportChat, canExport: session !== null && messages.length > 0 };
+declare global {
+  interface Window {
+    /** Saves the chat on the screen as an archive: what was said and done as JSON, and every picture as a file beside it. */
+    __exportChat?: () => Promise<void>;
+  }
 }
 
-async function saveArchive(chat: ExportedChat & { session: ChatSession }): Promise<void> {
+/** For the developer console. */
+export function useExportFromConsole({ sessionId, messages, projectId, testPlan }: ExportedChat): void {
+  useEffect(() => {
+    window.__exportChat = () => saveArchive({ sessionId, messages, projectId, testPlan });
+    return () => {
+      delete window.__exportChat;
+    };
+  }, [sessionId, messages, projectId, testPlan]);
+}
+
+async function saveArchive(chat: ExportedChat): Promise<void> {
   const now = new Date().toISOString();
   const archive = await archiveOf(chat, now);
   const url = URL.createObjectURL(new Blob([archive], { type: 'application/zip' }));
@@ -31,11 +40,12 @@ async function saveArchive(chat: ExportedChat & { session: ChatSession }): Promi
 }
 
 export async function archiveOf(
-  { session: shown, messages, projectId, testPlan }: ExportedChat & { session: ChatSession },
+  { sessionId, messages, projectId, testPlan }: ExportedChat,
   exportedAt: string,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  // The page does not hold what the agent remembers.
-  const session = (await chatRepo.getSession(shown.id)) ?? shown;
+  // With what its agent remembers, which no page holds.
+  const session = await chatRepo.getSession(sessionId);
+  if (!session) throw new Error('There is no chat to export.');
   const { conversationTrace, ...record } = session;
   const pictures = new Pictures();
   const content = {

@@ -4,6 +4,7 @@ import {
   appendWaitDurationToIntent,
   isBrowserAction,
   isMobileAction,
+  stripWaitToolCoaching,
 } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { actionLabel } from './actionLabel.ts';
@@ -32,7 +33,7 @@ export function recordedStep(message: ActionMessage): Step {
     text: appendWaitDurationToIntent(purpose, actionName, actionArgs),
     // A click that hits nothing leaves a picture, too.
     status: status === 'error' ? 'error' : 'completed',
-    error: textOf(error),
+    error: stripWaitToolCoaching(textOf(error)),
     planStepIndex: typeof planStepIndex === 'number' ? planStepIndex : undefined,
     message,
   };
@@ -42,5 +43,5 @@ export const runningStep = ({ intent, status, planStepIndex, error }: ActionProg
   text: intent,
   status,
   planStepIndex,
-  error,
+  error: stripWaitToolCoaching(error),
 });

@@ -22,8 +22,6 @@ export interface TranscriptHost {
   /** Who can be watched, by the id of a turn's first message or of a child agent. */
   videos?: Readonly<Record<string, 'live' | 'recorded' | undefined>>;
   openVideo?: (id: string) => void;
-  /** Steps of a plan that came before its first one. */
-  planStepNumberOffset?: number;
 }
 
 export interface TranscriptView {

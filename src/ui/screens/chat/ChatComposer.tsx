@@ -6,6 +6,8 @@ import {
   clearDraftFlagAction,
   getAgentOrchestrator,
   llmKeyMissingAtom,
+  loadProjectFilesAction,
+  projectFilesAtom,
   unusedChatsShownAtom,
 } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
@@ -45,6 +47,12 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
   };
   const hasAgent = getAgentOrchestrator() !== undefined;
   const needsKey = useAtomValue(llmKeyMissingAtom) && hasAgent;
+  const projectFiles = useAtomValue(projectFilesAtom)[projectId];
+  const loadProjectFiles = useSetAtom(loadProjectFilesAction);
+  useEffect(() => {
+    // The known ones stay.
+    loadProjectFiles(projectId).catch(() => {});
+  }, [projectId, loadProjectFiles]);
   const navigate = useNavigate();
 
   const attach = async (files: File[]) => {
@@ -63,9 +71,8 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
   return (
     <>
       {!hasAgent && (
-        <Notice title="Nobody answers here yet">
-          The agent that tests your application comes with a later version of Zorvanta. Your project is saved,
-          and so is everything you write here.
+        <Notice title="Agents work in the desktop application">
+          They need its browser. What you write here is kept.
         </Notice>
       )}
       <ChatInput
@@ -86,6 +93,7 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
         panel={<ChatPanel />}
         errorMessage={error}
         textAreaRef={messageBox}
+        projectFiles={projectFiles}
         contextUsage={{ used: tokenCount, total: CONTEXT_SIZE }}
         attachments={draft.attachments}
         onRemoveAttachment={id =>

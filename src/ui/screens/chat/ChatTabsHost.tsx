@@ -101,6 +101,7 @@ function NoChat({ projectId }: { projectId: string }) {
     [`${modifier}+T`, 'New chat'],
     [`${modifier}+W`, 'Close chat'],
     [`${IS_MAC ? 'Cmd+Option' : 'Ctrl+Alt'}+Left/Right`, 'Switch chats'],
+    [`${modifier}+Shift+Up/Down`, 'Plans and issues'],
   ];
   return (
     <div className={styles.none}>

@@ -7,6 +7,7 @@ import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
 import { CardChatContext } from '../../parts/transcript/cardChat.ts';
+import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
@@ -16,7 +17,7 @@ import styles from './LoadedChat.module.css';
 import { NotificationOffer } from './NotificationOffer.tsx';
 import { WithoutPanel } from './panels/ChatPanel.tsx';
 import { QuestionsPlaceProvider } from './panels/QuestionsPlace.tsx';
-import { useCardChatOf, useExportFromConsole, useTranscriptHost } from './useChatOperations.ts';
+import { useCardChatOf, useTranscriptHost } from './useChatOperations.ts';
 import { useLiveMessages } from './useLiveMessages.ts';
 import { useMoveToPlace } from './useMoveToPlace.ts';
 
@@ -37,7 +38,7 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
   const { openedVideo, ...watching } = useAgentVideos(projectId, sessionId, messages);
   const host = useTranscriptHost(controller, messageBox, watching);
   const cardChat = useCardChatOf(controller, sessionId, messageBox);
-  useExportFromConsole({ session, messages: state.messages, projectId });
+  useExportFromConsole({ sessionId, messages: state.messages, projectId });
   const composer = useRef<HTMLDivElement>(null);
   useMoveToPlace(composer, isEmpty);
 

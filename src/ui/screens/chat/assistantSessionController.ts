@@ -84,16 +84,16 @@ export class AssistantSessionController implements SendingChat {
       if (event.sessionId === session.id) this.dispatch({ type: 'message:added', event });
     });
     closed.addEventListener('abort', stopHearing);
-    // Both at once: what the agent adds while the stored messages are being read is merged with them.
-    const [agent, messages] = await Promise.all([
-      this.getAgent(),
-      noteCutOffTurns().then(() => chatRepo.listMessages(session.id, { withOutlines: false })),
-    ]);
+    // What an agent at work adds while the stored messages are being read is merged with them. A new one takes a while to
+    // begin, and has nothing to add before that.
+    const agent = this.getAgent();
+    await noteCutOffTurns();
+    const messages = await chatRepo.listMessages(session.id, { withOutlines: false });
     await loadCards(messages);
     if (closed.aborted) return;
     this.dispatch({ type: 'messages-loaded', messages });
 
-    if (!agent) return recallOutgoingMessages(session.id);
+    if (!(await agent)) return recallOutgoingMessages(session.id);
     await modelKey(closed);
     if (!closed.aborted) await this.sender.sendWaiting(session);
   }

@@ -6,6 +6,8 @@ import {
   chatRepo,
   chatTabsAtom,
   chatTabsOfProjectAtom,
+  getAgentOrchestrator,
+  outgoingOfSessionAtom,
   type PlatformContextValue,
   PlatformProvider,
   startPlatform,
@@ -19,7 +21,7 @@ import { createMemoryRouter, RouterProvider, useLocation } from 'react-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
+import { installReplayAgents, type ReplayAgent } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
 import { ClosingChat } from '../../shell/ClosingChat.tsx';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
@@ -106,6 +108,26 @@ test('stopping ends the turn and leaves what stands in the message box', async (
   await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
   await expect.element(box).toHaveValue('next thought');
   expect(await storedUserTexts()).toEqual(['checkout']);
+});
+
+test('an agent that has taken a message and not begun yet can be stopped', async () => {
+  const { page, box } = await open();
+  await expect.element(box).toBeVisible();
+  const agent = (await getAgentOrchestrator()!.getOrCreateAgent(openChats()[0]!)) as ReplayAgent;
+  const begins = Promise.withResolvers<void>();
+  vi.spyOn(agent, 'sendMessage').mockImplementation(async ({ id: sessionId }, text) => {
+    const message = { id: 'taken', sessionId, role: 'user', text, timestamp: Date.now() } as const;
+    agent.emit('message:added', { sessionId, message });
+    await begins.promise;
+  });
+  const stop = vi.spyOn(agent, 'stop');
+  await userEvent.fill(box, 'checkout');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => appStore.get(outgoingOfSessionAtom)(openChats()[0]!)).toEqual([]);
+  await userEvent.click(page.getByRole('button', { name: 'Stop' }));
+  expect(stop).toHaveBeenCalled();
+  begins.resolve();
+  await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
 });
 
 test('each chat keeps its own draft', async () => {

@@ -1,8 +1,7 @@
 // What the parts of a chat's page can do, beside the message box.
 import { getAgentOrchestrator, usePlatform } from '@zorvanta/platform';
-import { type RefObject, useEffect, useMemo } from 'react';
+import { type RefObject, useMemo } from 'react';
 import type { CardChat } from '../../parts/transcript/cardChat.ts';
-import { type ExportedChat, useChatExport } from '../../parts/transcript/chatExport.ts';
 import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import { ResponseCard } from './responses.tsx';
@@ -49,21 +48,4 @@ export function useCardChatOf(
     }),
     [controller, sessionId, messageBox],
   );
-}
-
-declare global {
-  interface Window {
-    __exportChat?: () => Promise<void>;
-  }
-}
-
-/** For the developer console, while the chat is on the screen. */
-export function useExportFromConsole(chat: ExportedChat): void {
-  const { exportChat } = useChatExport(chat);
-  useEffect(() => {
-    window.__exportChat = exportChat;
-    return () => {
-      delete window.__exportChat;
-    };
-  }, [exportChat]);
 }

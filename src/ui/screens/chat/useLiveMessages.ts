@@ -1,4 +1,9 @@
-import { chatActivityOf, llmKeyMissingAtom, outgoingOfSessionAtom } from '@zorvanta/platform';
+import {
+  chatActivityOf,
+  llmKeyMissingAtom,
+  outgoingOfSessionAtom,
+  turnsUnderWayAtom,
+} from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
@@ -8,6 +13,8 @@ import { withMessage } from '../../parts/transcript/chatMessages.ts';
 export function useLiveMessages(sessionId: string, stored: ChatMessage[]) {
   const outgoingOfSession = useAtomValue(outgoingOfSessionAtom);
   const agentActivity = useAtomValue(chatActivityOf(sessionId));
+  // Between taking a message and beginning its turn, an agent announces nothing.
+  const isInTurn = useAtomValue(turnsUnderWayAtom)[sessionId] !== undefined;
   const needsKey = useAtomValue(llmKeyMissingAtom);
 
   const outgoing = useMemo(() => outgoingOfSession(sessionId), [outgoingOfSession, sessionId]);
@@ -20,7 +27,7 @@ export function useLiveMessages(sessionId: string, stored: ChatMessage[]) {
     [outgoing, stored],
   );
   // Without a key a message waits for the user, not for an agent.
-  const isRunning = agentActivity.isRunning || (outgoing.length > 0 && !needsKey);
+  const isRunning = agentActivity.isRunning || isInTurn || (outgoing.length > 0 && !needsKey);
   const activity = useMemo(() => ({ ...agentActivity, isRunning }), [agentActivity, isRunning]);
   return { messages, activity };
 }

@@ -13,11 +13,11 @@ import { TIME } from '../../kit/times.ts';
 import { useCopy } from '../../kit/useCopy.ts';
 import { DeleteIssue } from '../../parts/issue/DeleteIssue.tsx';
 import { ScreenshotGallery } from '../../parts/media/ScreenshotGallery.tsx';
+import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
 import { decideIssue } from './decideIssue.ts';
 import { IssueCategoryChip } from './IssueCategoryChip.tsx';
 import { IssueRawEvidencePanel } from './IssueRawEvidencePanel.tsx';
-import { useGoBack } from './IssuesFrame.tsx';
 import styles from './issues.module.css';
 import { issueAsText } from './issueWords.ts';
 import { SeverityBadge } from './SeverityBadge.tsx';
@@ -28,6 +28,7 @@ type LoadedIssue = IssueRecord | null | 'failed' | undefined;
 export function IssueDetailPage() {
   const { projectId = '', issueId = '' } = useParams();
   const navigate = useNavigate();
+  const goBack = useGoBack(routePaths.issues(projectId));
   const [attempts, setAttempts] = useState(0);
   const [issue, setIssue] = useState<LoadedIssue>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads anew.
@@ -39,8 +40,9 @@ export function IssueDetailPage() {
       .then(
         found => {
           if (!isWanted) return;
-          setIssue(found);
-          if (found) reportView(found);
+          const issue = found?.projectId === projectId ? found : null;
+          setIssue(issue);
+          if (issue) reportView(issue);
         },
         (error: unknown) => {
           console.error('[IssueDetailPage] Failed to load issue:', error);
@@ -50,36 +52,31 @@ export function IssueDetailPage() {
     return () => {
       isWanted = false;
     };
-  }, [issueId, attempts]);
+  }, [projectId, issueId, attempts]);
 
-  if (issue === undefined) {
-    return (
-      <PageColumn className={styles.page}>
-        <p className={styles.loading}>Loading issue…</p>
-      </PageColumn>
-    );
-  }
-  if (issue === 'failed') {
-    return (
-      <EmptyState
-        icon={<Bug size={28} />}
-        title="The issue could not be loaded"
-        action={<Button onClick={() => setAttempts(count => count + 1)}>Try again</Button>}
-      />
-    );
-  }
-  if (issue === null) {
-    return (
-      <EmptyState
-        icon={<Bug size={28} />}
-        title="Issue not found"
-        action={<Button onClick={() => navigate(routePaths.issues(projectId))}>Back to Issues</Button>}
-      >
-        This issue may have been deleted.
-      </EmptyState>
-    );
-  }
-  return <IssueView key={issue.id} issue={issue} />;
+  if (issue && issue !== 'failed') return <IssueView key={issue.id} issue={issue} />;
+  return (
+    <PageColumn className={styles.page}>
+      <PageHeader title="Issue" divider={false} onBack={goBack} />
+      {issue === undefined && <p className={styles.loading}>Loading issue…</p>}
+      {issue === 'failed' && (
+        <EmptyState
+          icon={<Bug size={28} />}
+          title="The issue could not be loaded"
+          action={<Button onClick={() => setAttempts(count => count + 1)}>Try again</Button>}
+        />
+      )}
+      {issue === null && (
+        <EmptyState
+          icon={<Bug size={28} />}
+          title="Issue not found"
+          action={<Button onClick={() => navigate(routePaths.issues(projectId))}>Back to Issues</Button>}
+        >
+          This issue may have been deleted.
+        </EmptyState>
+      )}
+    </PageColumn>
+  );
 }
 
 function reportView({ id, category, severity, detectedInSessionId }: IssueRecord): void {

@@ -1,11 +1,11 @@
-import { appStore, canReadRecordsAtom, loadIssuesAction, useIsNarrowScreen } from '@zorvanta/platform';
+import { appStore, canReadRecordsAtom, loadIssuesAction } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { type ReactNode, useEffect, useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
+import { useGoBack } from '../../parts/project/useGoBack.ts';
 import styles from './issues.module.css';
 
 interface IssuesFrameProps {
@@ -69,13 +69,4 @@ function useIssueLists(projectId: string) {
     };
   }, [canRead, projectId, attempts]);
   return { load, reload: () => setAttempts(count => count + 1) };
-}
-
-/** Nothing in narrow windows, whose top bar leads back. */
-export function useGoBack(parentPath: string): (() => void) | undefined {
-  const navigate = useNavigate();
-  const { key } = useLocation();
-  const isNarrow = useIsNarrowScreen();
-  if (isNarrow) return undefined;
-  return () => (key === 'default' ? navigate(parentPath) : navigate(-1));
 }

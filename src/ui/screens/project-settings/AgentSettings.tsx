@@ -1,11 +1,17 @@
 import {
+  changeMobileConfig,
   defaultProjectSessionConfig,
   getDesktopApi,
   hostFailureText,
   type AgentSettings as Settings,
   saveAgentSettings,
 } from '@zorvanta/platform';
-import { DEFAULT_MODEL, type LayoutPreset, type SessionConfig } from '@zorvanta/shared-types';
+import {
+  DEFAULT_MODEL,
+  type LayoutPreset,
+  type MobileAgentMode,
+  type SessionConfig,
+} from '@zorvanta/shared-types';
 import { useEffect, useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Input } from '../../kit/Input.tsx';
@@ -29,6 +35,7 @@ interface Choices {
   layoutPreset: LayoutPreset;
   browserMode: 'headless' | 'headed';
   persistProfile: 'on' | 'off';
+  agentMode: MobileAgentMode;
   maxActions: string;
 }
 
@@ -38,6 +45,7 @@ function choicesOf(config: SessionConfig): Choices {
     layoutPreset: config.layoutPreset ?? DEFAULT_VIEWPORT_PRESET,
     browserMode: config.headless === false ? 'headed' : 'headless',
     persistProfile: config.persistBrowserProfile === false ? 'off' : 'on',
+    agentMode: config.mobileConfig?.mobileAgentMode ?? 'vision',
     maxActions: String(config.maxIterationsPerTurn ?? DEFAULT_MAX_ACTIONS),
   };
 }
@@ -58,7 +66,13 @@ function settingsOf({ model, layoutPreset, browserMode, persistProfile, maxActio
   } satisfies Partial<Settings>;
 }
 
-export function AgentSettings({ projectId }: { projectId: string }) {
+interface AgentSettingsProps {
+  projectId: string;
+  /** Its agents test on a phone, and open no browser. */
+  isMobile: boolean;
+}
+
+export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
   /** None until they have been read. */
   const [stored, setStored] = useState<Choices>();
   const [changes, setChanges] = useState<Partial<Choices>>({});
@@ -77,7 +91,9 @@ export function AgentSettings({ projectId }: { projectId: string }) {
       return Object.fromEntries(all.filter(([key, value]) => value !== stored?.[key as keyof Choices]));
     });
   const save = async () => {
+    const { agentMode: mobileAgentMode } = changes;
     await saveAgentSettings(projectId, settingsOf(changes));
+    if (mobileAgentMode) await changeMobileConfig(projectId, stored => ({ ...stored, mobileAgentMode }));
     setStored(shown);
     setChanges({});
     return 'Settings saved. They apply from the next message on, in every chat.';
@@ -85,7 +101,6 @@ export function AgentSettings({ projectId }: { projectId: string }) {
 
   const isDisabled = stored === undefined;
   const isNamed = !shown.model.endsWith(':');
-  const hasHost = getDesktopApi() !== undefined;
   return (
     <CollapsibleSection label="Agent settings">
       {failure && <Notice tone="danger">{failure}</Notice>}
@@ -98,53 +113,26 @@ export function AgentSettings({ projectId }: { projectId: string }) {
           <SettingRow title="AI Model" description="Choose the model for agent and runner sessions">
             <ModelPicker value={shown.model} onChange={model => change({ model })} disabled={isDisabled} />
           </SettingRow>
-          <SettingRow title="Screen resolution">
-            <Select
-              className={styles.choice}
-              ariaLabel="Screen resolution"
-              options={VIEWPORT_PRESETS.map(preset => ({ value: preset.key, label: viewportLabel(preset) }))}
-              value={shown.layoutPreset}
-              onChange={layoutPreset => change({ layoutPreset })}
-              disabled={isDisabled}
-            />
-          </SettingRow>
-          <SettingRow
-            title="Browser mode"
-            description={
-              hasHost
-                ? 'Headless runs faster, headed shows the browser window'
-                : 'Headed mode is available in the desktop app only.'
-            }
-          >
-            <Select
-              className={styles.choice}
-              ariaLabel="Browser mode"
-              options={[
-                { value: 'headless', label: 'Headless (default)' },
-                { value: 'headed', label: 'Headed (show browser)' },
-              ]}
-              value={shown.browserMode}
-              onChange={browserMode => change({ browserMode })}
-              disabled={isDisabled || !hasHost}
-            />
-          </SettingRow>
-          <SettingRow
-            title="Persist browser profile"
-            description="Reuse sign-in across runs so the agent skips re-login. Turning this off clears the saved sign-in; the next run logs in again."
-          >
-            <Select
-              className={styles.choice}
-              ariaLabel="Persist browser profile"
-              testId="persist-browser-profile-select"
-              options={[
-                { value: 'on', label: 'On (default)' },
-                { value: 'off', label: 'Off' },
-              ]}
-              value={shown.persistProfile}
-              onChange={persistProfile => change({ persistProfile })}
-              disabled={isDisabled}
-            />
-          </SettingRow>
+          {isMobile ? (
+            <SettingRow
+              title="Agent mode"
+              description="Vision only uses images; Vision + Elements adds accessibility tree data"
+            >
+              <Select
+                className={styles.choice}
+                ariaLabel="Agent mode"
+                options={[
+                  { value: 'vision_elements', label: 'Vision + Elements' },
+                  { value: 'vision', label: 'Vision only' },
+                ]}
+                value={shown.agentMode}
+                onChange={agentMode => change({ agentMode })}
+                disabled={isDisabled}
+              />
+            </SettingRow>
+          ) : (
+            <BrowserRows shown={shown} change={change} isDisabled={isDisabled} />
+          )}
           <SettingRow
             title="Max actions per turn"
             description={`Limit consecutive agent actions (default: ${DEFAULT_MAX_ACTIONS})`}
@@ -162,5 +150,66 @@ export function AgentSettings({ projectId }: { projectId: string }) {
         </div>
       </SaveForm>
     </CollapsibleSection>
+  );
+}
+
+interface BrowserRowsProps {
+  shown: Choices;
+  change: (next: Partial<Choices>) => void;
+  isDisabled: boolean;
+}
+
+function BrowserRows({ shown, change, isDisabled }: BrowserRowsProps) {
+  const hasHost = getDesktopApi() !== undefined;
+  return (
+    <>
+      <SettingRow title="Screen resolution">
+        <Select
+          className={styles.choice}
+          ariaLabel="Screen resolution"
+          options={VIEWPORT_PRESETS.map(preset => ({ value: preset.key, label: viewportLabel(preset) }))}
+          value={shown.layoutPreset}
+          onChange={layoutPreset => change({ layoutPreset })}
+          disabled={isDisabled}
+        />
+      </SettingRow>
+      <SettingRow
+        title="Browser mode"
+        description={
+          hasHost
+            ? 'Headless runs faster, headed shows the browser window'
+            : 'Headed mode is available in the desktop app only.'
+        }
+      >
+        <Select
+          className={styles.choice}
+          ariaLabel="Browser mode"
+          options={[
+            { value: 'headless', label: 'Headless (default)' },
+            { value: 'headed', label: 'Headed (show browser)' },
+          ]}
+          value={shown.browserMode}
+          onChange={browserMode => change({ browserMode })}
+          disabled={isDisabled || !hasHost}
+        />
+      </SettingRow>
+      <SettingRow
+        title="Persist browser profile"
+        description="Reuse sign-in across runs so the agent skips re-login. Turning this off clears the saved sign-in; the next run logs in again."
+      >
+        <Select
+          className={styles.choice}
+          ariaLabel="Persist browser profile"
+          testId="persist-browser-profile-select"
+          options={[
+            { value: 'on', label: 'On (default)' },
+            { value: 'off', label: 'Off' },
+          ]}
+          value={shown.persistProfile}
+          onChange={persistProfile => change({ persistProfile })}
+          disabled={isDisabled}
+        />
+      </SettingRow>
+    </>
   );
 }

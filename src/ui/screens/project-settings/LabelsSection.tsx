@@ -15,7 +15,7 @@ import { Trash2 } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
-import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
+import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
 import styles from './LabelsSection.module.css';
 import { ListSection } from './ListSection.tsx';
 import { SaveForm } from './SaveForm.tsx';
@@ -38,13 +38,6 @@ export function LabelsSection({ projectId }: { projectId: string }) {
       complain(`Couldn't rename "${label.name}": ${hostFailureText(error)}`);
     }
   };
-  const remove = async ({ id, name }: LabelRecord) => {
-    try {
-      await appStore.set(deleteLabelAction, { projectId, labelId: id });
-    } catch (error) {
-      complain(`Couldn't delete "${name}": ${hostFailureText(error)}`);
-    }
-  };
   return (
     <ListSection label="Labels" load={() => appStore.set(loadLabelsAction, projectId)} count={labels.length}>
       <p className={settings.hint}>Organize test plans with colored labels.</p>
@@ -65,16 +58,13 @@ export function LabelsSection({ projectId }: { projectId: string }) {
       )}
       <AddLabel projectId={projectId} isTaken={isTaken} />
       {toDelete && (
-        <QuestionDialog
+        <DeletionDialog
           title="Delete label"
-          text={`Delete label "${toDelete.name}"? It will be removed from all test plans.`}
-          accept="Delete"
-          isDangerous
-          onAnswer={accepted => {
-            if (accepted) void remove(toDelete);
-            setToDelete(undefined);
-          }}
-        />
+          onAccept={() => appStore.set(deleteLabelAction, { projectId, labelId: toDelete.id })}
+          onClose={() => setToDelete(undefined)}
+        >
+          {`Delete label "${toDelete.name}"? It will be removed from all test plans.`}
+        </DeletionDialog>
       )}
     </ListSection>
   );
@@ -143,6 +133,7 @@ function AddLabel({ projectId, isTaken }: AddLabelProps) {
               key={colour}
               type="radio"
               name="label-colour"
+              aria-label={colourName}
               title={colourName}
               className={styles.colour}
               style={{ '--label': colour } as CSSProperties}

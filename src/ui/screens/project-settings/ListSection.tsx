@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import styles from './settings.module.css';
 
@@ -12,20 +12,22 @@ interface ListSectionProps {
 
 /** Things that a project has some of: open at first if there are any. */
 export function ListSection({ label, load, count, children }: ListSectionProps) {
-  const [isLoaded, setLoaded] = useState(false);
+  const [hadSome, setHadSome] = useState(count > 0);
+  const newestCount = useRef(count);
+  newestCount.current = count;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each project, whose page is a new one.
   useEffect(() => {
     load()
       .catch((error: unknown) => console.warn(`[ProjectSettingsPage] Failed to load "${label}":`, error))
-      .then(() => setLoaded(true));
+      .then(() => setHadSome(had => had || newestCount.current > 0));
   }, []);
   return (
     <CollapsibleSection
-      // Whether it is open is decided anew by what was loaded, and then left to the user.
-      key={String(isLoaded)}
+      // What was loaded opens it. Otherwise the user may have done so meanwhile, and it stays as it is.
+      key={String(hadSome)}
       label={label}
       collapsible
-      defaultExpanded={count > 0}
+      defaultExpanded={hadSome}
       itemCount={count}
     >
       <div className={styles.group}>{children}</div>

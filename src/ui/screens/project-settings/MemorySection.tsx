@@ -4,7 +4,6 @@ import {
   deleteMemoryAction,
   loadMemoryAction,
   memoryAtom,
-  showToast,
   updateMemoryAction,
 } from '@zorvanta/platform';
 import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
@@ -12,9 +11,9 @@ import { useAtomValue } from 'jotai';
 import { type KeyboardEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { TextArea } from '../../kit/Input.tsx';
-import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { TIME } from '../../kit/times.ts';
+import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
 import { groupMemoryItems, MEMORY_CATEGORY_CHOICES } from '../../parts/project/memoryCategories.ts';
 import { ListSection } from './ListSection.tsx';
 import styles from './MemorySection.module.css';
@@ -29,13 +28,6 @@ export function MemorySection({ projectId }: { projectId: string }) {
   const all = useAtomValue(memoryAtom)[projectId] ?? [];
   const items = all.filter(({ text }) => !ADDRESS_NOTE.test(text));
   const [toDelete, setToDelete] = useState<ProjectMemoryItem>();
-  const remove = async (item: ProjectMemoryItem) => {
-    try {
-      await appStore.set(deleteMemoryAction, { projectId, memoryId: item.id });
-    } catch {
-      showToast(appStore, "Couldn't delete the memory item. Please try again.", { kind: 'error' });
-    }
-  };
   return (
     <ListSection
       label="Project memory"
@@ -60,16 +52,13 @@ export function MemorySection({ projectId }: { projectId: string }) {
       ))}
       <AddMemory projectId={projectId} />
       {toDelete && (
-        <QuestionDialog
+        <DeletionDialog
           title="Delete memory item"
-          text="Delete this memory item?"
-          accept="Delete"
-          isDangerous
-          onAnswer={accepted => {
-            if (accepted) void remove(toDelete);
-            setToDelete(undefined);
-          }}
-        />
+          onAccept={() => appStore.set(deleteMemoryAction, { projectId, memoryId: toDelete.id })}
+          onClose={() => setToDelete(undefined)}
+        >
+          Delete this memory item?
+        </DeletionDialog>
       )}
     </ListSection>
   );

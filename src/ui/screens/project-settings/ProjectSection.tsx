@@ -1,9 +1,17 @@
 import { ensureUrlProtocol } from '@zorvanta/engine-core';
-import { appStore, projectByIdAtom, projectsAtom, upsertProjectAction } from '@zorvanta/platform';
+import {
+  appStore,
+  getDesktopApi,
+  projectByIdAtom,
+  projectsAtom,
+  upsertProjectAction,
+} from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
+import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
+import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';
 
@@ -48,7 +56,7 @@ function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }
   const stored = defaultUrl ?? '';
   const next = (typed ?? stored).trim();
   const save = async () => {
-    await changeProject(id, { defaultUrl: next ? ensureUrlProtocol(next) : null });
+    await changeProject(id, { defaultUrl: next ? await withoutSignIn(id, next) : null });
     setTyped(undefined);
     return 'Default URL saved';
   };
@@ -68,6 +76,19 @@ function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }
       </Field>
     </SaveForm>
   );
+}
+
+/** A password in an address is for the host alone: what the project's record says is shown, and told to models. */
+async function withoutSignIn(projectId: string, typed: string): Promise<string> {
+  const address = ensureUrlProtocol(typed);
+  if (!URL.parse(address)?.username) return address;
+  const target = parseTargetUrl(typed);
+  if ('refusal' in target) throw new Error(target.refusal);
+  const { url, signIn } = target;
+  const secrets = getDesktopApi()?.secrets;
+  if (!secrets) throw new Error(START_PAGE_TEXTS.noPlaceForPasswords);
+  if (signIn) await secrets.setSiteSignIn(projectId, signIn);
+  return url;
 }
 
 async function changeProject(id: string, changes: Partial<ProjectRecord>): Promise<void> {

@@ -1,5 +1,9 @@
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
+import { SignInPanel } from '../../parts/account/SignInPanel.tsx';
+import { SignOutDialog } from '../../parts/account/SignOutDialog.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
 
 export function AccountSection() {
@@ -22,5 +26,26 @@ function Account() {
     );
   }
   if (isLoading) return <SettingRow title="Checking authentication..." />;
-  return user ? <SettingRow mark="on" title={user.email} /> : <SettingRow mark="off" title="Not signed in" />;
+  if (!user) {
+    return (
+      <SettingRow mark="off" title="Not signed in">
+        <SignInPanel />
+      </SettingRow>
+    );
+  }
+  return (
+    <SettingRow mark="on" title={user.email}>
+      <SignOut />
+    </SettingRow>
+  );
+}
+
+function SignOut() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>Sign out</Button>
+      {isOpen && <SignOutDialog onClose={() => setOpen(false)} />}
+    </>
+  );
 }

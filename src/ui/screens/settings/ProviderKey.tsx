@@ -1,19 +1,20 @@
 import { llmAccessService } from '@zorvanta/platform';
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
-import { Modal, ModalActions } from '../../kit/Modal.tsx';
-import { Notice } from '../../kit/Notice.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
+import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
 import { KeyForm } from './KeyForm.tsx';
 import type { KeyProvider } from './keyProviders.ts';
 
 interface ProviderKeyProps {
   provider: KeyProvider;
   isStored: boolean;
+  /** Something else pays for the calls. */
+  isInactive?: boolean;
 }
 
 /** A stored key is never shown again: it can be replaced and removed. */
-export function ProviderKey({ provider, isStored }: ProviderKeyProps) {
+export function ProviderKey({ provider, isStored, isInactive }: ProviderKeyProps) {
   const [open, setOpen] = useState<'form' | 'removal'>();
   const opener = useRef<HTMLButtonElement>(null);
   const wasForm = useRef(false);
@@ -31,7 +32,7 @@ export function ProviderKey({ provider, isStored }: ProviderKeyProps) {
       <SettingRow
         mark={isStored ? 'on' : 'off'}
         title={provider.name}
-        description={isStored ? 'API key configured' : 'No API key configured'}
+        description={describeKey(isStored, isInactive)}
       >
         {!isForm && (
           <>
@@ -47,40 +48,22 @@ export function ProviderKey({ provider, isStored }: ProviderKeyProps) {
         )}
       </SettingRow>
       {isForm && <KeyForm provider={provider} isStored={isStored} onClose={close} />}
-      {open === 'removal' && <RemovalDialog provider={provider} onClose={close} />}
+      {open === 'removal' && (
+        <DeletionDialog
+          title={`Remove ${provider.shortName} API Key?`}
+          accept="Remove Key"
+          busy="Removing..."
+          onAccept={() => llmAccessService.clearProviderApiKey(provider.id)}
+          onClose={close}
+        >
+          {provider.removal}
+        </DeletionDialog>
+      )}
     </>
   );
 }
 
-function RemovalDialog({ provider, onClose }: { provider: KeyProvider; onClose: () => void }) {
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-
-  const remove = async () => {
-    setBusy(true);
-    setFailed(false);
-    try {
-      await llmAccessService.clearProviderApiKey(provider.id);
-      onClose();
-    } catch (error) {
-      console.error(`[SettingsPage] Failed to clear ${provider.shortName} API key:`, error);
-      setFailed(true);
-      setBusy(false);
-    }
-  };
-
-  return (
-    <Modal open onClose={isBusy ? undefined : onClose} title={`Remove ${provider.shortName} API Key?`}>
-      <p>{provider.removal}</p>
-      {hasFailed && <Notice tone="danger">The key could not be removed. Please try again.</Notice>}
-      <ModalActions>
-        <Button disabled={isBusy} onClick={onClose}>
-          Cancel
-        </Button>
-        <Button variant="danger" loading={isBusy} onClick={remove}>
-          {isBusy ? 'Removing...' : 'Remove Key'}
-        </Button>
-      </ModalActions>
-    </Modal>
-  );
+function describeKey(isStored: boolean, isInactive = false): string {
+  if (!isStored) return 'No API key configured';
+  return isInactive ? 'Saved but currently inactive — managed access is in use' : 'API key configured';
 }

@@ -1,8 +1,12 @@
+import { getDesktopApi } from '@zorvanta/platform';
 import { SettingsFrame } from '../../parts/account/SettingsFrame.tsx';
+import { AboutSection } from './AboutSection.tsx';
 import { AccountSection } from './AccountSection.tsx';
 import { ModelKeysSection } from './ModelKeysSection.tsx';
 import { NotificationsSection } from './NotificationsSection.tsx';
+import { StorageSection } from './StorageSection.tsx';
 import { SyncStatusIndicator } from './SyncStatusIndicator.tsx';
+import { UpdatesSection } from './UpdatesSection.tsx';
 
 /** Everything that belongs to no single project. */
 export function SettingsPage() {
@@ -10,8 +14,11 @@ export function SettingsPage() {
     <SettingsFrame title="Global settings">
       <ModelKeysSection />
       <NotificationsSection />
+      <StorageSection />
       <AccountSection />
       <SyncStatusIndicator />
+      <UpdatesSection />
+      {getDesktopApi() && <AboutSection />}
     </SettingsFrame>
   );
 }

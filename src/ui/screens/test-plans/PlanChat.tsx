@@ -2,7 +2,6 @@ import { type ChatActivity, type ChatDraft, chatActivityOf } from '@zorvanta/pla
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo, useState } from 'react';
-import { countSignInSetup } from '../../parts/plan/setupSteps.ts';
 import { RunTranscript } from '../../parts/run/RunTranscript.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
@@ -16,11 +15,14 @@ interface PlanChatProps extends Pick<TranscriptHost, 'videos' | 'openVideo'> {
   /** Absent while they load. */
   messages: readonly ChatMessage[] | undefined;
   shown: ShownRun;
+  /** Of an open editor. False when it cannot. */
+  saveSteps: () => Promise<boolean>;
   page: RunPage;
 }
 
 /** The conversation with the agent that runs the plan. */
-export function PlanChat({ plan, messages, shown, page, videos, openVideo }: PlanChatProps) {
+export function PlanChat(props: PlanChatProps) {
+  const { plan, messages, shown, page, videos, openVideo } = props;
   const sessionId = plan.chatSessionId ?? '';
   const stored = useAtomValue(chatActivityOf(sessionId));
   const { isRunning } = shown;
@@ -39,7 +41,6 @@ export function PlanChat({ plan, messages, shown, page, videos, openVideo }: Pla
             page={page}
             videos={videos}
             openVideo={openVideo}
-            planStepNumberOffset={countSignInSetup(plan.steps)}
             emptyState={
               <p className={styles.noChat}>Ask why a step failed, or tell what to change in the plan.</p>
             }
@@ -54,6 +55,7 @@ export function PlanChat({ plan, messages, shown, page, videos, openVideo }: Pla
           isRunning={isRunning}
           isQueued={shown.isQueued}
           isAsking={isProposalOpen(messages)}
+          saveSteps={props.saveSteps}
           onSend={setSent}
         />
       </div>

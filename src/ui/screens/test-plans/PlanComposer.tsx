@@ -6,15 +6,16 @@ import {
   chatDraftOfSessionAtom,
   EMPTY_DRAFT,
   llmKeyMissingAtom,
+  openPlanChat,
   projectFilesAtom,
   sendPlanMessage,
   stopPlanRun,
 } from '@zorvanta/platform';
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import { isExactLaunchCommand, type TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
+import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { attachFiles } from '../../parts/composer/attachFiles.ts';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
-import { SetupAccess } from './SetupAccess.tsx';
 
 interface PlanComposerProps {
   plan: TestPlanRecord;
@@ -24,11 +25,13 @@ interface PlanComposerProps {
   isQueued: boolean;
   /** A proposed change waits for a decision. */
   isAsking: boolean;
+  saveSteps: () => Promise<boolean>;
   onSend: (draft: ChatDraft) => void;
 }
 
 /** Where the user writes to the plan's agent. */
-export function PlanComposer({ plan, isBusy, isRunning, isQueued, isAsking, onSend }: PlanComposerProps) {
+export function PlanComposer(props: PlanComposerProps) {
+  const { plan, isBusy, isRunning, isQueued, isAsking, saveSteps, onSend } = props;
   const { id, projectId } = plan;
   // Each run begins a new chat, and what is half written has to stay.
   const draft = useAtomValue(chatDraftOfSessionAtom)(id);
@@ -38,11 +41,14 @@ export function PlanComposer({ plan, isBusy, isRunning, isQueued, isAsking, onSe
   const files = useAtomValue(projectFilesAtom)[projectId];
 
   const attach = async (added: File[]) => {
-    const { attachments, failedNames } = await attachFiles(plan.chatSessionId ?? id, added);
+    // Files belong to a chat and go with it, and a plan that never ran may have none yet.
+    const { id: sessionId } = await openPlanChat(plan);
+    const { attachments, failedNames } = await attachFiles(sessionId, added);
     change(now => ({ ...now, attachments: [...now.attachments, ...attachments] }));
     return failedNames.length === 0;
   };
-  const send = () => {
+  const send = async () => {
+    if (isExactLaunchCommand(draft.text) && !(await saveSteps())) return;
     change(() => EMPTY_DRAFT);
     onSend(draft);
     void sendPlanMessage(id, draft.text.trim(), draft.attachments);

@@ -7,20 +7,23 @@ import {
   llmKeyMissingAtom,
   showToast,
   stopPlanRun,
-  useIsNarrowScreen,
 } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { History, Play, Square, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useNavigate } from 'react-router';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { LabelChip } from '../../kit/LabelChip.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { DATE } from '../../kit/times.ts';
+import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
+import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
 import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
+import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
-import { SetupAccess } from './SetupAccess.tsx';
 import styles from './TestPlanPage.module.css';
 import type { ShownRun } from './usePlanRun.ts';
 
@@ -33,10 +36,8 @@ interface PlanHeaderProps {
 export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
   const { id, projectId, title, labels: labelIds = [], updatedAt } = plan;
   const navigate = useNavigate();
-  const { key } = useLocation();
-  // There the top bar leads back.
-  const isNarrow = useIsNarrowScreen();
-  const chatPath = routePaths.projectAssistant(projectId);
+  const listPath = routePaths.testPlans(projectId);
+  const goBack = useGoBack(listPath);
   const labels = useAtomValue(labelsAtom)[projectId] ?? [];
   const [isDeleting, setIsDeleting] = useState(false);
 
@@ -55,10 +56,10 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
         className={styles.header}
         title={title}
         onTitleEdit={next => change({ title: next })}
-        onBack={isNarrow ? undefined : () => (key === 'default' ? navigate(chatPath) : navigate(-1))}
+        onBack={goBack}
         subtitle={
           <span className={styles.facts}>
-            Updated {new Date(updatedAt).toLocaleDateString()}
+            Updated {DATE.format(updatedAt)}
             {labels
               .filter(label => labelIds.includes(label.id))
               .map(label => (
@@ -80,6 +81,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
         >
           <History size={16} />
         </IconButton>
+        <RunFromCli projectId={projectId} plan={plan} />
         <IconButton
           label="Delete test plan"
           data-testid="plan-menu-delete"
@@ -93,7 +95,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
         <DeletePlan
           plan={plan}
           onClose={() => setIsDeleting(false)}
-          onDeleted={() => navigate(chatPath, { replace: true })}
+          onDeleted={() => navigate(listPath, { replace: true })}
         />
       )}
     </>
@@ -111,18 +113,25 @@ function RunButton({ plan, shown: { isRunning, isQueued }, onRun }: PlanHeaderPr
     await stopPlanRun(plan.id);
     setIsStopping(false);
   };
+  const isStop = isRunning || isStopping;
   return (
     <Button
-      variant={isRunning || isQueued ? 'default' : 'primary'}
-      icon={isRunning ? <Square size={12} fill="currentColor" /> : <Play size={14} fill="currentColor" />}
-      loading={isStopping}
+      variant={isStop || isQueued ? 'default' : 'primary'}
+      icon={isStopping ? <Spinner size={14} /> : isStop ? STOP_ICON : RUN_ICON}
+      // Disabled, it would lose the focus.
+      aria-busy={isStopping}
       disabled={isQueued}
       className={styles.run}
-      data-testid={isRunning ? 'stop-run-header' : 'run-test-plan'}
-      // The second half of a double click on "Run" must not stop what the first has begun.
-      onClick={({ detail }) => detail < 2 && void (isRunning ? stop() : onRun())}
+      data-testid={isStop ? 'stop-run-header' : 'run-test-plan'}
+      onClick={({ detail }) => {
+        // The second half of a double click on "Run" must not stop what the first has begun.
+        if (detail < 2 && !isStopping) void (isStop ? stop() : onRun());
+      }}
     >
-      {isStopping ? 'Stopping' : isRunning ? 'Stop' : isQueued ? 'Queued' : 'Run'}
+      {isStopping ? 'Stopping' : isStop ? 'Stop' : isQueued ? 'Queued' : 'Run'}
     </Button>
   );
 }
+
+const STOP_ICON = <Square size={12} fill="currentColor" />;
+const RUN_ICON = <Play size={14} fill="currentColor" />;

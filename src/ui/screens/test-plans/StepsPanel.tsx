@@ -26,7 +26,9 @@ interface StepsPanelProps {
 /** The steps with what the last run has found, or their text to be edited. */
 export function StepsPanel({ plan, shown, messages, editor }: StepsPanelProps) {
   const { id, projectId, steps } = plan;
-  const { run, isRunning, currentStep } = shown;
+  const { stepResults, isRunning } = shown;
+  // The words make room for the marks as the run begins, not when the first one comes.
+  const currentStep = shown.currentStep ?? (isRunning ? 0 : undefined);
   const projectFiles = useAtomValue(projectFilesAtom)[projectId];
   // Whoever left in the middle of writing comes back to it.
   const [isEditing, setIsEditing] = useState<boolean | undefined>(
@@ -72,7 +74,7 @@ export function StepsPanel({ plan, shown, messages, editor }: StepsPanelProps) {
           projectId={projectId}
           projectFiles={projectFiles}
           messages={messages}
-          stepResults={isRunning ? undefined : run?.stepResults}
+          stepResults={stepResults}
           activeStepIndex={currentStep}
         />
       )}

@@ -1,9 +1,14 @@
 import {
   appStore,
   canRunPlans,
+  llmAccessAtom,
+  llmKeyMissingAtom,
   loadLabelsAction,
   loadProjectFilesAction,
   loadProjectTestPlansAction,
+  planDraftsAtom,
+  runPhaseAtom,
+  showChatAction,
   startPlanRun,
   testPlansAtom,
   useMediaQuery,
@@ -12,6 +17,7 @@ import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { ClipboardList } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { Link, useParams } from 'react-router';
 import { EmptyState } from '../../kit/EmptyState.tsx';
 import { TabPanel, Tabs } from '../../kit/Tabs.tsx';
@@ -20,6 +26,7 @@ import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
 import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { runVideosOf } from '../../parts/run/runVideos.ts';
+import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { routePaths } from '../../routePaths.ts';
 import { HealCards } from './HealCards.tsx';
 import { LastRun, RunAnnouncement } from './LastRun.tsx';
@@ -35,28 +42,27 @@ import { useProposals } from './useProposals.tsx';
 export function TestPlanRoutePage() {
   const { projectId = '', planId = '' } = useParams();
   const plans = useAtomValue(testPlansAtom)[projectId];
-  const [isLoaded, setIsLoaded] = useState(false);
+  const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
   useEffect(() => {
-    // What could not be loaded stands in the lists' own errors, and what is known stays.
-    const ignore = () => {};
-    appStore.set(loadLabelsAction, projectId).catch(ignore);
-    appStore.set(loadProjectFilesAction, projectId).catch(ignore);
-    void appStore
-      .set(loadProjectTestPlansAction, projectId)
-      .catch(ignore)
-      .then(() => setIsLoaded(true));
+    // A plan can be read without them.
+    appStore.set(loadLabelsAction, projectId).catch(() => {});
+    appStore.set(loadProjectFilesAction, projectId).catch(() => {});
+    appStore.set(loadProjectTestPlansAction, projectId).then(
+      () => setLoad('loaded'),
+      () => setLoad('failed'),
+    );
   }, [projectId]);
 
   const plan = plans?.find(({ id }) => id === planId);
   if (plan) return <TestPlanPage key={planId} plan={plan} />;
-  if (!isLoaded) return null;
+  if (load === 'loading') return null;
   return (
     <EmptyState
       icon={<ClipboardList size={28} />}
-      title="Test plan not found"
-      action={<Link to={routePaths.projectAssistant(projectId)}>Back to the chat</Link>}
+      title={load === 'failed' ? 'The test plan could not be loaded' : 'Test plan not found'}
+      action={<Link to={routePaths.testPlans(projectId)}>Back to Test Plans</Link>}
     >
-      It may have been deleted.
+      {load === 'loaded' && 'It may have been deleted.'}
     </EmptyState>
   );
 }
@@ -73,6 +79,12 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
   const { run, isRunning } = shown;
   const messages = usePlanMessages(chatSessionId || undefined, run);
   const known = messages ?? NO_MESSAGES;
+  useExportFromConsole({ sessionId: chatSessionId, messages: known, projectId, testPlan: plan });
+  useEffect(() => {
+    // Nobody needs a notification of a run that they watch.
+    appStore.set(showChatAction, chatSessionId);
+    return () => appStore.set(showChatAction, null);
+  }, [chatSessionId]);
   const isWide = useMediaQuery(WIDE);
   const [tab, setTab] = useState<'steps' | 'chat'>('steps');
 
@@ -82,22 +94,27 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
   const video = runVideoId && videos[runVideoId];
 
   const editor = useRef<OpenEditor>(null);
-  const start = async () => {
-    // What is run is what the user sees.
-    if (editor.current && !(await editor.current.save())) return;
-    void startPlanRun(id);
+  /** What is run is what the user has written. Without it, nothing may run. */
+  const saveSteps = async (): Promise<boolean> => {
+    // In a narrow window it may lie behind the chat.
+    if (id in appStore.get(planDraftsAtom)) flushSync(() => setTab('steps'));
+    return editor.current?.save() ?? true;
   };
-  const retry = canRunPlans() ? () => void start() : undefined;
+  const start = async () => {
+    if (await saveSteps()) void startPlanRun(id);
+  };
+  const needsKey = useAtomValue(llmKeyMissingAtom);
+  const retry = canRunPlans() && !needsKey && !shown.isQueued ? () => void start() : undefined;
 
   const { decideProposal, question } = useProposals(plan);
-  const page: RunPage = {
-    steps,
-    stepResultsOf: runId => (run && (!runId || run.id === runId) ? run.stepResults : undefined),
-    async decideProposal(messageId, decision) {
-      const message = known.find(each => each.id === messageId);
-      if (message) await decideProposal(message, decision);
-    },
-  };
+  const page = useMemo<RunPage>(
+    () => ({
+      steps,
+      stepResultsOf: runId => (run && (!runId || run.id === runId) ? run.stepResults : undefined),
+      decideProposal,
+    }),
+    [steps, run, decideProposal],
+  );
 
   const live = isRunning && runVideoId && video === 'live' && (
     <div className={styles.live}>
@@ -117,7 +134,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
         onRetry={retry}
         onWatch={runVideoId && video === 'recorded' ? () => openVideo(runVideoId) : undefined}
       />
-      {!isRunning && run && <HealCards key={run.id} planId={id} stepResults={run.stepResults} />}
+      {!isRunning && run && <HealCards key={run.id} plan={plan} stepResults={run.stepResults} />}
       <StepsPanel plan={plan} shown={shown} messages={known} editor={editor} />
     </>
   );
@@ -126,13 +143,19 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
       plan={plan}
       messages={messages}
       shown={shown}
+      saveSteps={saveSteps}
       page={page}
       videos={videos}
       openVideo={openVideo}
     />
   );
   return (
-    <div data-testid="test-plan-detail" className={isWide ? styles.wide : styles.tabbed}>
+    <div
+      data-testid="test-plan-detail"
+      data-test-plan-id={id}
+      {...useRunFacts(id, chatSessionId)}
+      className={isWide ? styles.wide : styles.tabbed}
+    >
       <RunAnnouncement shown={shown} />
       {openedVideo}
       {question}
@@ -174,4 +197,20 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
       )}
     </div>
   );
+}
+
+/** For whoever watches the page from outside, such as a test of the whole application. */
+function useRunFacts(planId: string, sessionId: string): Record<`data-${string}`, string> {
+  const phase = useAtomValue(runPhaseAtom)[planId] ?? 'idle';
+  const { mode, initialized, hasKey } = useAtomValue(llmAccessAtom);
+  const needsKey = useAtomValue(llmKeyMissingAtom);
+  const flag = (isSet: boolean) => (isSet ? '1' : '0');
+  return {
+    'data-run-phase': phase,
+    'data-has-session': flag(sessionId !== ''),
+    'data-llm-mode': mode,
+    'data-llm-initialized': flag(initialized),
+    'data-llm-has-key': flag(hasKey),
+    'data-requires-api-key': flag(needsKey),
+  };
 }

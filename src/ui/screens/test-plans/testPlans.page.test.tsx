@@ -1,59 +1,21 @@
-import {
-  appStore,
-  createTestPlanAction,
-  getPlatform,
-  PlatformProvider,
-  startPlatform,
-  testPlansAtom,
-  upsertProjectAction,
-} from '@zorvanta/platform';
+import { appStore, getPlatform, loadProjectTestPlansAction, testPlansAtom } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import axe from 'axe-core';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter, RouterProvider } from 'react-router';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import '../../kit/base.css';
 import { PlanSteps } from '../../parts/plan/PlanSteps.tsx';
 import { routePaths } from '../../routePaths.ts';
-import { AppRoutes } from '../../routes.tsx';
+import {
+  button,
+  expectAccessible,
+  openPlan,
+  openWindow,
+  projectId,
+  savePlan,
+  startStage,
+} from './plansStage.fixture.tsx';
 
-const projectId = 'p1';
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-let services: Awaited<ReturnType<typeof startPlatform>>;
-
-beforeAll(async () => {
-  await page.viewport(1200, 800);
-  services = await startPlatform();
-  const now = Date.now();
-  await appStore.set(upsertProjectAction, {
-    id: projectId,
-    name: 'Shop',
-    defaultUrl: 'https://shop.test',
-    createdAt: now,
-    updatedAt: now,
-  });
-});
-
-async function openPlan(title: string, steps: PlanStep[]) {
-  const { id } = await appStore.set(createTestPlanAction, { projectId, title, steps });
-  const path = routePaths.testPlan(projectId, id);
-  const router = createMemoryRouter(AppRoutes, { initialEntries: [path] });
-  await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...services}>
-        <RouterProvider router={router} />
-      </PlatformProvider>
-    </StoreProvider>,
-  );
-  return { router, path, stored: () => getPlatform().data.testPlans.get(id) };
-}
-
-async function expectAccessible() {
-  const { violations } = await axe.run();
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
-}
+beforeAll(startStage);
 
 test('a plan is rewritten as text, and neither leaving the page nor a full disk takes what was written', async () => {
   const typed: PlanStep = { text: 'Type the name', type: 'action', verbatimInput: 'Ann' };
@@ -93,7 +55,7 @@ test('a plan is rewritten as text, and neither leaving the page nor a full disk 
   await expect.element(page.getByText('It is saved')).toBeVisible();
 });
 
-test('a plan gets a label and a name by keyboard, and gives way to the chat when the sidebar deletes it', async () => {
+test('a plan gets a label and a name by keyboard, and gives way to the list when the sidebar deletes it', async () => {
   const { router, stored } = await openPlan('Newsletter', [{ text: 'Open the shop', type: 'action' }]);
   await userEvent.click(button('Edit labels'));
   await expect.element(page.getByRole('textbox', { name: 'Search or create label' })).toHaveFocus();
@@ -111,9 +73,31 @@ test('a plan gets a label and a name by keyboard, and gives way to the chat when
 
   await userEvent.click(button('Delete test plan "Sign-up"'));
   await userEvent.click(button('Delete'));
-  await expect.poll(() => router.state.location.pathname).toBe(routePaths.projectAssistant(projectId));
+  await expect.poll(() => router.state.location.pathname).toBe(routePaths.testPlans(projectId));
   expect(await stored()).toBeNull();
   expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).not.toContain('Sign-up');
+});
+
+test('the keyboard moves a plan in the sidebar, and no plan that it does not show loses its place', async () => {
+  for (const name of ['G', 'F', 'E', 'D', 'C', 'B', 'A']) await savePlan(name, []);
+  await openWindow(routePaths.testPlans(projectId));
+  const list = page.getByRole('list', { name: 'Test plans' });
+  const order = () =>
+    list
+      .getByRole('link')
+      .elements()
+      .map(({ textContent }) => textContent)
+      .slice(0, 7)
+      .join('');
+  await expect.poll(order).toBe('ABCDEFG');
+  const entry = page.getByTestId('sidebar-test-plan').getByText('D', { exact: true }).element();
+  (entry.closest('a') as HTMLElement).focus();
+  await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}');
+  await expect.poll(order).toBe('ABDCEFG');
+  await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}');
+  await expect.poll(order).toBe('ADBCEFG');
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  expect(order()).toBe('ADBCEFG');
 });
 
 test('while a plan runs, a failed step is never ticked', async () => {

@@ -6,10 +6,13 @@ import {
   runPhaseAtom,
   windowRunOf,
 } from '@zorvanta/platform';
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 
 export interface ShownRun extends Pick<LatestRun, 'run' | 'isStale'> {
+  /** What the marks on the steps tell. Those of the last run go when the next one begins. */
+  stepResults?: TestPlanV2Run['stepResults'];
   isRunning: boolean;
   /** It waits for its turn in a batch. */
   isQueued: boolean;
@@ -28,12 +31,16 @@ export function usePlanRun(planId: string): ShownRun {
   const { run, isStale } = useAtomValue(latestRunOf(planId));
   const asked = useAtomValue(windowRunOf(planId));
   const isRunning = phase === 'starting' || phase === 'running' || (run?.status === 'running' && !isStale);
+  const isJudging = run?.status === 'running';
+  const isOld = isRunning && !isJudging && run?.id !== asked?.runId;
   return {
     run,
     isStale,
     isRunning,
     isQueued: phase === 'pending',
-    currentStep: isRunning ? asked?.currentStep : undefined,
+    stepResults: isOld ? undefined : run?.stepResults,
+    // Once all is judged its agent only tidies up.
+    currentStep: isRunning && isJudging ? asked?.currentStep : undefined,
     refusal: isRunning || asked?.runId ? undefined : asked?.failure,
   };
 }

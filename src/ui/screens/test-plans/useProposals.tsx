@@ -6,7 +6,7 @@ import {
   showToast,
 } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useCallback, useState } from 'react';
 import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
 import { applyStepProposals, hasChangedSince, type StepChangeProposal } from '../../parts/plan/proposals.ts';
 import type { ProposalDecision } from '../../parts/run/runContext.ts';
@@ -15,35 +15,35 @@ import { decide } from '../../parts/transcript/decisions.ts';
 const GONE = 'The plan has changed, and a step that was meant is no longer there. Ask for the change anew.';
 
 /** What the user decides on proposed changes. `question` is what they are asked before something is lost. */
-export function useProposals(plan: TestPlanRecord): {
+export function useProposals({ id, steps }: TestPlanRecord): {
   decideProposal: (message: ChatMessage, decision: ProposalDecision) => Promise<void>;
   question: ReactNode;
 } {
   const [answer, setAnswer] = useState<(isSure: boolean) => void>();
-  const ask = () => new Promise<boolean>(resolve => setAnswer(() => resolve));
-
-  const decideProposal = async (message: ChatMessage, decision: ProposalDecision) => {
-    const proposal = (message.actionArgs ?? {}) as StepChangeProposal;
-    const isTakenBack = decision === 'undo' && proposal.applied;
-    try {
-      if (decision === 'apply') {
-        await note(message, {
-          applied: true,
-          cancelled: false,
-          originalSteps: await apply(plan.id, proposal),
-        });
-      } else if (isTakenBack) {
-        if (hasChangedSince(plan.steps, proposal) && !(await ask())) return;
-        await restore(plan.id, proposal);
-        await note(message, { applied: false });
-      } else {
-        await note(message, { cancelled: decision === 'cancel' });
+  const decideProposal = useCallback(
+    async (message: ChatMessage, decision: ProposalDecision) => {
+      const ask = () => new Promise<boolean>(resolve => setAnswer(() => resolve));
+      const proposal = (message.actionArgs ?? {}) as StepChangeProposal;
+      const isTakenBack = decision === 'undo' && proposal.applied;
+      try {
+        if (decision === 'apply') {
+          const originalSteps = await apply(id, proposal);
+          await note(message, { applied: true, cancelled: false, originalSteps });
+        } else if (isTakenBack) {
+          if (hasChangedSince(steps, proposal) && !(await ask())) return;
+          await restore(id, proposal);
+          await note(message, { applied: false });
+        } else {
+          await note(message, { cancelled: decision === 'cancel' });
+        }
+      } catch (error) {
+        const what = isTakenBack ? "Couldn't undo the change" : "Couldn't apply the proposed change";
+        showToast(appStore, `${what}: ${hostFailureText(error)}`, { kind: 'error' });
       }
-    } catch (error) {
-      const what = isTakenBack ? "Couldn't undo the change" : "Couldn't apply the proposed change";
-      showToast(appStore, `${what}: ${hostFailureText(error)}`, { kind: 'error' });
-    }
-  };
+    },
+    [id, steps],
+  );
+
   const question = answer && (
     <QuestionDialog
       title="Undo the change?"

@@ -1,7 +1,12 @@
 import {
   appStore,
+  authStateAtom,
   canReadRecordsAtom,
   loadAllTestPlansAction,
+  loadCredentialsAction,
+  loadIssuesAction,
+  loadLabelsAction,
+  loadMemoryAction,
   loadProjectsAction,
   loadProjectTestPlansAction,
 } from '@zorvanta/platform';
@@ -9,24 +14,42 @@ import { projectIdOfLocation } from '../../routePaths.ts';
 
 const MIN_INTERVAL_MS = 5 * 60 * 1000;
 
+const PROJECT_LISTS = [
+  loadProjectTestPlansAction,
+  loadIssuesAction,
+  loadLabelsAction,
+  loadCredentialsAction,
+  loadMemoryAction,
+];
+
 /** Others may have changed the data while the user was elsewhere. */
 export function refetchOnFocus(): void {
   // Nothing has been refetched yet, so the first return to the window does it.
   let lastStart = 0;
+  let isWaiting = false;
   const refetch = () => {
-    if (!appStore.get(canReadRecordsAtom) || Date.now() - lastStart < MIN_INTERVAL_MS) return;
+    // With the old sign-in the web service would refuse.
+    isWaiting = appStore.get(authStateAtom).status === 'refreshing';
+    if (isWaiting || !appStore.get(canReadRecordsAtom) || Date.now() - lastStart < MIN_INTERVAL_MS) return;
     lastStart = Date.now();
-    refetchData();
+    void refetchData();
   };
   window.addEventListener('focus', refetch);
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') refetch();
   });
+  appStore.sub(authStateAtom, () => {
+    if (isWaiting) refetch();
+  });
 }
 
-function refetchData(): void {
+/** What could not be loaded stands in the lists' own errors; those of the last time stay. */
+async function refetchData(): Promise<void> {
   const projectId = projectIdOfLocation(location);
-  void appStore.set(loadProjectsAction);
-  if (projectId) void appStore.set(loadProjectTestPlansAction, projectId);
-  else void appStore.set(loadAllTestPlansAction);
+  await Promise.allSettled([
+    appStore.set(loadProjectsAction),
+    ...(projectId
+      ? PROJECT_LISTS.map(load => appStore.set(load, projectId))
+      : [appStore.set(loadAllTestPlansAction)]),
+  ]);
 }

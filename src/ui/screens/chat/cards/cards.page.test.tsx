@@ -6,7 +6,7 @@ import { createProject, openChatPage } from '../chatStage.fixture.tsx';
 test('a plan saved from a task’s result is taken back at once, and not without a question after it was changed', async () => {
   const projectId = await createProject();
   const { page } = await openChatPage(projectId, 'report');
-  const card = page.getByRole('region', { name: 'Task result' });
+  const card = page.getByRole('group', { name: 'Task result' });
   const click = (name: string) => userEvent.click(card.getByRole('button', { name, exact: true }).last());
   const plans = () => appStore.get(testPlansAtom)[projectId] ?? [];
 

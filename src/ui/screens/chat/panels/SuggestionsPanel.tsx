@@ -8,9 +8,12 @@ import { SuggestionRow } from './SuggestionRow.tsx';
 import styles from './SuggestionsPanel.module.css';
 import { type ComposerSuggestions, closedSuggestionsAtom, type Suggestion } from './suggestions.ts';
 
+/** There the card itself needs the room. */
+const SMALL_WINDOW = '(width < 480px) and (height < 760px)';
+
 /** What a card offers to do next. */
 export function SuggestionsPanel(suggestions: ComposerSuggestions) {
-  const { ownerId, items, authChoice } = suggestions;
+  const { ownerId, items, authChoice, counter } = suggestions;
   const { focusMessageBox } = useCardChat();
   const [chosen, setChosen] = useState<number>();
   const [isAuthAnswered, setAuthAnswered] = useState<boolean>();
@@ -22,6 +25,9 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
   const [isSubmitting, setSubmitting] = useState(false);
   const isAskingAuth = authChoice !== undefined && !isAuthAnswered;
   const item = chosen === undefined ? undefined : items[chosen];
+  // What belongs to a decision always shows.
+  const isOffer = !authChoice && !counter;
+  const [fold, setFold] = useState(isOffer && matchMedia(SMALL_WINDOW).matches ? 'closed' : 'none');
 
   const close = () => {
     appStore.set(closedSuggestionsAtom, ownerId);
@@ -38,6 +44,17 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
     }
   };
 
+  if (fold === 'closed') {
+    return (
+      <PanelFrame title={titleOf(suggestions, false)} closeLabel="Close suggestions" onClose={close}>
+        <div className={styles.buttons}>
+          <Button size="sm" onClick={() => setFold('opened')}>
+            Show {items.length} suggestions
+          </Button>
+        </div>
+      </PanelFrame>
+    );
+  }
   return (
     <PanelFrame
       title={titleOf(suggestions, isAskingAuth)}
@@ -58,6 +75,7 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
               disabled={disabled}
               hideIndex={!authChoice && items.length === 1}
               active={index === chosen}
+              autoFocus={fold === 'opened' && index === 0}
               onClick={kind === 'chat_redirect' ? close : () => setChosen(index)}
             />
           ))}

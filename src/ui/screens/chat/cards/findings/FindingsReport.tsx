@@ -37,7 +37,7 @@ export function FindingsReport(props: FindingsReportProps) {
     .map((area, place) => ({ area, place }))
     .filter(({ area }) => area.draft_steps?.length);
   return (
-    <section aria-label="Findings" className={styles.report}>
+    <fieldset aria-label="Findings" className={styles.report}>
       <VerdictBanner verdict={verdict} />
       {issues.length > 0 && (
         <div>
@@ -85,6 +85,6 @@ export function FindingsReport(props: FindingsReportProps) {
           </ol>
         </div>
       )}
-    </section>
+    </fieldset>
   );
 }

@@ -15,7 +15,7 @@ const ZIP = 'The form takes a postcode of letters';
 
 async function openFindings(message?: string) {
   const { page, router } = await openChatPage(projectId, message);
-  const card = page.getByRole('region', { name: 'Findings' });
+  const card = page.getByRole('group', { name: 'Findings' });
   await expect.element(card).toBeVisible();
   const row = (title: string) => card.getByRole('listitem').filter({ hasText: title });
   const click = (title: string, name: string) =>

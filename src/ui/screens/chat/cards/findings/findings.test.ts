@@ -105,6 +105,7 @@ describe('what to test next', () => {
       {
         suggestions: [
           { type: 'ask', text: 'Is the price final?' },
+          { type: 'test', text: 'Test the Search area next' },
           { type: 'test', text: 'Test the responsive menu' },
         ],
       },

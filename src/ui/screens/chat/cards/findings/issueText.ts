@@ -11,7 +11,9 @@ export const numbered = (steps: readonly string[]): string =>
   steps.map((step, index) => `${index + 1}. ${step}`).join('\n');
 
 /** The text that makes the lead agent test an issue again. */
-export const retestRequest = ({ id, title, repro_steps: [first = ''] }: ReportedIssue): string =>
-  `[retest:${id}] Re-test issue "${title}" at ${firstAddress(first)}`;
+export function retestRequest({ id, title, repro_steps: [first = ''] }: ReportedIssue): string {
+  const url = firstAddress(first);
+  return `[retest:${id}] Re-test issue "${title}"${url && ` at ${url}`}`;
+}
 
 const firstAddress = (text: string): string => text.match(/https?:\/\/\S+/)?.[0] ?? '';

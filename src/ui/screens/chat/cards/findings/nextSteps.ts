@@ -26,7 +26,7 @@ export function buildNextSteps(
   { otherAreas, wasMobile, hasAuthSurface, hasAccount }: TestCircumstances,
 ): NextStep[] {
   const proposals = suggestions
-    .filter(({ type, text }) => type === 'test' && text.trim())
+    .filter(({ type, text }) => type === 'test' && text.trim() && !onlyNames(text, otherAreas))
     .slice(0, MAX_PROPOSALS)
     .map(({ text }) => ({ label: text.trim(), request: text.trim() }));
   const isMobileProposed = proposals.some(({ label }) => MOBILE_MENTION.test(label));
@@ -41,6 +41,15 @@ export function buildNextSteps(
     hasAuthSurface && (hasAccount ? SAVED_LOGIN : OWN_ACCOUNT),
   ];
   return steps.filter(step => step !== false);
+}
+
+const AROUND_NAMES = /\b(?:test|the|areas?|pages?|and|also|next|now)\b|[^\p{L}\p{N}]+/giu;
+
+/** "Test the Search area" says no more than the offer to test all areas that are left. */
+function onlyNames(proposal: string, areas: readonly ScopeArea[]): boolean {
+  const names = areas.map(({ name }) => name.trim().toLowerCase());
+  const rest = names.reduce((text, name) => text.replace(name, ' '), proposal.toLowerCase());
+  return !rest.replace(AROUND_NAMES, '');
 }
 
 const areaLine = ({ name, url }: ScopeArea): string => `- the "${name}" area${url && ` at ${url}`}`;

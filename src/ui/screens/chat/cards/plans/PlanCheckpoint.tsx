@@ -27,7 +27,7 @@ export function PlanCheckpoint({ message, isLatest }: CardProps) {
   if (isLatest && !autoApproved) return <PlanReview message={message} offered={plans} />;
   const place = `${message.id}/plans`;
   return (
-    <section aria-label="Plans">
+    <fieldset aria-label="Plans">
       <FoldToggle place={place}>
         {plans.length === 1 ? 'Plan' : 'Plans'}: {plans.map(({ area }) => area).join(', ')}
       </FoldToggle>
@@ -39,7 +39,7 @@ export function PlanCheckpoint({ message, isLatest }: CardProps) {
           ))}
         </div>
       )}
-    </section>
+    </fieldset>
   );
 }
 

@@ -25,13 +25,13 @@ export function ScopeCheckpoint({ message, isLatest }: CardProps) {
   const place = `${message.id}/areas`;
   const kept = adjustedAreas ?? areas;
   return (
-    <section aria-label="Scope">
+    <fieldset aria-label="Scope">
       <FoldToggle place={place}>
         Scope: {adjustedAreas && `${adjustedAreas.length} of `}
         {countAreas(areas.length)}
       </FoldToggle>
       {opened.has(place) && <ScopeAreaList messageId={message.id} areas={kept} plans={plans} />}
-    </section>
+    </fieldset>
   );
 }
 

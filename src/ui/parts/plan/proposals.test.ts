@@ -1,0 +1,68 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { applyStepProposals, hasChangedSince, type StepChangeProposal } from './proposals.ts';
+
+const step = (text: string): PlanStep => ({ type: 'action', text });
+const plan = (texts: string) => texts.split(' ').map(step);
+const knew = (texts: string, proposal: StepChangeProposal): StepChangeProposal => ({
+  ...proposal,
+  stepTexts: texts.split(' '),
+});
+const remove = (stepIndex: number) => ({ stepIndex, action: 'remove' }) as const;
+const add = (stepIndex: number, ...texts: string[]) =>
+  ({ stepIndex, action: 'add', newSteps: texts.map(step) }) as const;
+const update = (stepIndex: number, text: string) =>
+  ({ stepIndex, action: 'update', newStep: step(text) }) as const;
+
+const CASES: [what: string, now: string, StepChangeProposal, expected: string | undefined][] = [
+  [
+    'all kinds at once',
+    'A B C',
+    knew('A B C', { updates: [update(2, 'b'), remove(3), add(1, 'N')] }),
+    'N A b',
+  ],
+  [
+    'an added step stays where one is removed',
+    'A B C',
+    knew('A B C', { updates: [add(2, 'N'), remove(2)] }),
+    'A N C',
+  ],
+  ['an add beyond the end', 'A B', knew('A B', add(10, 'N', 'M')), 'A B N M'],
+  ['steps have come since', 'X A Y B', knew('A B', remove(2)), 'X A Y'],
+  ['steps have moved since', 'B A', knew('A B', update(1, 'a')), 'B a'],
+  ['the step is gone', 'A C', knew('A B C', remove(2)), undefined],
+  ['nobody can tell which of the equal steps was meant', 'A A B', knew('A B', remove(1)), undefined],
+  ['it says nothing of the texts', 'A B', remove(2), 'A'],
+];
+
+test.each(CASES)('a proposal changes the steps that it means: %s', (_what, now, proposal, expected) => {
+  expect(
+    applyStepProposals(plan(now), proposal)
+      ?.map(({ text }) => text)
+      .join(' '),
+  ).toBe(expected);
+});
+
+test('what the agent does not know of a step stays, and typed words go with the text that named them', () => {
+  const stored: PlanStep[] = [
+    { type: 'action', text: 'Type "Ann"', verbatimInput: 'Ann', fileAssets: [] },
+    { type: 'verify', text: 'Look', criteria: [{ check: 'It is there', basis: 'requirement' } as never] },
+  ];
+  const criteria = [{ check: 'It is there' }, { check: 'It is green' }];
+  const updates = [
+    { ...update(1, 'Type "Bob"') },
+    { stepIndex: 2, action: 'update' as const, newStep: { type: 'verify' as const, text: 'Look', criteria } },
+  ];
+  const proposal: StepChangeProposal = { updates, originalSteps: stored };
+  const changed = applyStepProposals(stored, proposal)!;
+  expect(changed).toEqual([
+    { type: 'action', text: 'Type "Bob"', fileAssets: [] },
+    {
+      type: 'verify',
+      text: 'Look',
+      criteria: [{ check: 'It is there', basis: 'requirement' }, { check: 'It is green' }],
+    },
+  ]);
+  expect(hasChangedSince(changed, proposal)).toBe(false);
+  expect(hasChangedSince(changed.slice(1), proposal)).toBe(true);
+});

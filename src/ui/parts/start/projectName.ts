@@ -1,0 +1,21 @@
+import { shownHost } from '../project/siteAddress.ts';
+import { SECOND_LEVEL_PUBLIC_SUFFIXES } from './targetHost.ts';
+
+/** Names a project after its site: "acme" for https://app.acme.co.uk. */
+export function projectNameFromUrl(url: string): string {
+  const host = shownHost(url).replace(/:\d+$/, '');
+  if (!host) return 'project';
+  if (host === 'localhost' || host === '[::1]' || /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) return 'localhost';
+  const labels = host.split('.');
+  const hasLongEnding = labels.length > 2 && SECOND_LEVEL_PUBLIC_SUFFIXES.has(labels.slice(-2).join('.'));
+  return labels.at(hasLongEnding ? -3 : -2) ?? host;
+}
+
+/** Adds a number if the name is taken; capitals make no difference. */
+export function uniqueProjectName(name: string, projects: readonly { name: string }[]): string {
+  const taken = new Set(projects.map(project => project.name.toLowerCase()));
+  if (!taken.has(name.toLowerCase())) return name;
+  let number = 2;
+  while (taken.has(`${name}-${number}`.toLowerCase())) number++;
+  return `${name}-${number}`;
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { ListRow, RowList } from '../../kit/ListRow.tsx';
+import { RunMark } from '../../parts/run/RunMark.tsx';
+import styles from './dashboard.module.css';
+import { type BrokenPlan, brokenPlans, type PlanHistory } from './dashboardModel.ts';
+import type { DashboardPaths } from './dashboardPaths.ts';
+import { count, momentInWords } from './dayWords.ts';
+
+/** So many leave room for the days below them. */
+const SHOWN_AT_FIRST = 5;
+
+interface BrokenPlansProps {
+  histories: readonly PlanHistory[];
+  now: number;
+  days: number;
+  paths: DashboardPaths;
+}
+
+/** The answer to what most people come for: which plans broke, when, and in which step. */
+export function BrokenPlans({ histories, now, days, paths }: BrokenPlansProps) {
+  const [showsAll, setShowsAll] = useState(false);
+  const broken = brokenPlans(histories);
+  const hasVerdict = histories.some(({ passRate }) => passRate !== undefined);
+  if (!hasVerdict) return null;
+  const shown = showsAll ? broken : broken.slice(0, SHOWN_AT_FIRST);
+  return (
+    <section aria-labelledby="broken-plans" className={styles.broken}>
+      <h2 id="broken-plans" className={styles.verdict}>
+        <span aria-hidden>
+          <RunMark mark={broken.length > 0 ? 'failed' : 'passed'} size={26} />
+        </span>
+        {broken.length === 0 && 'No test plan is broken'}
+        {broken.length === 1 && '1 test plan is broken'}
+        {broken.length > 1 && `${broken.length} test plans are broken`}
+      </h2>
+      {shown.length > 0 && (
+        <RowList ariaLabel="Broken test plans">
+          {shown.map(plan => (
+            <ListRow
+              key={plan.planId}
+              testId={`broken-plan-${plan.planId}`}
+              title={plan.title}
+              to={paths.run?.(plan.broken.newest.run)}
+              facts={[
+                <strong key="when">{whenItBroke(plan, now)}</strong>,
+                !plan.broken.lastPass && `no pass in the last ${days} days`,
+              ]}
+            >
+              {plan.broken.failedSteps[0] && (
+                <span className={styles.step}>{plan.broken.failedSteps[0]}</span>
+              )}
+            </ListRow>
+          ))}
+        </RowList>
+      )}
+      {shown.length < broken.length && (
+        <Button size="sm" variant="ghost" onClick={() => setShowsAll(true)}>
+          Show {count(broken.length - shown.length, 'more broken plan')}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+function whenItBroke({ broken: { since, lastPass } }: BrokenPlan, now: number): string {
+  const moment = momentInWords(since.run.createdAt, now);
+  return lastPass ? `Broke ${moment}` : `Fails since ${moment}`;
+}

@@ -1,0 +1,43 @@
+import { useMemo } from 'react';
+import { useNavigate, useParams } from 'react-router';
+import { usePlans } from '../../parts/plan/usePlans.ts';
+import { startNewChat } from '../../parts/project/projectChats.ts';
+import { useGoBack } from '../../parts/project/useGoBack.ts';
+import { useProjectRuns } from '../../parts/run/useRuns.ts';
+import { routePaths } from '../../routePaths.ts';
+import { DashboardView } from './DashboardView.tsx';
+import { dashboardPaths } from './dashboardPaths.ts';
+
+const MOST_RUNS = 500;
+
+/** How the plans of a project have fared. */
+export function DashboardPage() {
+  const { projectId = '' } = useParams();
+  const navigate = useNavigate();
+  const goBack = useGoBack(routePaths.projectAssistant(projectId));
+  const known = usePlans(projectId);
+  const { runs, asOf, failure, isLoading, reload } = useProjectRuns(projectId, MOST_RUNS);
+  const paths = useMemo(() => dashboardPaths(projectId), [projectId]);
+  const retry = () => {
+    reload();
+    known.reload();
+  };
+  const startChat = async () => {
+    if (await startNewChat(projectId)) await navigate(routePaths.projectAssistant(projectId));
+  };
+  return (
+    <DashboardView
+      key={projectId}
+      projectId={projectId}
+      plans={known.plans}
+      runs={runs}
+      now={asOf}
+      isTruncated={(runs?.length ?? 0) >= MOST_RUNS}
+      failure={isLoading ? undefined : (failure ?? known.failure)}
+      paths={paths}
+      onRetry={retry}
+      onBack={goBack}
+      onNewChat={() => void startChat()}
+    />
+  );
+}

@@ -1,0 +1,140 @@
+import {
+  appStore,
+  getPlatform,
+  type PlatformContextValue,
+  PlatformProvider,
+  saveIssueAction,
+  startPlatform,
+} from '@zorvanta/platform';
+import type { IssueRecord } from '@zorvanta/shared-types';
+import axe from 'axe-core';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../../kit/base.css';
+import { routePaths } from '../../routePaths.ts';
+import { AppRoutes } from '../../routes.tsx';
+
+const projectId = 'p1';
+let platform: PlatformContextValue;
+
+const issue = (id: string, fields: Partial<IssueRecord> = {}): IssueRecord => ({
+  id,
+  projectId,
+  status: 'confirmed',
+  title: `Issue ${id}`,
+  description: 'The login is gone',
+  severity: 'high',
+  category: 'ux',
+  confidence: 1,
+  reproSteps: [],
+  hasScreenshot: false,
+  url: '',
+  detectedAt: 1,
+  detectedInSessionId: 'chat',
+  createdAt: 1,
+  updatedAt: 1,
+  ...fields,
+});
+
+async function show(path: string) {
+  document.title = 'Zorvanta';
+  await page.viewport(1200, 800);
+  const router = createMemoryRouter(AppRoutes, { initialEntries: [path] });
+  await render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...platform}>
+        <RouterProvider router={router} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+  return router;
+}
+
+async function faults(): Promise<string[]> {
+  const fades = document.getAnimations().filter(motion => motion instanceof CSSTransition);
+  await Promise.allSettled(fades.map(fade => fade.finished));
+  const { violations } = await axe.run();
+  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
+}
+
+beforeAll(async () => {
+  platform = await startPlatform();
+});
+beforeEach(async () => {
+  for (const { id } of await getPlatform().data.issues.list()) await getPlatform().data.issues.delete(id);
+});
+afterEach(() => vi.restoreAllMocks());
+
+const main = page.getByRole('main');
+
+test('an issue is found by its title, resolved, opened again and deleted, by keyboard alone', async () => {
+  await appStore.set(saveIssueAction, issue('i1', { title: 'Login fails' }));
+  await appStore.set(saveIssueAction, issue('i2', { title: 'The cart is empty' }));
+  const router = await show(routePaths.issues(projectId));
+  await main.getByPlaceholder('Search issues...').click();
+  await userEvent.keyboard(' LOGIN ');
+  await expect.element(main.getByRole('link', { name: 'The cart is empty' })).not.toBeInTheDocument();
+  expect(await faults()).toEqual([]);
+  await userEvent.tab();
+  await userEvent.keyboard('{Enter}');
+
+  await expect.element(page.getByRole('heading', { name: /Login fails/ })).toBeVisible();
+  page.getByRole('button', { name: 'Issue actions' }).element().focus();
+  await userEvent.keyboard('{Enter}{Enter}');
+  await expect.poll(() => router.state.location.pathname).toBe(routePaths.issues(projectId));
+  await expect.element(main.getByRole('link', { name: 'Login fails' })).not.toBeInTheDocument();
+
+  await main.getByRole('link', { name: /View resolved issues/ }).click();
+  await main.getByRole('button', { name: 'Re-open' }).click();
+  await expect.element(main.getByText('No resolved issues')).toBeVisible();
+  expect(await faults()).toEqual([]);
+
+  await router.navigate(routePaths.issue(projectId, 'i1'));
+  await page.getByRole('button', { name: 'Issue actions' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(getPlatform().data.issues, 'delete').mockRejectedValueOnce(new Error('The disk is full'));
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await expect.element(dialog.getByText('The disk is full')).toBeVisible();
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => router.state.location.pathname).toBe(routePaths.issues(projectId));
+  expect((await getPlatform().data.issues.list()).map(({ id }) => id)).toEqual(['i2']);
+});
+
+test('an issue shows what the browser noticed, and is copied for a bug tracker', async () => {
+  const response = (status: number) => ({ method: 'GET', url: '/api', status, durationMs: 12 });
+  const events = { recentWrites: [201, 404, 500, 0].map(response), consoleErrors: [{ text: 'x is null' }] };
+  const evidence = { actions: [{ events }, {}] } as unknown as IssueRecord['evidence'];
+  const reproSteps = ['Open the shop', 'Sign in'];
+  await appStore.set(saveIssueAction, issue('i1', { evidence, reproSteps, url: 'https://shop.test' }));
+  await show(routePaths.issue(projectId, 'i1'));
+  await expect.element(page.getByText('Network responses (3)')).toBeVisible();
+  await expect.element(page.getByText(/across 2 actions/)).toBeVisible();
+  await expect.element(page.getByText('Failed requests')).not.toBeInTheDocument();
+  expect(await faults()).toEqual([]);
+
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await page.getByRole('button', { name: 'Copy steps' }).click();
+  await expect.element(page.getByRole('button', { name: 'Copied!' })).toBeVisible();
+  expect(write.mock.calls).toEqual([
+    [
+      'Issue: Issue i1\n\nDescription: The login is gone\n\nReproduction Steps:\n1. Open the shop\n2. Sign in\n\nURL: https://shop.test',
+    ],
+  ]);
+});
+
+test('a list that cannot be read says so, and keeps what is known', async () => {
+  await appStore.set(saveIssueAction, issue('i1'));
+  const list = vi.spyOn(getPlatform().data.issues, 'list').mockRejectedValue(new Error('locked'));
+  await show(routePaths.issues(projectId));
+  await expect.element(main.getByText(/could not be loaded/)).toBeVisible();
+  await expect.element(main.getByRole('link', { name: 'Issue i1' })).toBeVisible();
+  list.mockRestore();
+  await main.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(main.getByText(/could not be loaded/)).not.toBeInTheDocument();
+});

@@ -1,0 +1,39 @@
+import { ArrowLeft, ChevronDown } from 'lucide-react';
+import { useState } from 'react';
+import { useLocation } from 'react-router';
+import { QuietLink } from '../../parts/start/QuietLink.tsx';
+import { WelcomeForm } from '../../parts/start/WelcomeForm.tsx';
+import { FIXED_ROUTES } from '../../routePaths.ts';
+import { ProjectForm } from './ProjectForm.tsx';
+import styles from './projectEditor.module.css';
+
+/** For a further project: an address is enough, and everything else can be set as well. */
+export function ProjectEditorPage() {
+  // Comes from the start page, which was left for the sake of the form.
+  const { address } = (useLocation().state ?? {}) as { address?: string };
+  const [isOpen, setOpen] = useState(address !== undefined);
+  return (
+    <WelcomeForm address={address}>
+      {typed => (
+        <>
+          <div className={styles.ways}>
+            <QuietLink to={FIXED_ROUTES.HOME}>
+              <ArrowLeft size={14} />
+              All projects
+            </QuietLink>
+            <button
+              type="button"
+              className={styles.toggle}
+              aria-expanded={isOpen}
+              onClick={() => setOpen(!isOpen)}
+            >
+              Advanced config
+              <ChevronDown size={14} />
+            </button>
+          </div>
+          {isOpen && <ProjectForm initialAddress={typed} />}
+        </>
+      )}
+    </WelcomeForm>
+  );
+}

@@ -1,0 +1,77 @@
+import {
+  appStore,
+  chatRepo,
+  getPlatform,
+  PlatformProvider,
+  projectsAtom,
+  startPlatform,
+} from '@zorvanta/platform';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../../kit/base.css';
+import { ProjectEditorPage } from './ProjectEditorPage.tsx';
+
+const platform = await startPlatform();
+
+test('a project is created with everything that was entered, or not at all', async () => {
+  const { credentials, memory, projects } = getPlatform().data;
+  // Other tests keep their projects in the same database.
+  const findProject = async () => (await projects.list()).find(project => project.name === 'Lamps');
+  const other = { id: 'other', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  appStore.set(projectsAtom, [other]);
+  const router = createMemoryRouter(
+    [
+      { path: '/projects/new', element: <ProjectEditorPage /> },
+      { path: '*', element: 'The chat' },
+    ],
+    { initialEntries: ['/projects/new'] },
+  );
+  await render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...platform}>
+        <RouterProvider router={router} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+  const create = page.getByRole('button', { name: 'Create project' });
+  await userEvent.type(page.getByRole('textbox'), 'lamps.example.com');
+  await page.getByRole('button', { name: 'Advanced config' }).click();
+  await expect.element(page.getByLabelText('Default URL')).toHaveValue('lamps.example.com');
+  const name = page.getByLabelText('Project name');
+  await userEvent.fill(name, ' shop ');
+  await create.click();
+  await expect
+    .element(page.getByText('A project with this name already exists', { exact: false }))
+    .toBeVisible();
+
+  await userEvent.fill(name, 'Lamps');
+  await page.getByRole('button', { name: 'Credentials (optional)' }).click();
+  // Never added to the list, and meant all the same.
+  await userEvent.fill(page.getByLabelText('Name/username/email'), 'anna');
+  await userEvent.fill(page.getByLabelText('Secret value'), 'secret');
+  await page.getByRole('button', { name: 'Project knowledge (optional)' }).click();
+  await userEvent.fill(page.getByLabelText('Knowledge'), 'Sign in at /account');
+  const upsert = vi.spyOn(memory, 'upsert');
+  upsert.mockRejectedValue(new Error('The disk is full'));
+  await create.click();
+  await expect.element(page.getByText('The disk is full', { exact: false })).toBeVisible();
+  expect(appStore.get(projectsAtom)).toEqual([other]);
+  expect(await findProject()).toBeUndefined();
+  upsert.mockRestore();
+
+  await create.click();
+  await expect.element(page.getByText('The chat')).toBeVisible();
+  const project = await findProject();
+  const projectId = project!.id;
+  expect(router.state.location.pathname).toBe(`/projects/${projectId}/v2`);
+  expect(project).toMatchObject({ name: 'Lamps', defaultUrl: 'https://lamps.example.com' });
+  expect((await credentials.list({ projectId })).map(({ name }) => name)).toEqual(['anna']);
+  const notes = (await memory.list({ projectId })).map(({ text }) => text);
+  expect(notes.sort()).toEqual(['Sign in at /account', 'Stored credential available: anna']);
+  const chats = await chatRepo.listSessions(projectId);
+  expect(chats.map(({ kind, config }) => [kind, config.layoutPreset])).toEqual([['main', 'big_laptop']]);
+});

@@ -1,0 +1,223 @@
+import {
+  appStore,
+  chatRepo,
+  defaultProjectSessionConfig,
+  type PlatformContextValue,
+  PlatformProvider,
+  projectByIdAtom,
+  projectFilesAtom,
+  setWebClient,
+  startPlatform,
+  upsertProjectAction,
+} from '@zorvanta/platform';
+import { COMMAND_LINE_TOOL } from '@zorvanta/shared/settings';
+import type { MobileConfig } from '@zorvanta/shared-types';
+import axe from 'axe-core';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { FakeWebService, json } from '../../../../packages/platform/src/local/cloud/webService.fixture.ts';
+import '../../kit/base.css';
+import { routePaths } from '../../routePaths.ts';
+import { AppRoutes } from '../../routes.tsx';
+
+let platform: PlatformContextValue;
+const project = { id: 'p1', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  document.title = 'Zorvanta';
+});
+beforeEach(async () => {
+  await page.viewport(1200, 800);
+  await appStore.set(upsertProjectAction, project);
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  setWebClient(undefined);
+  COMMAND_LINE_TOOL.packageName = '';
+});
+
+async function show() {
+  const router = createMemoryRouter(AppRoutes, { initialEntries: [routePaths.projectSettings('p1')] });
+  const screen = await render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...platform}>
+        <RouterProvider router={router} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+  await expect.element(page.getByRole('heading', { name: 'Project settings' })).toBeVisible();
+  return screen;
+}
+
+const main = page.getByRole('main');
+const button = (name: string) => main.getByRole('button', { name });
+const section = (name: string) => main.getByRole('heading', { name, level: 2 });
+
+async function faults(): Promise<string[]> {
+  const { violations } = await axe.run();
+  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
+}
+
+test('only a web service brings what a team shares, and a member sees what is open to them', async () => {
+  const shared = ['Organization', 'Files', 'CLI Service Keys'];
+  const local = await show();
+  await expect.element(section('Danger zone')).toBeVisible();
+  for (const name of shared) await expect.element(section(name)).not.toBeInTheDocument();
+
+  await local.unmount();
+  setWebClient(new FakeWebService());
+  COMMAND_LINE_TOOL.packageName = 'zorvanta';
+  await show();
+  for (const name of shared) await expect.element(section(name)).toBeVisible();
+
+  await appStore.set(upsertProjectAction, { ...project, isOwner: false, sharedVia: 'org' });
+  await expect.element(section('Shared with you')).toBeVisible();
+  for (const name of [...shared, 'Project', 'Agent settings', 'Project memory', 'Danger zone'])
+    await expect.element(section(name)).not.toBeInTheDocument();
+});
+
+test('what cannot be saved stays as typed, and a password in the address goes to the host alone', async () => {
+  await appStore.set(upsertProjectAction, { ...project, id: 'p2', name: 'Bank' });
+  await show();
+  await userEvent.fill(main.getByLabelText('Name'), 'bank');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('A project with this name already exists')).toBeVisible();
+  await expect.element(main.getByLabelText('Name')).toHaveValue('bank');
+  await userEvent.fill(main.getByLabelText('Max actions per turn'), '-0');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('Max actions must be a number >= 1')).toBeVisible();
+  await userEvent.fill(main.getByLabelText('Default URL'), '"shop.test"');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByLabelText('Default URL')).toHaveValue('https://shop.test');
+
+  const setSiteSignIn = vi.fn(async () => {});
+  vi.stubGlobal('desktopAPI', { secrets: { setSiteSignIn } });
+  await userEvent.fill(main.getByLabelText('Default URL'), 'https://anna:secret@staging.shop.test/start');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByLabelText('Default URL')).toHaveValue('https://staging.shop.test/start');
+  const signIn = { origin: 'https://staging.shop.test', username: 'anna', password: 'secret' };
+  expect(setSiteSignIn).toHaveBeenCalledWith('p1', signIn);
+});
+
+test('a mobile project has its device and app in place of a browser, and every chat follows them', async () => {
+  await show();
+  const mobileConfig: MobileConfig = {
+    platform: 'ios',
+    simulatorUdid: 'of another Mac',
+    simulatorName: 'iPad',
+  };
+  const chat = await chatRepo.createSession('p1', await defaultProjectSessionConfig('p1'));
+  const simulators = ['iPhone', 'iPad'].map(name => ({
+    udid: `${name} here`,
+    name,
+    state: 'Booted',
+    runtime: '26',
+  }));
+  vi.stubGlobal('desktopAPI', { device: { listSimulators: async () => simulators } });
+  await appStore.set(upsertProjectAction, { ...project, targetType: 'mobile', mobileConfig });
+  await expect.element(main.getByLabelText('Simulator')).toHaveTextContent('iPad (26) - Booted');
+  await expect.element(main.getByText('Screen resolution')).not.toBeInTheDocument();
+  expect(await faults()).toEqual([]);
+
+  await main.getByLabelText('Agent mode').click();
+  await page.getByRole('option', { name: 'Vision + Elements' }).click();
+  await main.getByTestId('assistant-settings-save').click();
+  await expect.element(main.getByText(/^Settings saved/)).toBeVisible();
+  await userEvent.fill(main.getByLabelText('App identifier'), 'com.example.shop');
+  await button('Save mobile config').click();
+  const saved = {
+    platform: 'ios',
+    deviceMode: 'simulator',
+    simulatorUdid: 'iPad here',
+    simulatorName: 'iPad',
+    appIdentifier: 'com.example.shop',
+    mobileAgentMode: 'vision_elements',
+  };
+  await expect
+    .poll(async () => (await chatRepo.getSession(chat.id))?.config)
+    .toMatchObject({ platform: 'mobile', mobileConfig: saved });
+  expect(appStore.get(projectByIdAtom)('p1')?.mobileConfig).toMatchObject(saved);
+});
+
+test('a file whose name is taken is uploaded under another one, and the others do not wait for it', async () => {
+  const service = new FakeWebService();
+  const names: unknown[] = [];
+  service.answer = ({ method, path, body }) => {
+    if (!path.endsWith('/files')) return json({});
+    if (method === 'GET') return json({ files: [] });
+    names.push(body?.name);
+    return body?.name === 'cv.pdf'
+      ? json({ error: 'Name taken', suggestedName: 'cv (2).pdf' }, 409)
+      : json({ file: {} });
+  };
+  setWebClient(service);
+  appStore.set(projectFilesAtom, {});
+  await show();
+  await button('Files').click();
+  const files = ['cv.pdf', 'photo.png'].map(name => new File(['x'], name));
+  await userEvent.upload(main.getByTestId('project-files-add-input'), files);
+  await button('Upload as cv (2).pdf').click();
+  await expect.poll(() => names).toEqual(['cv.pdf', 'photo.png', 'cv (2).pdf']);
+  expect(await faults()).toEqual([]);
+});
+
+test('a team account goes to the service alone, and a failure is told where it was saved', async () => {
+  const service = new FakeWebService();
+  const account = { id: 'a1', name: 'admin', login: 'anna', slot: 0, busy: true };
+  let isRefused = true;
+  service.answer = ({ method, path }) => {
+    if (!path.includes('credential-pool')) return json({});
+    if (method === 'PUT' && isRefused) return json({ error: 'The role is full' }, 400);
+    return json({ items: [account], canAdminister: true });
+  };
+  setWebClient(service);
+  await show();
+  await expect.element(main.getByText(/team · 1 account · 1 in use/)).toBeVisible();
+  await main.getByText('Whole team').click();
+  await userEvent.fill(main.getByLabelText('Login'), 'ben');
+  await userEvent.fill(main.getByLabelText('Password'), ' secret ');
+  await userEvent.fill(main.getByLabelText('Role'), 'admin');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('The role is full')).toBeVisible();
+  isRefused = false;
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('Added to "admin"')).toBeVisible();
+  const puts = service.requests.filter(({ method }) => method === 'PUT');
+  expect(puts.map(({ body }) => body)).toEqual(
+    Array(2).fill({ name: 'admin', login: 'ben', secret: ' secret ' }),
+  );
+  expect(await platform.service.data.credentials.list({ projectId: 'p1' })).toEqual([]);
+});
+
+test('a new service key is shown once, with a command, and can be revoked', async () => {
+  const service = new FakeWebService();
+  let items: unknown[] = [];
+  service.answer = ({ method, path }) => {
+    if (!path.startsWith('/api/service-keys')) return json({});
+    if (method === 'POST') {
+      items = [{ id: 'k1', name: 'CI', orgOwned: false, createdAt: 1 }];
+      return json({ key: 'zsk_1' });
+    }
+    if (method === 'DELETE') items = [];
+    return json({ items, canMintOrgKey: false });
+  };
+  setWebClient(service);
+  COMMAND_LINE_TOOL.packageName = 'zorvanta';
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await show();
+  await button('CLI Service Keys').click();
+  await userEvent.fill(main.getByLabelText('Key name'), 'CI');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('zsk_1')).toBeVisible();
+  await expect.element(main.getByText(/Last used never/)).toBeVisible();
+  await button('Done').click();
+  await expect.element(main.getByText('zsk_1')).not.toBeInTheDocument();
+  await button('Revoke CI').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).click();
+  await expect.element(main.getByText(/Last used never/)).not.toBeInTheDocument();
+});

@@ -1,0 +1,216 @@
+import {
+  canRunPlans,
+  getWebClient,
+  llmKeyMissingAtom,
+  runPhaseAtom,
+  startPlanRun,
+  useMediaQuery,
+} from '@zorvanta/platform';
+import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { Play } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { Link, useNavigate } from 'react-router';
+import { Button } from '../../kit/Button.tsx';
+import { PageHeader } from '../../kit/PageHeader.tsx';
+import { TabPanel, Tabs } from '../../kit/Tabs.tsx';
+import { TIME } from '../../kit/times.ts';
+import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
+import { useAuth } from '../../parts/account/useAuth.ts';
+import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
+import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
+import { useGoBack } from '../../parts/project/useGoBack.ts';
+import { RunMark } from '../../parts/run/RunMark.tsx';
+import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
+import { RunSteps } from '../../parts/run/RunSteps.tsx';
+import { RunTranscript } from '../../parts/run/RunTranscript.tsx';
+import { ranByTeammateBadge, runCredentialRoleLabel, runOriginBadge } from '../../parts/run/runBadges.ts';
+import type { RunPage } from '../../parts/run/runContext.ts';
+import { formatDuration } from '../../parts/run/runTimes.ts';
+import { runVideosOf } from '../../parts/run/runVideos.ts';
+import { routePaths } from '../../routePaths.ts';
+import styles from './runs.module.css';
+
+/** Steps and transcript side by side need this much, beside the sidebar. */
+const WIDE = '(min-width: 1160px)';
+
+interface RunViewProps {
+  run: TestPlanV2Run;
+  /** What was said and done in it. */
+  messages: readonly ChatMessage[];
+  isLost?: boolean;
+  title: string;
+  /** Absent when it was deleted, or is not known yet. */
+  plan?: TestPlanRecord;
+}
+
+/** What came of a run, why, and all that its agent did. */
+export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
+  const { projectId, testPlanId, sessionId, stepResults } = run;
+  const goBack = useGoBack(routePaths.testPlanHistory(projectId, testPlanId));
+  const isWide = useMediaQuery(WIDE);
+  const [tab, setTab] = useState<'steps' | 'transcript'>('steps');
+  const shown = useMemo(() => resolveDisplayedSteps(plan?.steps, stepResults), [plan, stepResults]);
+  const recorded = useMemo(() => runVideosOf(title), [title]);
+  const { openedVideo, videos, openVideo } = useAgentVideos(projectId, sessionId, messages, recorded);
+  const videoId = messages.find(({ id }) => videos[id] === 'recorded')?.id;
+  const page = useMemo<RunPage>(
+    () => ({ steps: shown.steps, stepResultsOf: () => stepResults }),
+    [shown, stepResults],
+  );
+
+  const steps = (
+    <>
+      <Verdict run={run} isLost={isLost} canRetry={plan !== undefined} />
+      <Facts run={run} messages={messages} onWatch={videoId && (() => openVideo(videoId))} />
+      <section aria-labelledby="run-steps">
+        <h2 id="run-steps" className={styles.heading}>
+          Steps <span className={styles.quiet}>{shown.steps.length}</span>
+        </h2>
+        {shown.synthesized ? (
+          <p className={styles.note} data-testid="run-steps-synthesized">
+            The run stopped early — the marks show how far it got, no step was graded
+          </p>
+        ) : (
+          shown.asExecuted && (
+            <p className={styles.note} data-testid="run-steps-as-executed">
+              As executed in this run
+            </p>
+          )
+        )}
+        <RunSteps steps={shown.steps} projectId={projectId} stepResults={stepResults} messages={messages} />
+      </section>
+    </>
+  );
+  const transcript = (
+    <section aria-label="Transcript" className={styles.transcript}>
+      <RunTranscript
+        projectId={projectId}
+        sessionId={sessionId}
+        messages={messages}
+        page={page}
+        videos={videos}
+        openVideo={openVideo}
+        emptyState={<p className={styles.empty}>No messages for this run.</p>}
+      />
+    </section>
+  );
+  const header = <PageHeader className={styles.header} title={title} divider={false} onBack={goBack} />;
+  return (
+    <div data-testid="run-detail" className={isWide ? styles.wide : styles.tabbed}>
+      {openedVideo}
+      {isWide ? (
+        <>
+          <div className={styles.main}>
+            <div className="page-col">
+              {header}
+              {steps}
+            </div>
+          </div>
+          {transcript}
+        </>
+      ) : (
+        <>
+          <div className="page-col">{header}</div>
+          <Tabs
+            ariaLabel="Run"
+            className={styles.tabs}
+            value={tab}
+            onChange={setTab}
+            tabs={[
+              { value: 'steps', label: 'Result' },
+              { value: 'transcript', label: 'Transcript' },
+            ]}
+          >
+            <TabPanel value="steps">
+              <div className="page-col">{steps}</div>
+            </TabPanel>
+            <TabPanel value="transcript">{transcript}</TabPanel>
+          </Tabs>
+        </>
+      )}
+    </div>
+  );
+}
+
+function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boolean; canRetry: boolean }) {
+  const navigate = useNavigate();
+  const { mark, title, text } = useRunOutcome(run, isLost);
+  const needsKey = useAtomValue(llmKeyMissingAtom);
+  const phase = useAtomValue(runPhaseAtom)[run.testPlanId] ?? 'idle';
+  // Another run would end the one that goes on, or take the plan out of its batch.
+  const isFree = phase === 'idle' || phase === 'completed';
+  const isOver = mark !== 'running' && mark !== 'passed';
+  const retry = () => {
+    void startPlanRun(run.testPlanId);
+    navigate(routePaths.testPlan(run.projectId, run.testPlanId));
+  };
+  return (
+    <div className={styles.verdict} data-testid="run-verdict">
+      <h2 className={styles.outcome} data-mark={mark}>
+        <span aria-hidden>
+          <RunMark mark={mark} size={28} />
+        </span>
+        {title}
+      </h2>
+      {text && <p className={styles.reason}>{text}</p>}
+      {isOver &&
+        canRetry &&
+        isFree &&
+        canRunPlans() &&
+        (needsKey ? (
+          <SetupAccess projectId={run.projectId} />
+        ) : (
+          <Button size="sm" icon={<Play size={14} />} onClick={retry}>
+            Re-run test plan
+          </Button>
+        ))}
+    </div>
+  );
+}
+
+interface FactsProps {
+  run: TestPlanV2Run;
+  messages: readonly ChatMessage[];
+  /** Absent when it was not recorded. */
+  onWatch?: false | '' | (() => void);
+}
+
+function Facts({ run, messages, onWatch }: FactsProps) {
+  const { id, projectId, createdAt, endedAt, batchRunId } = run;
+  const { user } = useAuth();
+  const origin = runOriginBadge(run.origin);
+  const teammate = ranByTeammateBadge(run.ranBy, user?.id);
+  const account = runCredentialRoleLabel(messages, id);
+  return (
+    <p className={styles.facts}>
+      <span>{TIME.format(createdAt)}</span>
+      {endedAt && <span>took {formatDuration(endedAt - createdAt)}</span>}
+      {account && <span data-testid="run-credential-role">{account}</span>}
+      {origin && (
+        <span title={origin.title} data-testid="run-origin">
+          {origin.label}
+        </span>
+      )}
+      {teammate && (
+        <span title={teammate.title} data-testid="run-ran-by">
+          {teammate.label}
+        </span>
+      )}
+      {batchRunId && getWebClient() && (
+        <Link
+          to={routePaths.batchRun(projectId, batchRunId)}
+          title="Open the batch this run belongs to"
+          data-testid="run-batch-link"
+        >
+          Part of batch
+        </Link>
+      )}
+      {onWatch && (
+        <button type="button" className={styles.link} onClick={onWatch}>
+          Watch the recording
+        </button>
+      )}
+    </p>
+  );
+}

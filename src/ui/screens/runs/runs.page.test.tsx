@@ -1,0 +1,116 @@
+import {
+  appStore,
+  createTestPlanAction,
+  getPlatform,
+  llmAccessAtom,
+  PlatformProvider,
+  setRunPhase,
+  startPlatform,
+  upsertProjectAction,
+} from '@zorvanta/platform';
+import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
+import axe from 'axe-core';
+import { Provider as StoreProvider } from 'jotai';
+import { createMemoryRouter, RouterProvider } from 'react-router';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { installReplayRunners } from '../../../../tests/stand/replay/replayRunner.ts';
+import '../../kit/base.css';
+import { routePaths } from '../../routePaths.ts';
+import { AppRoutes } from '../../routes.tsx';
+import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
+
+const projectId = 'p1';
+const HOUR = 3_600_000;
+const steps: PlanStep[] = ['Open the cart', 'The total is right'].map(text => ({ text, type: 'action' }));
+
+async function expectAccessible() {
+  const { violations } = await axe.run();
+  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+}
+
+test('the history tells where a plan broke, and each run gives its reason and what its agent did', async () => {
+  await page.viewport(1440, 900);
+  installReplayRunners({ stepMs: 50 });
+  const services = await startPlatform();
+  const now = Date.now();
+  const project = {
+    id: projectId,
+    name: 'Shop',
+    defaultUrl: 'https://shop.test',
+    createdAt: now,
+    updatedAt: now,
+  };
+  await appStore.set(upsertProjectAction, project);
+  const { id: testPlanId } = await appStore.set(createTestPlanAction, {
+    projectId,
+    title: 'Checkout',
+    steps,
+  });
+  const add = (id: string, age: number, fields: Partial<TestPlanV2Run>) =>
+    sampleRun({ id, projectId, testPlanId, createdAt: now - age * HOUR, ...fields });
+  const message = { id: 'm', sessionId: '', role: 'model' as const, text: 'I looked into the cart.' };
+  await getPlatform().data.testPlanRuns.bulkUpsert([
+    add('passed', 5, { stepResults: sampleResults(steps) }),
+    add('failed', 4, {
+      status: 'failed',
+      stepResults: sampleResults(steps, 'failed', 'The page shows "0 euros".'),
+      messages: [{ ...message, timestamp: now }],
+      endedAt: now - 4 * HOUR + 75_000,
+    }),
+    add('retried', 3, { status: 'failed', supersededByRunId: 'refused' }),
+    add('refused', 2, { status: 'error', errorMessage: 'The key was refused.' }),
+    // Its window is gone, and nobody has said so in its record.
+    add('lost', 1, { status: 'running' }),
+  ]);
+  const router = createMemoryRouter(AppRoutes, {
+    initialEntries: [routePaths.testPlanHistory(projectId, testPlanId)],
+  });
+  await render(
+    <StoreProvider store={appStore}>
+      <PlatformProvider {...services}>
+        <RouterProvider router={router} />
+      </PlatformProvider>
+    </StoreProvider>,
+  );
+
+  const row = (id: string) => page.getByTestId(`run-${id}`);
+  const expectTold = (id: string, words: string) =>
+    expect.element(row(id).getByText(words, { exact: false })).toBeVisible();
+  await expectTold('lost', 'Run ended unexpectedly');
+  await expectTold('refused', 'The key was refused.');
+  await expectTold('retried', 'RETRIED');
+  await expectTold('failed', 'Newly failing: The total is right');
+  await expectTold('failed', 'took 1m 15s');
+  await expectAccessible();
+
+  await userEvent.click(row('failed').getByRole('link'));
+  await expect.element(page.getByRole('heading', { name: 'Test failed' })).toBeVisible();
+  await expect.element(page.getByText('The page shows "0 euros".')).toBeVisible();
+  await expect.element(page.getByText('I looked into the cart.')).toBeVisible();
+  await expectAccessible();
+
+  // A run needs a key, and must not push aside the one that goes on or waits.
+  const again = page.getByRole('button', { name: 'Re-run test plan' });
+  const setKey = (hasKey: boolean) =>
+    appStore.set(llmAccessAtom, access => ({ ...access, initialized: true, hasKey }));
+  setKey(false);
+  await expect.element(page.getByRole('button', { name: 'Setup Access' })).toBeVisible();
+  setKey(true);
+  await expect.element(again).toBeVisible();
+  setRunPhase(testPlanId, 'starting');
+  await expect.element(again).not.toBeInTheDocument();
+  setRunPhase(testPlanId, 'idle');
+  await expect.element(again).toBeVisible();
+
+  const read = vi.spyOn(getPlatform().data.testPlanRuns, 'get').mockRejectedValueOnce(new Error('No disk'));
+  await router.navigate(routePaths.testPlanRunDetail(projectId, testPlanId, 'passed'));
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(page.getByRole('heading', { name: 'Test passed' })).toBeVisible();
+  read.mockRestore();
+
+  await router.navigate(routePaths.testPlanRunDetail(projectId, testPlanId, 'nothing'));
+  await userEvent.click(page.getByRole('button', { name: 'Back to history' }));
+  await expect.element(row('passed')).toBeVisible();
+});

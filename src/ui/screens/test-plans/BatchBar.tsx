@@ -1,0 +1,80 @@
+import {
+  type ActiveBatchRun,
+  appStore,
+  batchMemoryAtom,
+  batchRunAtom,
+  isBatchEntryDone,
+  stopBatch,
+} from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
+import { useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import styles from './BatchBar.module.css';
+
+/** How far the project's batch is, or how it went. It lies above the page, so that the list stays where it is. */
+export function BatchBar({ projectId }: { projectId: string }) {
+  const batch = useAtomValue(batchRunAtom);
+  const isShown = batch?.projectId === projectId && batch.status !== 'cancelled';
+  return (
+    <div className={styles.place}>
+      {isShown && (batch.status === 'running' ? <Running batch={batch} /> : <Ended batch={batch} />)}
+    </div>
+  );
+}
+
+function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
+  const memory = Object.entries(useAtomValue(batchMemoryAtom));
+  const [isStopping, setIsStopping] = useState(false);
+  return (
+    <div className={styles.bar}>
+      <Spinner size={16} />
+      <p className={styles.words}>
+        Running process{' '}
+        <span className={styles.count}>
+          {entries.filter(isBatchEntryDone).length}/{entries.length} done
+        </span>
+      </p>
+      <Button
+        size="sm"
+        loading={isStopping}
+        data-testid="batch-stop-btn"
+        onClick={() => {
+          setIsStopping(true);
+          void stopBatch();
+        }}
+      >
+        {isStopping ? 'Stopping' : 'Stop'}
+      </Button>
+      {memory.length > 0 && (
+        <details className={styles.memory}>
+          <summary>Shared memory ({memory.length})</summary>
+          <dl>
+            {memory.map(([key, value]) => (
+              <div key={key}>
+                <dt>{key}:</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+        </details>
+      )}
+    </div>
+  );
+}
+
+function Ended({ batch: { entries } }: { batch: ActiveBatchRun }) {
+  const count = (...statuses: string[]) => entries.filter(({ status }) => statuses.includes(status)).length;
+  const [passed, failed] = [count('passed'), count('failed')];
+  const others = entries.length - passed - failed;
+  return (
+    <div className={styles.bar}>
+      <p role="status" className={styles.words}>
+        Batch complete: {passed} passed, {failed} failed{others > 0 && `, ${others} other`}
+      </p>
+      <Button size="sm" onClick={() => appStore.set(batchRunAtom, null)}>
+        Dismiss
+      </Button>
+    </div>
+  );
+}

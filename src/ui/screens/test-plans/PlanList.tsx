@@ -1,0 +1,160 @@
+import {
+  batchParallelModeAtom,
+  batchRunAtom,
+  canRunPlans,
+  labelsAtom,
+  llmKeyMissingAtom,
+  startBatch,
+  type TestPlanFilter,
+  testPlanListFilterAtom,
+  testPlanManualOrderAtom,
+  visibleTestPlansAtom,
+} from '@zorvanta/platform';
+import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import { useAtom, useAtomValue } from 'jotai';
+import { Tag, X } from 'lucide-react';
+import { useDeferredValue, useState } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import { Input } from '../../kit/Input.tsx';
+import { LabelChip } from '../../kit/LabelChip.tsx';
+import { RowList } from '../../kit/ListRow.tsx';
+import { PageHeader } from '../../kit/PageHeader.tsx';
+import { RunAllSplitButton } from '../../kit/RunAllSplitButton.tsx';
+import { SortableList } from '../../kit/SortableList.tsx';
+import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
+import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
+import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
+import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
+import { movePlan } from '../../parts/plan/movePlan.ts';
+import { planStandingsAtom } from '../../parts/run/planStandings.ts';
+import { BatchBar } from './BatchBar.tsx';
+import { PlanRow } from './PlanRow.tsx';
+import styles from './TestPlansPage.module.css';
+
+const NO_LABELS: LabelRecord[] = [];
+
+const FIRST_DRAWN = 30;
+
+interface PlanListProps {
+  projectId: string;
+  plans: readonly TestPlanRecord[];
+  onBack?: () => void;
+}
+
+export function PlanList({ projectId, plans, onBack }: PlanListProps) {
+  const [filter, setFilter] = useAtom(testPlanListFilterAtom(projectId));
+  const shown = useAtomValue(visibleTestPlansAtom(projectId));
+  // Typing goes before the list, and the first window full of plans before hundreds of others.
+  const drawn = useDeferredValue(shown, shown.slice(0, FIRST_DRAWN));
+  const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
+  const standings = useAtomValue(planStandingsAtom);
+  const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
+  const [toDelete, setToDelete] = useState<TestPlanRecord>();
+  const isFiltered = filter.search.trim() !== '' || filter.labelIds.length > 0;
+  const count = shown.length < plans.length ? `${shown.length} of ${plans.length}` : `${shown.length}`;
+  return (
+    <>
+      <PageHeader title="Test plans" divider={false} onBack={onBack}>
+        <RunFromCli projectId={projectId} />
+        <RunShown projectId={projectId} planIds={shown.map(({ id }) => id)} label={`Run (${count})`} />
+      </PageHeader>
+      <div className={styles.search}>
+        <Input
+          type="search"
+          aria-label="Search test plans"
+          placeholder="Search test plans..."
+          value={filter.search}
+          onChange={({ target }) => setFilter({ ...filter, search: target.value })}
+        />
+        <LabelPicker
+          isFilter
+          projectId={projectId}
+          selectedLabelIds={filter.labelIds}
+          onChange={labelIds => setFilter({ ...filter, labelIds })}
+          trigger={
+            <Button icon={<Tag size={14} />} data-testid="labels-filter">
+              {filter.labelIds.length > 0 ? `Labels (${filter.labelIds.length})` : 'Labels'}
+            </Button>
+          }
+        />
+      </div>
+      {isFiltered && <FilterChips filter={filter} labels={labels} onChange={setFilter} />}
+      <p role="status" className={isFiltered ? styles.quiet : 'visually-hidden'}>
+        {isFiltered && (shown.length > 0 ? `${count} plans` : 'No test plans match the current filters.')}
+      </p>
+      <SortableList disabled={!canSort} onMove={(from, to) => movePlan(projectId, shown, from, to)}>
+        <RowList ariaLabel="Test plans">
+          {drawn.map(plan => (
+            <PlanRow
+              key={plan.id}
+              plan={plan}
+              labels={labels}
+              standing={standings.get(plan.id)}
+              onDelete={setToDelete}
+            />
+          ))}
+        </RowList>
+      </SortableList>
+      {canSort && shown.length > 1 && (
+        <p className={styles.quiet}>Drag a plan to its place, or press Alt with ↑ or ↓ on it.</p>
+      )}
+      <BatchBar projectId={projectId} />
+      {toDelete && <DeletePlan plan={toDelete} onClose={() => setToDelete(undefined)} />}
+    </>
+  );
+}
+
+interface RunShownProps {
+  projectId: string;
+  planIds: readonly string[];
+  label: string;
+}
+
+function RunShown({ projectId, planIds, label }: RunShownProps) {
+  const [isParallel, setIsParallel] = useAtom(batchParallelModeAtom);
+  const isRunning = useAtomValue(batchRunAtom)?.status === 'running';
+  const needsKey = useAtomValue(llmKeyMissingAtom);
+  if (!canRunPlans()) return null;
+  if (needsKey && !isRunning) return <SetupAccess projectId={projectId} />;
+  const mode = isParallel ? 'parallel' : 'sequential';
+  return (
+    <RunAllSplitButton
+      label={isRunning ? 'Running...' : label}
+      mode={mode}
+      onModeChange={next => setIsParallel(next === 'parallel')}
+      onRun={() => startBatch(projectId, planIds, mode)}
+      disabled={isRunning || planIds.length === 0}
+    />
+  );
+}
+
+interface FilterChipsProps {
+  filter: TestPlanFilter;
+  labels: readonly LabelRecord[];
+  onChange: (filter: TestPlanFilter) => void;
+}
+
+function FilterChips({ filter, labels, onChange }: FilterChipsProps) {
+  const search = filter.search.trim();
+  const without = (id: string) => ({ ...filter, labelIds: filter.labelIds.filter(each => each !== id) });
+  return (
+    <div className={styles.chips}>
+      {search && (
+        <span className={styles.chip}>
+          <span>“{search}”</span>
+          <button type="button" title="Remove the search" onClick={() => onChange({ ...filter, search: '' })}>
+            <X size={12} />
+          </button>
+        </span>
+      )}
+      {labels
+        .filter(({ id }) => filter.labelIds.includes(id))
+        .map(label => (
+          <LabelChip key={label.id} label={label} size="md" onRemove={() => onChange(without(label.id))} />
+        ))}
+      <Button size="sm" variant="ghost" onClick={() => onChange({ search: '', labelIds: [] })}>
+        Clear filters
+      </Button>
+    </div>
+  );
+}

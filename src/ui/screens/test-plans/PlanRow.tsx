@@ -1,0 +1,67 @@
+import { appStore, changeTestPlanAction, hostFailureText, showToast } from '@zorvanta/platform';
+import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import { Trash2 } from 'lucide-react';
+import { memo } from 'react';
+import { IconButton } from '../../kit/Button.tsx';
+import { LabelChip } from '../../kit/LabelChip.tsx';
+import { ListRow } from '../../kit/ListRow.tsx';
+import { DATE } from '../../kit/times.ts';
+import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
+import { type PlanStanding, STANDING_WORDS } from '../../parts/run/planStandings.ts';
+import { StandingMark } from '../../parts/run/StandingMark.tsx';
+import { routePaths } from '../../routePaths.ts';
+import styles from './TestPlansPage.module.css';
+
+interface PlanRowProps {
+  plan: TestPlanRecord;
+  /** Of the project. */
+  labels: readonly LabelRecord[];
+  standing?: PlanStanding;
+  onDelete: (plan: TestPlanRecord) => void;
+}
+
+/** So many can be told apart beside each other. */
+const MAX_LABELS = 3;
+
+export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete }: PlanRowProps) {
+  const { id, projectId, title, steps, labels: labelIds = [], updatedAt } = plan;
+  const own = labels.filter(label => labelIds.includes(label.id));
+  const setLabels = async (next: string[]) => {
+    try {
+      const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, labels: next });
+      await appStore.set(changeTestPlanAction, { testPlanId: id, edit });
+    } catch (error) {
+      showToast(appStore, `Couldn't change the labels: ${hostFailureText(error)}`, { kind: 'error' });
+    }
+  };
+  return (
+    <ListRow
+      mark={standing ? <StandingMark status={standing.status} /> : <span className={styles.dot} />}
+      title={title}
+      to={routePaths.testPlan(projectId, id)}
+      facts={[
+        own.length > 0 && (
+          <span key="labels" className={styles.labels}>
+            {own.slice(0, MAX_LABELS).map(label => (
+              <LabelChip key={label.id} label={label} />
+            ))}
+            {own.length > MAX_LABELS && `+${own.length - MAX_LABELS} more`}
+          </span>
+        ),
+        `${steps.length} ${steps.length === 1 ? 'step' : 'steps'}`,
+        standing ? <Standing key="standing" {...standing} /> : `Updated ${DATE.format(updatedAt)}`,
+      ]}
+      tools={
+        <>
+          <LabelPicker projectId={projectId} selectedLabelIds={labelIds} onChange={setLabels} />
+          <IconButton label="Delete test plan" data-testid="test-plan-delete" onClick={() => onDelete(plan)}>
+            <Trash2 size={16} />
+          </IconButton>
+        </>
+      }
+    />
+  );
+});
+
+const Standing = ({ status, failure }: PlanStanding) =>
+  failure ? <span title={failure}>Did not start: {failure}</span> : STANDING_WORDS[status];

@@ -1,0 +1,150 @@
+import { appStore, batchRunAtom, changeTestPlanAction, createLabelAction } from '@zorvanta/platform';
+import type { PlanStep } from '@zorvanta/shared-types';
+import { beforeAll, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { routePaths } from '../../routePaths.ts';
+import {
+  button,
+  expectAccessible,
+  openPlan,
+  openWindow,
+  projectId,
+  savePlan,
+  startStage,
+} from './plansStage.fixture.tsx';
+
+beforeAll(startStage);
+
+const STEPS: PlanStep[] = [
+  { type: 'action', text: 'Put three lamps into the cart' },
+  { type: 'action', text: 'Reload the page' },
+  { type: 'verify', text: 'Look at the cart', criteria: [{ check: 'It shows 3 items', strict: true }] },
+];
+const steps = () => page.getByRole('region', { name: /^Steps/ });
+const marks = () =>
+  steps()
+    .getByRole('img')
+    .elements()
+    .map(mark => mark.ariaLabel);
+const say = async (text: string) => {
+  await userEvent.fill(page.getByRole('textbox', { name: 'Message' }), text);
+  await userEvent.keyboard('{Enter}');
+};
+
+test('what is being edited is run, goes on while the user is elsewhere, and a failed step says why', async () => {
+  const { router, path, stored } = await openPlan('The cart fails', STEPS);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}- It shows the total');
+  await userEvent.click(button('Run'));
+  await expect.element(page.getByText('Live', { exact: true })).toBeVisible();
+  expect((await stored())?.steps[2]?.criteria).toHaveLength(2);
+
+  await router.navigate(routePaths.projectAssistant(projectId));
+  await expect.element(steps()).not.toBeInTheDocument();
+  await router.navigate(path);
+  await expect.element(page.getByText('1 of 3 steps failed.').first()).toBeVisible();
+  await expect.poll(marks).toEqual(['Passed', 'Passed', 'Failed', null]);
+  await expect.element(page.getByText('Expected: It shows 3 items')).toBeVisible();
+  await expect.element(page.getByText('Actual: The page shows "2 items".')).toBeVisible();
+  await expect.element(page.getByRole('img', { name: 'The page at this step' })).toBeVisible();
+  await expectAccessible();
+});
+
+test('a run stops from the header, and a new one begins from there', async () => {
+  await openPlan('A slow plan', STEPS);
+  await userEvent.click(button('Run'));
+  // A run that is stopped before it has begun leaves nothing to tell of.
+  await expect.element(page.getByText('Step 1:').first()).toBeVisible();
+  await userEvent.click(page.getByTestId('stop-run-header'));
+  await expect.element(page.getByTestId('run-status-banner-user_stopped')).toBeVisible();
+  await expect.element(button('Run')).toHaveFocus();
+});
+
+test('a proposed change is applied to the plan of today, and taken back only with its later edits in mind', async () => {
+  const { id, stored } = await openPlan('Buy a lamp', STEPS);
+  const texts = async () => (await stored())?.steps.map(({ text }) => text);
+  await say('Please add the step with the cookies');
+  await userEvent.click(button('Apply'));
+  await expect.element(page.getByText('Step 1 added')).toBeVisible();
+  expect(await texts()).toEqual(['Close the message about cookies', ...STEPS.map(({ text }) => text)]);
+
+  await appStore.set(changeTestPlanAction, {
+    testPlanId: id,
+    edit: plan => ({ ...plan, steps: plan.steps.slice(0, 2) }),
+  });
+  await userEvent.click(button('Undo'));
+  const question = page.getByRole('dialog');
+  await userEvent.click(question.getByRole('button', { name: 'Cancel' }));
+  expect(await texts()).toHaveLength(2);
+  await userEvent.click(button('Undo'));
+  await userEvent.click(question.getByRole('button', { name: 'Undo' }));
+  await expect.element(button('Apply')).toBeVisible();
+  expect(await texts()).toEqual(STEPS.map(({ text }) => text));
+});
+
+test('a value in a new form is expected from then on, and nobody is asked again', async () => {
+  const grounding = {
+    ...{ value: '€24.00', evidence: '', envKey: 'shop.test', status: 'confirmed' as const },
+    ...{ observedAt: '', runId: '', greens: 3 },
+  };
+  const check = 'The total is right';
+  const priced: PlanStep = { type: 'verify', text: 'Look at the total', criteria: [{ check, grounding }] };
+  const { router, path, stored } = await openPlan('The price heals', [priced]);
+  await userEvent.click(button('Run'));
+  await userEvent.click(button('Accept'));
+  await expect.element(page.getByText('Grounded value updated to "EUR 24.00"')).toBeVisible();
+  expect((await stored())?.steps[0]?.criteria?.[0]?.grounding?.value).toBe('EUR 24.00');
+  await router.navigate(routePaths.projectAssistant(projectId));
+  await router.navigate(path);
+  await expect.element(page.getByText('Test passed').first()).toBeVisible();
+  await expect.element(button('Accept')).not.toBeInTheDocument();
+});
+
+test('behind folded sign-ins a step has the number that the chat and the editor give it', async () => {
+  const signIns = ['admin', 'member'].map(
+    (credentialRole): PlanStep => ({
+      ...{ type: 'setup', text: `Log in as ${credentialRole}` },
+      ...{ authRole: 'login', credentialRole },
+    }),
+  );
+  await openPlan('Two accounts', [...signIns, ...STEPS]);
+  await expect.element(steps().getByText('Log in as member')).not.toBeInTheDocument();
+  const last = steps().getByRole('listitem').filter({ hasText: 'Look at the cart' });
+  await expect.element(last.getByText('5.')).toBeVisible();
+  await say('Please remove the last step');
+  await expect.element(page.getByText('Step 5 (remove)')).toBeVisible();
+  await userEvent.click(button('Edit steps'));
+  await expect
+    .element(page.getByRole('textbox', { name: 'Steps', exact: true }))
+    .toHaveValue(expect.stringContaining('5. Look at the cart'));
+});
+
+test('plans of a label run in turn, and after a stop each tells how it ended', async () => {
+  const { id: label } = await appStore.set(createLabelAction, { projectId, name: 'Nightly' });
+  const titles = ['A slow plan of the night', 'They refuse the night', 'The night passes'];
+  for (const title of titles) await savePlan(title, STEPS, [label]);
+  const router = await openWindow(routePaths.testPlans(projectId));
+  await userEvent.click(button('Labels'));
+  await userEvent.click(page.getByRole('checkbox', { name: 'Nightly' }));
+  await userEvent.keyboard('{Escape}');
+  const plans = () =>
+    page
+      .getByRole('list', { name: 'Test plans' })
+      .getByRole('listitem')
+      .elements()
+      .map(row => row.textContent);
+  await expect.poll(plans).toHaveLength(3);
+  await userEvent.click(button(/^Run \(3 of/));
+  await expect.element(page.getByText('2/3 done')).toBeVisible();
+  await expectAccessible();
+
+  await router.navigate(routePaths.projectAssistant(projectId));
+  await router.navigate(routePaths.testPlans(projectId));
+  await userEvent.click(page.getByTestId('batch-stop-btn'));
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('cancelled');
+  expect(plans()).toEqual([
+    expect.stringMatching(/The night passes.*Passed/),
+    expect.stringMatching(/They refuse.*Did not start: .*key not set/),
+    expect.stringMatching(/A slow plan.*Cancelled/),
+  ]);
+});

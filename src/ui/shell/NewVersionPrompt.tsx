@@ -1,0 +1,20 @@
+import { CloudDownload } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { watchForNewBuild } from './newBuild.ts';
+import { PromptCard } from './PromptCard.tsx';
+
+/** For a page that a web service serves: it may stay open for weeks. */
+export function NewVersionPrompt() {
+  const [isOffered, setOffered] = useState(false);
+  useEffect(() => watchForNewBuild(() => setOffered(true)), []);
+  if (!isOffered) return null;
+  return (
+    <PromptCard
+      icon={CloudDownload}
+      title="New version available"
+      accept="Reload"
+      onAccept={() => location.reload()}
+      onLater={() => setOffered(false)}
+    />
+  );
+}
