@@ -9,6 +9,7 @@ import { findPageFile } from '../src/shell/pages.ts';
 import { measureCards } from './cards.ts';
 import { median, type Report } from './figure.ts';
 import { measureLivePictures } from './livePictures.ts';
+import { measureProjects } from './projects.ts';
 import { measureTranscript } from './transcript.ts';
 
 const PAGE = fileURLToPath(new URL('../dist/ui', import.meta.url));
@@ -32,6 +33,7 @@ export async function measure(report: Report): Promise<void> {
   await measureTranscript(report);
   await measureCards(report);
   await measureLivePictures(report);
+  await measureProjects(report);
 }
 
 /** Time from the navigation to the first thing drawn, of the built page or of the one given. */

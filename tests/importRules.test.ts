@@ -105,7 +105,8 @@ const PAGE_LAYERS = ['src/ui/kit', 'src/ui/parts', 'src/ui/screens', 'src/ui/she
 
 function layerBreaches(file: string, source: string): string[] {
   const layer = PAGE_LAYERS.findIndex(folder => isInside(file, folder));
-  const isScreen = PAGE_LAYERS[layer] === 'src/ui/screens';
+  // The design pages show other screens with samples.
+  const isScreen = PAGE_LAYERS[layer] === 'src/ui/screens' && !isInside(file, 'src/ui/screens/design');
   const screen = file.split('/').slice(0, 4).join('/');
   return specifiersIn(source)
     .map(specifier => importedPath(file, specifier))

@@ -1,22 +1,13 @@
 import { rm } from 'node:fs/promises';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { demoScenario, STAND_KEY, startScriptedModel } from '../stand/model/index.ts';
+import { demoScenario, startScriptedModel } from '../stand/model/index.ts';
 import { startSite } from '../stand/site/index.ts';
 import { accessibilityFaults } from './accessibilityFaults.ts';
+import { enterKey } from './modelKey.ts';
 import { connect, pageOf, portFileOf, removeUserData, temporaryUserData } from './openedWindow.ts';
 import { launchHost } from './runningHost.ts';
 
-async function enterKey(page: Page, baseUrl: string): Promise<void> {
-  await page.getByRole('button', { name: 'Add OpenAI Key' }).click();
-  await page.getByRole('textbox', { name: 'OpenAI API Key' }).fill(STAND_KEY);
-  await page.getByRole('textbox', { name: 'OpenAI-compatible base URL' }).fill(baseUrl);
-  await page.getByRole('button', { name: 'Save Key' }).click();
-  await page.getByRole('button', { name: 'Add OpenAI Key' }).waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Back' }).click();
-}
-
-test('an address and a key lead to a finding, which survives the end of the application', async () => {
+test('an address and a key lead to a finding and a plan, which survive the end of the application', async () => {
   // There is no keyring here.
   vi.stubEnv('ZORVANTA_PASSWORD_STORE_BASIC', 'true');
   const [model, site] = await Promise.all([startScriptedModel({ scenario: demoScenario }), startSite()]);
@@ -33,8 +24,7 @@ test('an address and a key lead to a finding, which survives the end of the appl
   await page.getByRole('button', { name: 'Specific task' }).click();
   await page.getByRole('textbox', { name: 'Task' }).fill(`Test ${site.url}/defects/lamp/b`);
   await page.getByRole('button', { name: 'Start testing' }).click();
-  await page.getByRole('button', { name: 'Setup Access' }).click();
-  await enterKey(page, model.baseURLs.openai);
+  await enterKey(page, model);
 
   // The message has left by itself.
   const finding = page.getByRole('heading', { name: '"Save to wishlist" does nothing' });
@@ -44,6 +34,8 @@ test('an address and a key lead to a finding, which survives the end of the appl
   await page.getByRole('button', { name: 'Confirm' }).click();
   const issues = page.getByRole('region', { name: 'Issues 1' });
   await issues.getByText('"Save to wishlist" does nothing').waitFor();
+  await page.getByRole('button', { name: 'Save test plan' }).click();
+  await page.getByRole('region', { name: 'Test Plans 1' }).waitFor();
 
   first.process.kill('SIGKILL');
   await first.ended;
@@ -53,6 +45,7 @@ test('an address and a key lead to a finding, which survives the end of the appl
   await next.setViewportSize({ width: 1440, height: 900 });
   await next.getByRole('link', { name: 'localhost' }).click();
   await next.getByRole('region', { name: 'Issues 1' }).waitFor();
+  await next.getByRole('region', { name: 'Test Plans 1' }).waitFor();
   await next.getByRole('article').getByText('"Save to wishlist" does nothing').first().waitFor();
   expect(await next.getByRole('button', { name: 'Confirm' }).count()).toBe(0);
 });
