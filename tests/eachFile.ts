@@ -18,8 +18,16 @@ const sayLength = (picture: string) => `[${picture.length} letters: ${picture.sl
 // Files that run in pages find what others have stored in the same browser.
 if ('indexedDB' in globalThis) {
   localStorage.clear();
+  // With the safety copies there, which would be taken for the rest of a damaged database.
+  const { storageBuckets } = navigator as never as { storageBuckets: StorageBuckets };
+  for (const name of await storageBuckets.keys()) await storageBuckets.delete(name);
   const databases = await indexedDB.databases();
   await Promise.all(databases.map(({ name = '' }) => deleteDatabase(name)));
+}
+
+interface StorageBuckets {
+  keys(): Promise<string[]>;
+  delete(name: string): Promise<void>;
 }
 
 function deleteDatabase(name: string): Promise<void> {

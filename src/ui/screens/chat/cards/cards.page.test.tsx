@@ -30,6 +30,6 @@ test('a plan saved from a task’s result is taken back at once, and not without
 test('a card that an agent has filled wrongly stands in the chat as its text', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = await openChatPage(await createProject(), 'broken');
-  await expect.element(page.getByText('Findings without a verdict')).toBeVisible();
+  await expect.element(page.getByText('Findings without a verdict').first()).toBeVisible();
   await expect.element(page.getByRole('textbox')).toBeVisible();
 });
