@@ -21,8 +21,15 @@ export function debuggingPort(userData: string, pause?: number): Promise<string>
   return until(look, undefined, pause);
 }
 
+/** Playwright waits in vain for a page that changes its document while it is being attached, so the window comes first. */
 export async function connect(userData: string): Promise<Browser> {
-  return chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(userData)}`);
+  const address = `http://127.0.0.1:${await debuggingPort(userData)}`;
+  await until(async () => {
+    const response = await fetch(`${address}/json/list`);
+    const targets = (await response.json()) as { title: string }[];
+    return targets.some(({ title }) => title.startsWith('Zorvanta'));
+  });
+  return chromium.connectOverCDP(address);
 }
 
 export async function pageOf(browser: Browser): Promise<Page> {

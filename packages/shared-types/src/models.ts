@@ -1,5 +1,4 @@
 import { DEFAULT_MODEL, parseModelId } from './basics.ts';
-import type { ApiKeyRecord } from './records/apiKeys.ts';
 
 export type ModelProvider = 'google' | 'anthropic' | 'openai';
 
@@ -34,7 +33,10 @@ export const DEFAULT_OPENAI_COMPATIBLE_MODEL = 'openai:gpt-5.4';
  * The model that answers in place of one whose key is missing, so that any key is enough to begin with. Without a key for
  * any model it is the same one, whose provider then says what is missing.
  */
-export function downgradeUnusableByokModel(modelId: string, apiKeys: ApiKeyRecord): string {
+export function downgradeUnusableByokModel(
+  modelId: string,
+  apiKeys: { [provider in ModelProvider]?: unknown },
+): string {
   const hasKey = (id: string) => {
     const { provider } = parseModelId(id);
     return isModelProvider(provider) && Boolean(apiKeys[provider]);

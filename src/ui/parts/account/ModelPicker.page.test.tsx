@@ -21,6 +21,7 @@ test('the name of a model on a server of the user’s own is taken as it is type
   const providerKeys = { google: false, anthropic: false, openai: true };
   appStore.set(llmAccessAtom, { mode: 'byok', providerKeys } as LlmAccessState);
   await render(<Picker />);
+  await expect.element(page.getByText('Until then, gpt-5.4 answers.', { exact: false })).toBeVisible();
   await page.getByTestId('model-picker-select').click();
   await page.getByText('OpenAI-compatible (BYOK)').click();
   const name = page.getByLabelText('OpenAI model name');

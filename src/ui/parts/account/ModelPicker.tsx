@@ -1,6 +1,7 @@
 import { getDesktopApi, llmAccessAtom } from '@zorvanta/platform';
 import {
   DEFAULT_OPENAI_COMPATIBLE_MODEL,
+  downgradeUnusableByokModel,
   MODEL_CATALOGUE,
   parseModelId,
   providerDisplayName,
@@ -39,6 +40,7 @@ export function ModelPicker({ value, onChange, disabled }: ModelPickerProps) {
     });
   }
 
+  const answering = downgradeUnusableByokModel(value, access.providerKeys ?? {});
   return (
     <div className={styles.picker}>
       <Select
@@ -61,6 +63,12 @@ export function ModelPicker({ value, onChange, disabled }: ModelPickerProps) {
           onChange={event => onChange(`openai:${event.target.value.trim()}`)}
         />
       )}
+      {answering !== value && (
+        <p className={styles.answering}>It has no key yet. Until then, {nameOf(answering)} answers.</p>
+      )}
     </div>
   );
 }
+
+const nameOf = (modelId: string): string =>
+  MODEL_CATALOGUE.find(({ id }) => id === modelId)?.label ?? parseModelId(modelId).modelName;

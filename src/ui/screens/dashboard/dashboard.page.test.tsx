@@ -9,13 +9,13 @@ import {
   upsertProjectAction,
 } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AppRoutes } from '../../routes.tsx';
 import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
@@ -75,8 +75,7 @@ test('it says which plan broke, leads there by keyboard, follows new runs, and k
   const broken = page.getByTestId(`broken-plan-${checkout.id}`);
   await expect.element(broken.getByText(/^Broke (today|yesterday) at /)).toBeVisible();
   await expect.element(broken.getByText('The total is right')).toBeVisible();
-  const { violations } = await axe.run();
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 
   // The chart is one stop of the Tab key, and begins with the newest run.
   const bars = page.getByRole('list', { name: 'Run history for Checkout' }).getByRole('link');

@@ -1,11 +1,11 @@
 import { appStore, PlatformProvider, startPlatform } from '@zorvanta/platform';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { AppRoutes } from '../../routes.tsx';
 
 // No control leads to these pages, so nobody else would notice that one of them is broken.
@@ -27,7 +27,6 @@ test('each design page shows its sample, and anybody can use it', async () => {
   ] as const) {
     await router.navigate(`/design/${path}`);
     await expect.element(page.getByText(words, { exact: false }).first()).toBeVisible();
-    const { violations } = await axe.run();
-    expect(violations.map(({ id, nodes }) => [path, id, nodes.map(({ html }) => html)])).toEqual([]);
+    expect(await accessibilityFaults(), path).toEqual([]);
   }
 });

@@ -7,7 +7,6 @@ import {
   startPlatform,
 } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
@@ -15,6 +14,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AppRoutes } from '../../routes.tsx';
 
@@ -54,13 +54,6 @@ async function show(path: string) {
   return router;
 }
 
-async function faults(): Promise<string[]> {
-  const fades = document.getAnimations().filter(motion => motion instanceof CSSTransition);
-  await Promise.allSettled(fades.map(fade => fade.finished));
-  const { violations } = await axe.run();
-  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
-}
-
 beforeAll(async () => {
   platform = await startPlatform();
 });
@@ -78,7 +71,7 @@ test('an issue is found by its title, resolved, opened again and deleted, by key
   await main.getByPlaceholder('Search issues...').click();
   await userEvent.keyboard(' LOGIN ');
   await expect.element(main.getByRole('link', { name: 'The cart is empty' })).not.toBeInTheDocument();
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
   await userEvent.tab();
   await userEvent.keyboard('{Enter}');
 
@@ -91,7 +84,7 @@ test('an issue is found by its title, resolved, opened again and deleted, by key
   await main.getByRole('link', { name: /View resolved issues/ }).click();
   await main.getByRole('button', { name: 'Re-open' }).click();
   await expect.element(main.getByText('No resolved issues')).toBeVisible();
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 
   await router.navigate(routePaths.issue(projectId, 'i1'));
   await page.getByRole('button', { name: 'Issue actions' }).click();
@@ -116,7 +109,7 @@ test('an issue shows what the browser noticed, and is copied for a bug tracker',
   await expect.element(page.getByText('Network responses (3)')).toBeVisible();
   await expect.element(page.getByText(/across 2 actions/)).toBeVisible();
   await expect.element(page.getByText('Failed requests')).not.toBeInTheDocument();
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   await page.getByRole('button', { name: 'Copy steps' }).click();

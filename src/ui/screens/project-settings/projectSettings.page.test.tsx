@@ -12,7 +12,6 @@ import {
 } from '@zorvanta/platform';
 import { COMMAND_LINE_TOOL } from '@zorvanta/shared/settings';
 import type { MobileConfig } from '@zorvanta/shared-types';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
@@ -21,6 +20,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { FakeWebService, json } from '../../../../packages/platform/src/local/cloud/webService.fixture.ts';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AppRoutes } from '../../routes.tsx';
 
@@ -57,11 +57,6 @@ async function show() {
 const main = page.getByRole('main');
 const button = (name: string) => main.getByRole('button', { name });
 const section = (name: string) => main.getByRole('heading', { name, level: 2 });
-
-async function faults(): Promise<string[]> {
-  const { violations } = await axe.run();
-  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
-}
 
 test('only a web service brings what a team shares, and a member sees what is open to them', async () => {
   const shared = ['Organization', 'Files', 'CLI Service Keys'];
@@ -122,7 +117,7 @@ test('a mobile project has its device and app in place of a browser, and every c
   await appStore.set(upsertProjectAction, { ...project, targetType: 'mobile', mobileConfig });
   await expect.element(main.getByLabelText('Simulator')).toHaveTextContent('iPad (26) - Booted');
   await expect.element(main.getByText('Screen resolution')).not.toBeInTheDocument();
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 
   await main.getByLabelText('Agent mode').click();
   await page.getByRole('option', { name: 'Vision + Elements' }).click();
@@ -163,7 +158,7 @@ test('a file whose name is taken is uploaded under another one, and the others d
   await userEvent.upload(main.getByTestId('project-files-add-input'), files);
   await button('Upload as cv (2).pdf').click();
   await expect.poll(() => names).toEqual(['cv.pdf', 'photo.png', 'cv (2).pdf']);
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 });
 
 test('a team account goes to the service alone, and a failure is told where it was saved', async () => {

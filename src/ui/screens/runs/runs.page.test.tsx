@@ -9,7 +9,6 @@ import {
   upsertProjectAction,
 } from '@zorvanta/platform';
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test, vi } from 'vitest';
@@ -17,6 +16,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { installReplayRunners } from '../../../../tests/stand/replay/replayRunner.ts';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AppRoutes } from '../../routes.tsx';
 import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
@@ -26,8 +26,7 @@ const HOUR = 3_600_000;
 const steps: PlanStep[] = ['Open the cart', 'The total is right'].map(text => ({ text, type: 'action' }));
 
 async function expectAccessible() {
-  const { violations } = await axe.run();
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 }
 
 test('the history tells where a plan broke, and each run gives its reason and what its agent did', async () => {

@@ -7,13 +7,13 @@ import {
   startPlatform,
   upsertProjectAction,
 } from '@zorvanta/platform';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { SelfTestPage } from './SelfTestPage.tsx';
 
 const projectId = 'p1';
@@ -86,6 +86,5 @@ test('tests run one after the other, and each tells what did not hold', async ()
     ['Self-Test: Fill in a form', 'self_test'],
     ['Self-Test: Find a defect', 'self_test'],
   ]);
-  const { violations } = await axe.run();
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 });

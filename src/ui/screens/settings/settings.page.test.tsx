@@ -10,7 +10,6 @@ import {
   startPlatform,
   syncStatusAtom,
 } from '@zorvanta/platform';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
@@ -19,6 +18,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { AppRoutes } from '../../routes.tsx';
 
 let platform: PlatformContextValue;
@@ -45,13 +45,6 @@ beforeEach(async () => {
 
 const button = (name: string) => page.getByRole('button', { name });
 
-async function faults(): Promise<string[]> {
-  const fades = document.getAnimations().filter(motion => motion instanceof CSSTransition);
-  await Promise.allSettled(fades.map(fade => fade.finished));
-  const { violations } = await axe.run();
-  return violations.flatMap(({ id, nodes }) => nodes.map(node => `${id}: ${node.html}`));
-}
-
 test('a message that waits for a key leaves by itself once there is one', async () => {
   document.title = 'Zorvanta';
   await show('/');
@@ -69,7 +62,7 @@ test('a message that waits for a key leaves by itself once there is one', async 
     .element(page.getByRole('alert').getByText('start with "AIza"', { exact: false }))
     .toBeVisible();
   expect(await llmAccessService.getAllApiKeys()).toEqual({});
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
   await userEvent.clear(page.getByLabelText('Gemini API Key'));
   await userEvent.keyboard('  AIza-mine {Enter}');
   await expect.element(button('Change Key')).toHaveFocus();
@@ -110,7 +103,7 @@ test('the model of a project is chosen in its settings', async () => {
   await page.getByText('Claude Sonnet 4.6').click();
   await page.getByTestId('assistant-settings-save').click();
   await expect.element(page.getByText('Settings saved', { exact: false })).toBeVisible();
-  expect(await faults()).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
   await screen.unmount();
   await show('/projects/p1/settings');
   await expect.element(page.getByTestId('model-picker-select')).toHaveTextContent('Claude Sonnet 4.6');

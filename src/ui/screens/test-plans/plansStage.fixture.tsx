@@ -8,7 +8,6 @@ import {
   upsertProjectAction,
 } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import axe from 'axe-core';
 import { Provider as StoreProvider } from 'jotai';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect } from 'vitest';
@@ -17,6 +16,7 @@ import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import { installReplayRunners } from '../../../../tests/stand/replay/replayRunner.ts';
 import '../../kit/base.css';
+import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AppRoutes } from '../../routes.tsx';
 
@@ -59,6 +59,5 @@ export async function openPlan(title: string, steps: PlanStep[]) {
 }
 
 export async function expectAccessible() {
-  const { violations } = await axe.run();
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+  expect(await accessibilityFaults()).toEqual([]);
 }
