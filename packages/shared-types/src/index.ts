@@ -9,7 +9,6 @@ export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './genericTargets.ts';
 export * from './isRecord.ts';
 export * from './models.ts';
-export * from './notBuilt.ts';
 export * from './planGrades.ts';
 export * from './planLint.ts';
 export * from './projectRunLock.ts';

@@ -1,5 +1,5 @@
 // Short words beside a run or a plan: whose it is, where it comes from, and whom it signs in as.
-import type { ChatMessage, IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 import { isSuperseded, SUPERSEDED } from './runOutcome.ts';
 
 export interface RunBadge {
@@ -16,25 +16,10 @@ export const runOriginBadge = (origin: TestPlanV2Run['origin']): RunBadge | unde
   origin === 'cli' ? { label: 'CLI', title: 'Started from the CLI' } : undefined;
 
 /** To somebody who is not signed in, everybody is somebody else. */
-const isOther = (userId: string | undefined, viewerId: string | undefined): boolean =>
-  Boolean(userId) && userId !== viewerId;
-
 export const ranByTeammateBadge = (ranBy: string | undefined, viewerUserId?: string): RunBadge | undefined =>
-  isOther(ranBy, viewerUserId)
+  ranBy && ranBy !== viewerUserId
     ? { label: 'Ran by a teammate', title: 'Started by another member of your organization' }
     : undefined;
-
-export function lastEditedByBadge(
-  lastEditedBy: string | undefined,
-  viewerUserId?: string,
-  lastEditedByName?: string,
-): RunBadge | undefined {
-  if (!isOther(lastEditedBy, viewerUserId)) return undefined;
-  const name = lastEditedByName?.trim();
-  return name
-    ? { label: `Last edited by ${name}`, title: `Last saved by ${name}` }
-    : { label: 'Last edited by a teammate', title: 'Last saved by another member of your organization' };
-}
 
 type RunMessage = Pick<ChatMessage, 'actionName' | 'actionArgs' | 'runId'>;
 
@@ -46,19 +31,4 @@ export function runCredentialRoleLabel(messages: readonly RunMessage[], runId?: 
     .map(({ actionArgs }) => actionArgs?.credentialRole)
     .flatMap(role => (typeof role === 'string' && role.trim()) || []);
   return roles.length > 0 ? `This run: ${roles.at(-1)}` : undefined;
-}
-
-/** What the user has decided about an issue. The stored issue knows best, and may be gone. */
-export function issueDecisionState(
-  issue: Pick<IssueRecord, 'status'> | undefined,
-  actionArgs: ChatMessage['actionArgs'],
-): { isConfirmed: boolean; isDismissed: boolean } {
-  if (!issue) {
-    const { issueConfirmed, issueDismissed } = actionArgs ?? {};
-    return { isConfirmed: Boolean(issueConfirmed), isDismissed: Boolean(issueDismissed) };
-  }
-  return {
-    isConfirmed: issue.status === 'confirmed' || issue.status === 'resolved',
-    isDismissed: issue.status === 'dismissed',
-  };
 }

@@ -2,7 +2,6 @@
 import { ensureSentenceEnd, friendlyLlmErrorText } from '@zorvanta/engine-core';
 import { sanitizeProviderErrorText } from '@zorvanta/platform';
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
-import type { StatusTone } from '../../kit/StatusPill.tsx';
 import { formatStepResultSummary } from '../plan/stepResults.ts';
 
 /** What is read of a run to tell how it ended. */
@@ -174,22 +173,5 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
 
 export const notGradedTitle = (status: string): string =>
   `Run ${status === 'blocked' ? 'blocked' : 'stopped'} — not graded`;
-
-/** For a row among other runs: `StatusPill` takes both. */
-export function runStatusBadge(
-  run: Pick<EndedRun, 'status' | 'terminationReason' | 'supersededByRunId'>,
-  { isLost }: RunCircumstances = {},
-): { label: string; tone: StatusTone; title?: string } {
-  if (isSuperseded(run)) return { ...SUPERSEDED, tone: 'neutral' };
-  if (run.status === 'running' && isLost) return { label: 'Ended unexpectedly', tone: 'neutral' };
-  const label = run.status.charAt(0).toUpperCase() + run.status.slice(1);
-  return { label, tone: TONES[run.status] ?? 'neutral' };
-}
-
-const TONES: Partial<Record<TestPlanV2Run['status'], StatusTone>> = {
-  passed: 'pass',
-  failed: 'fail',
-  running: 'running',
-};
 
 export const SUPERSEDED = { label: 'RETRIED', title: 'Superseded by an automatic retry' };

@@ -248,7 +248,8 @@ test('a message that is taken back takes with it what came after it', async () =
   await end();
   const before = structuredClone(store.session.conversationTrace);
 
-  await vi.waitUntil(() => Date.now() > (runtime.turn.messageAt ?? runtime.turn.startedAt), { interval: 1 });
+  const earlier = Date.now();
+  await vi.waitUntil(() => Date.now() > earlier, { interval: 1 });
   const takenBack = Date.now();
   await chat.beginTurn();
   await addUserEntry(runtime, store.session, 'Now the login');
