@@ -1,5 +1,6 @@
 import type { ElementHandle, Page } from 'playwright-core';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
+import { hearLastAnswer } from '../guards/watchForBlocks.ts';
 import { withLimit } from '../limits.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import { describeWrite } from './describeWrite.ts';
@@ -19,6 +20,7 @@ export async function typeCredential(
   const { field, refused } = await focusTarget(session, target);
   if (refused) return { metadata: { error: refused } };
   if (!field) return { metadata: { error: 'No field got the focus, so the credential was not typed.' } };
+  await hearLastAnswer(session);
   const name = String(args.credentialName);
   session.guards.secrets.add(name, secret, session.view.outlines.lastText);
   session.guards.signIn.credentialTyped(name, secret);

@@ -256,12 +256,13 @@ const ORDINARY: (Case & { shows?: string })[] = [
   },
 ];
 
-const openCase = async ({ what, path, planStepText, does }: Case): Promise<EnvState> => {
+const openCase = async ({ what, path, planStepText, does }: Case, looks = 1): Promise<EnvState> => {
   const agent = new Agent(what, planStepText);
   await service.seedCredentials(what, CREDENTIALS);
   try {
     await agent.open(path);
     await does?.(agent);
+    for (let look = 1; look < looks; look++) await agent.act('snapshot');
     return await agent.act('snapshot');
   } finally {
     await service.cleanupSession(what);
@@ -269,7 +270,8 @@ const openCase = async ({ what, path, planStepText, does }: Case): Promise<EnvSt
 };
 
 test.concurrent.each(BLOCKS)('ends the turn: $what', async ({ error, ...steps }) => {
-  await expect(openCase(steps)).rejects.toMatchObject(error);
+  // Many pages share this browser, and one that answers late is heard at the next look.
+  await expect(openCase(steps, 4)).rejects.toMatchObject(error);
 });
 
 test.concurrent.each(ORDINARY)('lets the agent go on: $what', async ({ shows = '', ...steps }) => {

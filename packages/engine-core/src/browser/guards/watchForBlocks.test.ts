@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { BrowserActionName } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { SessionGuards } from './sessionGuards.ts';
-import { watchForBlocks } from './watchForBlocks.ts';
+import { hearLastAnswer, watchForBlocks } from './watchForBlocks.ts';
 
 /** A session whose page answers every question in the same way. */
 function openPage(answer: () => Promise<unknown>) {
@@ -31,7 +31,13 @@ function openPage(answer: () => Promise<unknown>) {
   } as unknown as BrowserSession;
   const act = (action: BrowserActionName) =>
     watchForBlocks(session, { sessionId: 'one', action, args: {}, config: {} as never });
-  return { asked, act };
+  /** As the service does it: with a look at what the page said to the last attempt. */
+  const signIn = async () => {
+    await hearLastAnswer(session);
+    session.guards.signIn.credentialTyped('shop', 'hunter 2');
+    await act('key_combination');
+  };
+  return { asked, act, signIn };
 }
 
 test('a page is asked once when it comes, and not about ordinary actions on it', async () => {
@@ -84,4 +90,30 @@ test('a refusal that a busy page told too late still counts at the next look', a
   const looked = expect(act('screenshot')).rejects.toMatchObject({ name: 'CaptchaBlockError' });
   await vi.advanceTimersByTimeAsync(0);
   await looked;
+});
+
+test('two refusals count as two, also when the first came after the look at its page', async () => {
+  vi.useFakeTimers();
+  const refusal = { text: 'Wrong password.', about: 'credentials', isNew: true };
+  const form = { isFilled: false, editedAt: undefined };
+  let delay = 0;
+  let complaints: object[] = [];
+  const { act, signIn } = openPage(async () => {
+    const answer = { signIn: form, complaints };
+    await new Promise(resolve => setTimeout(resolve, delay));
+    return { answer };
+  });
+  const opened = act('navigate');
+  await vi.runAllTimersAsync();
+  await opened;
+
+  complaints = [refusal];
+  delay = 5000;
+  const first = signIn();
+  await vi.runAllTimersAsync();
+  await first;
+  delay = 0;
+  const second = expect(signIn()).rejects.toMatchObject({ name: 'CredentialRejectedError' });
+  await vi.runAllTimersAsync();
+  await second;
 });

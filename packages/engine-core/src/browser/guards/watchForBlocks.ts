@@ -13,9 +13,18 @@ const EXPECTS_REFUSAL =
 
 /** Throws the typed error when the page lets no test in: going on would only waste the agent's turn. */
 export async function watchForBlocks(session: BrowserSession, request: BrowserActionRequest): Promise<void> {
-  const { guards, page } = session;
   noteText(session, request);
-  guards.events.note(session.context, request);
+  session.guards.events.note(session.context, request);
+  await lookForBlocks(session, session.guards.owesLook);
+}
+
+/** Typing a credential again would cover the page's answer to the last time, which may have come after the last look. */
+export async function hearLastAnswer(session: BrowserSession): Promise<void> {
+  if (session.guards.signIn.isOpen) await lookForBlocks(session);
+}
+
+async function lookForBlocks(session: BrowserSession, isSecondTry = false): Promise<void> {
+  const { guards, page } = session;
   const events = guards.events.take();
 
   const isAtNewAddress = guards.isAtNewAddress(page);
@@ -25,7 +34,7 @@ export async function watchForBlocks(session: BrowserSession, request: BrowserAc
   if (page.isClosed() || !(hasNews || isFollowing || mayMeetCaptcha)) return;
 
   const look = isFollowing || mayMeetCaptcha ? followSigns : lookForSigns;
-  const signs = await look(page, guards.owesLook);
+  const signs = await look(page, isSecondTry);
   if (!signs) {
     guards.events.giveBack(events);
     guards.lookedInVain(page);
