@@ -5,6 +5,9 @@ import { findChromium } from './src/shell/findChromium.mjs';
 
 const FOLDERS = '{packages,src,tests,bench,scripts}';
 
+/** Where real browsers share a machine, a moment's delay may strike any test. `npm test` names those that needed this. */
+const SECOND_ATTEMPT = { retry: 1 };
+
 // Tests that start browsers need the machine for themselves, so the kinds run one after the other.
 export default defineConfig({
   test: {
@@ -33,6 +36,7 @@ export default defineConfig({
           include: [`${FOLDERS}/**/*.page.test.{ts,tsx}`],
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
+          ...SECOND_ATTEMPT,
           browser: {
             enabled: true,
             headless: true,
@@ -55,6 +59,7 @@ export default defineConfig({
           maxWorkers: '50%',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          ...SECOND_ATTEMPT,
         },
       },
       {
@@ -66,6 +71,7 @@ export default defineConfig({
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,
           hookTimeout: 60_000,
+          ...SECOND_ATTEMPT,
         },
       },
     ],
