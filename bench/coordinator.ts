@@ -2,7 +2,7 @@
 // what agents cost each other that work side by side, and what stays in memory.
 import { NoOpSink } from '@zorvanta/engine-core';
 import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
-import type { Page } from 'playwright-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { callTool, newCoordinator } from '../packages/engine-core/src/coordinator/coordinator.fixture.ts';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { startSite } from '../tests/stand/site/index.ts';
@@ -79,6 +79,7 @@ const RACES = 5;
 
 async function measureSideBySide(report: Report): Promise<void> {
   const site = await startSite();
+  const driver = await chromium.launch({ executablePath: findChromium() });
   const service = new BasePlaywrightService({
     sink: new NoOpSink(),
     findExecutable: async () => findChromium()!,
@@ -87,24 +88,46 @@ async function measureSideBySide(report: Report): Promise<void> {
   // Agents tell the console what they do; the figures go there too.
   console.log = console.warn = () => {};
   try {
-    const times = { one: [] as number[], four: [] as number[] };
-    for (let race = 0; race <= RACES; race++) {
-      const one = await timeOfExplorers(service, site.url, 1);
-      const four = await timeOfExplorers(service, site.url, 4);
-      if (race === 0) continue; // starts the browser
-      times.one.push(one);
-      times.four.push(four);
-    }
+    const ours = await longerForFour(count => timeOfExplorers(service, site.url, count));
+    const floor = await longerForFour(count => timeOfDriver(driver, site.url, count));
     Object.assign(console, { log, warn });
-    const value = median(times.four);
-    const against = median(times.one);
-    const name = 'four Explorers side by side, against one';
-    report({ name, value, unit: 'ms', against, ratio: value / against, goal: 1.3 * against });
+    // What browsers take from each other on this machine, no agent can give back.
+    const name = 'time of four Explorers side by side against one, beside the same with the driver alone';
+    report({ name, value: ours, unit: '×', against: floor, ratio: ours / floor, goal: 1.3 });
   } finally {
     Object.assign(console, { log, warn });
-    await service.cleanup();
+    await Promise.all([service.cleanup(), driver.close()]);
     await site.close();
   }
+}
+
+/** How many times as long four take as one. */
+async function longerForFour(timeOf: (count: number) => Promise<number>): Promise<number> {
+  const times = { one: [] as number[], four: [] as number[] };
+  for (let race = 0; race <= RACES; race++) {
+    const one = await timeOf(1);
+    const four = await timeOf(4);
+    if (race === 0) continue; // starts the browser
+    times.one.push(one);
+    times.four.push(four);
+  }
+  return median(times.four) / median(times.one);
+}
+
+/** Opens the pages and takes a picture of each, with nothing else done or waited for. */
+async function timeOfDriver(driver: Browser, url: string, count: number): Promise<number> {
+  const start = performance.now();
+  const visitAll = async () => {
+    const context = await driver.newContext({ viewport: { width: 1280, height: 720 } });
+    const page = await context.newPage();
+    for (const path of PAGES) {
+      await page.goto(url + path);
+      await page.screenshot();
+    }
+    await context.close();
+  };
+  await Promise.all(Array.from({ length: count }, visitAll));
+  return performance.now() - start;
 }
 
 async function timeOfExplorers(
