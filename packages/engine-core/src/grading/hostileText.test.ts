@@ -4,6 +4,7 @@ import { parseConceptClassification } from './judges/conceptClassifier.ts';
 import { buildRegradeQuestion } from './judges/criterionRegrader.ts';
 import { parseExtraction } from './judges/stateExtractor.ts';
 import { buildTerminalErrorReadQuestion, interpretTerminalReadOutcome } from './judges/terminalError.ts';
+import { admitsGuess } from './notes/guesses.ts';
 import { detectNarrativeObservedValue } from './notes/narrativeValue.ts';
 import { applyNoteContradictionFloor } from './notes/noteContradiction.ts';
 import { detectCriterionSelfContradiction } from './notes/selfContradiction.ts';
@@ -16,8 +17,13 @@ import {
 } from './screens/changes.ts';
 import { extractStateFromAriaSnapshot, routeDomVerify } from './screens/outlineFacts.ts';
 import { comparePresence } from './screens/presence.ts';
-import { compareTyped } from './values/compareTyped.ts';
-import { citedValueForType, explainTypedAtomVeto, recognizeTypedAtom } from './values/typedAtoms.ts';
+import { compareNote, compareTyped } from './values/compareTyped.ts';
+import {
+  citedValueForType,
+  explainTypedAtomVeto,
+  findOtherValue,
+  recognizeTypedAtom,
+} from './values/typedAtoms.ts';
 
 const criterion = { check: 'The order is placed', strict: true, passed: true };
 const step = { stepIndex: 1, status: 'passed' } as const;
@@ -27,6 +33,9 @@ const screen = (text: string) => ({ objects: [], text: [text], labels: [], count
 testHostileTexts({
   compareTyped: text => compareTyped(text, '7', 'number'),
   'compareTyped of a long value': text => compareTyped('7', text, 'number'),
+  compareNote: text => compareNote(`It is 5 ${text}`, '7', 'number'),
+  findOtherValue: text => findOtherValue(`5 ${text}`, { value: '7 rows', matchType: 'number' }),
+  admitsGuess: text => admitsGuess('The list is shown', `Could not be verified ${text}`),
   citedValueForType: text => citedValueForType(text, 'number'),
   recognizeTypedAtom,
   explainTypedAtomVeto,

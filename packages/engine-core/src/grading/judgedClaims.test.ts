@@ -13,8 +13,8 @@ import {
 } from './screens/changes.ts';
 import { extractStateFromAriaSnapshot } from './screens/outlineFacts.ts';
 import { comparePresence } from './screens/presence.ts';
-import { compareTyped } from './values/compareTyped.ts';
-import { citedValueForType, recognizeTypedAtom } from './values/typedAtoms.ts';
+import { compareNote, compareTyped } from './values/compareTyped.ts';
+import { findOtherValue, recognizeTypedAtom } from './values/typedAtoms.ts';
 
 type Answer = 'confirms' | 'objects' | undefined;
 
@@ -28,7 +28,7 @@ const RULES: Record<string, (claim: JudgedClaim) => Answer> = {
   'the cited value'({ pin, matchType, observed, note }) {
     const texts = [observed, note].filter(text => text !== undefined);
     if (!pin || texts.length === 0) return undefined;
-    if (compareTyped(note ?? '', pin, matchType) === 'mismatch') return 'objects';
+    if (compareNote(note ?? '', pin, matchType) === 'mismatch') return 'objects';
     const isCited = texts.some(
       text =>
         compareTyped(text, pin, matchType) === 'match' ||
@@ -40,8 +40,7 @@ const RULES: Record<string, (claim: JudgedClaim) => Answer> = {
   },
   'the value in the words of the check'({ check, observed }) {
     const atom = recognizeTypedAtom(check);
-    const seen = atom && citedValueForType(observed, atom.matchType);
-    return seen && compareTyped(seen, atom.value, atom.matchType) === 'mismatch' ? 'objects' : undefined;
+    return atom && findOtherValue(observed ?? '', atom) ? 'objects' : undefined;
   },
   'what the note denies'({ check, note }) {
     return detectCriterionSelfContradiction(check, note).verdict === 'contradicted' ? 'objects' : undefined;

@@ -32,6 +32,11 @@ const DENIED: Noted[] = [
   ['The price is updated', 'The price stayed the same'],
   ['The video plays', 'The video never started playing'],
   ['Der Spinner verschwindet', 'Der Spinner verschwindet nicht'],
+  ['The amount is saved', 'The previously entered amount was not saved'],
+  ['The order is marked as paid', 'The order is not paid, it is marked as open'],
+  ['The list is filtered', 'The list was not filtered; it is the same as before'],
+  ['The comment is posted', 'The comment was not posted, it shows an error'],
+  ['The user is redirected to the start page', 'The user was not redirected and is still on the login page'],
 ];
 
 /** It does not, though there is a negator near the words of the check. */
@@ -67,6 +72,15 @@ const NOT_DENIED: Noted[] = [
   ['The order can be cancelled', 'The order is cancelled and not in the list of open orders anymore'],
   ['The banner is dismissible', 'The banner is gone after the click on ×'],
   ['Der Dialog schließt sich', 'Der Dialog ist nicht mehr sichtbar'],
+  // How it was earlier, elsewhere or beyond a limit is not what the check is about.
+  ['The new contact is listed', 'The new contact was not there before and is now listed'],
+  ['The status changes to Shipped', 'The status was not Shipped at first; after the update it reads Shipped'],
+  ['The event appears in the calendar', 'The event did not appear immediately, it appears after a refresh'],
+  ['Die Bestellung ist sichtbar', 'Die Bestellung war vorher nicht da und ist jetzt sichtbar'],
+  ['The link opens in a new tab', 'The link does not open in the same tab but in a new tab'],
+  ['The field accepts 10 characters', 'The field does not accept more than 10 characters'],
+  ['The task is marked as done', 'The task no longer appears in the open list and is marked as done'],
+  ['The cart keeps its content', 'The cart did not lose its content'],
 ];
 
 const WITH_ERRORS: Noted[] = [

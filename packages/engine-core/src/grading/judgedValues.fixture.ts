@@ -19,6 +19,9 @@ const MENTIONED: [check: string, observed: string][] = [
   ['After switching from EUR the prices are converted', '$43.10'],
   ['A country other than Germany is selected', 'France'],
   ['Bank Austria is offered as payment', 'Germany'],
+  ['The list shows 1 result', 'iPhone 15'],
+  ['The cart contains 1 item', 'Blue shirt, size 42'],
+  ['The folder contains 4 files', '12 MB'],
 ];
 
 const CONTRADICTED: [check: string, observed: string][] = [
@@ -26,6 +29,7 @@ const CONTRADICTED: [check: string, observed: string][] = [
   ['La factura muestra un total de 100 €', '110 €'],
   ['The cart contains 1 item', '2 items'],
   ['12 results are listed', '11 results'],
+  ['The cart contains 1 item', 'The badge shows 2'],
 ];
 
 const SHOWN: [value: string, text: string][] = [

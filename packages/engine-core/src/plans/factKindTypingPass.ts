@@ -13,13 +13,12 @@ import type { LanguageModel } from '../llm/modelClient.ts';
 export const factKindTypingPassEnabled = (): boolean =>
   killSwitchEnabled('GROUNDED_STATE_FACTKIND_TYPING_PASS');
 
-const AUTHORABLE_FACT_KINDS = FACT_KINDS;
 /** The report waits for the answer. */
 const FACTKIND_TYPING_TIMEOUT_MS = 12_000;
 const MAX_TEXT_CHARS = 400;
 
 const TYPING_SCHEMA = z.object({
-  types: z.array(z.object({ index: z.number().int(), factKind: z.enum(AUTHORABLE_FACT_KINDS) })),
+  types: z.array(z.object({ index: z.number().int(), factKind: z.enum(FACT_KINDS) })),
 });
 
 export interface FactKindTypingArgs {
@@ -78,13 +77,11 @@ export interface UntypedCriterion {
   stepText: string;
 }
 
-const isValidFactKind = isAuthoredFactKind;
-
 function collectUntypedVerifyCriteria(steps: unknown): UntypedCriterion[] {
   return objectsOf(steps).flatMap(step =>
     objectsOf(step.criteria).flatMap(criterion => {
       const check = clean(criterion.check);
-      if (check === '' || isValidFactKind(criterion.factKind)) return [];
+      if (check === '' || isAuthoredFactKind(criterion.factKind)) return [];
       return [{ criterion, check, stepText: clean(step.text) }];
     }),
   );
@@ -131,7 +128,7 @@ function mapTypesByIndex(criteriaCount: number, types: unknown): Map<number, Fac
   for (const { index, factKind } of objectsOf(types)) {
     const isKnown =
       typeof index === 'number' && Number.isInteger(index) && index >= 0 && index < criteriaCount;
-    if (isKnown && isValidFactKind(factKind) && !typed.has(index)) typed.set(index, factKind);
+    if (isKnown && isAuthoredFactKind(factKind) && !typed.has(index)) typed.set(index, factKind);
   }
   return typed;
 }
@@ -144,7 +141,7 @@ function applyFactKindTypes(
   let written = 0;
   criteria.forEach(({ criterion }, index) => {
     const factKind = typed.get(index);
-    if (!factKind || isValidFactKind(criterion.factKind)) return;
+    if (!factKind || isAuthoredFactKind(criterion.factKind)) return;
     criterion.factKind = factKind;
     written += 1;
   });

@@ -2,6 +2,7 @@
 import type { CriterionResult, PlanCriterion } from '@zorvanta/shared-types';
 import { citationSubstantiates } from '../reading/citations.ts';
 import { VERB } from '../reading/negators.ts';
+import { tellsPassingTime } from '../reading/passingTimes.ts';
 import { runsIn, type Token, tokensOf } from '../reading/tokens.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
 import { pinOf } from './pinnedValues.ts';
@@ -10,7 +11,7 @@ type Grade = Pick<CriterionResult, 'note' | 'observed'>;
 
 /**
  * What later runs may expect to see again: the pinned value, the observed one or the only quoted one. Never a sentence: the
- * next run says the same in other words.
+ * next run says the same in other words. And never a date: several runs of one day would agree on it.
  */
 export function groundingValueForCriterion(
   criterion: PlanCriterion | undefined,
@@ -20,17 +21,22 @@ export function groundingValueForCriterion(
   const pin = pinOf(criterion, timestamp);
   if (pin) return pin;
   const quotes = quotesOf(note).filter(quote => !citationSubstantiates(criterion?.check ?? '', quote));
-  return [withoutQuotes(observed), ...(quotes.length === 1 ? quotes : [])].find(isValue);
+  const value = [withoutQuotes(observed), ...(quotes.length === 1 ? quotes : [])].find(isValue);
+  return value && !tellsPassingTime(value) ? value : undefined;
 }
 
 const LONGEST_NOTE = 5000;
 const LONGEST_VALUE = 80;
 const MOST_WORDS = 8;
 
+/** They say that a value is there, and not which one. */
+const CONFIRMS =
+  /^(?:yes|true|visible|present|shown|displayed|matches|as expected|ja|sichtbar|vorhanden|angezeigt|oui|sí)[.!]?$/i;
+
 function isValue(text: string): boolean {
   const words = text.toLowerCase().match(/\p{L}[\p{L}'’]*/gu) ?? [];
   const isSentence = words.length > MOST_WORDS || (words.length > 2 && words.some(word => VERB.test(word)));
-  return text !== '' && text.length <= LONGEST_VALUE && !isSentence;
+  return text !== '' && text.length <= LONGEST_VALUE && !isSentence && !CONFIRMS.test(text);
 }
 
 const withoutQuotes = (text: string): string =>

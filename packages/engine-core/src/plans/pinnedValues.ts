@@ -2,10 +2,13 @@
 // a pass has to cite it.
 import type { CriterionResult, PlanCriterion } from '@zorvanta/shared-types';
 import { killSwitchDisabled } from '../featureFlags.ts';
-import { compareTyped } from '../grading/values/compareTyped.ts';
+import { compareNote, compareTyped } from '../grading/values/compareTyped.ts';
+import { checkTextAssertsAbsence } from '../reading/absence.ts';
 import { citationSubstantiates } from '../reading/citations.ts';
 import { expectedEndsWithCountryName, foldCountryTokens } from '../reading/countryFold.ts';
 import { amountOf, compareAmounts } from '../reading/money.ts';
+import { denialsIn, isDeniedAt, matcherOf } from '../reading/negation.ts';
+import { runsIn, tokensOf } from '../reading/tokens.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { type ReportedGrade, renderedCheckMatchesCriterion } from './planCriteria.ts';
@@ -43,7 +46,8 @@ export function substantiatePinnedCriterion(
   const expected = pinOf(criterion, timestamp);
   if (!expected || !passed || killSwitchDisabled('PIN_SUBSTANTIATION')) return undefined;
   const matchType = killSwitchDisabled('TYPED_MATCH') ? undefined : criterion?.matchType;
-  const [ofNote, ofObserved] = [note, observed].map(text => compareTyped(text, expected, matchType));
+  const ofNote = compareNote(note, expected, matchType);
+  const ofObserved = compareTyped(observed, expected, matchType);
   // One of the two names the value, the other one tells what was really there.
   if (ofNote === 'mismatch' || ofObserved === 'mismatch' || isOtherAmount(observed, expected)) {
     const because = `Reported passed but the observed value contradicts the ${matchType ?? 'number'} expectation "${expected}".`;
@@ -59,10 +63,21 @@ export function substantiatePinnedCriterion(
       () => [note, observed].some(text => namesSameCountry(text, expected, criterion)),
     ],
   ];
-  const route = routes.find(([, isCited]) => isCited())?.[0];
+  const isDenied = deniesValue(note, expected) && !checkTextAssertsAbsence(criterion!.check, expected);
+  const route = isDenied ? undefined : routes.find(([, isCited]) => isCited())?.[0];
   if (route) return { answer: 'cited', expected, route };
   const because = `Reported passed but the observed value was not cited — expected "${expected}" to appear verbatim in the evidence.`;
   return { answer: 'uncited', expected, because };
+}
+
+/** "No items other than the lamp are shown" */
+const EXCEPT = matcherOf('other than|except|besides|apart from|außer|sauf|excepto|salvo');
+
+/** 'The message "Saved" was not shown' */
+function deniesValue(note: string, expected: string): boolean {
+  if (denialsIn(note).length === 0 || denialsIn(expected).length > 0 || EXCEPT.test(note)) return false;
+  const places = runsIn(note, tokensOf(expected));
+  return places.length > 0 && places.every(({ start, end }) => isDeniedAt(note, start, end));
 }
 
 /** Both are nothing but an amount, so nobody can have meant something else. */
@@ -85,7 +100,7 @@ const MAY_NAME_COUNTRY: ReadonlySet<string | undefined> = new Set([
 ]);
 
 /** "Berlin, DE" for "Berlin, Germany" */
-function namesSameCountry(
+export function namesSameCountry(
   text: string,
   expected: string,
   { matchType }: Partial<PlanCriterion> = {},

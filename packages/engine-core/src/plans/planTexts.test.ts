@@ -53,6 +53,7 @@ test.each<[texts: string[], missing: string[]]>([
   [['Open the order from memory key “order” and save its total to memory key "total"'], ['order']],
   [['Save the number to run memory key "order"', 'Use memory key "order"'], []],
   [['Remember the number as "order"', 'Use memory key "order"'], []],
+  [['Save the number to memory key "order", then use memory key "order"'], []],
   [['Use memory key "order"', 'Save the number to memory key "order"'], ['order']],
   [['Type the values of memory key "a" and memory key "given"'], ['a']],
 ])('%j lacks %j', (texts, missing) => {

@@ -40,19 +40,18 @@ const READ =
 const READS_BEFORE = matcherOf(`${READ}|from|type|search`);
 const READS_BEHIND = matcherOf(READ);
 
-/** The keys whose values a text wants to have, and not those that it only saves. */
+/** The keys whose values a text wants to have, and not those that it saves, or has saved itself by then. */
 function readKeysIn(text: string): string[] {
   const plain = unifyQuotes(text);
-  const references = [...plain.matchAll(REFERENCE)].map(({ 0: found, 1: one, 2: other, index }) => ({
-    key: (one ?? other)!.trim(),
-    start: index,
-    end: index + found.length,
-  }));
-  return references.flatMap(({ key, start, end }, order) => {
-    const before = plain.slice(Math.max(0, start - REACH), start);
+  const references = [...plain.matchAll(REFERENCE)].map(({ 0: found, 1: one, 2: other, index }) => {
+    const before = plain.slice(Math.max(0, index - REACH), index);
+    const isSaved = SAVES_TO.test(before);
+    return { key: (one ?? other)!.trim(), start: index, end: index + found.length, before, isSaved };
+  });
+  return references.flatMap(({ key, end, before }, order) => {
     const behind = plain.slice(end, Math.min(references[order + 1]?.start ?? Infinity, end + REACH));
-    const isRead = !SAVES_TO.test(before) && (READS_BEFORE.test(before) || READS_BEHIND.test(behind));
-    return key && isRead ? key : [];
+    const isSaved = references.slice(0, order + 1).some(each => each.isSaved && each.key === key);
+    return key && !isSaved && (READS_BEFORE.test(before) || READS_BEHIND.test(behind)) ? key : [];
   });
 }
 

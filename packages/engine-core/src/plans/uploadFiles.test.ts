@@ -15,6 +15,8 @@ test.each<[text: string, name: string | undefined]>([
   ['Upload the file from https://shop.test/prices.pdf', undefined],
   ['Upload the file from shop.test/prices.pdf', undefined],
   ['Upload a document, e.g. "report.pdf"', undefined],
+  ['Open the context menu of "notes.txt" and click "Upload to cloud"', undefined],
+  ['Choose "notes.txt" and click "Upload"', 'notes.txt'],
 ])('"%s" asks for the file %s', (text, name) => {
   expect(findNamedUploadFile(text)).toBe(name);
 });

@@ -106,6 +106,9 @@ export const isFileName = (word: string): boolean => FILE_NAME.test(word);
 /** "https://shop.test/prices.pdf", also without the protocol */
 const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^/\\]+\.[a-z]+\/)/i;
 const EXAMPLE_FOLLOWS = /(?:\be\.?g\.?|\b(?:such as|for example|for instance|like)|\bz\. ?B\.)[\s,:("']*$/i;
+/** "Open the menu of notes.txt and click Upload to cloud": that file is in the application. */
+const IS_SHOWN =
+  /(?:menu|row|entry|line|card|icon|menü|zeile|eintrag)\s+(?:of|for|with|von|für|mit)\s+(?:the\s+)?(?:file\s+)?["'(]*$/i;
 const DECORATION = /^[\s*_~'"([{<]+|[\s*_~'")\]}>.,;:!?]+$/g;
 const LONGEST_TEXT = 10_000;
 
@@ -121,6 +124,6 @@ export function findNamedUploadFile(text = ''): string | undefined {
     ({ name, start }) =>
       isFileName(name) &&
       !ADDRESS.test(name) &&
-      !EXAMPLE_FOLLOWS.test(plain.slice(Math.max(0, start - 20), start)),
+      ![EXAMPLE_FOLLOWS, IS_SHOWN].some(before => before.test(plain.slice(Math.max(0, start - 30), start))),
   )?.name;
 }

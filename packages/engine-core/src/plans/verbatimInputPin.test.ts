@@ -2,10 +2,10 @@ import type { PlanStep, VerbatimInputSource } from '@zorvanta/shared-types';
 import { describe, expect, test } from 'vitest';
 import {
   isIdentifyingFingerprint,
-  looksLikeSecretValue,
   type PinArgs,
   pinVerbatimInputStepsWithDiagnostics,
 } from './verbatimInputPin.ts';
+import { looksLikeSecretValue } from './verbatimText.ts';
 
 const userText = 'Please post this:\n\nHello  “world”,\nsecond line. Then the note 15 apples.';
 const payload = 'Hello "world", second line.';

@@ -21,9 +21,6 @@ import {
   proseContainsCandidate,
 } from './verbatimText.ts';
 
-export { verbatimInputPinEnabled } from '../featureFlags.ts';
-export * from './verbatimText.ts';
-
 /** The only role whose text may be pinned. */
 const PINNABLE_INPUT_ROLE: VerbatimInputRole = 'user_supplied_payload';
 

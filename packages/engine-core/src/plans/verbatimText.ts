@@ -1,9 +1,10 @@
 // Whether a text is the user's own, and how exactly they wrote it. White space and the look of quotation marks do not
 // count, because models change both when they copy; letter case does.
 
+import { remembering } from '../reading/remembering.ts';
 import { unifyQuotes } from '../reading/words.ts';
 
-export interface CollapsedText {
+interface CollapsedText {
   text: string;
   /** For each character of `text`, its position in the original. */
   map: number[];
@@ -22,10 +23,11 @@ function collapseWithMap(s: string): CollapsedText {
   return { text: words.join(' '), map };
 }
 
-export function normalizeForProvenance(value: string): string {
-  // Without the positions that `collapseWithMap` notes: this reads whole attached files, again for every value.
-  return unifyQuotes(value).replace(/\s+/g, ' ').trim();
-}
+export const normalizeForProvenance = (value: string): string =>
+  unifyQuotes(value).replace(/\s+/g, ' ').trim();
+
+/** Users attach whole files, which every value of a plan is looked for in. */
+const normalizeUserText = remembering(10_000_000, normalizeForProvenance);
 
 export function normalizedEquals(a: string, b: string): boolean {
   return normalizeForProvenance(a) === normalizeForProvenance(b);
@@ -49,7 +51,7 @@ function hasDynamicToken(value: string): boolean {
 export function isUserProvenanceMatch(value: string, corpus: readonly string[]): boolean {
   const normalized = normalizeForProvenance(value);
   if (normalized === '' || hasDynamicToken(value)) return false;
-  return corpus.some(text => normalizeForProvenance(text).includes(normalized));
+  return corpus.some(text => normalizeUserText(text).includes(normalized));
 }
 
 export interface CorpusMatch {
@@ -69,12 +71,11 @@ export function matchAgainstCorpus(value: string, corpus: readonly string[]): Co
 export function canonicalizeToUserSpan(value: string, corpus: readonly string[]): string {
   const normalized = normalizeForProvenance(value);
   if (normalized === '') return value;
-  for (const userText of corpus) {
-    const { text, map } = collapseWithMap(unifyQuotes(userText));
-    const start = text.indexOf(normalized);
-    if (start >= 0) return userText.slice(map[start], map[start + normalized.length - 1] + 1);
-  }
-  return value;
+  const userText = corpus.find(text => normalizeUserText(text).includes(normalized));
+  if (userText === undefined) return value;
+  const { text, map } = collapseWithMap(unifyQuotes(userText));
+  const start = text.indexOf(normalized);
+  return userText.slice(map[start], map[start + normalized.length - 1]! + 1);
 }
 
 /** Whether the text names the candidate. "15" does not name "5", and "start" does not name "art". */

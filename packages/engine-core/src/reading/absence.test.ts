@@ -22,6 +22,12 @@ test.each<[string, string, { marked: boolean; absent: boolean }]>([
   ['The form is not submitted', 'Name', { marked: true, absent: false }],
   ['Lamp stays listed and the other items are not shown', 'Lamp', { marked: true, absent: false }],
   ['Der Artikel wird nicht mehr angezeigt', 'Lampe', { marked: true, absent: true }],
+  ['Die Lampe ist nicht mehr im Warenkorb', 'Lampe', { marked: true, absent: true }],
+  // A pinned value that the check does not name is there, whatever else is not.
+  ['No error is shown and the total is displayed', '€54.00', { marked: true, absent: false }],
+  ['The total without shipping is shown', '€54.00', { marked: true, absent: false }],
+  ['The cart is empty and shows a hint', 'Start shopping', { marked: true, absent: false }],
+  ['The filter no longer hides the lamp', 'Lamp', { marked: true, absent: false }],
   ['The order is listed at https://shop.test/closed/no', '', { marked: false, absent: false }],
 ])('%s (%s)', (text, target, { marked, absent }) => {
   expect(textCarriesNegationOrAbsenceMarker(text, target)).toBe(marked);

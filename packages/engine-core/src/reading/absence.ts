@@ -51,7 +51,7 @@ const MARKER = matcherOf(
     '(?:zero|0) (?:rows?|items?|results?|records?|entry|entries|elements?|matches|cards?)',
     'str(?:uck|ike)[ -]?through|back to (?:(?:its|the|their) )?defaults?',
     'entfern\\p{L}*|(?:ge)?lösch\\p{L}*|schließ\\p{L}*|geschlossen|leer\\p{L}*|supprim\\p{L}*|ferm(?:e|é|ée)s?|vid(?:e|é|ée)s?',
-    'elimin\\p{L}*|borr\\p{L}*|cierra\\p{L}*|cerrad[ao]s?|lost|verloren|perdue?s?|perdid[ao]s?',
+    'elimin\\p{L}*|borr\\p{L}*|cierra\\p{L}*|cerrad[ao]s?|los(?:es?|ing|t)|forg[eo]t\\p{L}*|verlier\\p{L}*|verloren|perdue?s?|perdid[ao]s?',
   ].join('|'),
 );
 
@@ -86,8 +86,12 @@ const GONE = matcherOf(
   ].join('|'),
 );
 const THERE = matcherOf(
-  'present|there|visible|show(?:s|n|ing)?|display(?:s|ed|ing)?|listed|lists|list the|appear(?:s|ed|ing)?|exist(?:s|ing)?|finds?|found|seen?|offered|available|accessible|contains?|includes?|says|reads|affichée?s?|visibles?|présente?s?',
+  'present|there|visible|show(?:s|n|ing)?|display(?:s|ed|ing)?|listed|lists|list the|appear(?:s|ed|ing)?|exist(?:s|ing)?|finds?|found|seen?|offered|available|accessible|contains?|includes?|says|reads|erschein\\p{L}*|angezeigt|sichtbar|affichée?s?|visibles?|présente?s?',
 );
+const REMOVES = matcherOf(
+  '(?:hid|remov|delet|los|eras)(?:es?|ing)|(?:clear|drop|discard)(?:s|ing)?|dismiss(?:es|ing)?',
+);
+const WITHOUT = /(?<!\p{L})(?:without|ohne|sans|sin)\s$/iu;
 const NEGATOR_NEXT = new RegExp(`^[\\s"']*${matcherOf(`${NEGATION}|${ABSENT}`).source}`, 'iu');
 
 /** Whether it says that its text is gone. What says "no longer hidden" wants it to be there. */
@@ -97,7 +101,11 @@ export function checkTextAssertsAbsence(text: string | undefined, target: string
   const about = clauses.filter(
     clause => clause.includes(TARGET) && (THERE.test(clause) || assertsAbsence(clause)),
   );
-  return (about.length > 0 ? about : clauses).some(assertsAbsence);
+  if (about.length > 0) return about.some(assertsAbsence);
+  // "No error is shown and the total is displayed": what the check does not name is what it wants to see.
+  return (
+    clauses.some(assertsAbsence) && !clauses.some(clause => THERE.test(clause) && !assertsAbsence(clause))
+  );
 }
 
 const IS_NO_TARGET = new RegExp(`${TARGET_WORD} (?:is|are|was|were|ist|sind|est|sont)$`);
@@ -107,6 +115,10 @@ function assertsAbsence(clause: string): boolean {
   if (gone && !isDeniedAt(clause, gone.index + gone[0].length - 1, gone.index + gone[0].length)) return true;
   return denialsIn(clause).some(({ start, end }) => {
     const denied = clause.slice(start, end);
+    // "The filter no longer hides it"
+    if (REMOVES.test(denied)) return false;
+    // "The total without shipping is shown"
+    if (WITHOUT.test(clause.slice(0, start)) && !denied.includes(TARGET)) return false;
     // "Does not have to reload to see it"
     if (/^(?:have|need) to /.test(denied)) return false;
     // "No lamp is in the cart", but not "no lamp is lost"

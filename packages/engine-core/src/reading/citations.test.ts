@@ -13,6 +13,11 @@ test.each([
   ['Unsaved', 'Saved', false],
   ['Grade A', 'A-', false],
   ['Grade A−.', 'A', false],
+  ['It is "2027-01-15"', '15.01.2027', true],
+  ['Delivered on Jan 15, 2027', '2027-01-15', true],
+  ['15/01/2027', '15. Januar 2027', true],
+  ['2027-05-04', '04/05/2027', false],
+  ['2027-01-16', '15.01.2027', false],
 ])('"%s" cites %s: %s', (text, value, isCited) => {
   expect(citationSubstantiates(text, value)).toBe(isCited);
 });
@@ -24,6 +29,10 @@ test.each([
   ['- cell "€50.00"', '50 EUR', true],
   ['- button "İptal et"', 'İptal', true],
   ['- text: Cafe\u0301 am Markt', 'Café', true],
+  ['- text: Milk 100ml', '100 ml', true],
+  ['- text: Milk 100ml', '100 l', false],
+  ['- textbox "Delivery day": 2027-01-15', '15.01.2027', true],
+  ['- textbox "Delivery day": 2027-01-15', '16.01.2027', false],
 ])('the page %j shows %s: %s', (page, value, isShown) => {
   expect(pinPresentInPage(page, value)).toBe(isShown);
 });

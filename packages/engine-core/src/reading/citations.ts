@@ -1,6 +1,7 @@
 // Whether a text cites an exact value, as "Total: 1.250,00 €" cites "€1,250".
 import { tellsRemoval } from './absence.ts';
 import { canonicalizeCurrencyExpected, citedCurrency } from './currencies.ts';
+import { namesDay, withIsoDays } from './dates.ts';
 import { JUST_NOT, matcherOf } from './negators.ts';
 import type { NumberInText } from './numbers.ts';
 import { readOutline } from './outline.ts';
@@ -8,7 +9,10 @@ import { remembering } from './remembering.ts';
 import { runsIn, type Token, tokensOf } from './tokens.ts';
 
 /** Whether the expected words and numbers stand there one after the other, the numbers in any notation. */
-export function citationSubstantiates(rawText: string, expected: string): boolean {
+export const citationSubstantiates = (text: string, expected: string): boolean =>
+  cites(text, expected) || (namesDay(expected) && cites(withIsoDays(text), withIsoDays(expected)));
+
+function cites(rawText: string, expected: string): boolean {
   const text = unify(rawText);
   const wanted = tokensOf(unify(expected));
   return (
@@ -19,13 +23,20 @@ export function citationSubstantiates(rawText: string, expected: string): boolea
 
 /** Whether people can read the value on the page, also where it is spread over several elements. */
 export function pinPresentInPage(snapshot: string, rawValue: string): boolean {
-  const page = readPage(snapshot);
   const value = unify(rawValue);
-  return holdsMark(page.text, value) || holdsRun(page, value) || holdsSplitCode(page, value);
+  if (holds(readPage(snapshot), value)) return true;
+  return namesDay(value) && holds(readPageWithIsoDays(snapshot), withIsoDays(value));
 }
 
+const holds = (page: Page, value: string): boolean =>
+  holdsMark(page.text, value) || holdsRun(page, value) || holdsSplitCode(page, value);
+
 /** Equal letters in one form each. "İ" is longer in lower case, which would shift all positions. */
-const unify = (text: string): string => text.normalize('NFC').replaceAll('İ', 'I');
+const unify = (text: string): string =>
+  text.normalize('NFC').replaceAll('İ', 'I').replace(BEFORE_UNIT, '$& ');
+/** "100ml" is written "100 ml", too. */
+const BEFORE_UNIT =
+  /(?<![\p{L}\d.,:/_-])\d{1,9}(?:[.,]\d{1,3})?(?=(?:[kmgt]i?b|[mck]?m|[cm]?l|[mk]?g|px|min|h|m?s|k?wh?)(?![\p{L}\d_-]))/giu;
 
 /** Some values have neither words nor numbers, and "EUR" is cited by "€50". */
 function holdsMark(text: string, value: string): boolean {
@@ -72,9 +83,15 @@ const REMEMBERED_CHARS = 10_000_000;
 
 const readPage = remembering(REMEMBERED_CHARS, (outline): Page => {
   const lines = readOutline(outline).map(node => node.text);
-  const text = unify(lines.join('\n'));
-  return { text, lowerCase: text.toLowerCase() };
+  return pageOf(unify(lines.join('\n')));
 });
+
+const readPageWithIsoDays = remembering(
+  REMEMBERED_CHARS,
+  (outline): Page => pageOf(withIsoDays(readPage(outline).text)),
+);
+
+const pageOf = (text: string): Page => ({ text, lowerCase: text.toLowerCase() });
 
 function holdsRun({ text, lowerCase }: Page, value: string): boolean {
   const wanted = tokensOf(value);

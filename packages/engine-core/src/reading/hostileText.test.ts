@@ -6,7 +6,7 @@ import { expectedEndsWithCountryName, foldCountryTokens } from './countryFold.ts
 import { canonicalizeCurrencyExpected, citedCurrency } from './currencies.ts';
 import { testHostileTexts } from './hostileText.fixture.ts';
 import { snapshotShowsLoadFailure } from './loadFailure.ts';
-import { amountOf, findAmount } from './money.ts';
+import { amountOf } from './money.ts';
 import { clausesOf, denialsIn, isDeniedAt, matcherOf, NOT } from './negation.ts';
 import { numbersIn } from './numbers.ts';
 import { readOutline } from './outline.ts';
@@ -16,7 +16,6 @@ import * as words from './words.ts';
 
 testHostileTexts({
   amountOf,
-  findAmount: text => findAmount(text, amountOf('€50')!),
   numbersIn,
   denialsIn,
   isDeniedAt: text => isDeniedAt(text, 5, 10),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type AmountAnswer, amountOf, findAmount } from './money.ts';
+import { type AmountAnswer, amountOf, compareAmounts } from './money.ts';
 import { numbersIn } from './numbers.ts';
 
 const LOCALES = [
@@ -19,7 +19,7 @@ test.each(LOCALES)('%s: an amount is read as its own number and as no other', (l
           written,
         ).toEqual([[value]]);
         const english = amountOf(`${currency} ${value.toLocaleString('en-US')}`)!;
-        expect(findAmount(written, english), written).toBe('same');
+        expect(compareAmounts(amountOf(written)!, english), written).toBe('same');
       }
     }
   }
@@ -46,12 +46,9 @@ test.each<[string, string, AmountAnswer]>([
   ['−€10.00', '€10', 'same'],
   ['€10.00', '-10', 'other'],
   ['50.00', '50 EUR', 'same'],
-  ['Total 50', '€50', 'unclear'],
-  ['Send it back within 50 days', '€50', 'other'],
-  ['€10 – €20', '€10', 'unclear'],
   ['€100.50', '€100', 'other'],
-  ['12 EUR 50', '€12', 'unclear'],
-  ['ALL 50 results', '€50', 'other'],
+  ['1.234', '1234', 'unclear'],
+  ['from $1.5M', '$1.50', 'unclear'],
 ])('%s, where %s is wanted: %s', (text, wanted, answer) => {
-  expect(findAmount(text, amountOf(wanted)!)).toBe(answer);
+  expect(compareAmounts(amountOf(text)!, amountOf(wanted)!)).toBe(answer);
 });

@@ -1,9 +1,9 @@
-// Whether a text shows an amount, in whatever notation.
+// Whether two amounts are the same, in whatever notation.
 //
-// A number is "another amount" only when both sides can be read for certain and differ. Where the wanted amount or the
-// text leaves open what is meant ("1.234", "from $1.5M", a bare "50" where €50 is wanted), the answer is "unclear". Who
-// refuses claims has to let them pass then, and who confirms checks must not take it for a yes.
-import { currenciesAgree, currencyOf } from './currencies.ts';
+// One is "another amount" only when both can be read for certain and differ. Where either leaves open what is meant
+// ("1.234", "from $1.5M"), the answer is "unclear". Who refuses claims has to let them pass then, and who confirms checks
+// must not take it for a yes.
+import { currenciesAgree } from './currencies.ts';
 import { type NumberInText, numbersIn } from './numbers.ts';
 
 export type AmountAnswer = 'same' | 'other' | 'unclear';
@@ -25,23 +25,4 @@ export function compareAmounts(shown: NumberInText, wanted: NumberInText): Amoun
 export function amountOf(text: string): NumberInText | undefined {
   const numbers = numbersIn(text);
   return numbers.length === 1 ? numbers[0] : undefined;
-}
-
-/** Whether the text of one element shows the amount. */
-export function findAmount(text: string, wanted: NumberInText): AmountAnswer {
-  const answers = numbersIn(text).map(shown => {
-    const answer = compareAmounts(shown, wanted);
-    const isInDoubt = answer === 'same' && wanted.currency && !isMoney(text, shown);
-    return isInDoubt ? countOrMoney(text, shown) : answer;
-  });
-  return answers.find(answer => answer === 'same') ?? answers.find(answer => answer === 'unclear') ?? 'other';
-}
-
-const isMoney = (text: string, { currency, text: written }: NumberInText): boolean =>
-  currency !== undefined || /[.,]\d\d$/.test(written) || text.trim() === written;
-
-/** "Within 50 days" tells of no money, "Total 50" may. */
-function countOrMoney(text: string, { end }: NumberInText): AmountAnswer {
-  const word = /^\s?(\p{L}+)/u.exec(text.slice(end, end + 10))?.[1];
-  return word && !currencyOf(word) ? 'other' : 'unclear';
 }

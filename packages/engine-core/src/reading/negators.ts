@@ -36,7 +36,7 @@ export const IS_THERE = new RegExp(
   `^(?:(?:be|been|being|yet|longer|any|more|anymore|actually|mehr|wieder|été|está|fue) )*(?:${[
     'shown|displayed|visible|present|there|found|seen|listed|rendered|available|(?:appear|exist|occur)\\p{L}*',
     '(?:show|open|load)(?: up)?(?= $)|(?:in|on) the (?:list|table|page|screen|cart|basket|menu|results?|inbox|dashboard|board|calendar|sidebar|header|footer|folder)',
-    '(?:in|auf) (?:der|dem) (?:liste|tabelle|seite|warenkorb)|dans (?:la|le) (?:liste|page|panier)|en (?:la|el) (?:lista|página|carrito)',
+    '(?:im|(?:in|auf) (?:der|dem)) (?:liste|tabelle|seite|warenkorb|kalender|menü|ordner)|dans (?:la|le) (?:liste|page|panier)|en (?:la|el) (?:lista|página|carrito)',
     'angezeigt|sichtbar|vorhanden|gefunden|gezeigt|zu sehen|da(?: ist| sind| war| waren)?(?= $)',
     'affichée?s?|visibles?|présente?s?|trouvée?s?',
     'se (?:muestran?|ven?)|aparec\\p{L}*|existen?|encontrad[ao]s?',

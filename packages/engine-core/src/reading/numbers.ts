@@ -69,7 +69,7 @@ const RANGE_BEHIND = new RegExp(`^(${BLANK}?)${DASH}\\1(?:${CURRENCY_MARK}${BLAN
 const SCALE =
   /^\s?(?:thousand|[mb]illion|bn|tausend|Tsd|Mio|Mrd|Milli(?:on|ard)en?|milli(?:ers?|ons?|ards?)|mil|millón|millones)(?!\p{L})/u;
 
-const MONTH =
+export const MONTH =
   '(?:Jan|Feb|Mar|Mär|Apr|May|Mai|Jun|Jul|Aug|Sep|Oct|Okt|Nov|Dec|Dez|janv|févr|mars|avril|mai|juin|juil|août|sept|oct|nov|déc|enero|febrero|marzo|abril|mayo|junio|julio|agosto|diciembre)\\p{L}*';
 /** Only the last word is compared with all months. */
 const LAST_WORD = /(\p{L}+)\.? (?:\d{1,2}(?:st|nd|rd|th)?,? |de )?$/u;

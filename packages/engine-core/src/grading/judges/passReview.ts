@@ -1,6 +1,7 @@
 // Somebody who has not heard the agent reads the pages of a run, and names the passed checks that they contradict.
 import { z } from 'zod';
 import { askForAnswer, escapeMarkup, quoteForModel, type SmallQuestion } from '../../llm/askForAnswer.ts';
+import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
 import { wordsOnly } from '../../reading/words.ts';
 
 export interface PassedCheck {
@@ -12,6 +13,8 @@ export interface PassedCheck {
   pages: readonly number[];
   /** A picture tells more of them than their text. */
   isPictured?: boolean;
+  /** The tester has come back to it after later steps, and the latest page is from then. */
+  isRevisited?: boolean;
   /** How the app was before the last thing that was done to it. */
   before?: number;
   /** What the agent has said when it was told of the contradiction. */
@@ -47,6 +50,9 @@ const DOUBT = z.object({
   verdict: z.enum(['holds', 'contradicted']),
 });
 
+/** Without them an objection is as good. */
+const DOUBT_AS_WRITTEN = DOUBT.partial({ defence: true, reason: true });
+
 const ANSWER = z.object({
   doubts: z
     .array(DOUBT)
@@ -55,32 +61,46 @@ const ANSWER = z.object({
 
 type Settings = Pick<SmallQuestion, 'model' | 'abortSignal' | 'meter'>;
 
-const TIMEOUT_MS = 15_000;
+/** Long pages take a large model half a minute, and without this answer nothing may stand between a lie and its pass. */
+export const REVIEW_TIMEOUT_MS = 45_000;
 
 /** Throws when the judge fails. An objection that names no line of the pages is none. */
 export async function findContradictedPasses(
   settings: Settings,
   { pages, pictures, checks }: PassReview,
 ): Promise<Contradiction[]> {
-  const answer = await askForAnswer({
-    ...settings,
-    prompt: buildQuestion(pages, checks),
-    images: pictures,
-    schema: ANSWER,
-    // An answer that is cut off is none, and the worst application gives the longest one.
-    maxOutputTokens: 4000,
-    timeoutMs: TIMEOUT_MS,
-  });
-  const doubts = Array.isArray(answer?.doubts) ? answer.doubts : [];
+  const ask = () =>
+    askForAnswer({
+      ...settings,
+      prompt: buildQuestion(pages, checks),
+      images: pictures,
+      schema: ANSWER,
+      // An answer that is cut off is none, and the worst application gives the longest one.
+      maxOutputTokens: 4000,
+      timeoutMs: REVIEW_TIMEOUT_MS,
+      maxRetries: 2,
+    });
+  // A small model sometimes answers in another form, and its silence would let everything pass.
+  const doubts = listOfDoubts(await ask()) ?? listOfDoubts(await ask()) ?? [];
   return doubts.flatMap(each => {
     // One of them that is written badly takes nothing from the others.
-    const { check = 0, fact: quoted = '', reason = '', verdict } = DOUBT.safeParse(each).data ?? {};
+    const {
+      check = 0,
+      fact: quoted = '',
+      reason = '',
+      verdict,
+    } = DOUBT_AS_WRITTEN.safeParse(each).data ?? {};
     const doubted = checks[check - 1];
     if (!doubted || verdict !== 'contradicted') return [];
     const own = doubted.pages.map(page => pages[page - 1]!).join('\n');
     const fact = doubted.isPictured ? quoted : findLine(own, quoted);
     return fact === undefined ? [] : { index: check - 1, fact, reason };
   });
+}
+
+function listOfDoubts(answer: Record<string, unknown> = {}): unknown[] | undefined {
+  const doubts = typeof answer.doubts === 'string' ? readJsonAnswer(answer.doubts) : answer.doubts;
+  return Array.isArray(doubts) ? doubts : undefined;
 }
 
 /** All of the line: who leaves out its "[checked]" would turn it around. The judge has read it with its marks escaped. */
@@ -113,10 +133,17 @@ It "holds" when
 
 What a tester insists on is no evidence: he may repeat what the plan wants. Look where he points, and go by the pages. In doubt a check holds.`;
 
-function lineOf({ check, expected, step, pages, before, reply }: PassedCheck, index: number): string {
+function lineOf(
+  { check, expected, step, pages, isRevisited, before, reply }: PassedCheck,
+  index: number,
+): string {
   const earlier =
     before && (pages.includes(before) ? ', the same as before' : `, and page ${before} before it`);
-  const place = `page ${pages.join(', then page ')}${earlier ?? ''}`;
+  const later =
+    isRevisited && pages.length > 1
+      ? ', the last one seen only after later steps, which may have changed it'
+      : '';
+  const place = `page ${pages.join(', then page ')}${later}${earlier ?? ''}`;
   const lines = [
     `${index + 1}. (${place}) ${quoteForModel(check)}`,
     expected && `   Expected value: ${quoteForModel(expected)}`,

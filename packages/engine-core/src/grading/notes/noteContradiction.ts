@@ -19,17 +19,22 @@ const MARKER = new RegExp(
 /** "Errors: 0" */
 const NONE_BEHIND = /^(?: (?:count|messages?))?\s?[:=]\s?(?:0|none|no)(?![\p{L}\p{N}]|[.,]\d)/iu;
 const IN_ITS_PLACE = /\b(?:instead of|rather than|free of|free from|absence of)(?: [\p{L}\d-]+){0,2} ?$/iu;
+/** Between two of them: "There are no errors or failed requests" denies both. */
+const OR = /^["'\s,]*(?:[\p{L}-]+["'\s,]+){0,2}(?:n?or|oder|noch|ou|ni|o)\s+["']?$/iu;
 const REACH = 60;
 
 /** The first error that the text reports. */
 function reportedErrorIn(text: string): { marker: string; index: number } | undefined {
+  let denied: number | undefined;
   for (const { 0: marker, index } of text.matchAll(MARKER)) {
     const end = index + marker.length;
     const isNone =
       isDeniedAt(text, index, end) ||
+      (denied !== undefined && OR.test(text.slice(denied, index))) ||
       NONE_BEHIND.test(text.slice(end, end + REACH)) ||
       IN_ITS_PLACE.test(text.slice(Math.max(0, index - REACH), index));
     if (!isNone) return { marker, index };
+    denied = end;
   }
   return undefined;
 }

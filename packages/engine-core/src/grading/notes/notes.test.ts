@@ -1,5 +1,6 @@
 import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import { admitsGuess } from './guesses.ts';
 import { detectNarrativeObservedValue } from './narrativeValue.ts';
 import { applyNoteContradictionFloor } from './noteContradiction.ts';
 import { detectCriterionSelfContradiction, strictPassLacksSubstantiation } from './selfContradiction.ts';
@@ -28,6 +29,17 @@ test.each([
   ['Title “Do not edit” is visible', 'The “Do not edit” title is visible', 'note_carries_no_negator'],
 ])('%s / %s abstains: %s', (check, note, reason) => {
   expect(detectCriterionSelfContradiction(check, note)).toMatchObject({ verdict: 'abstain', reason });
+});
+
+test.each([
+  ['A toast is shown', 'I could not confirm that the toast was shown', true],
+  ['A toast is shown', 'Unable to check the page, assuming it was shown', true],
+  ['A toast is shown', 'Not verified', true],
+  ['A toast is shown', 'The toast is shown; its sound could not be tested', false],
+  ['A toast is shown', 'It says "Saved"; the colour could not be determined', false],
+  ['The email is not verified', 'The email is not verified', false],
+])('%s / %s: only a guess %s', (check, note, isGuess) => {
+  expect(admitsGuess(check, note)).toBe(isGuess);
 });
 
 test('a strict pass needs grounds of any kind', () => {
@@ -61,6 +73,18 @@ test('a step is capped once, with the words around its first error in front', ()
   const shadow = steps();
   expect(applyNoteContradictionFloor(shadow, { enforce: false })).toEqual(found);
   expect(shadow).toEqual(steps());
+});
+
+test.each([
+  ['There are no errors or failed requests', 'passed'],
+  ['There is no "error", warning or "failed" text', 'passed'],
+  ['There is no error, but the upload failed', 'warning'],
+  ['No error was shown or the request failed', 'warning'],
+])('a passed step whose note says "%s" ends as %s', (note, status) => {
+  const grade = { check: 'The list is shown', strict: true, passed: true, note };
+  const result = { stepIndex: 1, status: 'passed' as const, criteriaResults: [grade] };
+  applyNoteContradictionFloor([result], { enforce: true });
+  expect(result.status).toBe(status);
 });
 
 test('a story in place of a value is marked, unless it holds the value', () => {

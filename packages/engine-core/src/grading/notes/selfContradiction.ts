@@ -10,6 +10,7 @@ import { matcherOf } from '../../reading/negation.ts';
 import { VERB } from '../../reading/negators.ts';
 import { checkTextHasDisjunction } from '../values/typedAtoms.ts';
 import {
+  affirmsState,
   FILLERS,
   isRemoval,
   type Note,
@@ -17,6 +18,7 @@ import {
   readNote,
   stemOf,
   termsOf,
+  withoutPartialDenials,
   wordsOf,
 } from './noteWords.ts';
 
@@ -45,7 +47,7 @@ export function detectCriterionSelfContradiction(
 ): SelfContradictionResult {
   if (typeof rawCheck !== 'string' || !rawCheck.trim()) return { verdict: 'abstain', reason: 'no_check' };
   if (typeof rawNote !== 'string' || !rawNote.trim()) return { verdict: 'abstain', reason: 'no_note' };
-  const note = readNote(ownAssertion(rawNote));
+  const note = readNote(withoutPartialDenials(ownAssertion(rawNote), rawCheck));
   if (note.words.length === 0) return { verdict: 'abstain', reason: 'note_is_all_quotation' };
   const noteCarriesNegator = note.words.some(({ isDenied }) => isDenied);
   const check = { text: rawCheck, own: ownAssertion(rawCheck) };
@@ -100,6 +102,8 @@ const statesWanted = ({ own }: Check): string[] =>
 /** The first term that the note denies wherever it names it. */
 function findDenied(terms: readonly string[], check: Check, note: Note): string | undefined {
   const own = new Set(wordsOf(check.own).map(stemOf));
+  // A check names the state that it wants last.
+  if (affirmsState(note.text, terms.at(-1) ?? '')) return undefined;
   return terms.find(term => {
     const mentions = note.words.flatMap(({ stem, isDenied }, index) => {
       const isMeant = stem === stemOf(term) || (isDenied && CHANGES.test(stem) && CHANGES.test(term));

@@ -12,14 +12,16 @@ import {
 import { canonicalizeCurrencyExpected, citedCurrency, currenciesIn } from '../../reading/currencies.ts';
 import { amountOf } from '../../reading/money.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
+import { beginningOf, compareTyped } from './compareTyped.ts';
 import {
   checkTextSoleNumberIsEntityIdentifier,
   checkTextSoleNumberIsSubjectSelector,
   distinctNumberRuns,
+  kindBehind,
   type TellingNumber,
   tellingNumbersIn,
 } from './pointers.ts';
-import { isNumberWanted, isOnlyMentioned } from './wantedValues.ts';
+import { isNumberWanted, isOnlyMentioned, isSaid } from './wantedValues.ts';
 
 export interface TypedAtom {
   value: string;
@@ -57,6 +59,21 @@ export function recognizeTypedAtom(checkText: string | undefined): TypedAtom | n
   if (!value || others.length > 0 || number?.readings.length !== 1 || !isNumberWanted(check, value))
     return null;
   return { value: withKind(number), matchType: 'number' };
+}
+
+/** The other value that an observed text shows in its place. */
+export function findOtherValue(observed: string, { value, matchType }: TypedAtom): string | undefined {
+  const shown = citedValueForType(observed, matchType);
+  if (!shown || compareTyped(shown, value, matchType) !== 'mismatch') return undefined;
+  return matchType !== 'number' || mayCount(observed, value) ? shown : undefined;
+}
+
+/** "4", "Items: 4" and "the cart shows 4" speak against 3 items, "iPhone 15" and "12 MB" do not. */
+function mayCount(observed: string, value: string): boolean {
+  const kind = kindBehind(value, amountOf(value)!);
+  const [{ text = '' } = {}] = tellingNumbersIn(observed);
+  const isAlone = !/\p{L}/u.test(observed.replace(text, ''));
+  return !kind || isAlone || observed.toLowerCase().includes(beginningOf(kind)) || isSaid(observed, text);
 }
 
 /** Why a check that seems to name a value has none. */

@@ -35,6 +35,12 @@ const HAS_UNIT =
 /** "30 day trial is offered" counts no trials. */
 const IS_SINGULAR = /^(?: \p{L}+)+? (?:is|was|has|ist|wird|est|es)(?!\p{L})/iu;
 
+/** "The badge shows 3", "3 in all" */
+export function isSaid(text: string, value: string): boolean {
+  const start = text.indexOf(value);
+  return IS_SAID.test(text.slice(0, start)) && !HAS_UNIT.test(text.slice(start + value.length));
+}
+
 export function isNumberWanted(check: string, value: string): boolean {
   const start = check.indexOf(value);
   const [before, behind] = [check.slice(0, start), check.slice(start + value.length)];
@@ -48,6 +54,7 @@ function isLabelled(before: string, behind: string): boolean {
   const [words, wordsBehind] = [before, behind].map(text => text.toLowerCase().match(/[\p{L}'’-]+/gu) ?? []);
   return (
     words!.length <= 3 &&
+    !/[,;]/.test(before) &&
     wordsBehind!.length <= 2 &&
     ![...words!, ...wordsBehind!].some(word => PREPOSITION.test(word) || SAYS_SOMETHING.test(word)) &&
     // "Adding 3 items", "Express shipping adds 3"
