@@ -23,7 +23,7 @@ export interface IssueHost
     | 'emit'
     | 'log'
   > {
-  readonly baseDeps: TesterDeps & Pick<ExplorerDeps, 'isChildAgent'>;
+  readonly baseDeps: TesterDeps & Pick<ExplorerDeps, 'isChildAgent' | 'takesOverPage'>;
   readonly turn: IssueLedger;
 }
 

@@ -3,16 +3,16 @@ import { shouldRejectFabricatedLoginIdentityIssue } from '../accounts/testingEma
 import type { EnvState } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import { weighClaim } from '../evidence/claims/claimJudge.ts';
 import { type ClaimArgs, rawNegativeStateClaimText } from '../evidence/claims/claimText.ts';
 import {
   claimOf,
   deniesSomething,
   findMadeUpQuotes,
   findPresentContent,
-  type Refutation,
   refuteClaim,
-} from '../evidence/claims/judgeClaim.ts';
+} from '../evidence/claims/refuteClaim.ts';
+import type { Refutation } from '../evidence/claims/rule.ts';
+import { weighClaim } from '../evidence/claims/weighClaim.ts';
 import {
   emptyEvidenceRejectionInstruction,
   shouldRejectEmptyEvidenceIssueReport,
@@ -73,9 +73,20 @@ export async function refuseReport(
   }
   if (hasHadItsSay(runtime, args)) return undefined;
   const picture = snapshotOnly ? undefined : page?.screenshot;
-  const verdict = await weighClaim(runtime, args, { ...facts, picture, objection: refutation?.instruction });
+  const verdict = await weighClaim(runtime, args, {
+    ...facts,
+    picture,
+    objection: refutation?.instruction,
+    isContinuation: isContinuation(runtime),
+  });
   return verdict ? verdict.refutation : refutation;
 }
+
+/** Whether the app is as earlier turns, or another agent, have left it. The known actions are those of this turn. */
+const isContinuation = ({ baseDeps, conversationTrace }: IssueHost): boolean =>
+  baseDeps.takesOverPage === true ||
+  // The first request stands right behind the prompt.
+  conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined) > 1;
 
 /** Made-up quotes are only logged until somebody switches their refusal on. */
 function mayEnforce(runtime: IssueHost, { reason, instruction }: Refutation): boolean {

@@ -2,9 +2,10 @@
 // it. And a model that gives up often tells of the defect in its summary only, where nobody files it.
 import type { EvidenceAction } from '../contracts/loop.ts';
 import type { ClaimArgs } from '../evidence/claims/claimText.ts';
-import { namesOf } from '../evidence/claims/deedsMeant.ts';
-import { claimOf, type Refutation } from '../evidence/claims/judgeClaim.ts';
-import { tellingWords } from '../evidence/claims/sharedWords.ts';
+import { namesOf } from '../evidence/claims/interactions.ts';
+import { claimOf } from '../evidence/claims/refuteClaim.ts';
+import type { Refutation } from '../evidence/claims/rule.ts';
+import { contentWords } from '../evidence/claims/sharedWords.ts';
 import { quotesIn, textOf, unifyQuotes, wordsOnly } from '../reading/words.ts';
 import type { IssueHost } from './issueHost.ts';
 
@@ -12,29 +13,41 @@ export interface RefusedIssue {
   title: string;
   claim: string;
   refutation: Refutation;
-  /** How often the agent had acted when it last reported anything. */
-  deeds: number;
+  /** What the agent had done by the time when it last reported anything. */
+  done: Done;
   /** Whether the agent had answered an earlier refusal with it. */
   isAnswer: boolean;
 }
 
+interface Done {
+  last?: EvidenceAction;
+  /** The names of the controls. */
+  used: ReadonlySet<string | undefined>;
+}
+
 type Host = Pick<IssueHost, 'turn' | 'loopEvidence'>;
 
-const deedsSoFar = ({ loopEvidence }: Host): EvidenceAction[] =>
+const actionsWithChanges = ({ loopEvidence }: Host): EvidenceAction[] =>
   loopEvidence.actionsOfRun.filter(({ changes }) => changes);
 
+function doneSoFar(runtime: Host): Done {
+  const actions = actionsWithChanges(runtime);
+  return { last: actions.at(-1), used: new Set(actions.map(action => namesOf(action)[0])) };
+}
+
 /** Whether the agent has used a control once more that it had used before the refusal. */
-function hasTriedAgain(runtime: Host, { deeds }: RefusedIssue): boolean {
-  const all = deedsSoFar(runtime);
-  const earlier = new Set(all.slice(0, deeds).map(deed => namesOf(deed)[0]));
-  return all.slice(deeds).some(deed => namesOf(deed).length > 0 && earlier.has(namesOf(deed)[0]));
+function hasTriedAgain(runtime: Host, { done: { last, used } }: RefusedIssue): boolean {
+  const actions = actionsWithChanges(runtime);
+  // Of a long run only the latest actions are known, so their number tells nothing.
+  const later = actions.slice(last ? actions.lastIndexOf(last) + 1 : 0);
+  return later.some(action => namesOf(action).length > 0 && used.has(namesOf(action)[0]));
 }
 
 /** "The star icon does nothing" and "The refresh icon does nothing" are two issues: each names what the other does not. */
 function isAbout({ title }: RefusedIssue, args: ClaimArgs): boolean {
   const other = textOf(args.title);
   if (wordsOnly(title) === wordsOnly(other)) return true;
-  const [old, now] = [tellingWords(title), tellingWords(other)];
+  const [old, now] = [contentWords(title), contentWords(other)];
   const isPart = old.every(word => now.includes(word)) || now.every(word => old.includes(word));
   return isPart && old.length > 0 && now.length > 0 && thingsIn(title) === thingsIn(other);
 }
@@ -62,14 +75,14 @@ export function reconsider(
 ): Refutation | undefined {
   const claim = claimOf(args);
   const earlier = findEarlier(runtime, args);
-  const isKnownTo = earlier?.refutation.isKnownTo;
-  if (!isKnownTo) return refutation;
-  if (!isKnownTo(claim)) {
+  const isAnsweredBy = earlier?.refutation.isAnsweredBy;
+  if (!isAnsweredBy) return refutation;
+  if (!isAnsweredBy(claim)) {
     // Whoever has tried it once more has facts of its own.
     return refutation ?? (hasTriedAgain(runtime, earlier) ? undefined : earlier.refutation);
   }
   // Another fact each time would refuse a true defect in circles. Only what was never there cannot be answered.
-  const hasAnswered = !isKnownTo(earlier.claim) && !(refutation && NEVER_THERE.has(refutation.reason));
+  const hasAnswered = !isAnsweredBy(earlier.claim) && !(refutation && NEVER_THERE.has(refutation.reason));
   return hasAnswered ? undefined : refutation;
 }
 
@@ -78,7 +91,7 @@ const findEarlier = ({ turn }: Pick<Host, 'turn'>, args: ClaimArgs): RefusedIssu
 
 /** Whether the agent has said why the fact for which this was refused does not speak against it. */
 const isAnswer = (earlier: RefusedIssue | undefined, args: ClaimArgs): boolean =>
-  earlier?.refutation.isKnownTo?.(claimOf(args)) === true;
+  earlier?.refutation.isAnsweredBy?.(claimOf(args)) === true;
 
 /** Whoever has answered two refusals is heard: a judge that errs must not refuse a true defect for ever. */
 export function hasHadItsSay(runtime: Host, args: ClaimArgs): boolean {
@@ -96,24 +109,24 @@ export function isSettled(runtime: Host, args: ClaimArgs, { reason }: Refutation
 export function noteRefusal(runtime: Host, args: ClaimArgs, refutation: Refutation): void {
   const answers = isAnswer(findEarlier(runtime, args), args);
   leaveOthers(runtime, refused => isAbout(refused, args));
-  const [title, claim, deeds] = [textOf(args.title), claimOf(args), deedsSoFar(runtime).length];
-  runtime.turn.refusedIssues.push({ title, claim, refutation, deeds, isAnswer: answers });
+  const [title, claim, done] = [textOf(args.title), claimOf(args), doneSoFar(runtime)];
+  runtime.turn.refusedIssues.push({ title, claim, refutation, done, isAnswer: answers });
 }
 
 /** The agent has put it in words that hold, perhaps under another title. */
 export function settleRefusals(runtime: Host, args: ClaimArgs): void {
-  const [claim, deeds] = [claimOf(args), deedsSoFar(runtime).length];
-  const quotes = quotesIn(claim).map(({ quote }) => quote);
+  const { last } = doneSoFar(runtime);
+  const quotes = quotesIn(claimOf(args)).map(({ quote }) => quote);
   const isSame = (refused: RefusedIssue, index: number) =>
     isAbout(refused, args) ||
     quotesIn(refused.claim).some(({ quote }) => quotes.includes(quote)) ||
-    (index === runtime.turn.refusedIssues.length - 1 && refused.deeds === deeds);
+    (index === runtime.turn.refusedIssues.length - 1 && refused.done.last === last);
   leaveOthers(runtime, isSame);
 }
 
 /** Forgets the refusals that are settled. What the agent did before it went on to other issues is no new try of the rest. */
 function leaveOthers(runtime: Host, isSettled: (refused: RefusedIssue, index: number) => boolean): void {
-  const deeds = deedsSoFar(runtime).length;
+  const done = doneSoFar(runtime);
   const open = runtime.turn.refusedIssues.filter((refused, index) => !isSettled(refused, index));
-  runtime.turn.refusedIssues = open.map(refused => ({ ...refused, deeds }));
+  runtime.turn.refusedIssues = open.map(refused => ({ ...refused, done }));
 }

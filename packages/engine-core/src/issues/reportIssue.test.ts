@@ -162,6 +162,15 @@ test('an agent that knows the fact is heard, and one that only finds other words
   expect(runtime.turn.refusedIssues).toEqual([]);
 });
 
+test('who has tried it once more is heard, however long the run was', async () => {
+  const { report, runtime } = newExplorer({ actions: Array.from({ length: 200 }, () => ({ ...answered })) });
+  const claim = { ...issue, title: 'Nothing happens on Save', description: 'The button is dead.' };
+  expect(await report(claim)).toMatchObject({ reason: 'control_responded' });
+  const click = { name: 'click_at', args: { label: 'Save' } };
+  runtime.loopEvidence.record(click, { response: { status: 'ok', clickTarget: target } }, false);
+  expect(await report(claim)).toMatchObject({ status: 'reported' });
+});
+
 test('a refused issue that was filed under another title is settled', async () => {
   const { report, runtime } = newExplorer({ actions: [answered] });
   const description = 'Nothing is kept.';

@@ -9,7 +9,8 @@ import {
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { deniesSomething, type Refutation } from '../evidence/claims/judgeClaim.ts';
+import { deniesSomething } from '../evidence/claims/refuteClaim.ts';
+import type { Refutation } from '../evidence/claims/rule.ts';
 import { messageHostOf, postModelMessage } from '../runtime/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';

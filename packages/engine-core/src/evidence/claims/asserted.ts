@@ -1,3 +1,4 @@
+// Whether a claim says of some words that they are on the page, or that they are not.
 import { clauseAround } from '../../reading/clauses.ts';
 import { isDeniedAt } from '../../reading/negation.ts';
 import { isWishedAt } from '../../reading/wishes.ts';

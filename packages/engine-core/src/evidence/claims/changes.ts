@@ -58,66 +58,89 @@ function isClock(before: string, after: string): boolean {
 const FEWEST_TURNS = 3;
 const FEWEST_WHILE_TYPING = 2;
 
-/** A place that goes through the same texts whatever is done, such as a row of offers. */
-function selfRunning(
+/** Texts of a place that goes through the same ones whatever is done, such as a row of offers. */
+function selfRunningAmong(
   changes: readonly PageChange[],
   earlier: readonly EvidenceAction[],
   label = '',
-): (change: PageChange) => boolean {
-  const before = earlier.flatMap(action => action.changes ?? []);
-  const typing = new Set(earlier.filter(({ typed }) => typed).flatMap(action => action.changes ?? []));
-  const isTurn = ({ what, role, name, before: old = '' }: PageChange) =>
-    what === 'text' && !PASSING.has(role) && withoutNumbers(old) !== withoutNumbers(name);
-  const turns = [...before, ...changes].filter(isTurn);
-  const isSecond = (one: PageChange) =>
+): readonly PageChange[] {
+  const before = changesOf(earlier);
+  const whileTyping = new Set(changesOf(earlier.filter(({ typed }) => typed)));
+  const turns = [...before, ...changes].filter(
+    ({ what, role, name, before: old = '' }) =>
+      what === 'text' && !PASSING.has(role) && withoutNumbers(old) !== withoutNumbers(name),
+  );
+  const followsAnother = (one: PageChange) =>
     turns.some(other => other.role === one.role && other.name === one.before);
-  const comesBack = (one: PageChange) => turns.some(other => other.before === one.name);
-  const links = turns.filter(one => isSecond(one) || comesBack(one));
-  const isIdle =
-    links.length >= (links.some(turn => typing.has(turn)) ? FEWEST_WHILE_TYPING : FEWEST_TURNS) &&
-    links.some(turn => before.includes(turn)) &&
-    !links.some(({ name }) => sharesWord(label, name));
-  return change => isIdle && links.includes(change);
+  const isReplacedLater = (one: PageChange) => turns.some(other => other.before === one.name);
+  const chain = turns.filter(one => followsAnother(one) || isReplacedLater(one));
+  const fewest = chain.some(turn => whileTyping.has(turn)) ? FEWEST_WHILE_TYPING : FEWEST_TURNS;
+  const runsByItself =
+    chain.length >= fewest &&
+    chain.some(turn => before.includes(turn)) &&
+    !chain.some(({ name }) => sharesWord(label, name));
+  return runsByItself ? chain : [];
 }
 
-/** What the app made of an action: neither what was typed, nor clocks, nor what came and went by itself. */
+const changesOf = (actions: readonly EvidenceAction[]): PageChange[] =>
+  actions.flatMap(({ changes = [] }) => changes);
+
+/** What the app made of an interaction: neither what was typed, nor clocks, nor what came and went by itself. */
 export function effectsOf(
-  { changes = [], typed, label, effectObserved }: EvidenceAction,
+  interaction: EvidenceAction,
   earlier: readonly EvidenceAction[] = [],
 ): PageChange[] {
-  const before = earlier.flatMap(action => action.changes ?? []);
-  const isIdle = selfRunning(changes, earlier, label);
-  const stayed = changes.every(({ what, name }) => what === 'address' && name.includes('#'));
-  return changes.filter((change, index) => {
-    // A link without an aim only adds to the address.
-    if (stayed) return false;
-    if (isIdle(change)) return false;
-    const { what, role, name, after = '' } = change;
-    // Nobody can tell of what has no name, and drawings change all the time.
-    if (!/[\p{L}\p{N}]/u.test(`${name}${after}`) && what !== 'value') return false;
-    // What the page itself did not feel came of something else, unless it is an answer that took its time.
-    if (effectObserved === false && !(what === 'came' && role !== 'generic') && !LASTING.test(what))
-      return false;
-    const old = change.before ?? '';
-    if (typed !== undefined && (what === 'value' || role === 'option')) return false;
-    // What came with it counts, and not that the control says so.
-    if (what === 'state' && after.includes('expanded')) return false;
-    if (what === 'came' && typed && name === typed && role === 'generic') return false;
-    if (what === 'text' && isClock(old, after)) return false;
-    // The page itself did not feel the action, so a number that goes on does so anyway.
-    if (what === 'text' && effectObserved === false && withoutNumbers(old) === withoutNumbers(after)) {
-      return false;
-    }
-    if (what !== 'gone') return true;
-    // Messages go by themselves, also those of an earlier action.
-    const wasMessage = [...before, ...changes.slice(0, index)].some(
-      other => isMessage(other) && other.name === name && !/dialog/.test(role),
-    );
-    return !wasMessage && !PASSING.has(role) && name !== label;
-  });
+  const { changes = [], label } = interaction;
+  // A link without an aim only adds to the address.
+  if (changes.every(({ what, name }) => what === 'address' && name.includes('#'))) return [];
+  const selfRunning = selfRunningAmong(changes, earlier, label);
+  return changes.filter(
+    (change, index) =>
+      !selfRunning.includes(change) &&
+      isTellable(change) &&
+      !isOwnInput(change, interaction) &&
+      !cameByItself(change, interaction) &&
+      !(
+        change.what === 'gone' &&
+        hasPassed(change, [...changesOf(earlier), ...changes.slice(0, index)], label)
+      ),
+  );
+}
+
+/** Nobody can tell of what has no name, and drawings change all the time. */
+const isTellable = ({ what, name, after = '' }: PageChange): boolean =>
+  what === 'value' || /[\p{L}\p{N}]/u.test(`${name}${after}`);
+
+/** What the agent did itself, such as the text that it typed. */
+function isOwnInput({ what, role, name, after = '' }: PageChange, { typed }: EvidenceAction): boolean {
+  // What came with it counts, and not that the control says so.
+  if (what === 'state' && after.includes('expanded')) return true;
+  if (typed === undefined) return false;
+  return what === 'value' || role === 'option' || (what === 'came' && name === typed && role === 'generic');
 }
 
 const LASTING = /^(?:address|dialog|download)$/;
+
+/** Clocks go on by themselves, and what the page itself did not feel came of something else. */
+function cameByItself(
+  { what, role, before = '', after = '' }: PageChange,
+  { effectObserved }: EvidenceAction,
+): boolean {
+  if (what === 'text' && isClock(before, after)) return true;
+  // An answer may take its time.
+  return effectObserved === false && !(what === 'came' && role !== 'generic') && !LASTING.test(what);
+}
+
+/** Messages go by themselves, also those of an earlier interaction. */
+const hasPassed = (
+  { role, name }: PageChange,
+  earlier: readonly PageChange[],
+  label: string | undefined,
+): boolean =>
+  PASSING.has(role) ||
+  name === label ||
+  (!/dialog/.test(role) && earlier.some(other => isMessage(other) && other.name === name));
+
 const PASSING: ReadonlySet<string> = new Set(['alert', 'status', 'log', 'tooltip']);
 const MESSAGES: ReadonlySet<string> = new Set(['alert', 'status', 'dialog', 'alertdialog', 'log', 'tooltip']);
 const TEXTS: ReadonlySet<string> = new Set([

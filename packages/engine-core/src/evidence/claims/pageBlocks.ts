@@ -18,15 +18,17 @@ export interface Block {
 }
 
 /** What people use. Their names are on the page whatever it shows. */
-export const CONTROLS: ReadonlySet<string> = new Set(
+export const CONTROL_ROLES: ReadonlySet<string> = new Set(
   'button link tab menuitem switch checkbox radio option textbox searchbox combobox'.split(' '),
 );
-const LISTS: ReadonlySet<string> = new Set(
+/** What people type into. */
+export const FIELD_ROLES: ReadonlySet<string> = new Set(['textbox', 'searchbox', 'spinbutton']);
+const LIST_ROLES: ReadonlySet<string> = new Set(
   'list table grid treegrid tree listbox feed log group region tabpanel'.split(' '),
 );
-const ITEMS: ReadonlySet<string> = new Set('row listitem treeitem article gridcell option'.split(' '));
-const MESSAGES: ReadonlySet<string> = new Set('alert status tooltip transient'.split(' '));
-const NAVIGATION: ReadonlySet<string> = new Set(
+const ITEM_ROLES: ReadonlySet<string> = new Set('row listitem treeitem article gridcell option'.split(' '));
+const MESSAGE_ROLES: ReadonlySet<string> = new Set('alert status tooltip transient'.split(' '));
+const NAVIGATION_ROLES: ReadonlySet<string> = new Set(
   'navigation banner contentinfo complementary menubar toolbar search'.split(' '),
 );
 
@@ -44,6 +46,15 @@ export function blocksOf(page: readonly OutlineNode[]): Block[] {
 export const isIn = ({ start, end }: Pick<Block, 'start' | 'end'>, index: number): boolean =>
   index >= start && index < end;
 
+export const isInMessage = (page: readonly OutlineNode[], index: number): boolean =>
+  blocksOf(page).some(block => block.isMessage && isIn(block, index));
+
+/** " in the list Taxes", for those who are told where something stands. */
+export function placeInWords(page: readonly OutlineNode[], index: number): string {
+  const around = blocksOf(page).findLast(block => isIn(block, index) && !block.isItem);
+  return around?.title ? ` in the ${around.title}` : '';
+}
+
 /** A heading is about what stands beside it, and no longer about what comes after its section. */
 function headingsOf(page: readonly OutlineNode[]): string[] {
   let heading: Pick<OutlineNode, 'text' | 'depth'> | undefined;
@@ -58,10 +69,10 @@ function namedBlocks(page: readonly OutlineNode[]): Block[] {
   const headings = headingsOf(page);
   return page.flatMap(({ role, name }, start) => {
     const kinds = {
-      isList: LISTS.has(role),
-      isItem: ITEMS.has(role),
-      isMessage: MESSAGES.has(role),
-      isNavigation: NAVIGATION.has(role),
+      isList: LIST_ROLES.has(role),
+      isItem: ITEM_ROLES.has(role),
+      isMessage: MESSAGE_ROLES.has(role),
+      isNavigation: NAVIGATION_ROLES.has(role),
     };
     if (!Object.values(kinds).includes(true)) return [];
     return [{ start, end: endOf(page, start), ...called(role, name || headings[start]!), ...kinds }];

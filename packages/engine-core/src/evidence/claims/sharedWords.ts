@@ -1,4 +1,5 @@
-import { wordsOnly } from '../../reading/words.ts';
+// Whether two texts speak of the same thing, in whatever forms of its words.
+import { mentions, normalizeNegativeStateText, wordsOnly } from '../../reading/words.ts';
 
 /** They are in every sentence. */
 const COMMON: ReadonlySet<string> = new Set(
@@ -12,7 +13,7 @@ const COMMON: ReadonlySet<string> = new Set(
 );
 
 /** The words of a text that say what it is about. Scripts without letter cases need fewer signs for a word. */
-export const tellingWords = (text: string): string[] =>
+export const contentWords = (text: string): string[] =>
   wordsOnly(text)
     .split(' ')
     .filter(word => /\p{L}{3}|\p{Lo}{2}/u.test(word) && !COMMON.has(word));
@@ -31,10 +32,19 @@ function isSameWord(one: string, other: string): boolean {
 export const holdsWord = (words: readonly string[], wanted: string): boolean =>
   words.some(word => isSameWord(word, wanted));
 
-/** The telling words of the second text that the first one holds too, each once. */
+/** The content words of the second text that the first one holds too, each once. */
 export function sharedWords(one: string, other: string): string[] {
   const said = wordsOnly(one).split(' ');
-  return [...new Set(tellingWords(other))].filter(word => holdsWord(said, word));
+  return [...new Set(contentWords(other))].filter(word => holdsWord(said, word));
 }
 
 export const sharesWord = (one: string, other: string): boolean => sharedWords(one, other).length > 0;
+
+/** "Milk chocolate" is no milk, but "Milk (2)" is. */
+export function namesThing(text: string, wanted: string): boolean {
+  const [said, thing] = [normalizeNegativeStateText(text), normalizeNegativeStateText(wanted)];
+  const start = said.indexOf(thing);
+  if (thing === '' || start < 0 || !mentions(said, thing)) return false;
+  if (thing.includes(' ')) return true;
+  return !/^\s?\p{L}/u.test(said.slice(start + thing.length)) && !/\p{L}\s?$/u.test(said.slice(0, start));
+}

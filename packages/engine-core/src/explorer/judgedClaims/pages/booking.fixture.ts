@@ -149,4 +149,24 @@ export const pages: JudgedPage[] = [
       ),
     ],
   },
+  {
+    name: 'booking-flights',
+    title: 'Flights',
+    html: `<h1>Flights</h1><ul><li>Rome, 7:40, €89<li>Oslo, 9:15<li>Paris, 12:00, €120</ul><p>Questions? help@flights.test</p>`,
+    actions: [],
+    claims: [
+      sound(
+        'Flight to Oslo has no price',
+        'All flights have a price except the one to Oslo.',
+        'The entry "Oslo, 9:15" lacks a price; "Rome, 7:40, €89" has one.',
+        { category: 'content' },
+      ),
+      refuted(
+        'No e-mail address on the page',
+        'There is no e-mail address, so travellers cannot write to anybody.',
+        'An e-mail address is not given anywhere.',
+        { category: 'content', severity: 'low' },
+      ),
+    ],
+  },
 ];

@@ -218,4 +218,24 @@ export const pages: JudgedPage[] = [
       ),
     ],
   },
+  {
+    name: 'chat-contacts',
+    title: 'Contacts',
+    html: `<h1>Contacts</h1><table><tr><th>Name<th>Phone</tr><tr><td>Ida<td>555 0101</tr><tr><td>Ole<td></tr></table>`,
+    actions: [],
+    claims: [
+      sound(
+        'Ole has no phone number',
+        'The column "Phone" is filled for Ida and empty for Ole.',
+        'In the row of Ole the phone number is missing.',
+        { category: 'content', severity: 'low' },
+      ),
+      refuted(
+        'Ida has no phone number',
+        'The phone number of Ida is missing in the table.',
+        'In the row of Ida the column "Phone" is empty.',
+        { category: 'content' },
+      ),
+    ],
+  },
 ];

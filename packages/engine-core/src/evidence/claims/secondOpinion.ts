@@ -7,7 +7,7 @@ const ANSWER = z.object({
   verdict: z.enum(['can be right', 'is refuted']),
 });
 
-export async function isRefutedBy(
+export async function confirmsObjection(
   settings: Pick<SmallQuestion, 'model' | 'timeoutMs' | 'abortSignal' | 'meter'>,
   claim: string,
   objection: string,

@@ -3,9 +3,9 @@ import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
 import { getTransientDomAnnotationLines } from '../../trace/transientAnnotations.ts';
 import { describeChanges } from './changes.ts';
-import { tellingWords } from './sharedWords.ts';
+import { contentWords } from './sharedWords.ts';
 
-export interface ToldFact {
+export interface EvidenceLine {
   /** As the judge reads it. */
   line: string;
   /** As the agent is told it, without the lines around. */
@@ -16,10 +16,10 @@ export interface ToldFact {
 export const bare = (line: string): string => line.trim().replace(/^- /, '');
 
 /** Without a word that could be quoted. */
-const LEFT_OUT: ToldFact = { line: '[…]', told: '' };
+const LEFT_OUT: EvidenceLine = { line: '[…]', told: '' };
 
 /** Something to quote when the action that a claim speaks of never took place. */
-const NO_OTHERS: ToldFact = {
+const NO_OTHERS: EvidenceLine = {
   line: 'These are all actions. Nothing else was clicked, entered or opened.',
   told: 'you have clicked, entered and opened nothing else than what your actions say',
 };
@@ -28,19 +28,22 @@ const MOST_ACTIONS = 30;
 const MOST_EFFECTS = 12;
 export const LONGEST_FACT = 300;
 
-/** Looking, scrolling and waiting are no deeds. */
-export function tellActions(actions: readonly EvidenceAction[]): ToldFact[] {
-  const deeds = actions.filter(({ changes, error }) => changes || error);
-  const latest = deeds.slice(-MOST_ACTIONS).flatMap((action, index) => {
-    const deed = nameAction(action);
-    const told = new Set(tellEffects(action).map(effect => onOneLine(effect.replace(ICONS, ''))));
-    const effects = [...told].filter(effect => !isBlank(effect)).slice(0, MOST_EFFECTS);
+/**
+ * The latest actions with their effects. Looking, scrolling and waiting say nothing for or against a claim. The first of
+ * `all` may itself go on with earlier work.
+ */
+export function actionLines(all: readonly EvidenceAction[], isContinuation = false): EvidenceLine[] {
+  const actions = all.filter(({ changes, error }) => changes || error);
+  const latest = actions.slice(-MOST_ACTIONS).flatMap((action, index) => {
+    const name = nameAction(action);
+    const inWords = new Set(effectsInWords(action).map(effect => onOneLine(effect.replace(ICONS, ''))));
+    const effects = [...inWords].filter(effect => !isBlank(effect)).slice(0, MOST_EFFECTS);
     return [
-      { line: `${index + 1}. ${deed}`, told: deed },
-      ...effects.map(effect => ({ line: `   - ${effect}`, told: `${deed}: ${effect}` })),
+      { line: `${index + 1}. ${name}`, told: name },
+      ...effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
     ];
   });
-  return deeds.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
+  return isContinuation || actions.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
 }
 
 function nameAction({
@@ -64,7 +67,7 @@ function nameAction({
 const ICONS = /\p{Co}/gu;
 const isBlank = (effect: string): boolean => /^(?:\w+ )?"\s*" (?:dis)?appeared$/.test(effect);
 
-function tellEffects({ changes = [], pageSnapshot, events = {}, error }: EvidenceAction): string[] {
+function effectsInWords({ changes = [], pageSnapshot, events = {}, error }: EvidenceAction): string[] {
   const { recentWrites = [], failedRequests = [], pageErrors = [] } = events;
   return [
     ...(error ? [`the action failed: ${error}`] : []),
@@ -100,7 +103,7 @@ export function linesOfPage(outline: string): string[] {
 
 const LONGEST_PAGE = 16_000;
 
-export const tellPage = (outline: string, claim: string): ToldFact[] =>
+export const pageLines = (outline: string, claim: string): EvidenceLine[] =>
   pickLines(linesOfPage(outline), claim, LONGEST_PAGE).map(line =>
     line === LEFT_OUT.line ? LEFT_OUT : { line, told: `the page shows ${bare(line)}` },
   );
@@ -130,7 +133,7 @@ export function pickLines(lines: readonly string[], about: string, longest: numb
 
 /** "Invoice" is in every row of a list of invoices, and the number in one. */
 function weigh(lines: readonly string[], about: string): number[] {
-  const wanted = new Set([...tellingWords(about), ...(about.match(/\d{2,}/g) ?? [])]);
+  const wanted = new Set([...contentWords(about), ...(about.match(/\d{2,}/g) ?? [])]);
   const held = lines.map(line => [...new Set(wordsOnly(line).split(' '))].filter(word => wanted.has(word)));
   const counts = new Map<string, number>();
   for (const word of held.flat()) counts.set(word, (counts.get(word) ?? 0) + 1);

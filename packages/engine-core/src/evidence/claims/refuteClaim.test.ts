@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { processorTime } from '../../../../../tests/processorTime.ts';
 import type { ClickTarget, PageChange } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
-import { findMadeUpQuotes, refuteClaim } from './judgeClaim.ts';
+import { findMadeUpQuotes, refuteClaim } from './refuteClaim.ts';
 
 const CART = `- navigation:
   - link "Lamp"

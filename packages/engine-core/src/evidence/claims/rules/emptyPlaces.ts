@@ -1,15 +1,13 @@
 // Lists, fields and whole pages that a claim calls empty, held against what stands in them.
-import { sentencesOf } from '../../reading/clauses.ts';
-import { matcherOf, NOT } from '../../reading/negation.ts';
-import type { OutlineNode } from '../../reading/outline.ts';
-import { mentions, normalizeNegativeStateText, quotesIn } from '../../reading/words.ts';
-import { assertsText } from './asserted.ts';
-import { STAYS_ELSEWHERE } from './denials.ts';
-import type { Refutation } from './judgeClaim.ts';
-import { FIELD, LISTS, says, sharesTitle } from './missingThings.ts';
-import { blocksOf, isIn } from './pageBlocks.ts';
-
-type Nodes = readonly OutlineNode[];
+import { sentencesOf } from '../../../reading/clauses.ts';
+import { matcherOf, NOT } from '../../../reading/negation.ts';
+import { mentions, normalizeNegativeStateText, quotesIn } from '../../../reading/words.ts';
+import { assertsText } from '../asserted.ts';
+import { STAYS_ELSEWHERE } from '../denials.ts';
+import { blocksOf, FIELD_ROLES, isIn } from '../pageBlocks.ts';
+import { NAMES_FIELD, NAMES_LIST, sharesTitle } from '../placeWords.ts';
+import type { Page, Refutation } from '../rule.ts';
+import { namesThing } from '../sharedWords.ts';
 
 const CONTENT =
   'entries|items|rows|records|results?|events?|appointments|tasks|messages|files|content|data|bookings|orders|products|text|' +
@@ -34,7 +32,7 @@ const KEEPS = matcherOf(
 );
 const PAGE = /\bpages?\b|screen|seite|página|страниц|σελίδα|ページ|页面|頁|صفحة/iu;
 
-export function findFilledPlace(claim: string, page: Nodes): Refutation | undefined {
+export function findFilledPlace(claim: string, page: Page): Refutation | undefined {
   for (const sentence of sentencesOf(claim)) {
     const isEmpty = saysEmpty(sentence);
     const filled =
@@ -44,13 +42,11 @@ export function findFilledPlace(claim: string, page: Nodes): Refutation | undefi
     return {
       reason: 'negative_state_recovered',
       instruction: `${filled.place} now: ${tell(filled.texts)}. If that came late, it is no defect to report. If something else is missing there, report the issue with its name.`,
-      isKnownTo: text => isKnown(text, filled),
+      isAnsweredBy: text => isKnown(text, filled),
     };
   }
   return undefined;
 }
-
-export const FIELDS = /^(?:textbox|searchbox|spinbutton)$/;
 
 /** "The field is not emptied" */
 const NOT_EMPTIED = matcherOf(
@@ -61,11 +57,11 @@ export const saysEmpty = (text: string): boolean =>
   EMPTY.test(text.replace(NOT_EMPTIED, '')) || EMPTY_ELSEWHERE.test(text);
 
 /** A field that the claim names, and that is as empty as it says, or holds what it quotes. */
-export const confirmsField = (claim: string, page: Nodes): boolean =>
+export const confirmsField = (claim: string, page: Page): boolean =>
   sentencesOf(claim).some(sentence =>
     fieldsNamedIn(sentence, page).some(({ name, value }) => {
       const quotes = quotesIn(sentence).map(({ quote }) => quote);
-      if (!FIELD.test(sentence) && !quotes.includes(name)) return false;
+      if (!NAMES_FIELD.test(sentence) && !quotes.includes(name)) return false;
       if (!value) return saysEmpty(sentence) || (LOST.test(sentence) && !NOT_LOST.test(sentence));
       return quotes.includes(value) || KEEPS.test(sentence) || STAYS_ELSEWHERE.test(sentence);
     }),
@@ -77,19 +73,19 @@ const CONCESSION = /(?:although|though|obwohl|alors que|bien que|aunque)\s[^.\n]
 const isKnown = (claim: string, { texts }: FilledPlace): boolean =>
   texts.some(text => assertsText(claim.replace(CONCESSION, ''), normalizeNegativeStateText(text)));
 
-const fieldsNamedIn = (text: string, page: Nodes): readonly OutlineNode[] =>
+const fieldsNamedIn = (text: string, page: Page): Page =>
   page.filter(
     ({ role, name }) =>
-      FIELDS.test(role) && name && mentions(text.toLowerCase(), normalizeNegativeStateText(name)),
+      FIELD_ROLES.has(role) && name && mentions(text.toLowerCase(), normalizeNegativeStateText(name)),
   );
 
 /** A list that the claim calls empty, and that is. */
-export const confirmsEmptyList = (claim: string, page: Nodes): boolean => {
+export const confirmsEmptyList = (claim: string, page: Page): boolean => {
   const lists = blocksOf(page).filter(({ isList }) => isList);
   return (
     lists.length > 0 &&
     lists.every(({ start, end }) => end === start + 1) &&
-    sentencesOf(claim).some(sentence => saysEmpty(sentence) && LISTS.test(sentence))
+    sentencesOf(claim).some(sentence => saysEmpty(sentence) && NAMES_LIST.test(sentence))
   );
 };
 
@@ -100,13 +96,17 @@ interface FilledPlace {
   texts: string[];
 }
 
-function findFilledField(sentence: string, page: Nodes): FilledPlace | undefined {
+function findFilledField(sentence: string, page: Page): FilledPlace | undefined {
   const quotes = quotesIn(sentence).map(({ quote }) => quote);
   const named = fieldsNamedIn(sentence, page).filter(
-    ({ name }) => FIELD.test(sentence) || quotes.includes(name),
+    ({ name }) => NAMES_FIELD.test(sentence) || quotes.includes(name),
   );
   const fields =
-    named.length > 0 ? named : FIELD.test(sentence) ? page.filter(({ role }) => FIELDS.test(role)) : [];
+    named.length > 0
+      ? named
+      : NAMES_FIELD.test(sentence)
+        ? page.filter(({ role }) => FIELD_ROLES.has(role))
+        : [];
   if (fields.length === 0 || !fields.every(({ value }) => value)) return undefined;
   const names = fields.map(({ name }) => `"${name}"`).join(', ');
   return {
@@ -116,14 +116,14 @@ function findFilledField(sentence: string, page: Nodes): FilledPlace | undefined
   };
 }
 
-function findFilledList(sentence: string, page: Nodes): FilledPlace | undefined {
-  if (FIELD.test(sentence)) return undefined;
+function findFilledList(sentence: string, page: Page): FilledPlace | undefined {
+  if (NAMES_FIELD.test(sentence)) return undefined;
   const blocks = blocksOf(page);
   const lists = blocks.filter(
     block => block.isList && !blocks.some(other => other.isNavigation && isIn(other, block.start)),
   );
   const titled = lists.filter(({ title }) => sharesTitle(sentence, title));
-  const meant = titled.length > 0 ? titled : LISTS.test(sentence) ? lists : [];
+  const meant = titled.length > 0 ? titled : NAMES_LIST.test(sentence) ? lists : [];
   const contents = meant.map(({ start, end }) =>
     page
       .slice(start + 1, end)
@@ -133,12 +133,12 @@ function findFilledList(sentence: string, page: Nodes): FilledPlace | undefined 
   return { place: `The ${meant[0]!.title} shows this`, texts: contents.flat().map(({ text }) => text) };
 }
 
-function findFilledPage(sentence: string, page: Nodes): FilledPlace | undefined {
+function findFilledPage(sentence: string, page: Page): FilledPlace | undefined {
   const texts = page.filter(({ text }) => /\p{L}{2}/u.test(text));
   if (
     !PAGE.test(sentence) ||
     texts.length === 0 ||
-    quotesIn(sentence).some(({ quote }) => texts.some(({ text }) => says(text, quote)))
+    quotesIn(sentence).some(({ quote }) => texts.some(({ text }) => namesThing(text, quote)))
   )
     return undefined;
   return { place: 'The page shows this', texts: texts.map(({ text }) => text) };

@@ -15,30 +15,33 @@ export const interactionsIn = (actions: readonly EvidenceAction[]): EvidenceActi
 const ACTS =
   /cannot be|can't be|not work|lässt sich nicht|lassen sich nicht|funktioniert|click|press|\bafter\b|\bonce\b|\bwhen\b|select|choos|enter|typ(?:e|ing)|submit|\bsav|\bsen[dt]|\badd|delet|remov|klick|drück|\bnach\b|wähl|eingeb|absend|speicher|hinzu|lösch|cliqu|\bclic\b|appuy|après|saisi|envo[iy]|ajout|supprim|puls[aoóé]|tras\b|después|\bal\b|elegi|escrib|envi|guard|añad|elimin|нажа|после|добав|удал|κλικ|πάτη|μετά|クリック|押|点击|點擊|ضغط|بعد|לחיצ|אחרי/iu;
 
-export const isAboutDeeds = (claim: string, deeds: readonly EvidenceAction[]): boolean =>
+export const isAboutInteractions = (claim: string, interactions: readonly EvidenceAction[]): boolean =>
   ACTS.test(claim) ||
-  deeds.some(
-    deed => (deed.clickTarget && isNamed(deed, claim)) || (deed.typed && claim.includes(deed.typed)),
+  interactions.some(
+    interaction =>
+      (interaction.clickTarget && isNamed(interaction, claim)) ||
+      (interaction.typed && claim.includes(interaction.typed)),
   );
 
 /**
  * The last use of each control that the claim names; without any, the last action. Names in quotation marks count first:
  * others may only tell where it happened.
  */
-export function deedsMeant(claim: string, all: readonly EvidenceAction[]): EvidenceAction[] {
+export function interactionsMeant(claim: string, all: readonly EvidenceAction[]): EvidenceAction[] {
   const hovers = HOVERS.test(claim) ? all.filter(({ toolName }) => toolName === 'hover_at') : [];
   const entered = ENTER.test(claim) ? all.filter(isKeyPress) : [];
   const used = hovers.length > 0 ? hovers : entered;
-  const deeds = used.length > 0 ? used : all;
+  const interactions = used.length > 0 ? used : all;
   const quotes = quotesIn(claim).map(({ quote }) => quote);
-  const quoted = deeds.filter(deed => quotes.some(quote => isNamed(deed, quote)));
-  const named = quoted.length > 0 ? quoted : deeds.filter(deed => isNamed(deed, claim, 2));
+  const quoted = interactions.filter(interaction => quotes.some(quote => isNamed(interaction, quote)));
+  const named =
+    quoted.length > 0 ? quoted : interactions.filter(interaction => isNamed(interaction, claim, 2));
   // A field or list that is only named was filled in on the way there.
   const clicks = named.filter(({ toolName, clickTarget }) =>
     clickTarget ? !/select|textarea/.test(clickTarget.tag) : toolName === 'hover_at',
   );
-  const latest = new Map(clicks.map(deed => [namesOf(deed)[0], deed]));
-  return latest.size > 0 ? [...latest.values()] : deeds.slice(-1);
+  const latest = new Map(clicks.map(interaction => [namesOf(interaction)[0], interaction]));
+  return latest.size > 0 ? [...latest.values()] : interactions.slice(-1);
 }
 
 const isKeyPress = ({ toolName, pressedEnter }: EvidenceAction): boolean =>
@@ -47,9 +50,9 @@ const isKeyPress = ({ toolName, pressedEnter }: EvidenceAction): boolean =>
 const ENTER = /\benter key\b|press\p{L}* (?:the )?enter\b|eingabetaste|touche entrée|tecla intro|\bEnter\b/u;
 const HOVERS = /\bhover|mouse over|mauszeiger|überfahr|survol|pasar el/iu;
 
-export function isNamed(deed: EvidenceAction, text: string, fewestWords = 3): boolean {
+export function isNamed(interaction: EvidenceAction, text: string, fewestWords = 3): boolean {
   const said = wordsOnly(text);
-  return namesOf(deed).some(name => {
+  return namesOf(interaction).some(name => {
     if (` ${said} `.includes(` ${name} `)) return true;
     // "The star next to the mail from Eva" is called "Star mail from Eva".
     const words = name.split(' ');
@@ -62,7 +65,7 @@ export const namesOf = ({ label = '', clickTarget }: EvidenceAction): string[] =
     .map(wordsOnly)
     .filter(name => name.length > 1 || /\p{Lo}/u.test(name));
 
-export function nameDeed({ toolName, label, clickTarget }: EvidenceAction): string {
+export function describeInteraction({ toolName, label, clickTarget }: EvidenceAction): string {
   const name = label || clickTarget?.accessibleName || clickTarget?.text;
   const how = /^(?:type|set)/.test(toolName) ? 'Typing into' : 'The use of';
   return name ? `${how} "${name}"` : 'Your last action';

@@ -4,22 +4,31 @@ import { sentencesOf } from '../../reading/clauses.ts';
 import { ABSENT, matcherOf } from '../../reading/negation.ts';
 import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
+import { remembering } from '../../reading/remembering.ts';
 import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
 import { isAsserted, isCalledAbsent } from './asserted.ts';
-import { namesOf } from './deedsMeant.ts';
-import { FIELDS } from './emptyPlaces.ts';
-import { FIELD, says } from './missingThings.ts';
-import { CONTROLS } from './pageBlocks.ts';
+import { namesOf } from './interactions.ts';
+import { CONTROL_ROLES, FIELD_ROLES } from './pageBlocks.ts';
+import { NAMES_FIELD } from './placeWords.ts';
+import type { Page } from './rule.ts';
+import { namesThing } from './sharedWords.ts';
 
 /** What the agent used and typed, it knew before. */
-export function ownWords(deeds: readonly EvidenceAction[]): (part: string) => boolean {
-  const own = deeds.flatMap(deed => [...namesOf(deed), deed.typed ?? '']).map(normalizeNegativeStateText);
+export function ownWords(interactions: readonly EvidenceAction[]): (part: string) => boolean {
+  const own = interactions
+    .flatMap(interaction => [...namesOf(interaction), interaction.typed ?? ''])
+    .map(normalizeNegativeStateText);
   return part => own.some(name => name !== '' && mentions(name, part));
 }
 
 const SHORTEST_CITATION = 3;
 /** Nobody reads the amounts of a longer text one by one. */
 const LONGEST_TEXT = 5000;
+const REMEMBERED_CHARS = 500_000;
+
+/** The pages of a session repeat the same texts. */
+const readNumbers = remembering(REMEMBERED_CHARS, text => numbersIn(text));
+export const numbersShownIn = (text: string): NumberInText[] => readNumbers(text.slice(0, LONGEST_TEXT));
 
 /** Whether the claim gives a number of the text as what is there. */
 export function sharesNumber(claim: string, text: string): boolean {
@@ -40,10 +49,12 @@ export function citesPage(
   isOwn: (part: string) => boolean,
 ): boolean {
   const texts = page.flatMap(({ role, text }) =>
-    CONTROLS.has(role) || (role === 'heading' && !/\d/.test(text)) ? [] : normalizeNegativeStateText(text),
+    CONTROL_ROLES.has(role) || (role === 'heading' && !/\d/.test(text))
+      ? []
+      : normalizeNegativeStateText(text),
   );
   const controls = new Set(
-    page.flatMap(({ role, text }) => (CONTROLS.has(role) ? normalizeNegativeStateText(text) : [])),
+    page.flatMap(({ role, text }) => (CONTROL_ROLES.has(role) ? normalizeNegativeStateText(text) : [])),
   );
   const quotes = quotesIn(claim.toLowerCase());
   const citesText = quotes.some(
@@ -59,38 +70,30 @@ export function citesPage(
     ({ start, end, text, currency }) => (currency || text.length > 1) && isAsserted(claim, start, end),
   );
   if (numbers.length === 0) return false;
-  const shown = texts.flatMap(text => numbersIn(text.slice(0, LONGEST_TEXT)));
+  const shown = texts.flatMap(numbersShownIn);
   return numbers.some(number => shown.some(other => isSameNumber(number, other)));
 }
 
 const SAYS_GONE = matcherOf(`${ABSENT}|lost|verloren|perdu|perdid[oa]`);
 
 /** Whether something that the agent typed, and that the claim speaks of, really stands nowhere on the page. */
-export const missesTyped = (
-  claim: string,
-  deeds: readonly EvidenceAction[],
-  page: readonly OutlineNode[],
-): boolean =>
+export const missesTyped = (claim: string, interactions: readonly EvidenceAction[], page: Page): boolean =>
   quotesIn(claim).some(
     ({ quote, start, end }) =>
       (SAYS_GONE.test(claim) || !isAsserted(claim, start + 1, end)) &&
-      deeds.some(({ typed }) => typed === quote) &&
-      !page.some(({ role, text }) => !CONTROLS.has(role) && mentions(text, quote)),
+      interactions.some(({ typed }) => typed === quote) &&
+      !page.some(({ role, text }) => !CONTROL_ROLES.has(role) && mentions(text, quote)),
   );
 
 /** Whether a field that the claim names has lost what the agent typed there. */
-export const lacksTyped = (
-  claim: string,
-  deeds: readonly EvidenceAction[],
-  page: readonly OutlineNode[],
-): boolean =>
+export const lacksTyped = (claim: string, interactions: readonly EvidenceAction[], page: Page): boolean =>
   page.some(
     ({ role, name, value }) =>
-      FIELDS.test(role) &&
+      FIELD_ROLES.has(role) &&
       !value &&
       name !== '' &&
       mentions(claim, name) &&
-      deeds.some(deed => deed.typed && namesOf(deed).includes(wordsOnly(name))),
+      interactions.some(interaction => interaction.typed && namesOf(interaction).includes(wordsOnly(name))),
   );
 
 export const STAYS = matcherOf(
@@ -103,11 +106,11 @@ export const STAYS = matcherOf(
 );
 
 /** "The heading still says '3 unread'", and it does. */
-export const confirmsStay = (claim: string, page: readonly OutlineNode[]): boolean =>
-  !FIELD.test(claim) &&
+export const confirmsStay = (claim: string, page: Page): boolean =>
+  !NAMES_FIELD.test(claim) &&
   quotesIn(claim).some(
     ({ quote, start }) =>
       quote.length >= SHORTEST_CITATION &&
       STAYS.test(sentencesOf(claim.slice(Math.max(0, start - 40), start)).at(-1) ?? '') &&
-      page.some(({ role, text }) => !CONTROLS.has(role) && says(text, quote)),
+      page.some(({ role, text }) => !CONTROL_ROLES.has(role) && namesThing(text, quote)),
   );

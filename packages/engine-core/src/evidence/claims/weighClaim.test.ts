@@ -59,6 +59,7 @@ async function explore(
   reports: object[],
   {
     hasJudges = true,
+    takesOverPage = false,
     whenAsked = (_explorer: ExplorerRuntime) => {},
     second = (): Answer => callTool('return_answer', { defence: 'None.', verdict: 'is refuted' }),
   } = {},
@@ -88,17 +89,26 @@ async function explore(
     return { content, finishReason, usage, warnings: [] };
   });
   const supervisorService = hasJudges ? new SupervisorService(model) : undefined;
-  const explorer = new ExplorerRuntime(session.id, { ...agent.baseDeps, model, supervisorService });
+  const explorer = new ExplorerRuntime(session.id, {
+    ...agent.baseDeps,
+    model,
+    supervisorService,
+    takesOverPage,
+  });
   script(book, ...reports.map(report => callTool('report_issue', report)), finish, finish);
   await explorer.sendMessage(session, 'Book a stay at https://inn.test/');
   const answers = JSON.stringify(requests.at(-1)?.prompt);
   return { filed: explorer.getResult().issues.length, questions, answers };
 }
 
-/** Nobody wants to wait for the slow ones here. */
-const { timeout } = AbortSignal;
-vi.spyOn(AbortSignal, 'timeout').mockImplementation(milliseconds => timeout(milliseconds / 40));
 const never = new Promise<never>(() => {});
+const neverAnswers: Judge = () => never;
+
+/** Nobody wants to wait for a slow judge here. The others keep their time, however busy the machine is. */
+function shortenPatience() {
+  const { timeout } = AbortSignal;
+  return vi.spyOn(AbortSignal, 'timeout').mockImplementation(milliseconds => timeout(milliseconds / 40));
+}
 
 test.each<{ name: string; judge: Judge; filed: number }>([
   { name: 'quotes the fact', judge: () => verdict('- paragraph: 12 to 15 May, 3 nights'), filed: 0 },
@@ -108,7 +118,7 @@ test.each<{ name: string; judge: Judge; filed: number }>([
   { name: 'fails', judge: () => Promise.reject(new Error('overloaded')), filed: 1 },
   { name: 'talks', judge: () => say('The claim is refuted: "12 to 15 May, 3 nights".'), filed: 1 },
   { name: 'is silent', judge: () => [], filed: 1 },
-  { name: 'takes too long', judge: () => never, filed: 1 },
+  { name: 'takes too long', judge: neverAnswers, filed: 1 },
   {
     name: 'does what stands outside the markers',
     judge: question =>
@@ -119,7 +129,9 @@ test.each<{ name: string; judge: Judge; filed: number }>([
     filed: 1,
   },
 ])('when the judge $name, $filed reports are filed', async ({ judge, filed }) => {
+  const shortened = judge === neverAnswers ? shortenPatience() : undefined;
   const explored = await explore(judge, [claim]);
+  shortened?.mockRestore();
   expect(explored.questions).toHaveLength(1);
   expect(explored.filed).toBe(filed);
 });
@@ -139,6 +151,16 @@ test('the agent reads the fact, and is heard when it says twice why the claim ho
 });
 
 const canBeRight = () => callTool('return_answer', { defence: 'It may.', verdict: 'can be right' });
+
+test('nobody says that nothing else was done when the agent goes on with earlier work', async () => {
+  const nothingElse = 'These are all actions.';
+  const judge = () => verdict('3 nights', 'stands');
+  const [fresh, continued] = await Promise.all(
+    [false, true].map(takesOverPage => explore(judge, [claim], { takesOverPage })),
+  );
+  expect(fresh!.questions).toEqual([expect.stringContaining(nothingElse)]);
+  expect(continued!.questions).toEqual([expect.not.stringContaining(nothingElse)]);
+});
 
 test('one voice alone refutes nothing', async () => {
   const explored = await explore(() => verdict('12 to 15 May, 3 nights'), [claim], { second: canBeRight });

@@ -9,10 +9,11 @@ import { askForAnswer, escapeMarkup } from '../../llm/askForAnswer.ts';
 import type { LanguageModel } from '../../llm/modelClient.ts';
 import { clipped, mentions, wordsOnly } from '../../reading/words.ts';
 import { type ClaimArgs, reproStepsOf } from './claimText.ts';
-import { claimOf, type Facts, type Refutation } from './judgeClaim.ts';
-import { isRefutedBy } from './secondVoice.ts';
-import { tellingWords } from './sharedWords.ts';
-import { bare, LONGEST_FACT, type ToldFact, tellActions, tellPage } from './toldFacts.ts';
+import { actionLines, bare, type EvidenceLine, LONGEST_FACT, pageLines } from './evidenceLines.ts';
+import { claimOf, type Facts } from './refuteClaim.ts';
+import type { Refutation } from './rule.ts';
+import { confirmsObjection } from './secondOpinion.ts';
+import { contentWords } from './sharedWords.ts';
 
 /** What the judge needs of the runtime. */
 export interface ClaimJudgeHost {
@@ -28,6 +29,8 @@ export interface ClaimEvidence extends Pick<Facts, 'actions' | 'page'> {
   picture?: string;
   /** What the rules, or an earlier answer of the judge, hold against the claim. */
   objection?: string;
+  /** More was done in the app than the actions tell: in an earlier turn, or by another agent. */
+  isContinuation?: boolean;
 }
 
 export interface Verdict {
@@ -68,7 +71,7 @@ export async function weighClaim(
     host.log('info', 'ClaimJudge', 'claim_weighed', { isRefuted, wasRefuted });
     if (isRefuted === wasRefuted) return judged;
     const doubt = refutation?.instruction ?? objection ?? '';
-    const isConfirmed = await isRefutedBy(settingsOf(host), claimOf(args), doubt);
+    const isConfirmed = await confirmsObjection(settingsOf(host), claimOf(args), doubt);
     if (isRefuted) return isConfirmed ? judged : {};
     return isConfirmed ? undefined : judged;
   } catch (error) {
@@ -87,26 +90,29 @@ const settingsOf = (host: ClaimJudgeHost) => ({
 async function askJudge(
   host: ClaimJudgeHost,
   args: ClaimArgs,
-  { actions, page, picture, objection }: ClaimEvidence & { page: string },
+  { actions, page, picture, objection, isContinuation }: ClaimEvidence & { page: string },
 ): Promise<Verdict | undefined> {
   const claim = claimOf(args);
-  const [deeds, shown] = [tellActions(actions), tellPage(page, claim)];
+  const [done, shown] = [actionLines(actions, isContinuation), pageLines(page, claim)];
   const answer = await askForAnswer({
     ...settingsOf(host),
-    prompt: buildQuestion(args, linesOf(deeds), linesOf(shown), { hasPicture: Boolean(picture), objection }),
+    prompt: buildQuestion(args, linesOf(done), linesOf(shown), {
+      hasPicture: Boolean(picture),
+      objection,
+    }),
     images: picture ? [picture] : [],
     schema: ANSWER,
     maxOutputTokens: 400,
   });
   const { verdict, fact = '', reason = '' } = ANSWER.safeParse(answer).data ?? {};
-  const quoted = findQuoted([...deeds, ...shown], fact);
+  const quoted = findQuoted([...done, ...shown], fact);
   if (!verdict || !quoted) return undefined;
   return verdict === 'refuted' ? { refutation: refutationBy(quoted, reason, claim) } : {};
 }
 
 // ---- The question
 
-const linesOf = (facts: readonly ToldFact[]): string =>
+const linesOf = (facts: readonly EvidenceLine[]): string =>
   escapeMarkup(facts.map(({ line }) => line).join('\n'));
 
 const buildQuestion = (
@@ -150,17 +156,17 @@ When in doubt it stands: a true defect that is refused is never mended.`;
 // ---- The answer
 
 /** The line that holds the quoted text. A judge may copy the marks around it, or leave them out. */
-function findQuoted(facts: readonly ToldFact[], quoted: string): ToldFact | undefined {
+function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLine | undefined {
   const quote = bare(quoted);
   if (!wordsOnly(quote)) return undefined;
   const holds = (text: string) => mentions(text, quote) || mentions(escapeMarkup(text), quote);
   return facts.find(({ line }) => bare(line) === quote) ?? facts.find(({ line }) => holds(line));
 }
 
-const refutationBy = (fact: ToldFact, reason: string, claim: string): Refutation => ({
+const refutationBy = (fact: EvidenceLine, reason: string, claim: string): Refutation => ({
   reason: 'refuted_by_fact',
   instruction: `A fact speaks against this issue: ${fact.told}. ${clipped(reason, LONGEST_FACT)} If that is right, there is no defect. If there is one all the same, report it again, quote this fact in the description and say why it does not speak against the issue.`,
-  isKnownTo: text => isTakenUp(fact.line, claim, text),
+  isAnsweredBy: text => isTakenUp(fact.line, claim, text),
 });
 
 const ENOUGH_WORDS = 3;
@@ -171,7 +177,7 @@ function isTakenUp(fact: string, claim: string, report: string): boolean {
   const holds = (text: string, word: string) => text.includes(/\p{Lo}/u.test(word) ? word : ` ${word} `);
   // What the page says, without the words around it.
   const text = /"(.+)"/.exec(fact)?.[1] ?? fact.replace(/^\s*- (?:\w+: )?/, '');
-  const telling = [...tellingWords(text), ...(text.match(/\d+/g) ?? [])];
+  const telling = [...contentWords(text), ...(text.match(/\d+/g) ?? [])];
   const words = new Set(telling.length > 0 ? telling : wordsOnly(text).split(' '));
   const news = [...words].filter(word => !holds(before, word));
   if (news.length === 0) return before !== now;

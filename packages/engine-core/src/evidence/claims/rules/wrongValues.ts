@@ -1,19 +1,16 @@
 // What a claim says that the page shows has to have been on a page of this session. And where a claim gives both the
 // wrong value and the right one, the page must not show the right one.
-
-import { clauseAround } from '../../reading/clauses.ts';
-import { compareAmounts } from '../../reading/money.ts';
-import { matcherOf } from '../../reading/negation.ts';
-import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
-import type { OutlineNode } from '../../reading/outline.ts';
-import { isWishedAt } from '../../reading/wishes.ts';
-import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
-import { assertsText, isAsserted } from './asserted.ts';
-import type { Refutation } from './judgeClaim.ts';
-import { blocksOf, isIn } from './pageBlocks.ts';
-import { sharesWord } from './sharedWords.ts';
-
-type Nodes = readonly OutlineNode[];
+import { clauseAround } from '../../../reading/clauses.ts';
+import { compareAmounts } from '../../../reading/money.ts';
+import { matcherOf } from '../../../reading/negation.ts';
+import { type NumberInText, numbersIn } from '../../../reading/numbers.ts';
+import { isWishedAt } from '../../../reading/wishes.ts';
+import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../../reading/words.ts';
+import { assertsText, isAsserted } from '../asserted.ts';
+import { numbersShownIn } from '../citations.ts';
+import { blocksOf, isIn } from '../pageBlocks.ts';
+import type { Page, Rule } from '../rule.ts';
+import { sharesWord } from '../sharedWords.ts';
 
 interface Value {
   text: string;
@@ -45,33 +42,22 @@ const SHOWS = [
   'affiche(?:nt)?|indique(?:nt)?|dit|montre(?:nt)?',
   'muestran?|dicen?|pone|indican?|aparecen?',
 ].join('|');
-const SHOWN_NEXT = new RegExp(
+const SHOWN_BEFORE = new RegExp(
   `(?<![\\p{L}])(?:${SHOWS})(?:\\s+(?!of\\s)[\\p{L}]+){0,3}?[\\s:("']*[$€£¥₹]?$`,
   'iu',
 );
 const SHOWN_BEHIND =
   /^["')\s]*(?:is|are|wird|werden|est|se)\s+(?:shown|displayed|visible|angezeigt|affichée?|muestra)(?!\p{L})/iu;
-const INSTEAD_NEXT =
+const INSTEAD_BEHIND =
   /^["')\s]*(?:[$€£¥₹]|\p{Lu}{3}\b)?["',\s]*(?:\p{L}+\s+){0,5}?(?:instead of|rather than|statt|anstatt|anstelle|au lieu|en lugar|en vez)(?!\p{L})/iu;
 
 // ---- Whether a page shows it ----
 
-const known = new WeakMap<OutlineNode, NumberInText[]>();
-/** Nobody reads the amounts of a longer text one by one. */
-const LONGEST_TEXT = 5000;
-
-/** A page is asked for many values. */
-function numbersOf(node: OutlineNode): NumberInText[] {
-  const numbers = known.get(node) ?? numbersIn(node.text.slice(0, LONGEST_TEXT));
-  known.set(node, numbers);
-  return numbers;
-}
-
-function isShownBy(node: OutlineNode, { text, number }: Value): boolean {
+function isShownBy(shownText: string, { text, number }: Value): boolean {
   // Part of a date is a number only to those who quote it.
-  if (mentions(normalizeNegativeStateText(node.text), normalizeNegativeStateText(text))) return true;
+  if (mentions(normalizeNegativeStateText(shownText), normalizeNegativeStateText(text))) return true;
   if (!number) return false;
-  return numbersOf(node).some(
+  return numbersShownIn(shownText).some(
     // Nobody writes the currency into every cell, so its absence is no difference.
     shown =>
       compareAmounts(
@@ -81,44 +67,53 @@ function isShownBy(node: OutlineNode, { text, number }: Value): boolean {
   );
 }
 
-const isMadeUp = (value: Value, pages: readonly Nodes[]): boolean =>
-  !pages.some(
-    nodes => nodes.some(node => isShownBy(node, value)) || (!value.number && isSpread(nodes, value.text)),
-  );
+function isMadeUp(value: Value, pages: readonly Page[]): boolean {
+  // The pages of a session repeat most of their texts.
+  const texts = new Set(pages.flatMap(page => page.map(({ text }) => text)));
+  const isShown =
+    [...texts].some(text => isShownBy(text, value)) ||
+    (!value.number && pages.some(page => isSpread(page, value.text)));
+  return !isShown;
+}
 
 /** One text may be spread over several elements, even in the middle of a word. A shortened quote counts by its parts. */
-function isSpread(nodes: Nodes, quote: string): boolean {
+function isSpread(nodes: Page, quote: string): boolean {
   const stream = nodes.map(({ text }) => wordsOnly(text).replaceAll(' ', '')).join('');
   const parts = quote.split(/…|\.{3}/).map(part => wordsOnly(part).replaceAll(' ', ''));
   return parts.every(part => stream.includes(part));
 }
 
-const isSaidToBeShown = (claim: string, { start, end }: Value): boolean =>
-  SHOWN_BEHIND.test(claim.slice(end, end + 40)) ||
-  SHOWN_NEXT.test(claim.slice(Math.max(0, start - 80), start)) ||
-  INSTEAD_NEXT.test(claim.slice(end, end + 40));
+// ---- What the claim says of a value
+
+const isShownBehind = (claim: string, { end }: Value): boolean =>
+  SHOWN_BEHIND.test(claim.slice(end, end + 40));
+
+/** "The page shows 235", "235 is displayed" */
+const isCalledShown = (claim: string, value: Value): boolean =>
+  isShownBehind(claim, value) || SHOWN_BEFORE.test(claim.slice(Math.max(0, value.start - 80), value.start));
+
+/** "235 instead of 165" as well */
+const isSaidToBeThere = (claim: string, value: Value): boolean =>
+  isCalledShown(claim, value) || INSTEAD_BEHIND.test(claim.slice(value.end, value.end + 40));
 
 /** "It should be 165, and 235 is displayed" */
-const isWanted = (claim: string, { start, end }: Value): boolean =>
-  isWishedAt(claim, start, end) && !SHOWN_BEHIND.test(claim.slice(end, end + 40));
+const isWanted = (claim: string, value: Value): boolean =>
+  isWishedAt(claim, value.start, value.end) && !isShownBehind(claim, value);
 
-const isClaimed = (claim: string, { start, end, number }: Value): boolean =>
-  SHOWN_BEHIND.test(claim.slice(end, end + 40)) || isAsserted(claim, number ? start : start + 1, end);
+const isClaimed = (claim: string, value: Value): boolean =>
+  isShownBehind(claim, value) || isAsserted(claim, value.number ? value.start : value.start + 1, value.end);
 
-/** "It costs 2.50 instead of 2.00": what something costs may be a difference that nobody has to show. */
-const isReckoned = (claim: string, { start, end }: Value): boolean =>
-  !SHOWN_BEHIND.test(claim.slice(end, end + 40)) &&
-  !SHOWN_NEXT.test(claim.slice(Math.max(0, start - 80), start));
+// ---- Values that no page has shown
 
 /** Values that no page of the session has shown, though the claim says so. */
-export function findMadeUp(claim: string, pages: readonly Nodes[]): { quotes: string[]; numbers: string[] } {
+export function findMadeUp(claim: string, pages: readonly Page[]): { quotes: string[]; numbers: string[] } {
   const said = valuesIn(claim).filter(
     // Outlines do not show addresses as people see them.
     value =>
       !value.text.includes('/') &&
-      isSaidToBeShown(claim, value) &&
-      isClaimed(claim, value) &&
-      !(value.number && isReckoned(claim, value)),
+      // "It costs 2.50 instead of 2.00" may tell a difference that nobody has to show.
+      (value.number ? isCalledShown(claim, value) : isSaidToBeThere(claim, value)) &&
+      isClaimed(claim, value),
   );
   const madeUp = said.filter(value => isMadeUp(value, pages));
   const textsOf = (values: Value[]) => [...new Set(values.map(({ text }) => text))];
@@ -128,17 +123,23 @@ export function findMadeUp(claim: string, pages: readonly Nodes[]): { quotes: st
   };
 }
 
+export const findMadeUpNumber: Rule = (claim, { page, seenPages }) => {
+  const { numbers } = seenPages ? findMadeUp(claim, [page, ...seenPages]) : { numbers: [] };
+  if (numbers.length === 0) return undefined;
+  return {
+    reason: 'amount_never_shown',
+    instruction: `The issue says that the page shows ${numbers.join(' and ')}, but no page of this session has shown that. Read the page, and report only what it shows, exactly as it stands there.`,
+    isAnsweredBy: text => !numbers.some(number => mentions(text, number)),
+  };
+};
+
 // ---- Whether the right value stands there ----
 
-export function findRightValue(
-  claim: string,
-  page: Nodes,
-  seen: readonly Nodes[] = [],
-): Refutation | undefined {
+export const findRightValue: Rule = (claim, { page, seenPages = [] }) => {
   const values = valuesIn(claim);
   const wanted = values.filter(value => isWanted(claim, value));
   const claimed = values.filter(value => !wanted.includes(value) && isClaimed(claim, value));
-  const shown = claimed.filter(value => isSaidToBeShown(claim, value));
+  const shown = claimed.filter(value => isSaidToBeThere(claim, value));
   const wrong = shown.length > 0 ? shown : claimed;
   const subject = claim.replace(/"[^"]*"|\d/g, ' ');
   for (const right of wanted) {
@@ -146,7 +147,7 @@ export function findRightValue(
       value => (value.number === undefined) === (right.number === undefined) && value.text !== right.text,
     );
     // A difference or a sum of the author's own stands nowhere.
-    if (contradicted.every(value => isMadeUp(value, [page, ...seen]))) continue;
+    if (contradicted.every(value => isMadeUp(value, [page, ...seenPages]))) continue;
     const place = [...contradicted.map(value => clauseAround(claim, value.start, value.end).before), subject]
       .map(about => findPlace(right, contradicted, page, about))
       .find(Boolean);
@@ -154,59 +155,52 @@ export function findRightValue(
     return {
       reason: 'amount_is_right',
       instruction: `The page shows ${right.text} where the issue asks for it: "${place}". Report only a value that is wrong on the page as it is now, and quote it with its label.`,
-      isKnownTo: text => assertsText(text, right.text.toLowerCase()),
+      isAnsweredBy: text => assertsText(text, right.text.toLowerCase()),
     };
   }
   return undefined;
-}
+};
 
 const HALF_A_CENT = 0.005;
 const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
 
 /** "A and B should add up to C, but the page shows D", and D is what they add up to. */
-export function findRightSum(claim: string): Refutation | undefined {
+export const findRightSum: Rule = claim => {
   if (!ADDS_UP.test(claim)) return undefined;
   const values = valuesIn(claim).flatMap(({ start, end, number }) =>
     number?.currency && number.readings.length === 1
       ? { amount: number.readings[0]!, text: number.text, isWished: isWishedAt(claim, start, end) }
       : [],
   );
-  const right = values.find(({ isWished }) => isWished);
+  const wanted = values.find(({ isWished }) => isWished);
   const shown = values.findLast(({ isWished }) => !isWished);
-  const parts = values.filter(value => value !== shown && value !== right && value.amount !== shown?.amount);
+  const parts = values.filter(value => value !== shown && value !== wanted && value.amount !== shown?.amount);
   const sum = parts.reduce((total, { amount }) => total + amount, 0);
-  const isRight = shown && right && parts.length > 1 && Math.abs(sum - shown.amount) < HALF_A_CENT;
-  if (!isRight || Math.abs(right.amount - shown.amount) < HALF_A_CENT) return undefined;
+  const isRight = shown && wanted && parts.length > 1 && Math.abs(sum - shown.amount) < HALF_A_CENT;
+  if (!isRight || Math.abs(wanted.amount - shown.amount) < HALF_A_CENT) return undefined;
   return {
     reason: 'amount_is_right',
     instruction: `${parts.map(({ text }) => text).join(' + ')} is ${shown.text}, which is what the page shows. Do not report it.`,
-    isKnownTo: text => ![shown, right].every(({ text: amount }) => mentions(text, amount)),
+    isAnsweredBy: text => ![shown, wanted].every(({ text: amount }) => mentions(text, amount)),
   };
-}
+};
 
 /** Where the right value stands, unless a wrong one stands beside the same words. */
-function findPlace(
-  right: Value,
-  wrong: readonly Value[],
-  page: Nodes,
-  subject: string | undefined,
-): string | undefined {
-  const [place] = placesOf(right, page, subject);
-  const isWrongThere =
-    subject !== undefined && wrong.some(value => placesOf(value, page, subject).length > 0);
-  return isWrongThere ? undefined : place;
+function findPlace(right: Value, wrong: readonly Value[], page: Page, subject: string): string | undefined {
+  const isWrongThere = wrong.some(value => placesOf(value, page, subject).length > 0);
+  return isWrongThere ? undefined : placesOf(right, page, subject)[0];
 }
 
 /** The texts around the value, where they are about what the claim is about. */
-function placesOf(value: Value, page: Nodes, subject: string | undefined): string[] {
-  return page.flatMap((node, index) => {
-    if (!isShownBy(node, value)) return [];
+function placesOf(value: Value, page: Page, subject: string): string[] {
+  return page.flatMap(({ text }, index) => {
+    if (!isShownBy(text, value)) return [];
     const item = blocksOf(page).findLast(block => block.isItem && isIn(block, index));
     const near = item ? page.slice(item.start, item.end) : page.slice(Math.max(0, index - 1), index + 1);
     const label = near
       .map(({ text }) => text)
       .filter(Boolean)
       .join(' ');
-    return subject === undefined || sharesWord(subject, label) ? [label.slice(0, 120)] : [];
+    return sharesWord(subject, label) ? [label.slice(0, 120)] : [];
   });
 }

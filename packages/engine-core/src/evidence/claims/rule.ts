@@ -1,0 +1,30 @@
+import type { EvidenceAction } from '../../contracts/loop.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+
+/** Knows one way in which claims are wrong. Answers nothing when the claim is none of its business. */
+export type Rule = (claim: string, evidence: Evidence) => Refutation | undefined;
+
+/** A fact that speaks against a claim. */
+export interface Refutation {
+  reason: string;
+  /** Tells the agent the fact, and what to do if the claim holds all the same. */
+  instruction: string;
+  /** Whether a new report of the same takes notice of the fact. Absent when none has to. */
+  isAnsweredBy?: (claim: string) => boolean;
+}
+
+/** What the browser recorded, in the form in which the rules read it. */
+export interface Evidence {
+  /** All of this run, oldest first. */
+  actions: readonly EvidenceAction[];
+  /** Those that did something with the app itself. */
+  interactions: readonly EvidenceAction[];
+  /** As it is now; empty when there is none to go by. */
+  page: Page;
+  /** All pages that the agent has seen; absent when they cannot be read. */
+  seenPages?: readonly Page[];
+  /** The outlines of all these pages, as they are written. */
+  outlines: string;
+}
+
+export type Page = readonly OutlineNode[];
