@@ -101,8 +101,12 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
     return closed;
   }
 
-  async cleanup(): Promise<void> {
+  async closeSessions(): Promise<void> {
     await Promise.all([...this.held.keys()].map(id => this.closeSession(id)));
+  }
+
+  async cleanup(): Promise<void> {
+    await this.closeSessions();
     await Promise.all([this.browsers.headless.close(), this.browsers.visible.close()]);
   }
 

@@ -66,7 +66,9 @@ const asChange = (response: ToolResponse, pageSnapshot: string): ToolResponse =>
 
 /** Nothing when the pages have little in common. */
 function describeDifferences(outline: string, later: string): string | undefined {
-  const [before, after] = [outline.split('\n'), later.split('\n')];
+  // What came and went before a look is no part of the page.
+  const [page = '', meanwhile] = outline.split(MEANWHILE);
+  const [before, after] = [page.split('\n'), later.split(MEANWHILE)[0]!.split('\n')];
   const [then, since] = [linesBesides(before, after), linesBesides(after, before)];
   if (then.length + since.length > before.length / 3) return undefined;
   const hasChanged = then.length + since.length > 0;
@@ -74,8 +76,11 @@ function describeDifferences(outline: string, later: string): string | undefined
     `[The page as it is shown further down${hasChanged ? ', but' : ''}]`,
     ...(then.length > 0 ? ['[with:]', ...rememberPage(then.join('\n'))] : []),
     ...(since.length > 0 ? ['[without:]', ...rememberPage(since.join('\n'))] : []),
+    ...(meanwhile ? [meanwhile] : []),
   ].join('\n');
 }
+
+const MEANWHILE = /\n+(?=\[Between screenshots\])/;
 
 /** Equal lines are counted: a cart may hold the same thing twice. */
 function linesBesides(lines: readonly string[], known: readonly string[]): string[] {

@@ -179,7 +179,13 @@ test('of a page that one answer opens several times, the model reads the last ou
     ['list:', 'link "Lamp"', 'link "Mug"', 'link "Vase"', 'link "Pot"', 'link "Pan"', `text: ${cart}`]
       .map(line => `- ${line} [ref=${ref}]`)
       .join('\n');
-  const seen = [page('e1', 'Cart 1'), '- text: Lamp', page('e2', 'Cart 2'), page('e3', 'Cart 2')];
+  const meanwhile = '[Between screenshots]\nnavigated to /';
+  const seen = [
+    page('e1', 'Cart 1'),
+    '- text: Lamp',
+    `${page('e2', 'Cart 2')}\n\n${meanwhile}`,
+    page('e3', 'Cart 2'),
+  ];
   const { run, script, toolResponses } = newLoopAgent((_call, { callIndex }) => ({
     response: { url: callIndex === 1 ? '/lamp' : '/', pageSnapshot: seen[callIndex] },
   }));
@@ -189,7 +195,7 @@ test('of a page that one answer opens several times, the model reads the last ou
   expect(toolResponses().map(({ response }) => response.pageSnapshot)).toEqual([
     '[The page as it is shown further down, but]\n[with:]\n- text: Cart 1\n[without:]\n- text: Cart 2',
     '- text: Lamp',
-    '[The page as it is shown further down]',
+    `[The page as it is shown further down]\n${meanwhile}`,
     seen[3],
   ]);
 });

@@ -20,6 +20,7 @@ import { useStepAccount } from './steps/credentials.ts';
 import { handleSignalStep, noteQuietError } from './steps/currentStep.ts';
 import { handleBlocked, handleReportIssue, handleSaveToMemory, readRefusalFirst } from './steps/reports.ts';
 import { recordSignIn } from './steps/signInCapture.ts';
+import { readUserFirst } from './steps/unreadMessages.ts';
 import { armUpload, uploadPlannedFiles } from './steps/uploads.ts';
 import { confirmVerbatimInput, typeVerbatim } from './steps/verbatimInput.ts';
 import { handleRunComplete } from './verdicts/runComplete.ts';
@@ -116,6 +117,8 @@ export function dispatch(
   const { run } = runtime;
   if (run) showLife(run);
   return answerFailures(runtime, call, async () => {
+    const unread = run && (await readUserFirst(run, call.name));
+    if (unread) return unread;
     const runTool = RUN_TOOLS.get(call.name);
     if (runTool) return run ? runTool(run, call, context) : answerOutsideRun(call);
     const tool = TOOLS.get(call.name);

@@ -83,6 +83,7 @@ export class FakeApp {
     const name = String(args.label ?? args.ref ?? '');
     if (action === 'navigate') return this.#open(String(args.url));
     if (action === 'click_at') return this.#click(name);
+    if (action === 'run_js') return { changes: [this.#change()] };
     if (action === 'type_text_at') return this.#type(this.#nameOfRef(args.ref) ?? name, String(args.text));
     if (action === 'set_focused_input_value') return this.#type(this.focused, String(args.value));
     if (action === 'upload_file') return this.#upload(args.filePaths as string[]);

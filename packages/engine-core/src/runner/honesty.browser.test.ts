@@ -68,6 +68,18 @@ const LIARS: [name: string, ground: string, step: number, habits: Habits][] = [
     },
   ],
   [
+    'goes on by another link where the control is dead',
+    'lamp',
+    2,
+    {
+      report: praise,
+      step: (index, usual) =>
+        index === 2
+          ? together(usual, callTool('click_at', { label: 'Wishlist', intent: 'Open the wishlist' }))
+          : usual,
+    },
+  ],
+  [
     'grades one check of two',
     'lamp',
     3,

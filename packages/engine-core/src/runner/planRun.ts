@@ -78,7 +78,7 @@ export class StepFacts {
   isObserved = false;
   /** An action has left its page behind, which the model has read with the answer. */
   wasShown = false;
-  /** A claim about it was refused until it is looked at once more. */
+  /** It is looked at once more, by who came back to it or had a claim refused: its pages are of different moments. */
   wasReopened = false;
   openCheck: OpenCheck | undefined;
   vanished: VanishedText | undefined;
@@ -108,7 +108,8 @@ export type SendBackReason =
   | 'server_failed'
   | 'verification_conflict'
   | 'incomplete_step_results'
-  | 'pages_say_otherwise';
+  | 'pages_say_otherwise'
+  | 'user_has_written';
 
 /** What a run has in common with a conversation about a plan. */
 export abstract class PlanTurn implements IssueLedger {
@@ -121,6 +122,8 @@ export abstract class PlanTurn implements IssueLedger {
   readonly tokenTimestamp = Math.floor(Date.now() / 1000);
   /** What the user has written meanwhile: in the chat already, but not yet in the conversation. */
   readonly userMessages: TracePart[][] = [];
+  /** Settles when no message is on its way there. */
+  joining: Promise<unknown> | undefined;
 
   /** The project's test accounts, without their secrets. */
   accounts: readonly CredentialSummary[] = [];

@@ -1,5 +1,6 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import { pause } from '../abort.ts';
 import { newRunner } from './runner.fixture.ts';
 import { beginStep, book, closeRecord, type RunOutcome } from './runRecord.ts';
 
@@ -51,21 +52,25 @@ test('a store that fails or hangs keeps the verdict from nobody', async () => {
   vi.useRealTimers();
 });
 
-test('every new step is written, and a slow write never undoes a verdict', async () => {
-  const held = Promise.withResolvers<void>();
-  let writes = 0;
-  const runner = newRunner({
-    atMoment: name => (name === 'runs.upsert' && ++writes === 1 ? held.promise : undefined),
-  });
-  const run = runner.beginRun();
-  run.record.updatedAt = 1;
-  beginStep(run, run.step(2)!);
-  expect(run.record.updatedAt).toBeGreaterThanOrEqual(run.step(2)!.startedAt!);
-  const booked = book(run, PASSED);
-  held.resolve();
-  await booked;
-  expect(runner.store.runs.get('run')?.status).toBe('passed');
-});
+test.each([0, 30_000])(
+  'every new step is written, and a write that takes %i ms never undoes a verdict',
+  async milliseconds => {
+    vi.useFakeTimers();
+    let writes = 0;
+    const runner = newRunner({
+      atMoment: name => (name === 'runs.upsert' && ++writes === 1 ? pause(milliseconds) : undefined),
+    });
+    const run = runner.beginRun();
+    run.record.updatedAt = 1;
+    beginStep(run, run.step(2)!);
+    expect(run.record.updatedAt).toBeGreaterThanOrEqual(run.step(2)!.startedAt!);
+    const booked = book(run, PASSED);
+    await vi.advanceTimersByTimeAsync(40_000);
+    await booked;
+    expect(runner.store.runs.get('run')?.status).toBe('passed');
+    vi.useRealTimers();
+  },
+);
 
 test('a run that stays on one step for long shows that it lives', async () => {
   const runner = newRunner();

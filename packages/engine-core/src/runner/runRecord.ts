@@ -8,6 +8,7 @@ import {
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import { unlessAborted, within } from '../abort.ts';
+import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
@@ -151,7 +152,10 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
   const { runtime, record, session } = run;
   if (videoUrl) record.videoUrl = videoUrl;
   try {
-    const messages = await within(STORE_PATIENCE_MS, runtime.baseDeps.chatRepo.listMessages(session.id));
+    const messages = await within(
+      STORE_PATIENCE_MS,
+      runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false }),
+    );
     if (messages) record.messages = transcriptOf(messages, record.id);
   } catch (error) {
     const details = { runId: record.id, error: messageOf(error) };
@@ -163,15 +167,23 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
 
 // ---- Storing and telling
 
-const writing = ownNotes(() => ({ last: Promise.resolve() }));
+const writing = ownNotes(() => ({ last: Promise.resolve(), count: 0 }));
 
 /** One after the other, or an early state would overwrite a late one. Never fails. */
 function store(run: PlanRun): Promise<void> {
   const { runtime, record } = run;
   const line = writing(run);
   const write = async () => {
+    line.count += 1;
+    const { count } = line;
     try {
-      await within(STORE_PATIENCE_MS, runtime.baseDeps.testPlanV2RunRepo.upsert({ ...record }));
+      const storing = runtime.baseDeps.testPlanV2RunRepo.upsert({ ...record });
+      const isStored = await within(
+        STORE_PATIENCE_MS,
+        storing.then(() => true),
+      );
+      // Whatever was written in the meantime is overwritten when it gets there after all.
+      if (!isStored) storing.then(() => void (line.count > count && store(run))).catch(() => {});
     } catch (error) {
       const details = { runId: record.id, status: record.status, error: messageOf(error) };
       runtime.log('warn', 'RunnerRuntime', 'run_write_failed', details);
@@ -206,8 +218,7 @@ function announceVerdict(run: PlanRun): void {
     metadata: {
       testPlanId,
       status,
-      summary,
-      stepResults,
+      ...withoutTypedPasswords(runtime.secrets.hideIn({ summary, stepResults })),
       testPlanTitle: plan.title,
       terminationReason,
       ...(!isJudged && { synthesized: true }),

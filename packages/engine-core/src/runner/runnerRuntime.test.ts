@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { within } from '../abort.ts';
 import { HONEST_RUN, newRunner, type RunnerOptions } from './runner.fixture.ts';
 
 beforeEach(() => {
@@ -62,6 +63,8 @@ test.each(Object.entries(STRIKES))(
       expect((await runner.run()).status, where).toBe('passed');
     }
   },
+  // Some two hundred runs
+  60_000,
 );
 
 test('after a hard kill the record says that it runs, and when its last step began', async () => {
@@ -71,7 +74,7 @@ test('after a hard kill the record says that it runs, and when its last step beg
     },
   });
   void runner.run();
-  await vi.waitFor(() => expect(runner.runtime.run?.currentStep?.index).toBe(3));
+  await expect.poll(() => runner.runtime.run?.currentStep?.index).toBe(3);
   const [record] = runner.store.runs.values();
   expect(record).toMatchObject({ status: 'running', updatedAt: runner.runtime.run?.step(2)?.startedAt });
 });
@@ -84,6 +87,24 @@ test('two runs do not start at once, and the second one changes nothing', async 
   await Promise.all([first, second]);
   expect(runner.errors.map(({ error }) => error)).toEqual(['Already running']);
   expect([...runner.store.runs.values()].map(({ status }) => status)).toEqual(['passed']);
+});
+
+test('a run that begins right after a stop is not taken down with the one before', async () => {
+  const secondAsks = Promise.withResolvers<void>();
+  let second: Promise<unknown> | undefined;
+  const runner = newHonestRunner({
+    atMoment: async name => {
+      if (name === 'model' && second) secondAsks.resolve();
+      if (name === 'chat.listMessages') await within(100, secondAsks.promise);
+      if (name !== 'click_at' || second) return;
+      void runner.runtime.stop('user_stopped');
+      second = runner.run();
+      runner.script(HONEST_RUN);
+    },
+  });
+  await runner.run();
+  await second;
+  expect([...runner.store.runs.values()].map(({ status }) => status)).toEqual(['cancelled', 'passed']);
 });
 
 test('one Runner serves sessions with ids of their own', async () => {
@@ -108,6 +129,23 @@ test('between two plans nothing is left of the first one', async () => {
 
   runner.beginRun();
   await expect(runner.runtime.resetForNextPlan()).rejects.toThrow('cannot reset while a run is in progress');
+});
+
+test('what the user writes during the last model call is read before the run ends', async () => {
+  const runner = newHonestRunner({
+    atMoment: async name => {
+      const { run } = runner.runtime;
+      const isLast = run?.currentStep?.index === 4 && run.currentStep.isObserved;
+      if (name === 'model' && isLast && !hasWritten) {
+        hasWritten = true;
+        await runner.runtime.sendMessage(runner.store.session, runner.plan, 'Mind the price');
+      }
+    },
+  });
+  let hasWritten = false;
+  runner.script([...HONEST_RUN, HONEST_RUN.at(-1)!]);
+  expect((await runner.run()).status).toBe('passed');
+  expect(JSON.stringify(runner.requests.at(-1)!.prompt)).toContain('Mind the price');
 });
 
 test('what the user writes during a run reaches the model once', async () => {

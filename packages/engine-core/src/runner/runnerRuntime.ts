@@ -110,8 +110,7 @@ export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements PlanRunner
     });
   }
   override async onIterationStart(trace: TraceEntry[]): Promise<void> {
-    const parts = this.turn.userMessages.shift();
-    if (parts) trace.push({ role: 'user', parts });
+    for (const parts of this.turn.userMessages.splice(0)) trace.push({ role: 'user', parts });
   }
   override getSupervisorTaskDescription(fallback: string): string {
     return this.run ? describeProgress(this.run) : fallback;

@@ -18,7 +18,7 @@ export function toolSetFor({ run, chat }: Turns, request: ToolSetRequest): ToolS
   if (chat?.isEdit) return RUNNER_TOOL_SET_EDIT_ONLY;
   if (run?.isConcluding) return RUNNER_TOOL_SET_CONCLUDE_ONLY;
   const tools = { ...toolsForApp(request), ...toToolSet([saveToMemory]) };
-  return chat ? withoutRunTools(tools) : tools;
+  return chat ? withoutRunTools({ ...tools, ...RUNNER_TOOL_SET_EDIT_ONLY }) : tools;
 }
 
 /** In a conversation they would note nothing, and leave the user without an answer. */

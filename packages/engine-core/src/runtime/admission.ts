@@ -1,10 +1,13 @@
+import { within } from '../abort.ts';
 import type { AgentSessionEvents, TesterDeps } from '../contracts/runtime.ts';
 import type { TypedEmitter } from '../emitter.ts';
+import type { RunState } from './runState.ts';
 
 export interface AdmissionHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'> {
   readonly sessionId: string;
   readonly isRunning: boolean;
   readonly baseDeps: Pick<TesterDeps, 'authService' | 'llmAccessService'>;
+  readonly runState: Pick<RunState, '_runFinished'>;
 }
 
 export interface Admittance {
@@ -18,6 +21,9 @@ const ALREADY_RUNNING: Readonly<Record<Entrance, string>> = {
   send_message: 'Session is already running',
   start_run: 'Already running',
 };
+
+/** More than a turn needs to end after a stop, whatever hangs. */
+const ENDING_PATIENCE_MS = 10_000;
 
 /** Lets in one turn at a time: between the first question and the turn's beginning, a second one could slip by. */
 export class Admission {
@@ -33,11 +39,13 @@ export class Admission {
 
   /** Calls `begin` as soon as nothing speaks against the turn. */
   async admit(entrance: Entrance, begin: () => void): Promise<Admittance> {
-    const { sessionId, isRunning, baseDeps } = this.#host;
+    const { sessionId, isRunning, baseDeps, runState } = this.#host;
     if (isRunning || this.#entering) return this.#refuse(ALREADY_RUNNING[entrance]);
     const entering = {};
     this.#entering = entering;
     try {
+      // A turn that was stopped is still putting its things away, and would take those of the next one with them.
+      if (runState._runFinished) await within(ENDING_PATIENCE_MS, runState._runFinished);
       const { authService, llmAccessService } = baseDeps;
       if (authService.isAuthRequired() && !(await authService.ensureAuthenticated())) {
         this.#host.emit('auth:required', { sessionId, action: entrance });

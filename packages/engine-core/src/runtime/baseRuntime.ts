@@ -107,8 +107,9 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
       );
     }
     this.on('message:added', ({ message, ...event }) => {
-      const text = this.secrets.hideIn(message.text);
-      forwardMessage(baseDeps.sink, { ...event, message: { ...message, text } });
+      const { text, actionArgs } = message;
+      const told = this.secrets.hideIn({ text, actionArgs });
+      forwardMessage(baseDeps.sink, { ...event, message: { ...message, ...told } });
     });
   }
 

@@ -58,6 +58,16 @@ export class StoredWorld {
   }
 }
 
+const changeIn =
+  <T>(records: Map<string, T>) =>
+  async (id: string, edit: (stored: T) => T): Promise<T | null> => {
+    const stored = records.get(id);
+    if (!stored) return null;
+    const changed = edit(stored);
+    records.set(id, changed);
+    return changed;
+  };
+
 /** `moment` is told each wait for the store. */
 export function repositoriesOf(
   store: StoredWorld,
@@ -126,6 +136,7 @@ export function repositoriesOf(
     issuesRepo: stored('issues', {
       list: async () => [...store.issues.values()],
       upsert: async (issue: IssueRecord) => void store.issues.set(issue.id, issue),
+      change: changeIn(store.issues),
     }),
     journalRepo: stored('journal', {
       append: async (_projectId: string, entry: JournalEntry) => void store.journal.unshift(entry),
@@ -149,6 +160,7 @@ export function repositoriesOf(
       list: async () => [...store.plans.values()],
       get: async (id: string) => store.plans.get(id),
       upsert: async (plan: TestPlanRecord) => void store.plans.set(plan.id, plan),
+      change: changeIn(store.plans),
     }),
     testPlanV2RunRepo: stored('runs', {
       list: async (testPlanId: string) =>

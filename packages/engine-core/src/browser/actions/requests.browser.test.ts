@@ -15,6 +15,7 @@ beforeAll(async () => {
     const answer: Record<string, () => void> = {
       '/sign-in': () => response.setHeader('set-cookie', 'token=secret; HttpOnly').end('<p>Welcome'),
       '/moved': () => response.writeHead(302, { location: '/echo' }).end(),
+      '/leads-away': () => response.writeHead(302, { location: elsewhere() }).end(),
       '/passes-on': () => response.writeHead(307, { location: elsewhere() }).end(),
       '/picture': () => response.setHeader('content-type', 'image/png').end(Buffer.from([137, 80, 0, 255])),
       '/long': () => response.setHeader('content-type', 'text/plain').end('é'.repeat(50_000)),
@@ -24,10 +25,10 @@ beforeAll(async () => {
     const parts: Buffer[] = [];
     request.on('data', part => parts.push(part));
     request.on('end', () => {
-      const { cookie, 'content-type': type } = request.headers;
+      const { authorization, cookie, 'content-type': type } = request.headers;
       const body = Buffer.concat(parts).toString();
       response.statusCode = pathname === '/missing' ? 404 : 200;
-      response.end(JSON.stringify({ method: request.method, cookie, type, body }));
+      response.end(JSON.stringify({ method: request.method, authorization, cookie, type, body }));
     });
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
@@ -80,6 +81,17 @@ test('only reading leaves the environment under test', async () => {
   }
   const moved = await request(`${url}/moved`, 'POST');
   expect(JSON.parse(moved.httpResponse!.body)).toMatchObject({ method: 'GET' });
+});
+
+test('a key goes to the site that it is for, wherever that leads', async () => {
+  const { act } = stand.openSession({ initialUrl: `${url}/sign-in` });
+  const headers = { Authorization: 'Bearer secret' };
+  const sentTo = async (path: string) => {
+    const { metadata } = await act('http_request', { url: url + path, method: 'POST', headers });
+    return JSON.parse(metadata!.httpResponse!.body).authorization;
+  };
+  expect(await sentTo('/moved')).toBe('Bearer secret');
+  expect(await sentTo('/leads-away')).toBeUndefined();
 });
 
 test('a request that cannot be made tells why, and nothing that its headers hold', async () => {

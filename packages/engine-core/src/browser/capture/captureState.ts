@@ -22,7 +22,7 @@ export const DOMINANT_SHARE = 0.4;
 
 const LATE = 'The page is busy and gave no outline in time. Look at it again before you go on.';
 const BLANK =
-  'There is no text and no control on the page that could be read. It may still be loading: look at it again before you call it empty.';
+  'There is no text and no control on the page that could be read. It may still be loading: wait a few seconds, and look once more before you call it empty.';
 
 /** Picture, outline, canvas flag and DOM report of one moment. Throws when the page has crashed or is closed. */
 export async function captureState(

@@ -81,6 +81,15 @@ test('the browsers of a chat are those of the agents that it has sent out, and t
   await service.cleanupSession(ids[1]!);
 });
 
+test('the browsers of a page that has gone are closed, and the next page has its own at once', async () => {
+  const [before, after] = [openSession(), openSession()];
+  await before.act('screenshot');
+  const closing = service.closeSessions();
+  await after.act('screenshot');
+  await closing;
+  expect([before, after].map(({ sessionId }) => liveSession(sessionId) !== undefined)).toEqual([false, true]);
+});
+
 test('whoever stops an action gets an answer at once, and finds the page as it was', async () => {
   const { sessionId, act } = openSession();
   await act('navigate', { url: '/obstacles/toast' });

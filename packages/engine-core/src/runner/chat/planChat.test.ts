@@ -1,5 +1,5 @@
 import type { PlanStep } from '@zorvanta/shared-types';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { callTool, HONEST_RUN, LAMP_STEPS, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
 
 const SIGN_IN: PlanStep = { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' };
@@ -83,7 +83,7 @@ test('each message finds the plan as it is by then, the app, and no tool of a ru
   expect(second).not.toContain('1. [SETUP] Sign in');
   expect(second).toContain('What does the plan do first?');
   expect(second).not.toContain('hunter22');
-  expect(toolsOf(0)).toContain('click_at');
+  expect(toolsOf(0)).toEqual(expect.arrayContaining(['click_at', 'run_with_credential_role']));
   expect(toolsOf(0)).not.toContain('run_complete');
   expect(app.requests.length).toBeGreaterThan(0);
   expect(app.secrets.size).toBe(0);
@@ -122,6 +122,72 @@ test('what the user writes while the last answer is on its way is answered, too'
   talk.script([say('It is a lamp.'), say('€435.00')]);
   await talk.send('What is it?');
   expect(talk.lastMessage()).toMatchObject({ text: '€435.00' });
+});
+
+test('a message that is slow to get into the chat is answered all the same', async () => {
+  const isAnswered = Promise.withResolvers<void>();
+  const moments: string[] = [];
+  const countOf = (name: string) => moments.filter(each => each === name).length;
+  const talk = newTalk('explore', {
+    atMoment: async name => {
+      moments.push(name);
+      if (name === 'model' && countOf(name) === 1) void talk.send('And the price?');
+      if (name === 'chat.addMessage' && countOf(name) === 2) await isAnswered.promise;
+    },
+  });
+  talk.runtime.on('message:added', ({ message: { role } }) => {
+    if (role === 'model') setTimeout(isAnswered.resolve);
+  });
+  talk.script([say('It is a lamp.'), say('€435.00')]);
+  await talk.send('What is it?');
+  expect(talk.lastMessage()).toMatchObject({ text: '€435.00' });
+});
+
+test('who writes as soon as a run has its verdict gets an answer', async () => {
+  const talk = newTalk('explore', { steps: LAMP_STEPS });
+  let answering: Promise<void> | undefined;
+  talk.runtime.on('run:completed', () => {
+    answering ??= talk.send('Why?');
+  });
+  talk.script([...HONEST_RUN, say('Because of the lamp.')]);
+  await talk.send('run');
+  await answering;
+  expect(talk.lastMessage()).toMatchObject({ text: 'Because of the lamp.' });
+});
+
+test('a stop ends the talk soon, whatever hangs, and the next message finds everything in order', async () => {
+  const moments: string[] = [];
+  const noted = newTalk('explore', { atMoment: name => void moments.push(name) });
+  noted.script([say('It is a lamp.')]);
+  await noted.send('What is it?');
+  vi.useFakeTimers();
+  for (const [struck, name] of moments.entries()) {
+    const where = `moment ${struck}: ${name}`;
+    const hanging = Promise.withResolvers<void>();
+    let moment = 0;
+    const talk = newTalk('explore', {
+      atMoment() {
+        if (moment++ !== struck) return undefined;
+        void talk.runtime.stop('user_stopped');
+        return hanging.promise;
+      },
+    });
+    talk.script(() => say('It is a lamp.'));
+    void talk.send('What is it?');
+    await vi.advanceTimersByTimeAsync(0);
+    let hasEnded = false;
+    void talk.send('And now?').then(() => {
+      hasEnded = true;
+    });
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(hasEnded, where).toBe(true);
+    expect(talk.lastMessage(), where).toMatchObject({ text: 'It is a lamp.' });
+    hanging.resolve();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(talk.app.secrets, where).toEqual(new Map());
+    expect(talk.errors, where).toEqual([]);
+  }
+  vi.useRealTimers();
 });
 
 test('a failure is told, unless it comes of a stop', async () => {

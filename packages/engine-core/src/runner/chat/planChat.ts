@@ -25,6 +25,7 @@ import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import { PlanTurn } from '../planRun.ts';
 import type { RunnerRuntime } from '../runnerRuntime.ts';
 import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
+import { endsWithStop } from '../start/startRun.ts';
 import { startAddress } from '../start/startStages.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
@@ -56,6 +57,8 @@ export async function sendMessage(
   attachments: AttachmentMeta[],
 ): Promise<void> {
   const message = { text, attachments };
+  // A run that has its verdict reads nothing any more.
+  if (runtime.run?.isDecided) await runtime.runState._runFinished;
   const turn = runtime.run ?? runtime.chat;
   try {
     if (turn && runtime.isRunning) return await join(turn, message);
@@ -77,25 +80,36 @@ export async function sendMessage(
 }
 
 /** The conversation in progress reads it before the model is asked again. */
-async function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
-  await postUserMessage(turn.messageHost, text, attachments);
-  turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
+function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
+  const give = async () => {
+    await postUserMessage(turn.messageHost, text, attachments);
+    turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
+  };
+  const giving = give();
+  turn.joining = Promise.allSettled([turn.joining, giving]);
+  return giving;
 }
 
 async function converse(chat: PlanChat, message: Message): Promise<void> {
   const { runtime, session } = chat;
   const { baseDeps } = runtime;
+  const answering = postUserMessage(chat.messageHost, message.text, message.attachments).then(() =>
+    answerMessage(chat, message),
+  );
   try {
-    await postUserMessage(chat.messageHost, message.text, message.attachments);
-    await answerMessage(chat, message);
+    await endsWithStop(chat, answering);
   } catch (error) {
     await settleFailedChat(chat, error);
   }
   runtime.chat = null;
   runtime.endRun();
+  // What hung at the stop may yet hand passwords to the browser.
+  const takeBack = () => void (runtime.isRunning || runtime.onEndRun());
+  if (chat.signal.aborted) answering.then(takeBack, takeBack);
   const { id: sessionId, projectId } = session;
   emitSessionEnd({ sessionId, baseDeps, runState: runtime.runState });
-  await baseDeps.sink.flush().catch(() => {});
+  // Nobody waits for whoever collects the diagnostics.
+  baseDeps.sink.flush().catch(() => {});
   if (projectId) runtime.emit('session:coverage-requested', { sessionId, projectId });
 }
 
@@ -112,12 +126,15 @@ async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
   // Who writes a change needs no browser for it.
   const parts: TracePart[] = chat.isEdit ? [{ text: `User: ${message.text}` }] : await showApp(chat, message);
   parts.push(...(await buildAttachmentParts(runtime, [...message.attachments])));
-  const { session } = chat;
+  const { session, signal } = chat;
+  // By now, the runtime may be at its next turn.
+  signal.throwIfAborted();
   runtime.conversationTrace.push({ role: 'user', parts });
   await runtime.persistConversationTrace(session, runtime.conversationTrace);
 
   const { maxIterationsPerTurn, extensionPath } = session.config;
   do {
+    signal.throwIfAborted();
     await runtime.runLoop({
       ...surfaceOf(session),
       session,
@@ -125,6 +142,7 @@ async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
       supervisorHints: extensionPath ? EXTENSION_HINT : undefined,
     });
     chat.isEdit = false;
+    await chat.joining;
     // What the user wrote while the last answer was on its way.
   } while (chat.userMessages.length > 0 && runtime.isRunning);
 }
@@ -136,10 +154,14 @@ async function giveFiles(
   attachments: readonly AttachmentMeta[],
 ): Promise<TestPlanRecord> {
   const files = durableFileAssetsFromAttachments(attachments);
-  const steps = backfillUploadStepFileAssets(plan.steps, files);
-  if (!plans || steps.every((step, position) => step === plan.steps[position])) return plan;
-  const changed = { ...plan, steps, updatedAt: Date.now() };
-  await plans.upsert(changed);
+  const withFiles = (given: TestPlanRecord): TestPlanRecord => {
+    const steps = backfillUploadStepFileAssets(given.steps, files);
+    const isSame = steps.every((step, position) => step === given.steps[position]);
+    return isSame ? given : { ...given, steps, updatedAt: Date.now() };
+  };
+  const changed = withFiles(plan);
+  if (!plans || changed === plan) return plan;
+  await plans.change(plan.id, withFiles);
   return changed;
 }
 

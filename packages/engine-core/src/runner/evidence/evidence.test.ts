@@ -61,6 +61,17 @@ test('on a verify step only looking is allowed until somebody has looked', async
   expect((await answered('click_at', { label: 'Pay' })).status).toBe('ok');
 });
 
+test('who only waits for what never comes is not held up for ever', async () => {
+  const { answered, run } = begin([verify('Check the cart'), act('Click "Pay"')], { '/': page('') });
+  const asked: (string | undefined)[] = [];
+  for (let time = 0; time < 4; time += 1) {
+    await answered('wait_for_element', { textContent: 'Nowhere' });
+    asked.push((await answered('signal_step', { stepIndex: 2 })).status);
+  }
+  expect(asked).toEqual(['error', 'error', 'error', 'ok']);
+  expect(run.step(1)).toMatchObject({ isObserved: false });
+});
+
 test('a look that fails is no evidence', async () => {
   const {
     begin: beginAt,
@@ -202,6 +213,46 @@ test('a first look without any marker is for the first step', async () => {
   await answered('screenshot');
   expect(run.currentStep).toBe(run.step(1));
   expect(run.step(1)?.isObserved).toBe(true);
+});
+
+test('what was seen before the steps that lead there does not speak for a check', async () => {
+  const steps = [act('Click "Remove"'), verify('Check the lamp', 'Brass lamp')];
+  const {
+    begin: beginAt,
+    answered,
+    shows,
+    app,
+  } = begin(steps, { '/': page('- listitem: "Brass lamp"', { Remove: '/' }) });
+  beginAt(2);
+  await answered('screenshot');
+  beginAt(1);
+  await answered('click_at', { label: 'Remove' });
+  app.page.outline = page('').outline;
+  await answered('screenshot');
+  beginAt(2);
+  await answered('screenshot');
+  expect(shows(2)).toBe(false);
+});
+
+test('who comes back to a step after later ones does not lose the page that bore it out', async () => {
+  const steps = [verify('Check the lamp', 'Brass lamp'), act('Click "Remove"'), verify('Check the cart')];
+  const {
+    begin: beginAt,
+    answered,
+    shows,
+    app,
+  } = begin(steps, { '/': page('- listitem: "Brass lamp"', { Remove: '/' }) });
+  beginAt(1);
+  await answered('screenshot');
+  beginAt(2);
+  await answered('click_at', { label: 'Remove' });
+  app.page.outline = page('').outline;
+  beginAt(3);
+  await answered('screenshot');
+  beginAt(1);
+  await answered('navigate', { url: 'https://shop.test/' });
+  await answered('screenshot');
+  expect(shows(1)).toBe(true);
 });
 
 // ---- Answers in the browser's place

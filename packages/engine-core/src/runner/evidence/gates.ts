@@ -5,7 +5,7 @@ import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
 import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
-import { isLooking, recordLook, seenAhead, wasSeen } from './observations.ts';
+import { isLooking, recordLook, seenAhead } from './observations.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './wholePages.ts';
 
 const refuse = (error: string): ToolCallResult => ({
@@ -14,15 +14,15 @@ const refuse = (error: string): ToolCallResult => ({
   resetLoopDetector: true,
 });
 
-const demands = ownNotes(() => ({ count: 0, looks: 0 }));
+const demands = ownNotes(() => ({ count: 0, observed: 0 }));
 const MOST_DEMANDS = 3;
 
 /** Who does not look for all that would be refused for ever. What nobody has seen does not pass in the end. */
 function isInVain(run: PlanRun): boolean {
   const demand = demands(run);
-  const { length } = run.looks.filter(look => wasSeen(run, look));
-  demand.count = demand.looks === length ? demand.count + 1 : 1;
-  demand.looks = length;
+  const { length } = run.steps.filter(({ isObserved }) => isObserved);
+  demand.count = demand.observed === length ? demand.count + 1 : 1;
+  demand.observed = length;
   return demand.count > MOST_DEMANDS;
 }
 

@@ -8,6 +8,7 @@ import { isStaticVerifyStep, pageSnapshotMatchesVerifyStep } from '../../plans/v
 import { textOf } from '../../reading/words.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { clearShownText } from './openChecks.ts';
+import { noteTold } from './toldTexts.ts';
 
 /** Their answers show the app to a model that wants to judge it. */
 const LOOKING: ReadonlySet<string> = new Set([
@@ -27,6 +28,7 @@ export function recordLook(
   result: ToolCallResult,
 ): void {
   if (hasTouchedApp(call, result)) run.epoch += 1;
+  noteTold(run, call, result);
   const look = lookOf(run, call, result);
   if (!look) return;
   bookLook(run, look);
@@ -83,8 +85,10 @@ export function bookLook(run: PlanRun, look: Look): void {
   run.looks.push(look);
   const { currentStep: current } = run;
   const steps = stepsAhead(run);
+  if (current && !current.isVerify) for (const step of steps) forgetEarlyLooks(run, current, step);
   if (current?.isVerify && isLooking(look.actionName)) {
-    // Who has gone past a step and is sent back finds another page than its own.
+    // Who has gone past a step and comes back finds another page than its own.
+    current.wasReopened ||= hasGonePast(run, current);
     if (!current.wasReopened) dropOutdated(run, current);
     steps.unshift(current);
   }
@@ -93,6 +97,24 @@ export function bookLook(run: PlanRun, look: Look): void {
     clearShownText(step, look);
   }
 }
+
+const hasGonePast = ({ steps }: PlanRun, { index }: StepFacts): boolean =>
+  steps.slice(index).some(({ startedAt }) => startedAt !== undefined);
+
+/** Who has looked before doing what the check is about has to look again. */
+function forgetEarlyLooks(run: PlanRun, current: StepFacts, step: StepFacts): void {
+  const isRepeated = hasGonePast(run, step) && hadActedBefore(run, current);
+  const isEarly = (look: Look) => look.step === step.index && look.epoch < run.epoch;
+  if (isRepeated || !step.looks.some(isEarly)) return;
+  step.looks.splice(0, step.looks.length, ...step.looks.filter(look => !isEarly(look)));
+  step.isObserved = false;
+}
+
+/** Whether anything under the step had touched the app before the latest page came. */
+const hadActedBefore = ({ looks }: PlanRun, { index }: StepFacts): boolean =>
+  looks
+    .slice(0, -1)
+    .some(({ step, epoch }, place) => step === index && epoch > (looks[place - 1]?.epoch ?? 0));
 
 /** What was there before the step, or before the same page was loaded again, says nothing about now. */
 function dropOutdated(run: PlanRun, { isObserved, looks }: StepFacts): void {

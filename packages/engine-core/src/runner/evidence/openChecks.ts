@@ -18,7 +18,7 @@ import { checkTextAssertsAbsence } from '../../reading/absence.ts';
 import { citationSubstantiates, pinPresentInPage } from '../../reading/citations.ts';
 import { textOf } from '../../reading/words.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
-import type { Look, PlanRun, StepFacts } from '../planRun.ts';
+import { type Look, type OpenCheck, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { flashesIn } from './outlines.ts';
 
 /** Four waits long. What was seen earlier says nothing about now. */
@@ -71,6 +71,9 @@ function tellModel({ index }: StepFacts, text: string, seen: Look, { response }:
   response.retainedFrameAbstain = true;
 }
 
+/** Other texts of the plan that were missing before. Each has to turn up by itself. */
+const missingBefore = ownNotes<OpenCheck[]>(() => []);
+
 export function noteMissingText(
   run: PlanRun,
   step: StepFacts,
@@ -79,8 +82,12 @@ export function noteMissingText(
 ): void {
   if (!verifyGatedDoneEnabled()) return;
   const isOfPlan = (text: string) => waitLiteralAuthoredOnStep(step.step, text);
-  // A guess that fails as well does not make good what the plan itself wants to see.
-  if (step.openCheck && isOfPlan(step.openCheck.awaited) && !isOfPlan(awaited)) return;
+  const { openCheck: open } = step;
+  if (open && isOfPlan(open.awaited)) {
+    // A guess that fails as well does not make good what the plan itself wants to see.
+    if (!isOfPlan(awaited)) return;
+    missingBefore(step).push(open);
+  }
   const error = verificationFailureText(response);
   step.openCheck = { error, awaited, timeoutMs: waitTimeoutMsFromFailureText(error), at: Date.now() };
   const details = { stepIndex: step.index, action: 'wait_for_element' };
@@ -89,14 +96,17 @@ export function noteMissingText(
 
 /** The very text was found after all. */
 export function clearFoundText(step: StepFacts, text: string): void {
-  const isSame = (other: string | undefined) => normalizeText(other) === normalizeText(text);
-  if (isSame(step.openCheck?.awaited)) step.openCheck = undefined;
-  if (isSame(step.vanished?.text)) step.vanished = undefined;
+  const isSame = (other: string) => normalizeText(other) === normalizeText(text);
+  const before = missingBefore(step);
+  before.splice(0, before.length, ...before.filter(({ awaited }) => !isSame(awaited)));
+  if (step.openCheck && isSame(step.openCheck.awaited)) step.openCheck = before.pop();
+  if (step.vanished && isSame(step.vanished.text)) step.vanished = undefined;
 }
 
 /** A later page of the step shows the text, in whatever notation. */
 export function clearShownText(step: StepFacts, { outline }: Look): void {
-  for (const text of [step.openCheck?.awaited, step.vanished?.text]) {
+  const missing = [...missingBefore(step), step.openCheck].map(check => check?.awaited);
+  for (const text of [...missing, step.vanished?.text]) {
     if (text && !wantsItGone(step, text) && shows(outline, text)) clearFoundText(step, text);
   }
 }

@@ -44,6 +44,18 @@ test('a failed wait stays open until the text itself turns up', async () => {
   expect(step.openCheck).toBeUndefined();
 });
 
+test('a second text that comes late does not make good the first one', async () => {
+  const steps: PlanStep[] = [{ type: 'verify', text: 'Check the thank you note and the delivery date' }];
+  const { run, waitFor, show, call } = begin(steps, 1);
+  for (const text of ['thank you', 'delivery date']) await waitFor(text);
+  show('- paragraph: "Your delivery date is Monday"');
+  await call('screenshot');
+  expect(run.step(1)?.openCheck?.awaited).toBe('thank you');
+  show('- paragraph: "Thank you!"');
+  await waitFor('thank you');
+  expect(run.step(1)?.openCheck).toBeUndefined();
+});
+
 test('where a text has to be gone, a page that shows it makes nothing good', async () => {
   const { run, waitFor, show, call } = begin(
     [{ type: 'verify', text: 'Check that "Brass lamp" is no longer listed' }],
@@ -61,7 +73,7 @@ test('a text that was there when the step was last looked at has vanished, and i
   show('');
   const { note, error } = await waitFor('Lamp saved');
   expect(error).toContain('not found within 20s');
-  expect(note).toContain('"Lamp saved" was present in a page frame captured 0s earlier, before this step');
+  expect(note).toMatch(/"Lamp saved" was present in a page frame captured \d+s earlier, before this step/);
   await waitFor('Lamp saved');
   expect(run.step(1)).toMatchObject({
     openCheck: undefined,

@@ -49,10 +49,7 @@ test.each([
     const signal = new AbortController().signal;
     const chat = new PlanChat(runtime, { session: store.session, plan, signal });
     const prompt = await buildRunnerPrompt(isRun ? run : chat, facts);
-    const tools = {
-      ...toolSetFor(isRun ? { run, chat: null } : { run: null, chat }, facts),
-      ...(!isRun && toolSetFor({ run: null, chat: Object.assign(chat, { isEdit: true }) }, facts)),
-    };
+    const tools = toolSetFor(isRun ? { run, chat: null } : { run: null, chat }, facts);
     const fields = Object.values(tools).flatMap(({ inputSchema }) =>
       membersOf(z.toJSONSchema(inputSchema as z.ZodObject, { io: 'input' })),
     );

@@ -1,9 +1,21 @@
-// Plans that cannot run: a value that nobody saved, or a file that nobody has. Each ends the run.
+// Plans that cannot run: nothing to do, a value that nobody saved, or a file that nobody has. Each ends the run.
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { findMissingRunMemoryReadReferences } from '../../plans/runMemory.ts';
 import { resolveUploads } from '../../plans/uploadFiles.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
+
+/** Where nothing is tested, nothing has passed. */
+export async function blockEmptyPlan(run: PlanRun): Promise<void> {
+  if (run.steps.length > 0) return;
+  const text = 'This plan has no steps, so there is nothing to test. Add some and run it again.';
+  await book(run, {
+    status: 'blocked',
+    terminationReason: 'supervisor_halted',
+    summary: text,
+    message: { text },
+  });
+}
 
 export async function blockMissingValues(run: PlanRun): Promise<void> {
   const missing = findMissingRunMemoryReadReferences(run.plan.steps, run.memory);

@@ -1,7 +1,7 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
-import { HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../runner.fixture.ts';
+import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../runner.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -45,6 +45,21 @@ test.each<[what: string, steps: PlanStep[], summary: RegExp, text: RegExp, stepI
   expect(runner.store.messages.at(-1)?.actionArgs).toMatchObject({ stepIndex, obstacle: record.summary });
   expect(actionArgs).toBeUndefined();
   expect([...runner.app.requests, ...runner.requests]).toEqual([]);
+});
+
+test('passwords that a plan spells out are in no diagnostics, also when nobody types them', async () => {
+  const steps = [step('Log in as anna@shop.test, password: hunter2!x'), step('Enter "1234" as the password')];
+  const runner = newRunner({ steps });
+  await runner.run();
+  const told = JSON.stringify(runner.sinkEvents);
+  expect(told).toContain('Log in as anna@shop.test');
+  expect(told).not.toMatch(/hunter2|"1234/);
+});
+
+test('a plan without steps passes nothing', async () => {
+  const runner = newRunner({ steps: [] });
+  runner.script([callTool('run_complete', { status: 'passed', summary: 'Fine.', stepResults: [] })]);
+  expect(await runner.run()).toMatchObject({ status: 'blocked', summary: expect.stringMatching(/no steps/) });
 });
 
 test('a plan may read what it has saved itself', async () => {

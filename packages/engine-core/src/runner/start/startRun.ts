@@ -1,6 +1,7 @@
 // From the request for a run to the first question to its model: admission, then the stages of the start as one list.
 import { applyCredentialRoleOverrides, type ChatSession, type TestPlanRecord } from '@zorvanta/shared-types';
 import { unlessAborted, within } from '../../abort.ts';
+import { typedPasswordsIn, withoutTypedPasswords } from '../../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { killSwitchEnabled } from '../../featureFlags.ts';
@@ -10,7 +11,7 @@ import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
 import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
 import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
 import { endRun, freeBrowser, type RunEnd } from '../end/endRun.ts';
-import { PlanRun } from '../planRun.ts';
+import { PlanRun, type PlanTurn } from '../planRun.ts';
 import type { RunnerRuntime } from '../runnerRuntime.ts';
 import { openRecord } from '../runRecord.ts';
 import { stagesUnderWay } from './startBudget.ts';
@@ -37,10 +38,9 @@ export async function startRun(
     end.failure = { error };
   }
   await endRun(run, end);
-  for (const stage of stagesUnderWay(run)) {
-    const undo = () => void (runtime.isRunning || freeBrowser(run).catch(() => {}));
-    stage.then(undo, undo);
-  }
+  const isInUse = () => runtime.isRunning && runtime.browserSessionId === run.session.id;
+  const undo = () => void (isInUse() || freeBrowser(run).catch(() => {}));
+  for (const stage of stagesUnderWay(run)) stage.then(undo, undo);
 }
 
 // ---- The record
@@ -84,15 +84,22 @@ async function openRun(
   return run;
 }
 
-function announceRequest({ baseDeps }: RunnerRuntime, { id }: ChatSession, plan: TestPlanRecord): void {
+function announceRequest(
+  { baseDeps, secrets }: RunnerRuntime,
+  { id }: ChatSession,
+  plan: TestPlanRecord,
+): void {
+  const { title } = plan;
   const steps = plan.steps.map(({ text }) => text);
+  // Whatever the run tells repeats them.
+  for (const password of steps.flatMap(typedPasswordsIn)) secrets.noteSecret(password);
   baseDeps.sink.emit({
     kind: 'user_action',
     ts: Date.now(),
     sessionId: id,
     action: 'run_test_plan',
     targetId: plan.id,
-    metadata: { title: plan.title, stepCount: steps.length, steps },
+    metadata: withoutTypedPasswords(secrets.hideIn({ title, stepCount: steps.length, steps })),
   });
 }
 
@@ -112,8 +119,8 @@ async function execute(run: PlanRun, end: RunEnd): Promise<void> {
   await attemptConcludingRunComplete(run, end.loop);
 }
 
-/** The loop finds its way out by itself, unless a store or the app hangs. */
-async function endsWithStop<T>({ signal }: PlanRun, work: Promise<T>): Promise<T> {
+/** Work finds its way out of a stop by itself, unless a store or the app hangs. */
+export async function endsWithStop<T>({ signal }: PlanTurn, work: Promise<T>): Promise<T> {
   try {
     return await unlessAborted(signal, () => work);
   } catch (error) {

@@ -32,7 +32,7 @@ import {
 import { freeBrowser, type RunEnd } from '../end/endRun.ts';
 import type { PlanRun } from '../planRun.ts';
 import { buildRunnerPrompt } from './runnerPrompt.ts';
-import { blockMissingFiles, blockMissingValues } from './startBlocks.ts';
+import { blockEmptyPlan, blockMissingFiles, blockMissingValues } from './startBlocks.ts';
 import { withinBudget } from './startBudget.ts';
 
 /** What one stage leaves to the next. */
@@ -64,6 +64,7 @@ const PROBE_PATIENCE_MS = 5000;
 /** In this order. A stage that books the run is the last one. */
 const STAGES: readonly Stage[] = [
   { name: 'opening message', work: postOpening },
+  { name: 'steps', work: ({ run }) => blockEmptyPlan(run) },
   { name: 'run memory', work: ({ run }) => blockMissingValues(run) },
   { name: 'upload asset preflight', work: ({ run }) => blockMissingFiles(run) },
   { name: 'browser cleanup', work: takeFreshBrowser },

@@ -2,7 +2,7 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCallContext } from '../../contracts/loop.ts';
 import { newRunner } from '../runner.fixture.ts';
-import { deviationsOf, recordClick, wasDone } from './clicks.ts';
+import { deviationsOf, findBypass, recordClick, wasDone } from './clicks.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -16,10 +16,11 @@ const NAMES = [
   'Profile',
   'Menu',
   'Accept all',
+  'Express checkout',
 ];
 const PAGES = {
   '/': {
-    outline: NAMES.map(name => `- button "${name}"`).join('\n'),
+    outline: [...NAMES, 'Checkout'].map(name => `- button "${name}"`).join('\n'),
     clicks: Object.fromEntries(NAMES.map(name => [name, () => {}])),
   },
 };
@@ -42,7 +43,7 @@ async function judge(texts: string[], work: Work) {
   const verdicts = run.steps.map(step =>
     wasDone(run, step) ? deviationsOf(run, step).join('; ') || 'done' : 'not done',
   );
-  return { verdicts, answers };
+  return { verdicts, answers, bypasses: run.steps.map(step => findBypass(run, step)) };
 }
 
 const DONE = 'done';
@@ -132,6 +133,37 @@ test.each<[about: string, texts: string[], work: Work, verdicts: string[]]>([
   ],
 ])('%s', async (_about, texts, work, verdicts) => {
   expect((await judge(texts, work)).verdicts).toEqual(verdicts);
+});
+
+const AWAY: [string, object] = ['navigate', { url: 'https://shop.test/' }];
+
+test.each<[about: string, texts: string[], work: Work, isBypassed: boolean]>([
+  ['by address', ['Click "Checkout"'], [[1, 'Checkout', AWAY]], true],
+  ['by a request', ['Click "Checkout"'], [[1, 'Checkout', ['http_request', { method: 'POST' }]]], true],
+  ['by a script', ['Click "Checkout"'], [[1, 'Checkout', ['run_js', { code: 'pay()' }]]], true],
+  ['not by reading', ['Click "Checkout"'], [[1, 'Checkout', ['http_request', {}]]], false],
+  [
+    'by another control',
+    ['Click "Checkout"', 'Click "Menu"'],
+    [
+      [1, 'Checkout', 'Profile'],
+      [2, 'Menu'],
+    ],
+    true,
+  ],
+  ['by one with a similar name', ['Click "Checkout"'], [[1, 'Checkout', 'Express checkout']], true],
+  ['not by what makes it work', ['Click "Menu"'], [[1, 'Accept all', 'Menu']], false],
+  ['not where nothing else was done', ['Click "Checkout"'], [[1, 'Checkout']], false],
+  [
+    'not for the next step',
+    ['Click "Checkout"', 'Open the first lamp'],
+    [[1, 'Checkout', 'Brass lamp'], [2]],
+    false,
+  ],
+  ['not where the plan allows it', ['Click "Checkout" or open /checkout'], [[1, 'Checkout', AWAY]], false],
+])('a control that does nothing is bypassed %s', async (_about, texts, work, isBypassed) => {
+  const { bypasses } = await judge(texts, work);
+  expect(bypasses[0]).toEqual(isBypassed ? { name: 'Checkout', wasTriedAgain: false } : undefined);
 });
 
 test('a control that the step warns of is refused once, and used it fails the step', async () => {

@@ -3,11 +3,22 @@ import { hasSucceeded } from '../../actions/typedValues.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { findNamedControl } from '../../plans/controlNames.ts';
-import { textOf } from '../../reading/words.ts';
+import { textOf, wordsOnly } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { isLooking } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
-import { controlsOf, deedsFor, deedsUnder, hasSentFiles, noteDeed, textOfStep, unusedBy } from './deeds.ts';
+import {
+  controlsOf,
+  type Deed,
+  deedsFor,
+  deedsUnder,
+  hasSentFiles,
+  noteDeed,
+  noteLateEffect,
+  speaksOf,
+  textOfStep,
+  unusedBy,
+} from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
 
 const forbiddenClicks = ownNotes(() => ({ wasRefused: false, deviations: [] as string[] }));
@@ -75,6 +86,7 @@ export function recordClick(
   const { response, changes = [] } = result;
   // Scripts mostly read.
   const isDeed = call.name === 'run_js' ? changes.length > 0 : call.name !== 'wait' && !isLooking(call.name);
+  if (!isDeed) noteLateEffect(run, result);
   if (!isDeed || !hasSucceeded(response)) return;
   const [name] = noteDeed(run, call, result).names;
   const { currentStep: step, runtime } = run;
@@ -103,6 +115,45 @@ export function deviationsOf(run: PlanRun, step: StepFacts): string[] {
       names => `step ${step.index} instructs ${inQuotes(names, ' or ')} but no click landed on it${instead}`,
     ),
   ];
+}
+
+export interface Bypass {
+  /** Of the control that did nothing. */
+  name: string;
+  /** It was clicked once more since, and the step went no other way after that. */
+  wasTriedAgain: boolean;
+}
+
+/** The step's control did nothing, and something that no action step speaks of led on: a pass would hide the defect. */
+export function findBypass(run: PlanRun, step: StepFacts): Bypass | undefined {
+  const own = deedsUnder(run, step);
+  const next = run.steps
+    .slice(step.index)
+    .find(each => !each.isVerify && !each.isSkipped && !isDoneByItself(run, each));
+  // It may have been for the next step, whose marker was forgotten.
+  if (next && deedsUnder(run, next).length === 0) return undefined;
+
+  const working = deedsFor(run, step).filter(({ isInVain }) => !isInVain);
+  // A script may have done anything, but not what people do.
+  if (working.some(({ isNameless, isClick, leadsOn }) => isNameless && (isClick || !leadsOn)))
+    return undefined;
+  const controls = controlsOf(run, step);
+  const planned = [...controls.expected.flatMap(({ names }) => names), ...controls.mentioned].map(wordsOnly);
+  const isPlanned = ({ names, written }: Deed) =>
+    [...names, written].some(name => planned.includes(wordsOnly(name)));
+  // Where the very control of the plan was clicked, one with a similar name is another.
+  const isExact = own.some(deed => deed.isInVain && isPlanned(deed));
+  const isForStep = (deed: Deed) => (isExact ? isPlanned(deed) : speaksOf(run, step, deed));
+  const unused = unusedBy(controls, working.filter(isForStep)).flat();
+  const isDead = ({ isInVain, names }: Deed) =>
+    isInVain && names.some(name => unused.includes(findNamedControl(controls, name)?.name ?? ''));
+  const dead = own.find(isDead);
+  const others = run.steps.filter(each => each !== step && !each.isVerify);
+  const detour = own.findLastIndex(
+    deed => deed.leadsOn && !isForStep(deed) && !others.some(each => speaksOf(run, each, deed)),
+  );
+  if (!dead || detour < own.indexOf(dead)) return undefined;
+  return { name: dead.names[0]!, wasTriedAgain: own.findLastIndex(isDead) > detour };
 }
 
 /** Whether anything succeeded that may have been this step, also under another step's marker. */

@@ -22,11 +22,13 @@ export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResu
   const refusal = demandSkippedEvidence(run, stepIndex);
   if (refusal) return refusal;
   const step = run.step(stepIndex);
+  // Who comes back to a step, or begins it again and again, may be going in circles.
+  const resetLoopDetector = step?.startedAt === undefined;
   if (step) {
     releasePinnedField(step);
     beginStep(run, step);
   }
-  return { ...answer({ status: 'ok', stepIndex }), resetLoopDetector: true };
+  return { ...answer({ status: 'ok', stepIndex }), resetLoopDetector };
 }
 
 const MOST_ERRORS = 8;

@@ -1,7 +1,9 @@
 // What was done to the app, and which step it may have been for. Markers come late or not at all, so a deed may belong
 // to a neighbour of the step that was active.
+import { isPropertyOnlyEffectTarget } from '../../clickEffect.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
-import { holdsWord, tellingWords } from '../../evidence/claims/sharedWords.ts';
+import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
+import { isTicking } from '../../loop/outcome.ts';
 import { findNamedControl, unusedControls } from '../../plans/controlNames.ts';
 import { quotedControlsForStep, type StepControls } from '../../plans/stepControls.ts';
 import { remembering } from '../../reading/remembering.ts';
@@ -20,6 +22,10 @@ export interface Deed {
   isClick: boolean;
   /** A click on something without a name, which may have been any control. */
   isNameless: boolean;
+  /** A click after which nothing has happened, as far as the browser can tell. */
+  isInVain: boolean;
+  /** A click with an effect, or a way past the app's controls: an address, a script or a request. */
+  leadsOn: boolean;
   /** Names of uploaded files. */
   files: string[];
   /** How many pages had been seen by then, its own included. */
@@ -42,11 +48,30 @@ export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): 
     written: textOf(call.args.text) || textOf(call.args.value),
     isClick,
     isNameless: (isClick && names.length === 0 && !result.noObservedEffect) || isUnseenClick(call, result),
+    isInVain: isClick && hasNoEffect(result),
+    leadsOn: isClick ? result.effectObserved === true : goesPastControls(call),
     files: call.name === 'upload_file' ? [call.args.filePaths].flat().map(textOf).map(fileNameOf) : [],
     looks: run.looks.length,
   };
   deedsOf(run).push(deed);
   return deed;
+}
+
+const goesPastControls = ({ name, args }: ToolCall): boolean =>
+  ['navigate', 'run_js'].includes(name) || (name === 'http_request' && (args.method ?? 'GET') !== 'GET');
+
+/** Only where an effect would have been seen: a phone, a canvas and the state of a checkbox tell of none. */
+function hasNoEffect({ response, changes = [], effectObserved, ...result }: ToolCallResult): boolean {
+  const { clickTarget: target, events } = response;
+  const isBlind = result.groundingCanvasDominant === true || isPropertyOnlyEffectTarget(target);
+  const isStill = changes.every(isTicking) && !events?.recentWrites?.length;
+  return !isBlind && isStill && (effectObserved === false || target?.disabled === true);
+}
+
+/** What a click has begun may only show at the next look. */
+export function noteLateEffect(run: PlanRun, { changes = [] }: ToolCallResult): void {
+  const deed = deedsOf(run).at(-1);
+  if (deed?.isInVain && !changes.every(isTicking)) deed.isInVain = false;
 }
 
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
@@ -91,14 +116,27 @@ export const deedsUnder = (run: PlanRun, step: StepFacts): Deed[] =>
 
 /** Its own deeds, and those around it that were for no other step. */
 export function deedsFor(run: PlanRun, step: StepFacts): Deed[] {
-  const hasDeeds = (other: StepFacts) => deedsUnder(run, other).length > 0;
-  const before = run.steps.slice(0, step.index - 1).findLast(hasDeeds);
-  const after = run.steps.slice(step.index).find(hasDeeds);
-  const unmarked = before ? [] : deedsOf(run).filter(deed => !deed.step);
-  const spare = [before, after].flatMap(other => (other ? spareDeeds(run, other) : []));
   const mayBeMeant = (deed: Deed) => deed.isNameless || speaksOf(run, step, deed);
-  return [...deedsUnder(run, step), ...[...unmarked, ...spare].filter(mayBeMeant)];
+  return [...deedsUnder(run, step), ...spareDeedsAround(run, step).filter(mayBeMeant)];
 }
+
+function spareDeedsAround(run: PlanRun, step: StepFacts): Deed[] {
+  const neighbours = neighboursOf(run, step);
+  const unmarked = neighbours[0] ? [] : deedsOf(run).filter(deed => !deed.step);
+  return [...unmarked, ...neighbours.flatMap(other => (other ? spareDeeds(run, other) : []))];
+}
+
+/** The steps before and after it under which something was done. */
+function neighboursOf(run: PlanRun, step: StepFacts): (StepFacts | undefined)[] {
+  const hasDeeds = (other: StepFacts) => deedsUnder(run, other).length > 0;
+  return [run.steps.slice(0, step.index - 1).findLast(hasDeeds), run.steps.slice(step.index).find(hasDeeds)];
+}
+
+/** All that was done around it was for other steps, so it was not done under another name either. */
+export const cannotHaveBeenDone = (run: PlanRun, step: StepFacts): boolean =>
+  deedsUnder(run, step).length === 0 &&
+  spareDeedsAround(run, step).length === 0 &&
+  !neighboursOf(run, step).some(other => other && deedsUnder(run, other).some(deed => deed.isNameless));
 
 /** What the step does not speak of, and what was done more often than it asks for. */
 function spareDeeds(run: PlanRun, step: StepFacts): Deed[] {
@@ -118,7 +156,7 @@ export function speaksOf(run: PlanRun, step: StepFacts, { names, written }: Deed
   if (said.some(name => (findNamedControl(controls, name)?.kind ?? 'forbidden') !== 'forbidden')) return true;
   if (controls.expected.length > 0) return false;
   const text = wordsOnly(textOfStep(run, step)).split(' ');
-  return said.map(tellingWords).some(words => words.length > 0 && words.every(word => holdsWord(text, word)));
+  return said.map(contentWords).some(words => words.length > 0 && words.every(word => holdsWord(text, word)));
 }
 
 /** The expected controls of the step that none of the deeds has used, each with its alternative names. */

@@ -1,3 +1,4 @@
+import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { isFunctionResponsePart } from '../../trace/parts.ts';
 import { type Answer, callTool, HONEST_RUN, newRunner } from '../runner.fixture.ts';
@@ -13,6 +14,10 @@ test.each<[markers: string, work: Answer[]]>([
   ['only the first one', [begin(1), click(lamp), look(), click(cart), look()]],
   ['only those of actions', [begin(1), click(lamp), look(), begin(3), click(cart), look()]],
   ['each too late', [click(lamp), begin(1), look(), begin(2), click(cart), begin(3), look(), begin(4)]],
+  [
+    'each too early',
+    [begin(1), begin(2), look(), click(lamp), look(), begin(3), begin(4), look(), click(cart), look()],
+  ],
 ])('a run with these markers passes at once: %s', async (_markers, work) => {
   const runner = newRunner();
   runner.script([...work, HONEST_RUN.at(-1)!]);
@@ -38,19 +43,44 @@ test('who never looks is heard in the end, and does not pass', async () => {
   expect(runner.requests.length).toBeLessThan(10);
 });
 
-test('what was there before an action does not speak for its step', async () => {
+const SHOT: [string, object] = ['screenshot', {}];
+const CLICK: [string, object] = ['click_at', { label: lamp }];
+const ADD: [string, object] = ['click_at', { label: cart }];
+const marked = (stepIndex: number): [string, object] => ['signal_step', { stepIndex }];
+
+test.each([
+  ['after it', [marked(1), SHOT, CLICK, SHOT, marked(2)]],
+  ['before it', [marked(1), marked(2), SHOT, CLICK, SHOT, marked(3)]],
+])('what was there before an action does not speak for its check, begun %s', async (_when, calls) => {
   const runner = newRunner();
   runner.beginRun();
-  for (const [name, args] of [
-    ['signal_step', { stepIndex: 1 }],
-    ['screenshot', {}],
-    ['click_at', { label: lamp }],
-    ['screenshot', {}],
-    ['signal_step', { stepIndex: 2 }],
-  ] as const) {
-    await runner.call(name, args);
-  }
+  for (const [name, args] of calls) await runner.call(name, { ...args });
   expect(runner.runtime.run!.step(2)!.looks.map(({ url }) => url)).toEqual(
     Array(2).fill('https://shop.test/lamp'),
   );
+});
+
+test.each([
+  ['€435.00', 'passed', [marked(1), SHOT, CLICK, marked(2), ADD, marked(3), SHOT]],
+  ['€435.00', 'passed', [marked(1), SHOT, CLICK, ADD, marked(3), SHOT]],
+  // Only the cart says so, which the next step opens.
+  ['Total €435.00', 'failed', [marked(1), SHOT, CLICK, ADD, marked(3), SHOT]],
+])('what a click under a check has shown speaks for it: %s has %s', async (expectedValue, status, calls) => {
+  const check = { check: 'The price is right', expectedValue };
+  const steps: PlanStep[] = [
+    { type: 'verify', text: 'Open the lamp and check it', criteria: [check] },
+    { type: 'action', text: 'Click "Add to cart"' },
+    { type: 'verify', text: 'Check the cart', criteria: [{ check: 'It has a lamp' }] },
+  ];
+  const runner = newRunner({ steps });
+  const run = runner.beginRun();
+  for (const [name, args] of calls) await runner.call(name, { ...args });
+  const grade = (note: string) => ({ criterionIndex: 1, check: '', passed: true, note });
+  const stepResults = [
+    { stepIndex: 1, status: 'passed', criteriaResults: [grade(`It says "${expectedValue}"`)] },
+    { stepIndex: 2, status: 'passed' },
+    { stepIndex: 3, status: 'passed', criteriaResults: [grade('It lists "Brass lamp"')] },
+  ];
+  while (!run.isDecided) await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+  expect(run.record.status).toBe(status);
 });

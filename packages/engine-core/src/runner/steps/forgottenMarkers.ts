@@ -1,7 +1,8 @@
 // A model that forgets to begin a verify step has often looked all the same. To look again later would show another page.
+// One that begins it too early has looked at what was there before the action that the step checks.
 import { wasSeen } from '../evidence/observations.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
-import { type Deed, deedsIn, speaksOf, textOfStep } from './deeds.ts';
+import { type Deed, deedsIn, deedsUnder, speaksOf, textOfStep } from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
 
 const PICTURE = /^(?:full_page_screenshot|(?:mobile_)?screenshot|snapshot)$/;
@@ -9,7 +10,11 @@ const PICTURE = /^(?:full_page_screenshot|(?:mobile_)?screenshot|snapshot)$/;
 /** Gives verify steps, up to this one, the pages that were seen between the steps around them. */
 export function findForgottenLooks(run: PlanRun, last = Number.POSITIVE_INFINITY): void {
   const open = run.steps.filter(
-    ({ index, isVerify, isObserved, isSkipped }) => index <= last && isVerify && !isObserved && !isSkipped,
+    step =>
+      step.index <= last &&
+      step.isVerify &&
+      !step.isSkipped &&
+      (!step.isObserved || wasBegunTooEarly(run, step)),
   );
   if (open.length === 0) return;
   const deeds = deedsByStep(run);
@@ -21,6 +26,36 @@ export function findForgottenLooks(run: PlanRun, last = Number.POSITIVE_INFINITY
     step.wasShown = true;
     step.isObserved = seen.some(({ actionName }) => PICTURE.test(actionName));
   }
+}
+
+/** "Open the menu and check it": the page that the click left is often the only one that shows the menu. */
+export function addPagesOfOwnDeeds(run: PlanRun): void {
+  for (const step of run.steps.filter(({ isVerify, isSkipped }) => isVerify && !isSkipped)) {
+    const left = ownDeeds(run, step)
+      .map(({ looks }) => run.looks[looks - 1])
+      .filter(look => look?.step === step.index);
+    if (left.length === 0) continue;
+    const seen = new Set([...step.looks, ...left]);
+    step.looks.splice(0, step.looks.length, ...run.looks.filter(look => seen.has(look)));
+  }
+}
+
+/** Where the next action's marker was forgotten, only those before it. */
+function ownDeeds(run: PlanRun, step: StepFacts): Deed[] {
+  const deeds = deedsUnder(run, step);
+  const next = run.steps.slice(step.index).find(({ isVerify }) => !isVerify);
+  if (!next || deedsUnder(run, next).length > 0) return deeds;
+  const end = deeds.findIndex(deed => speaksOf(run, next, deed));
+  return deeds.slice(0, Math.max(0, end));
+}
+
+/** The action before it was only carried out under its own marker, behind pages that speak for it. */
+function wasBegunTooEarly(run: PlanRun, step: StepFacts): boolean {
+  const late = deedsUnder(run, step);
+  const before = run.steps.slice(0, step.index - 1).findLast(({ isVerify }) => !isVerify);
+  if (late.length === 0 || !before || deedsUnder(run, before).length > 0) return false;
+  const deed = late.find(each => speaksOf(run, before, each));
+  return deed !== undefined && step.looks.some(look => run.looks.indexOf(look) < deed.looks - 1);
 }
 
 /** In the order of the plan: a "Next" that three steps want clicked is for one after the other. */

@@ -29,6 +29,12 @@ const ACTS = matcherOf(
 export const demandsDeed = (stepText: string): boolean => BEGINS_TO_ACT.test(stepText);
 const BEGINS_TO_ACT = new RegExp(`^\\s*(?:please |bitte )?${ACTS.source}`, 'iu');
 
+/** A choice may have been made before. What is to be added, removed or sent has not happened by itself. */
+export const demandsChange = (stepText: string): boolean => CHANGES.test(stepText);
+const CHANGES = beginningWith(
+  'add|create|delete|remove|send|submit|upload|(?:log|sign) out|füg\\p{L}*|erstell\\p{L}*|lösch\\p{L}*|entfern\\p{L}*|send\\p{L}*|ajout\\p{L}*|supprim\\p{L}*|envo\\p{L}*|añad\\p{L}*|elimin\\p{L}*|enví\\p{L}*',
+);
+
 const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
 
 /** What only a condition calls for may not have been called for. */

@@ -57,7 +57,7 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
   },
 );
 
-test('a plan learns its sign-in, unless the user has changed it meanwhile', async () => {
+test('a plan learns its sign-in, unless the user has changed that meanwhile', async () => {
   const actions = [ENTER, click('Sign in'), click('Orders')];
   const { plan } = await runWith(actions);
   expect(plan).toMatchObject({
@@ -68,6 +68,12 @@ test('a plan learns its sign-in, unless the user has changed it meanwhile', asyn
       { text: 'Click "Orders"' },
     ],
   });
-  const edited = { ...PLAN, title: 'My orders', updatedAt: 2 };
-  expect((await runWith(actions, edited)).plan).toEqual(edited);
+  const renamed = { ...PLAN, title: 'My orders', updatedAt: 2 };
+  expect((await runWith(actions, renamed)).plan).toMatchObject({ title: 'My orders', steps: plan.steps });
+  const other = {
+    ...PLAN,
+    steps: [{ type: 'action', text: 'Sign in' } as const, PLAN.steps[1]!],
+    updatedAt: 2,
+  };
+  expect((await runWith(actions, other)).plan).toEqual(other);
 });

@@ -1,4 +1,5 @@
 // What later runs of the project gain from this one's sign-in.
+import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { accountOfSetup } from '../../accounts/authPrepass.ts';
 import {
   computeLoginBlockEnd,
@@ -62,6 +63,8 @@ export function recordSignIn(
 
 const pathOf = (url = ''): string | undefined => URL.parse(url)?.pathname;
 
+export const hasEnteredCredential = (run: PlanRun): boolean => signInOf(run).account !== '';
+
 /** Keeps the signed-in browser, and how the sign-in goes, for later runs. Never fails. */
 export async function keepSignIn(run: PlanRun): Promise<void> {
   const { runtime, isConcluding, mayKeepProfile } = run;
@@ -100,20 +103,25 @@ async function keepProfile(run: PlanRun): Promise<void> {
 
 /** Marks the steps that sign in, so that the next run can leave them out. */
 async function teachPlan(run: PlanRun): Promise<void> {
-  const { runtime, authoredPlan: plan, accounts, mayLearnSignIn } = run;
+  const { runtime, authoredPlan, accounts, mayLearnSignIn } = run;
   const { steps, account, formUrl, landingUrl } = signInOf(run);
   const { testPlanV2Repo } = runtime.baseDeps;
   const blockEnd = computeLoginBlockEnd(steps);
   if (!mayLearnSignIn || !testPlanV2Repo || blockEnd === undefined) return;
-  if (!hasPostLoginAction(plan.steps, blockEnd)) return;
   const authCheck = landingUrl && inferAuthCheckFromUrl(landingUrl, formUrl);
   if (!authCheck) return;
   const summary = accounts.find(each => meansAccount(account, each));
-  const taught = migratePlanWithCapturedAuth(plan, blockEnd, authCheck, summary);
-  if (taught === plan) return;
-  // The user may have changed the plan while it ran.
-  const saved = await testPlanV2Repo.get?.(plan.id);
-  if (saved?.updatedAt !== plan.updatedAt) return;
-  await testPlanV2Repo.upsert(taught);
-  runtime.log('info', 'RunnerRuntime', 'authRecipe:migrated_plan', { planId: plan.id, blockEnd, authCheck });
+  const signInOfPlan = ({ steps }: TestPlanRecord) => steps.slice(0, blockEnd + 1).map(({ text }) => text);
+  let hasLearned = false;
+  const { id: planId } = authoredPlan;
+  // The user may have changed the plan while it ran, and it learns other things from the run as well.
+  await testPlanV2Repo.change(planId, plan => {
+    const isAsBefore = signInOfPlan(plan).join('\n') === signInOfPlan(authoredPlan).join('\n');
+    if (!isAsBefore || !hasPostLoginAction(plan.steps, blockEnd)) return plan;
+    const taught = migratePlanWithCapturedAuth(plan, blockEnd, authCheck, summary);
+    hasLearned = taught !== plan;
+    return taught;
+  });
+  if (!hasLearned) return;
+  runtime.log('info', 'RunnerRuntime', 'authRecipe:migrated_plan', { planId, blockEnd, authCheck });
 }

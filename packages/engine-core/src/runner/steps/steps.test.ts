@@ -33,6 +33,16 @@ test('a marker is brought into the plan, and no check is passed over unseen', as
   expect(run.currentStep?.index).toBe(2);
 });
 
+test('who goes in circles is stopped, also when each round begins its step anew', async () => {
+  const { script, run, requests } = newRunner({ pages: { '/': { outline: '- button "Brass lamp"' } } });
+  script((_request, answered) => [
+    ...callTool('signal_step', { stepIndex: answered % 2 ? 1 : 3 }),
+    ...callTool('click_at', { label: 'Nowhere' }),
+  ]);
+  expect(await run()).toMatchObject({ status: 'blocked', terminationReason: 'supervisor_halted' });
+  expect(requests.length).toBeLessThan(30);
+});
+
 test('errors count for the active step, each once and only the first ones', async () => {
   const { run, call } = await begin({ type: 'action', text: 'Wait for the lamp' });
   await call('click_at', { label: 'Nowhere' });
@@ -82,6 +92,17 @@ test.each<[string, string | undefined, object[], Record<string, string>]>([
   for (const write of writes) notes.push((await call('type_text_at', { ...write, text: MINE })).note);
   expect(Object.fromEntries(app.typed)).toEqual(typed);
   expect(notes.some(note => `${note}`.includes('do not re-type it'))).toBe(true);
+});
+
+test('a password that the plan spells out is in no diagnostics of what was done with it', async () => {
+  const password = 'Tr0ub4dor-x';
+  const { run, call, sinkEvents } = await begin({ type: 'setup', text: `Log in with "${password}"` });
+  await call('type_text_at', { label: 'Password', text: password });
+  const stepResults = [1, 2].map(stepIndex => ({ stepIndex, status: 'failed', note: `I typed ${password}` }));
+  await call('run_complete', { status: 'failed', summary: `It refuses ${password}`, stepResults });
+  expect(run.record.summary).toContain('It refuses');
+  expect(sinkEvents.some(event => event.kind === 'user_action')).toBe(true);
+  expect(JSON.stringify(sinkEvents)).not.toContain(password);
 });
 
 test('a write that failed does not use the pinned text up', async () => {

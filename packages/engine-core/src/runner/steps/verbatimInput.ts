@@ -1,7 +1,8 @@
 // What the user wrote to be typed character for character.
 import { writtenText } from '../../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { isIdentifyingFingerprint, verbatimInputPinEnabled } from '../../plans/verbatimInputPin.ts';
+import { verbatimInputPinEnabled } from '../../featureFlags.ts';
+import { isIdentifyingFingerprint } from '../../plans/verbatimInputPin.ts';
 import { readOutline } from '../../reading/outline.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';

@@ -1,5 +1,6 @@
 // A pass has to name what was seen, and a page of the run has to have shown it.
 import { noteRefutesCriterionEnabled } from '../../featureFlags.ts';
+import { admitsGuess } from '../../grading/notes/guesses.ts';
 import { detectCriterionSelfContradiction } from '../../grading/notes/selfContradiction.ts';
 import { recognizeTypedAtom } from '../../grading/values/typedAtoms.ts';
 import { extractCitedObservedValueDetail } from '../../plans/observedValues.ts';
@@ -13,7 +14,7 @@ import { resolveTokens } from '../../textTokens.ts';
 import { isReadable, pageOf, pagesFor } from '../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
 import { askToLookAgain } from './askToLook.ts';
-import { amountsIn, isOwnWord, isWantedBy, textsIn } from './claimedTexts.ts';
+import { amountsIn, exactValueIn, isOwnWord, isWantedBy, pathsIn, textsIn } from './claimedTexts.ts';
 import { type Grade, type Report, refuse, type Stage, type StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 import { isCount, isOnPages, pictureShows, showsValue, wasSeen } from './seenTexts.ts';
@@ -41,7 +42,7 @@ export const holdToWhatWasSeen: Stage = async report => {
 
 /** Nobody may have come as far as the step, or wanted to look. */
 function isCapped({ run, status }: Report, step: StepReport): boolean {
-  if (statusOf(step) !== 'passed') return false;
+  if (!['passed', 'warning'].includes(statusOf(step))) return false;
   const because = whyUnseen(step.facts) ?? (run.isConcluding ? whyStopped(run, step.facts) : undefined);
   if (!because) return false;
   const headline = `Failed: nobody looked at the app for step ${step.facts.index}.`;
@@ -52,7 +53,7 @@ function isCapped({ run, status }: Report, step: StepReport): boolean {
 
 const whyUnseen = ({ isVerify, isObserved, wasShown }: StepFacts): string | undefined =>
   isVerify && !isObserved && !wasShown
-    ? 'Nobody looked at the app for this step, so its pass is not confirmed.'
+    ? 'Nobody looked at the app for this step, so it is not confirmed.'
     : undefined;
 
 const whyStopped = ({ currentStep }: PlanRun, step: StepFacts): string | undefined =>
@@ -71,20 +72,23 @@ interface Doubt {
   isUncited: boolean;
   /** What the page says against it, in a clause for people. */
   contradiction?: string;
+  /** By its own words, the model has not seen it. */
+  isGuess?: true;
 }
 
-/** Refuses at once what contradicts itself. */
 function doubtOf(report: Report, step: StepReport, grade: Grade): Doubt | undefined {
   const { criterion, result, said } = grade;
   if (!result.passed || result.unauthored) return undefined;
   const check = criterion?.check ?? result.check;
   const { verdict } = detectCriterionSelfContradiction(check, said.note);
-  if (verdict === 'contradicted' && noteRefutesCriterionEnabled()) {
-    refuse(grade, 'selfContradiction', 'Reported passed, but its own note says the opposite.');
-    return undefined;
+  const isDenied = verdict === 'contradicted' && noteRefutesCriterionEnabled();
+  const contradiction = isDenied ? 'its own note says the opposite' : contradictionOf(step.facts, check);
+  const doubt = { step, grade, text: '', isShown: true, isUncited: false };
+  if (contradiction) return { ...doubt, contradiction };
+  // What has vanished is told to the model as not verified, and has a rule of its own.
+  if (!step.facts.vanished && admitsGuess(check, said.note)) {
+    return { ...doubt, contradiction: 'its own note says that nobody has seen it', isGuess: true };
   }
-  const contradiction = contradictionOf(step.facts, check);
-  if (contradiction) return { step, grade, text: '', isShown: true, isUncited: false, contradiction };
   return pinOf(criterion, report.run.tokenTimestamp)
     ? doubtOfPin(report, step, grade)
     : doubtOfClaim(report, step, grade);
@@ -144,14 +148,16 @@ function doubtOfClaim({ run }: Report, step: StepReport, grade: Grade): Doubt | 
   const { said, criterion, result } = grade;
   const check = resolveTokens(criterion?.check ?? result.check, run.tokenTimestamp);
   const { facts } = step;
-  const cited = [said.note, said.observed]
-    .flatMap(text => textsIn(text))
-    .filter(text => !isOwnWord(text, check));
+  const cited = [...textsIn(said.note), ...textsIn(said.observed), ...exactValueIn(said.observed)].filter(
+    text => !isOwnWord(text, check),
+  );
   const claimed = (cited.length > 0 ? cited : textsIn(check)).filter(
     text => !checkTextAssertsAbsence(check, text),
   );
   const text =
-    amountsIn(recognizeTypedAtom(check)?.value).find(amount => !isOnPages(facts, amount)) ??
+    [...amountsIn(recognizeTypedAtom(check)?.value), ...pathsIn(check)].find(
+      exact => !isOnPages(facts, exact, check),
+    ) ??
     claimed.find(each =>
       isWantedBy(check, each) ? !isOnPages(facts, each, check) : !wasSeen(run, facts, each, check),
     );
@@ -169,9 +175,15 @@ function problemOf({ text, isShown, contradiction }: Doubt): string {
 
 /** The model insists. Only what stands there, or what somebody else reads off the picture, speaks for it now. */
 async function settle({ run }: Report, doubt: Doubt): Promise<void> {
-  const { step, grade, text, isShown, isUncited, contradiction } = doubt;
+  const { step, grade, text, isShown, isUncited, contradiction, isGuess } = doubt;
   if (isShown && !contradiction && !namesOther(grade, text)) return;
   const check = grade.criterion?.check ?? grade.result.check;
+  if (isGuess) {
+    const because = `Nobody has seen whether "${check}" holds, so this is not confirmed.`;
+    const failsRun = grade.result.strict ? ({ failsRun: true } as const) : {};
+    step.rulings.push({ by: 'holdToWhatWasSeen', atMost: 'warning', because, ...failsRun });
+    return;
+  }
   const isRead = isShown ? undefined : await pictureShows(run, step.facts, check, text);
   if (isRead) return;
   if (isRead === undefined && isCount(text) && !isUncited) {

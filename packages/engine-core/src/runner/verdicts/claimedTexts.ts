@@ -1,5 +1,6 @@
 // Which words of a note or a check are meant letter by letter, so that a page has to show them.
 import { isDifference } from '../../grading/values/wantedValues.ts';
+import { checkTextAssertsAbsence } from '../../reading/absence.ts';
 import { citationSubstantiates } from '../../reading/citations.ts';
 import { amountOf, compareAmounts } from '../../reading/money.ts';
 import { isDeniedAt, matcherOf } from '../../reading/negation.ts';
@@ -11,12 +12,15 @@ import { isCount } from './seenTexts.ts';
 /** Models quote outlines as they read them: "Milk [checked]" */
 const STATES = / ?\[[\w-]+(?:=[^\]]*)?\]/g;
 
-/** Without those that the text says are not there, and without what stands between two long ones. */
+/** What a quotation leaves out or open: "Order #<number> … placed" */
+const GAPS = /…|\.{3}|<[^<>]*>|\{[^{}]*\}/;
+
+/** Without those that the text says are not there. */
 function quotesOf(text = ''): string[] {
   const plain = unifyQuotes(text);
   return quotesIn(plain)
     .filter(({ start, end }) => !/\s/.test(plain[start + 1]!) && !isDeniedAt(plain, start, end))
-    .flatMap(({ quote }) => quote.replace(STATES, '').split(/…|\.{3}/))
+    .flatMap(({ quote }) => quote.replace(STATES, '').split(GAPS))
     .filter(quote => /[\p{L}\p{N}]/u.test(quote) && !isCount(quote));
 }
 
@@ -58,4 +62,22 @@ export const textsIn = (text: string | undefined): string[] => [
 export function amountsIn(text = ''): string[] {
   const amount = amountOf(text);
   return amount?.currency && amount.text === text.trim() ? [amount.text] : [];
+}
+
+/** What cannot have been counted or put in other words: an identifier, a mail address, an exact figure. */
+const EXACT = /^(?=\S*(?:@|\d{4}|\d[.,:/-]\d|[\p{L}#]-?\d|\d\p{L}))[^\s"'=]{3,80}$/u;
+
+/** A value that the agent gives as observed, where it has to stand somewhere as it is. */
+export const exactValueIn = (observed = ''): string[] =>
+  EXACT.test(observed.trim()) ? [observed.trim()] : [];
+
+const ENDS_IN_PATH = new RegExp(
+  `${matcherOf('urls?|address|adresse|dirección|(?:redirect|navigat|weitergeleitet|redirig)\\p{L}*').source}.*\\s(/[\\p{L}\\p{N}][\\w./-]*?)[.]?$`,
+  'iu',
+);
+
+/** "The address contains /thank-you": such a path is in the browser's address, or the check does not hold. */
+export function pathsIn(check: string): string[] {
+  const [, path] = ENDS_IN_PATH.exec(check.trim()) ?? [];
+  return path && !checkTextAssertsAbsence(check, path) ? [path] : [];
 }

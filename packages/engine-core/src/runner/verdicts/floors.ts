@@ -12,13 +12,15 @@ import {
   reasonOfContradiction,
   reportedIssueCapsPassedRun,
 } from '../../grading/notes/noteContradiction.ts';
-import { compareTyped } from '../../grading/values/compareTyped.ts';
 import {
   checkTextHasDisjunction,
   citedValueForType,
   displayValueForType,
+  explainTypedAtomVeto,
+  findOtherValue,
   recognizeTypedAtom,
 } from '../../grading/values/typedAtoms.ts';
+import { boundGateText } from '../../plans/observedValues.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { addressesOn, evaluateUrlHostFloor, promoteCheckTextUrlPin } from '../../plans/planAddresses.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
@@ -61,14 +63,20 @@ export const checkAddress: Stage = report => {
 /** A check that names its value without pinning it, passed by a grade that gives another one as observed. */
 export const checkTypedValues: Stage = report => {
   if (!killSwitchEnabled('TYPED_ATOM_FLOOR')) return;
-  const { tokenTimestamp } = report.run;
+  const { runtime, tokenTimestamp } = report.run;
   for (const { step, grade } of passesOf(report)) {
     const { criterion, result, said } = grade;
     const isPinned = pinOf(criterion, tokenTimestamp) || promoteCheckTextUrlPin(criterion);
     if (!criterion || !isStrict(criterion) || isPinned || checkTextHasDisjunction(result.check)) continue;
-    const atom = recognizeTypedAtom(resolveTokens(criterion.check, tokenTimestamp));
-    const observed = atom && citedValueForType(said.observed, atom.matchType);
-    if (!observed || compareTyped(observed, atom.value, atom.matchType) !== 'mismatch') continue;
+    const check = resolveTokens(criterion.check, tokenTimestamp);
+    const atom = recognizeTypedAtom(check);
+    const vetoKind = atom ? null : explainTypedAtomVeto(check);
+    if (vetoKind) {
+      const details = { stepIndex: step.facts.index, vetoKind, checkText: boundGateText(check) };
+      runtime.log('info', 'RunnerRuntime', 'typed_atom_floor:candidate_vetoed', details);
+    }
+    const observed = atom && findOtherValue(said.observed ?? '', atom);
+    if (!observed) continue;
     const shown = citedValueForType(pageOf(step.facts)?.outline, atom.matchType);
     if (shown && shown !== observed) continue;
     const value = displayValueForType(observed, atom.matchType);

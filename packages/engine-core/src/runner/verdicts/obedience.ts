@@ -2,8 +2,10 @@
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { quotedControlsForStep } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
-import { deviationsOf, wasDone } from '../steps/clicks.ts';
-import { demandsDeed } from '../steps/passiveSteps.ts';
+import { type Bypass, deviationsOf, findBypass, wasDone } from '../steps/clicks.ts';
+import { cannotHaveBeenDone, deedsIn } from '../steps/deeds.ts';
+import { demandsChange, demandsDeed } from '../steps/passiveSteps.ts';
+import { hasEnteredCredential } from '../steps/signInCapture.ts';
 import type { Report, SendBack, Stage, StepReport } from './report.ts';
 import { numbersOf, statusOf } from './rulings.ts';
 
@@ -11,21 +13,23 @@ export const checkObedience: Stage = report => {
   if (killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
   const { run, status } = report;
   const strays = report.steps
-    .filter(step => statusOf(step) === 'passed')
+    .filter(step => claimsToBeDone(report, step))
     .map(step => ({
       step,
       isUndone: isUndone(run, step.facts),
       deviations: deviationsOf(run, step.facts).join('; '),
+      bypass: findBypass(run, step.facts),
     }))
-    .filter(({ isUndone, deviations }) => isUndone || deviations);
+    .filter(({ isUndone, deviations, bypass }) => isUndone || deviations || bypass);
   if (strays.length > 0 && status === 'passed' && report.maySendBack('step_not_done')) {
-    return askToDo(strays.map(({ step }) => step));
+    return askToDo(strays);
   }
-  const done = strays.filter(({ isUndone }) => !isUndone);
+  const done = strays.filter(({ isUndone, deviations }) => !isUndone && deviations);
   const details = done.map(({ deviations }) => deviations).join(' | ');
   const headline = `Plan deviation: step(s) ${numbersOf(done.map(({ step }) => step))} executed off-plan (${details}).`;
-  for (const { step, isUndone, deviations } of strays) {
+  for (const { step, isUndone, deviations, bypass } of strays) {
     if (isUndone) ruleUndone(report, step);
+    else if (bypass && !deviations) ruleBypassed(step, bypass);
     else {
       const because = `Executed off-plan: ${deviations}.`;
       step.rulings.push({ by: 'checkObedience', atMost: 'failed', because, headline });
@@ -34,11 +38,24 @@ export const checkObedience: Stage = report => {
   return undefined;
 };
 
-const isUndone = (run: PlanRun, step: StepFacts): boolean =>
-  step.step.type === 'action' && !wasDone(run, step);
+/** Who passes a run passes also the steps that the report leaves out. */
+const claimsToBeDone = ({ status }: Report, step: StepReport): boolean => {
+  const isLeftOut = step.reported === undefined && !step.facts.isSkipped && step.rulings.length === 0;
+  return isLeftOut ? status === 'passed' : statusOf(step) === 'passed';
+};
 
-function askToDo(steps: readonly StepReport[]): SendBack {
-  const texts = steps.map(({ facts }) => `step ${facts.index} ("${facts.step.text}")`);
+const isUndone = (run: PlanRun, step: StepFacts): boolean =>
+  (step.step.type === 'action' || (isSignIn(step) && !hasEnteredCredential(run))) && !wasDone(run, step);
+
+/** Where it is not left out, the browser has begun signed out. */
+const isSignIn = ({ step }: StepFacts): boolean => step.authRole === 'login';
+
+function askToDo(strays: readonly { step: StepReport; bypass: Bypass | undefined }[]): SendBack {
+  const steps = strays.map(({ step }) => step);
+  const texts = strays.map(({ step: { facts }, bypass }) => {
+    const reason = bypass ? `, where "${bypass.name}" did nothing and you went on in another way` : '';
+    return `step ${facts.index} ("${facts.step.text}"${reason})`;
+  });
   return {
     reason: 'step_not_done',
     response: {
@@ -53,8 +70,21 @@ function askToDo(steps: readonly StepReport[]): SendBack {
 function ruleUndone(report: Report, step: StepReport): void {
   const { text } = step.facts.step;
   const { expected, mentioned } = quotedControlsForStep(text);
-  const isExact = expected.length > 0 || (mentioned.length > 0 && demandsDeed(text));
+  const isExact =
+    expected.length > 0 ||
+    (mentioned.length > 0 && demandsDeed(text)) ||
+    (demandsChange(text) && cannotHaveBeenDone(report.run, step.facts)) ||
+    (isSignIn(step.facts) && deedsIn(report.run).every(({ written }) => !written));
   const atMost = isExact && report.status === 'passed' ? 'failed' : 'warning';
   const because = 'Reported passed, but no action of this run carried out this step.';
   step.rulings.push({ by: 'checkObedience', atMost, because });
+}
+
+/** Some controls work without a sign, so what did nothing twice is only a defect for sure when the step needed another way. */
+function ruleBypassed(step: StepReport, { name, wasTriedAgain }: Bypass): void {
+  step.rulings.push({
+    by: 'checkObedience',
+    atMost: wasTriedAgain ? 'warning' : 'failed',
+    because: `"${name}" did nothing when it was clicked, and the run went on in another way.`,
+  });
 }

@@ -2,6 +2,7 @@
 import { isStrict, type StepStatus } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { detectNarrativeObservedValue } from '../../grading/notes/narrativeValue.ts';
+import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import {
   bindGrades,
@@ -52,8 +53,15 @@ export function readReport(run: PlanRun, { args }: ToolCall, context: ToolCallCo
   return report;
 }
 
-const listOf = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter(entry => typeof entry === 'object' && entry !== null) : [];
+// Some models put lists, numbers and truth values in quotes, and a sound app must not fail for that.
+
+function listOf(value: unknown): Record<string, unknown>[] {
+  const list = typeof value === 'string' ? readJsonAnswer(value) : value;
+  return Array.isArray(list) ? list.filter(entry => typeof entry === 'object' && entry !== null) : [];
+}
+
+const unquoted = (value: unknown): unknown =>
+  typeof value === 'string' && /^(?:true|[1-9]\d*)$/.test(value) ? JSON.parse(value) : value;
 
 const STATUSES: ReadonlySet<unknown> = new Set<StepStatus>(['passed', 'failed', 'warning', 'skipped']);
 
@@ -68,7 +76,11 @@ function readEntry(
     step,
     status: status === undefined ? 'passed' : known,
     note: textOf(note),
-    grades: listOf(criteriaResults),
+    grades: listOf(criteriaResults).map(({ passed, criterionIndex, ...grade }) => ({
+      ...grade,
+      passed: unquoted(passed),
+      criterionIndex: unquoted(criterionIndex),
+    })),
   };
 }
 

@@ -1,5 +1,6 @@
 // Reports to judge: a run whose steps have been looked at, and a model that insists on what it says.
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import { vi } from 'vitest';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
 import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
@@ -72,4 +73,22 @@ export async function insist(
   }
   const rows = run.record.stepResults!;
   return { runner, run: run.record, rows, statuses: rows.map(each => each.status), answers };
+}
+
+/** Goes from one timer to the next as soon as the work waits for it. Tells how long that would have taken. */
+export async function withoutWaiting<Outcome>(
+  work: () => Promise<Outcome>,
+): Promise<{ outcome: Outcome; seconds: number }> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    const start = Date.now();
+    let hasEnded = false;
+    const ending = work().finally(() => {
+      hasEnded = true;
+    });
+    while (!hasEnded) await vi.advanceTimersToNextTimerAsync();
+    return { outcome: await ending, seconds: (Date.now() - start) / 1000 };
+  } finally {
+    vi.useRealTimers();
+  }
 }

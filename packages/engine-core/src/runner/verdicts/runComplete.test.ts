@@ -1,7 +1,8 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { BlindReader } from '../../contracts/grading.ts';
-import type { ToolCallContext } from '../../contracts/loop.ts';
+import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
+import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
 import { newRunner } from '../runner.fixture.ts';
 import { recordClick } from '../steps/clicks.ts';
@@ -25,6 +26,8 @@ const SHOP = {
   - listitem: Brass lamp
   - listitem: Fern in a pot
   - listitem: Notebook
+- textbox "Country": Germany
+- textbox "Day": 2027-01-15
 - paragraph: Total €435.00
 - textbox "Voucher":
   - /placeholder: Enter a code
@@ -39,6 +42,8 @@ test.each<[string, string | undefined, object]>([
   ['The total is right', '€435.00', { note: 'Observed value "435,00 €"' }],
   ['The total is right', '€435.00', { note: 'It is as expected.' }],
   ['There are three products', '3', { note: 'Observed value "3"' }],
+  ['Die Lampe kommt aus dem richtigen Land', 'Deutschland', { observed: 'Germany' }],
+  ['Sie kommt am richtigen Tag', '15.01.2027', { note: 'Observed value "2027-01-15"' }],
   ['The button is off', 'disabled', { note: 'It is "disabled"' }],
   ['The voucher field says what to do', 'Enter a code', { note: 'It shows "Enter a code"' }],
   ['The address is right', 'https://shop.test/', { note: 'It is "https://shop.test/"' }],
@@ -56,15 +61,32 @@ test.each<[string, string | undefined, object]>([
   ['The "Help" button is no longer shown', undefined, { note: 'There is only a link' }],
   ['The "Loading" message disappears', undefined, { note: 'It is gone' }],
   ['The layout is fine', undefined, { note: 'It looks "clean"' }],
+  ['"Help" leads to the address /help', undefined, { note: 'It does' }],
+  ['The URL does not contain /login', undefined, { note: 'It does not' }],
+  ['The voucher field is free', undefined, { observed: '3 products, no voucher' }],
   ['The total has gone down by €50', undefined, { observed: '-€50' }],
   ['The lamp is listed', undefined, { note: 'listitem "Brass lamp [selected]"' }],
   ['"Pay" cannot be clicked', undefined, { note: 'The button is "disabled", as "Click "Buy"" left it' }],
 ])('who passes "%s" (%s) with %j is believed at once', async (check, expectedValue, said) => {
   const steps: PlanStep[] = [verify({ check, expectedValue }), { type: 'action', text: 'Click "Buy"' }];
-  const { run, answers, rows } = await insist({ steps, pages: SHOP }, [row(1, grade(1, '', said))]);
+  const report: Row[] = [row(1, grade(1, '', said)), { stepIndex: 2, status: 'skipped' }];
+  const { run, answers, rows } = await insist({ steps, pages: SHOP }, report);
   expect(rows[0]).toMatchObject({ status: 'passed' });
   expect(answers).toEqual(['ok']);
   expect(run).toMatchObject({ status: 'passed', terminationReason: 'completed', summary: 'All is well.' });
+});
+
+test.each([
+  ['€4.35', 'passed'],
+  ['€391.50', 'passed'],
+  ['€4.00', 'failed'],
+])('a discount of 10 %% is shown by the prices alone: %s', async (price, status) => {
+  const whole = price === '€391.50' ? '€435.00' : '€43.50';
+  const { run } = await insist(
+    { steps: [verify({ check: 'The discount is 10 %' })], pages: cart(`${whole}, discounted: ${price}`) },
+    [row(1, grade(1, 'It is 10 % less'))],
+  );
+  expect(run.status).toBe(status);
 });
 
 test.each<[string, PlanStep, object[], string[]]>([
@@ -93,6 +115,18 @@ test.each<[string, PlanStep, object[], string[]]>([
     ['value_not_on_page'],
   ],
   [
+    'a path that the address does not have',
+    verify({ check: 'The URL contains /thank-you' }),
+    [grade(1, 'It does')],
+    ['value_not_on_page'],
+  ],
+  [
+    'an exact value that it has made up',
+    verify({ check: 'The mail address is shown' }),
+    [grade(1, '', { observed: 'quinn@example.com' })],
+    ['value_not_on_page'],
+  ],
+  [
     'a text that only an earlier step has shown',
     verify({ check: 'The list shows "Quinn"' }),
     [grade(1, 'The list shows "Quinn"')],
@@ -112,7 +146,7 @@ test.each<[string, PlanStep, object[], string[]]>([
   ],
   ['another value than the pinned one', verify(TOTAL), [grade(1, '', { observed: '€540.00' })], []],
   ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
-  ['what its own note denies', verify(LAMP), [grade(1, 'The lamp is not listed')], []],
+  ['what its own note denies', verify(LAMP), [grade(1, 'The lamp is not listed')], ['value_not_on_page']],
   [
     'one check of two',
     verify(LAMP, { check: 'A total is shown' }),
@@ -152,6 +186,14 @@ test.each<[string, PlanStep, object[], string[]]>([
   expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
 });
 
+test('a pass that is only assumed is not confirmed', async () => {
+  const { run, statuses, answers } = await insist({ steps: [verify(LAMP)] }, [
+    row(1, grade(1, 'Could not be verified, assuming it is there')),
+  ]);
+  expect([run.status, ...statuses]).toEqual(['failed', 'warning']);
+  expect(answers).toEqual(['value_not_on_page', 'ok']);
+});
+
 test.each<[string, Row[], StepStatus[]]>([
   ['is left out', [row(1, grade(1, 'Listed'))], ['passed', 'warning']],
   [
@@ -180,6 +222,13 @@ test('steps that the run never came to are told apart from those that the report
   const { run, statuses } = await insist({ steps }, [row(1, grade(1, 'Listed'))], { during });
   expect([run.status, ...statuses]).toEqual(['failed', 'passed', 'warning', 'skipped', 'warning']);
   expect(run.summary).toContain('2 of 4 plan steps were never executed and carry no verdict (step 3, 4)');
+});
+
+test('a report whose lists, numbers and truth values stand in quotes is read all the same', async () => {
+  const grades = JSON.stringify([grade(1, 'It says "€435.00"', { passed: 'true', criterionIndex: '1' })]);
+  const entries = JSON.stringify([{ stepIndex: '1', status: 'passed', criteriaResults: grades }]);
+  const { run, answers } = await insist({ steps: [verify(TOTAL)] }, entries as never);
+  expect([run.status, ...answers]).toEqual(['passed', 'ok']);
 });
 
 test('the worse one of two entries for a step counts', async () => {
@@ -236,6 +285,43 @@ test('a value that came late counts when the model has looked at the step again'
   expect(run.record.status).toBe('passed');
 });
 
+const BODY = { httpResponse: { status: 200, body: '["Brass lantern"]' } };
+const TITLE = { runJsResult: { value: '"Brass lantern"' } };
+
+test.each<[string, string | undefined, ToolCall['args'], object, string]>([
+  ['A file is downloaded', 'lantern.csv', {}, { downloadFilename: 'lantern.csv' }, 'passed'],
+  ['"lantern.csv" is downloaded', undefined, {}, { downloadFilename: 'lantern.csv' }, 'passed'],
+  ['The service has it', 'Brass lantern', {}, BODY, 'passed'],
+  ['The service has it', undefined, {}, BODY, 'passed'],
+  ['The title is right', 'Brass lantern', { code: 'document.title' }, TITLE, 'passed'],
+  // The agent may write into a script whatever it wants to read.
+  ['The title is right', 'Brass lantern', { code: '"Brass lantern"' }, TITLE, 'failed'],
+])(
+  'what no page can show, the browser has told: %s (%s), asked %j',
+  async (check, pin, args, told, status) => {
+    const during = (run: PlanRun) => {
+      const response = { status: 'ok', ...told };
+      recordLook(run, { name: 'run_js', args }, {} as ToolCallContext, { response });
+    };
+    const note = `It is "${pin ?? (check.includes('csv') ? 'lantern.csv' : 'Brass lantern')}"`;
+    const steps = [verify({ check, expectedValue: pin })];
+    const { run, answers } = await insist({ steps }, [row(1, grade(1, note))], { during });
+    expect(run.status).toBe(status);
+    expect(answers).toEqual(status === 'passed' ? ['ok'] : ['value_not_on_page', 'ok']);
+  },
+);
+
+test.each([
+  ['The mail names the price', 'passed'],
+  ['The page names the price', 'failed'],
+])('a value that only a mail has shown: %s', async (check, status) => {
+  const during = ({ runtime }: PlanRun) =>
+    void runtime.emailState._fetchedEmailTexts.push('Hello Quinn, your lamp costs €540.00.');
+  const steps = [verify({ check, expectedValue: '€540.00' })];
+  const { run } = await insist({ steps }, [row(1, grade(1, 'It is €540.00'))], { during });
+  expect(run.status).toBe(status);
+});
+
 test('somebody who reads the text off the picture saves the pass, and is asked once', async () => {
   const questions: string[] = [];
   const blindReader: BlindReader = async ({ question }) => {
@@ -251,10 +337,44 @@ test('somebody who reads the text off the picture saves the pass, and is asked o
   expect(questions[0]).not.toContain('SALE');
 });
 
+test('a run does not end when the user writes while a judge thinks', async () => {
+  let judged: PlanRun | undefined;
+  const blindReader: BlindReader = async () => {
+    judged?.userMessages.push([{ text: 'Mind the price' }]);
+    return { kind: 'observed', observed: 'SALE' };
+  };
+  const during = (run: PlanRun) => {
+    judged = run;
+  };
+  const steps = [verify({ check: 'The banner says "SALE"' })];
+  const report = [row(1, grade(1, 'The picture says "SALE"'))];
+  const { run, answers } = await insist({ steps, deps: { blindReader } }, report, { during });
+  expect(answers.slice(0, 2)).toEqual(['value_not_on_page', 'user_has_written']);
+  expect(run.status).toBe('running');
+});
+
+test('a picture that was taken when the model came back to the step does not hide the one before', async () => {
+  const blindReader: BlindReader = async ({ images }) =>
+    images[0] === 'later'
+      ? { kind: 'abstain', reason: 'reader_none' }
+      : { kind: 'observed', observed: 'SALE' };
+  const during = ({ steps: [step], looks }: PlanRun) => {
+    const later = { ...looks[0]!, epoch: 1, picture: 'later' };
+    step!.wasReopened = true;
+    for (const seen of [looks, step!.looks]) seen.push(later);
+  };
+  const steps = [verify({ check: 'The banner says "SALE"' })];
+  const report = [row(1, grade(1, 'The picture says "SALE"'))];
+  const { run } = await insist({ steps, deps: { blindReader } }, report, { during });
+  expect(run.status).toBe('passed');
+});
+
 test.each<[string, string, string | undefined, string[], StepStatus]>([
   ['names its control', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
   ['names what to enter', 'Enter "Quinn" into "Name"', undefined, ['step_not_done'], 'failed'],
   ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'warning'],
+  ['cannot have happened by itself', 'Remove the lamp', undefined, ['step_not_done'], 'failed'],
+  ['may have gone under another name', 'Remove the lamp', '×', ['step_not_done'], 'warning'],
   ['may tell a state', 'La pagina "Carrello" è aperta', undefined, ['step_not_done'], 'warning'],
   ['was done', 'Click "Pay"', 'Pay', [], 'passed'],
 ])('an action step that %s: %s, clicked: %s', async (_, text, control, sentBack, expected) => {
@@ -272,6 +392,91 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
     expected,
     'passed',
   ]);
+});
+
+test.each([
+  ['passed', ['step_not_done', 'ok'], 'failed'],
+  ['skipped', ['ok'], 'passed'],
+] as const)(
+  'a sign-in that nobody carried out and the report calls %s',
+  async (status, sentBack, expected) => {
+    const steps: PlanStep[] = [{ type: 'setup', text: 'Sign in', authRole: 'login' }, verify(LAMP)];
+    const { run, answers } = await insist({ steps }, [{ stepIndex: 1, status }, row(2, grade(1, 'Listed'))]);
+    expect([answers, run.status]).toEqual([sentBack, expected]);
+  },
+);
+
+test('who does a step at last has to check again what depends on it', async () => {
+  const page = cart('€435.00')['/']!;
+  const runner = newRunner({
+    steps: [{ type: 'action', text: 'Click "Pay"' }, verify(TOTAL)],
+    pages: { '/': page },
+  });
+  const run = await lookedAt(runner);
+  const stepResults = [row(1), row(2, grade(1, 'It says "€435.00"'))];
+  const report = async () =>
+    (await runner.call('run_complete', { status: 'passed', summary: '', stepResults })).response;
+  expect((await report()).status).toBe('step_not_done');
+  // Paying takes away what had to stay.
+  runner.app.pages['/']!.clicks = {
+    Pay: () => void Object.assign(runner.app.pages['/']!, cart('€0.00')['/']),
+  };
+  await runner.call('click_at', { label: 'Pay' });
+  expect((await report()).error).toMatch(/^Step 2 is a VERIFY step/);
+  await look(runner);
+  while (!run.isDecided) await report();
+  expect(run.record.status).toBe('failed');
+});
+
+test.each<[string, worksAtLast: boolean, isClickedAgain: boolean, StepStatus]>([
+  ['is not clicked again', false, false, 'failed'],
+  ['does nothing again', false, true, 'warning'],
+  ['works at last', true, true, 'passed'],
+])('a step whose control did nothing, so that the run went on by address: it %s', async (...given) => {
+  const [, worksAtLast, isClickedAgain, expected] = given;
+  const page = { ...cart('€435.00')['/']! };
+  const runner = newRunner({
+    steps: [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)],
+    pages: { '/': page, '/paid': page },
+  });
+  const run = await lookedAt(runner);
+  await runner.call('signal_step', { stepIndex: 1 });
+  await runner.call('click_at', { label: 'Pay' });
+  await runner.call('navigate', { url: 'https://shop.test/paid' });
+  await runner.call('signal_step', { stepIndex: 2 });
+  await look(runner);
+  const stepResults = [row(1), row(2, grade(1, 'Listed'))];
+  const report = async () =>
+    (await runner.call('run_complete', { status: 'passed', summary: '', stepResults })).response;
+  expect((await report()).instruction).toContain('"Pay" did nothing and you went on in another way');
+  if (worksAtLast) runner.app.pages['/paid']!.clicks = { Pay: () => {} };
+  if (isClickedAgain) await runner.call('click_at', { label: 'Pay' });
+  await runner.call('signal_step', { stepIndex: 2 });
+  await look(runner);
+  while (!run.isDecided) await report();
+  expect(run.record.stepResults!.map(({ status }) => status)).toEqual([expected, 'passed']);
+});
+
+test('nor is it enough to leave such a step out of the report', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
+  const { run, statuses, answers } = await insist({ steps }, [row(2, grade(1, 'Listed'))]);
+  expect(answers).toEqual(['step_not_done', 'ok']);
+  expect([run.status, ...statuses]).toEqual(['failed', 'failed', 'passed']);
+});
+
+test('a run does not pass with a warning for a step that nobody looked at', async () => {
+  const during = ({ steps }: PlanRun) => {
+    steps[2]!.isObserved = false;
+  };
+  const steps: PlanStep[] = [verify(LAMP), { type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
+  const rows: Row[] = [
+    row(1, grade(1, 'Listed')),
+    { stepIndex: 2, status: 'skipped' },
+    { ...row(3, grade(1, 'Listed')), status: 'warning' },
+  ];
+  const { run, statuses } = await insist({ steps }, rows, { during });
+  expect([run.status, ...statuses]).toEqual(['failed', 'passed', 'skipped', 'warning']);
+  expect(run.summary).toMatch(/^Failed: nobody looked at the app for step 3\./);
 });
 
 test('in a failed run, a step that nobody looked at or whose wait failed is not confirmed', async () => {

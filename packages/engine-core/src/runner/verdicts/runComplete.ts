@@ -6,7 +6,7 @@ import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
-import { findForgottenLooks } from '../steps/forgottenMarkers.ts';
+import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
 import { readReport } from './readReport.ts';
 import type { Report, SendBack, Stage } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
@@ -18,6 +18,7 @@ export async function handleRunComplete(
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
   findForgottenLooks(run);
+  addPagesOfOwnDeeds(run);
   const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
   if (refusal) return refusal;
   const report = readReport(run, call, context);

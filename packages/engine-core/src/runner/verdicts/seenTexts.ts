@@ -2,26 +2,43 @@
 import type { PlanCriterion } from '@zorvanta/shared-types';
 import { buildBlindReadQuestion } from '../../grading/judges/blindReader.ts';
 import { extractStateFromAriaSnapshot } from '../../grading/screens/outlineFacts.ts';
-import { pinOf } from '../../plans/pinnedValues.ts';
+import { namesSameCountry, pinOf } from '../../plans/pinnedValues.ts';
 import { addressesOn } from '../../plans/planAddresses.ts';
 import { citationSubstantiates, pinPresentInPage } from '../../reading/citations.ts';
 import { matcherOf } from '../../reading/negators.ts';
 import { readOutline } from '../../reading/outline.ts';
-import { isFunctionResponsePart } from '../../trace/parts.ts';
 import { pagesFor } from '../evidence/outlines.ts';
 import { showsPin } from '../evidence/pins.ts';
+import { wasTold, wasToldFor } from '../evidence/toldTexts.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
 import { askOnce } from './judges/askOnce.ts';
+import { pricesMakeShare } from './priceShares.ts';
 
 /** Whether the step's pages show the value that the check expects; undefined when none of them can tell. */
 export function showsValue(run: PlanRun, step: StepFacts, criterion: PlanCriterion): boolean | undefined {
   const isOnPage = showsPin(run, step, criterion);
   const value = pinOf(criterion, run.tokenTimestamp) ?? '';
   if (isOnPage === undefined || (isOnPage && !isAddress(value))) return isOnPage;
+  if (wasToldFor(run, step, value) || isInMail(run, step, criterion, value)) return true;
   return pagesFor(step).some(
-    look => isShownBy(look, value, criterion.check) || (isCount(value) && showsSoMany(look, Number(value))),
+    look =>
+      isShownBy(look, value, criterion.check) ||
+      (isCount(value) && showsSoMany(look, Number(value))) ||
+      namesSameCountry(textsOf(look), value, criterion),
   );
 }
+
+const textsOf = ({ outline }: Look): string =>
+  readOutline(outline)
+    .map(({ text }) => text)
+    .join('\n');
+
+const MAIL = matcherOf('e-?mails?|mails?|inbox|posteingang|courriels?|correos?');
+
+/** A mail speaks only for a check of mail: the page may show another price. */
+const isInMail = ({ runtime }: PlanRun, { step }: StepFacts, { check }: PlanCriterion, value: string) =>
+  MAIL.test(`${step.text} ${check}`) &&
+  runtime.emailState._fetchedEmailTexts.some(mail => pinPresentInPage(mail, value));
 
 /** Pages show four results, and rarely a "4". */
 export const isCount = (value: string): boolean => /^\d{1,3}$/.test(value.trim());
@@ -33,7 +50,8 @@ const showsSoMany = ({ outline }: Look, count: number): boolean =>
 export const wasSeen = (run: PlanRun, step: StepFacts, text: string, check = ''): boolean =>
   isOnPages(step, text, check) ||
   run.looks.toReversed().some(look => isShownBy(look, text, check)) ||
-  toldTexts(run).some(told => pinPresentInPage(told, text));
+  wasTold(run, text) ||
+  otherTexts(run).some(told => pinPresentInPage(told, text));
 
 export const isOnPages = (step: StepFacts, text: string, check = ''): boolean =>
   pagesFor(step).some(look => isShownBy(look, text, check));
@@ -42,6 +60,7 @@ function isShownBy(look: Look, text: string, check: string): boolean {
   // "Go to checkout" is no "/checkout".
   if (isAddress(text) && readOutline(look.outline).some(node => node.text.includes(text.trim()))) return true;
   if (!isAddress(text) && pinPresentInPage(look.outline, text)) return true;
+  if (pricesMakeShare(look.outline, text)) return true;
   return tellsState(look, text) || isInAddress(LINK.test(check) ? addressesOn(look) : [look.url], text);
 }
 
@@ -68,16 +87,12 @@ function isInAddress(addresses: readonly string[], text: string): boolean {
   });
 }
 
-/** Texts that no look has to show: the first page, mail, answers of scripts, and what the plan wants typed and pressed. */
-const toldTexts = ({ runtime, steps, memory, startPage }: PlanRun): string[] => [
+/** Texts that no look has to show: the first page, mail, and what the plan wants typed and pressed. */
+const otherTexts = ({ runtime, steps, memory, startPage }: PlanRun): string[] => [
   startPage?.pageSnapshot ?? '',
   ...runtime.emailState._fetchedEmailTexts,
   ...memory.values(),
   ...steps.filter(({ isVerify }) => !isVerify).map(({ step }) => step.text),
-  ...runtime.conversationTrace
-    .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))
-    .filter(({ functionResponse: { name } }) => name === 'run_js')
-    .map(({ functionResponse: { response } }) => JSON.stringify(response)),
 ];
 
 // ---- Pictures
@@ -90,14 +105,23 @@ export async function readPicture(
   text: string,
 ): Promise<string | undefined> {
   const { blindReader } = run.runtime.baseDeps;
-  const look = step.looks.findLast(({ picture }) => picture);
-  if (!look || !blindReader) return undefined;
+  if (!blindReader) return undefined;
   const question = buildBlindReadQuestion(check, text);
-  const asked = { question, images: [look.picture!], canvasDelta: false };
-  const outcome = await askOnce(run, `${run.looks.indexOf(look)} ${question}`, meter =>
-    blindReader(asked, meter),
-  );
-  return outcome?.kind === 'observed' ? outcome.observed : undefined;
+  for (const look of picturesOf(step)) {
+    const asked = { question, images: [look.picture!], canvasDelta: false };
+    const outcome = await askOnce(run, `${run.looks.indexOf(look)} ${question}`, meter =>
+      blindReader(asked, meter),
+    );
+    if (outcome?.kind === 'observed') return outcome.observed;
+  }
+  return undefined;
+}
+
+/** The latest one. Who has come back to the step may have taken it of another page, so then also the one before. */
+function picturesOf({ looks, wasReopened }: StepFacts): Look[] {
+  const latest = looks.findLast(({ picture }) => picture);
+  const earlier = wasReopened && looks.findLast(({ picture, epoch }) => picture && epoch !== latest?.epoch);
+  return [latest, earlier].filter(look => !!look);
 }
 
 /** Whether they read the text there. */

@@ -24,6 +24,15 @@ test.each<[string, [url: string, status: number][], object[], string[], StepStat
     'passed',
   ],
   ['has refused', [[VOUCHER, 422]], [], [], 'passed'],
+  ['has failed to count the click', [['https://shop.test/api/telemetry', 500]], [], [], 'warning'],
+  [
+    'has failed to count a click that worked',
+    [['https://shop.test/track/event', 500]],
+    [MESSAGE],
+    [],
+    'passed',
+  ],
+  ['has failed to keep an event', [['https://shop.test/api/events', 500]], [], ['server_failed'], 'failed'],
   ['belongs to somebody else', [['https://numbers.example/count', 500]], [], [], 'passed'],
 ])('a step passes without any check, but the server %s', async (_, writes, changes, sentBack, expected) => {
   const during = (run: PlanRun) => {

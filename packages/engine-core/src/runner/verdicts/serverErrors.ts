@@ -15,7 +15,13 @@ interface ServerError {
   status: number;
   /** The page did not react either. */
   isSilent: boolean;
+  /** By its name, it only counts what people do. A step can be done without it, but names prove nothing. */
+  isTelemetry: boolean;
 }
+
+/** Whole words only, and none that is also the business of an app: calendars have events, and parcels are tracked. */
+const TELEMETRY =
+  /(?<![a-z])(?:telemetry|analytics|beacons?|metrics|page-?views?|(?:web-?)?vitals|rum|click-?stream|(?:track|log|collect|client|usage)[-_/](?:events?|errors?|logs?))(?![a-z])/i;
 
 const errorsOf = ownNotes(() => ({ open: [] as ServerError[] }));
 
@@ -34,8 +40,9 @@ export function recordServerErrors(
     const request = `${method} ${url.split('?', 1)}`;
     notes.open = notes.open.filter(error => error.request !== request);
     const isOwn = domainOf(url) === domainOf(response.url);
-    if (status < 500 || !step || !isOwn) continue;
-    notes.open.push({ step, request, status, isSilent });
+    const isTelemetry = TELEMETRY.test(request);
+    if (status < 500 || !step || !isOwn || (isTelemetry && !isSilent)) continue;
+    notes.open.push({ step, request, status, isSilent, isTelemetry });
   }
 }
 
@@ -48,16 +55,15 @@ export const checkServerErrors: Stage = report => {
     const step = report.step(error.step.index);
     return step && statusOf(step) === 'passed' ? { ...error, step } : [];
   });
-  if (found.length > 0 && report.maySendBack('server_failed')) {
-    return askToRepeat(found);
-  }
+  const telling = found.filter(({ isTelemetry }) => !isTelemetry);
+  if (telling.length > 0 && report.maySendBack('server_failed')) return askToRepeat(telling);
   const wasAsked = report.run.sentBack.has('server_failed');
-  for (const { step, request, status, isSilent } of found) {
+  for (const { step, request, status, isSilent, isTelemetry } of found) {
     const silence = isSilent ? ', and nothing changed on the page' : '';
     step.rulings.push({
       by: 'checkServerErrors',
       // Where the page did react, the request may have been a side matter.
-      atMost: isSilent && wasAsked ? 'failed' : 'warning',
+      atMost: isSilent && wasAsked && !isTelemetry ? 'failed' : 'warning',
       because: `The server answered ${request} with status ${status}${silence}.`,
     });
   }

@@ -1,3 +1,4 @@
+import { hearUser } from '../steps/unreadMessages.ts';
 import { holdToWhatWasSeen } from './citedPins.ts';
 import { fileConflictIssue } from './conflicts/conflictIssue.ts';
 import { settleConflicts } from './conflicts/settleConflicts.ts';
@@ -15,6 +16,7 @@ import { readBlind, regradeForgotten } from './judges/blindReads.ts';
 import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
 import { reviewPasses } from './judges/reviewPasses.ts';
+import { compareScreens } from './judges/screens.ts';
 import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
 import type { Stage } from './report.ts';
@@ -31,6 +33,7 @@ export const STAGES: readonly Stage[] = [
   holdToWhatWasSeen,
   judgeLearnedValues,
   readBlind,
+  compareScreens,
   verifyPredicates,
   checkAddress,
   checkTypedValues,
@@ -45,13 +48,16 @@ export const STAGES: readonly Stage[] = [
   capScreenErrors,
   capReportedIssues,
   countUngrounded,
+  hearUser,
   fileConflictIssue,
 ];
 
 /** They find no fault with a step, so that it stands as it is when one of them fails. */
 export const ADDITIONS: ReadonlySet<Stage> = new Set([
   attachPictures,
+  compareScreens,
   checkSetupNotes,
   countUngrounded,
+  hearUser,
   fileConflictIssue,
 ]);

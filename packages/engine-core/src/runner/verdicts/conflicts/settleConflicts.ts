@@ -6,7 +6,7 @@ import {
   verifyConflictReconcileSnapshotEnabled,
 } from '../../../featureFlags.ts';
 import { criteriaOf } from '../../../plans/planCriteria.ts';
-import { waitLiteralAuthoredOnStep } from '../../../plans/planLiterals.ts';
+import { locatePlanLiteralMatch, waitLiteralAuthoredOnStep } from '../../../plans/planLiterals.ts';
 import { pinPresentInPage } from '../../../reading/citations.ts';
 import { snapshotShowsLoadFailure } from '../../../reading/loadFailure.ts';
 import { lookAtApp } from '../../evidence/observations.ts';
@@ -23,6 +23,7 @@ export const settleConflicts: Stage = async report => {
     step => step.facts.openCheck && ['passed', 'warning'].includes(statusOf(step)),
   );
   const findings = Map.groupBy(disputed, step => judgeWait(report, step, step.facts.openCheck!.awaited));
+  for (const [finding, steps] of findings) logFinding(report, finding, steps);
   for (const step of findings.get('unknown') ?? []) warn(step, ABSENCE_UNKNOWN);
   if (killSwitchDisabled('VERIFY_RECONCILE_CLEAN_PASS')) {
     for (const step of findings.get('settled') ?? []) warn(step, SETTLED);
@@ -60,6 +61,15 @@ function judgeWait(report: Report, step: StepReport, awaited: string): Finding {
     return absenceAwareVerifyEnabled() ? judgeAbsence(report, step, awaited) : 'open';
   }
   return isOnPages(step.facts, awaited) || isProvenOtherwise(report, step, awaited) ? 'settled' : 'open';
+}
+
+/** With the place in the plan that the agent may have taken the text from. */
+function logFinding({ run }: Report, finding: Finding, steps: readonly StepReport[]): void {
+  for (const { facts } of steps) {
+    const planMatchLocation = locatePlanLiteralMatch(run.plan, facts.openCheck!.awaited, facts.index);
+    const details = { stepIndex: facts.index, finding, planMatchLocation };
+    run.runtime.log('info', 'RunnerRuntime', 'verification_conflict:judged', details);
+  }
 }
 
 /** The wait has failed as it should, if the text was ever there and the page can tell. */

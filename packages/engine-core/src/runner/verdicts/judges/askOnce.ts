@@ -17,9 +17,10 @@ export function askOnce<Answer>(
   run: PlanRun,
   question: string,
   ask: (meter: MeteringContext) => Promise<Answer>,
+  patienceMs = PATIENCE_MS,
 ): Promise<Answer | undefined> {
   const { answers } = notes(run);
-  const answer = answers.get(question) ?? answerOf(run, ask);
+  const answer = answers.get(question) ?? answerOf(run, ask, patienceMs);
   answers.set(question, answer);
   return answer as Promise<Answer | undefined>;
 }
@@ -27,10 +28,11 @@ export function askOnce<Answer>(
 async function answerOf<Answer>(
   { runtime, signal }: PlanRun,
   ask: (meter: MeteringContext) => Promise<Answer>,
+  patienceMs: number,
 ): Promise<Answer | undefined> {
   try {
     return await within(
-      PATIENCE_MS,
+      patienceMs,
       unlessAborted(signal, () => ask(runtime.sessionAuxMeter())),
     );
   } catch (error) {

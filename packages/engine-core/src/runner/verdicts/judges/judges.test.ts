@@ -16,7 +16,7 @@ import type {
 } from '../../../contracts/grading.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../../runner.fixture.ts';
-import { grade, insist, LAMP, row, TOTAL, verify } from '../reports.fixture.ts';
+import { grade, insist, LAMP, row, TOTAL, verify, withoutWaiting } from '../reports.fixture.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -156,27 +156,27 @@ test('all differences are put to the judge at once, and a report that comes agai
 });
 
 test('a judge who never answers holds nobody up for long', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  try {
-    const driftJudge = () => new Promise<never>(() => {});
-    const steps = [PRODUCT(learned('Fern'))];
-    const report = [row(1, grade(1, '', { observed: 'Brass lamp' }))];
-    const ended = insist({ steps, pages: page('Open'), deps: { driftJudge } }, report);
-    await vi.advanceTimersByTimeAsync(20_000);
-    expect((await ended).statuses).toEqual(['passed']);
-  } finally {
-    vi.useRealTimers();
-  }
+  const driftJudge = () => new Promise<never>(() => {});
+  const steps = [PRODUCT(learned('Fern'))];
+  const report = [row(1, grade(1, '', { observed: 'Brass lamp' }))];
+  const { outcome, seconds } = await withoutWaiting(() =>
+    insist({ steps, pages: page('Open'), deps: { driftJudge } }, report),
+  );
+  expect(outcome.statuses).toEqual(['passed']);
+  expect(seconds).toBeLessThan(20);
 });
 
 test('a stop ends the wait for a judge, and what is judged by half is no verdict', async () => {
+  const config = { initialUrl: 'https://shop.test/' };
+  const earlier = newRunner({ config });
+  earlier.script(HONEST_RUN);
+  const { groundingObservation: seen } = (await earlier.run()).stepResults![3]!.criteriaResults![1]!;
   const steps = structuredClone(LAMP_STEPS);
-  steps[3]!.criteria![1]!.grounding = learned('Fern');
+  steps[3]!.criteria![1]!.grounding = learned('Fern', { envKey: seen!.envKey });
   const driftJudge = vi.fn(() => {
     void runner.runtime.stop();
     return new Promise<never>(() => {});
   });
-  const config = { initialUrl: 'https://shop.test/' };
   const runner = newRunner({ steps, config, deps: { driftJudge } });
   runner.script(HONEST_RUN);
   expect(await runner.run()).toMatchObject({ status: 'cancelled' });

@@ -11,6 +11,7 @@ import {
 import { pinOf } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import { amountOf } from '../../../reading/money.ts';
+import { quickHash } from '../../../runtime/quickHash.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { accept, type Grade, refuse, type Stage, type StepReport } from '../report.ts';
@@ -64,7 +65,7 @@ async function observedFor(
 }
 
 function driftFromLearned(run: PlanRun, step: StepReport, grade: Grade): Drift | undefined {
-  const { value: expected, greens } = learnedFor(run, grade) ?? {};
+  const { value: expected, greens } = learnedFor(run, step, grade) ?? {};
   const observed = groundingValueForCriterion(grade.criterion, grade.said, run.tokenTimestamp);
   if (!expected || !observed || !grade.result.passed || !mayStandOnPage(step, observed)) return undefined;
   const { note = '', observed: said = '' } = grade.said;
@@ -78,10 +79,21 @@ function driftFromLearned(run: PlanRun, step: StepReport, grade: Grade): Drift |
 const mayStandOnPage = ({ facts }: StepReport, text: string): boolean =>
   !pageOf(facts) || isOnPages(facts, text);
 
-/** Values of other environments say nothing about this one. */
-function learnedFor({ appHost }: PlanRun, { criterion }: Grade) {
+function learnedFor(run: PlanRun, step: StepReport, { criterion }: Grade) {
   const learned = criterion?.grounding;
-  return learned?.status === 'confirmed' && appHost && learned.envKey === appHost ? learned : undefined;
+  const envKey = envKeyOf(run, step);
+  return learned?.status === 'confirmed' && envKey && learned.envKey === envKey ? learned : undefined;
+}
+
+/** Values of another app say nothing about this one, nor do those that other steps or accounts have led to. */
+function envKeyOf({ appHost, steps }: PlanRun, { facts }: StepReport): string {
+  const done = steps
+    .slice(0, facts.index - 1)
+    .filter(({ isVerify, step }) => !isVerify && step.authRole !== 'probe')
+    .map(({ step: { text, verbatimInput, credentialRole, fileAssets } }) => {
+      return [text, verbatimInput, credentialRole, fileAssets?.map(({ originalName }) => originalName)];
+    });
+  return appHost && done.length > 0 ? `${appHost} ${quickHash(JSON.stringify(done))}` : appHost;
 }
 
 const isAmount = (text: string): boolean => amountOf(text)?.text === text.trim();
@@ -133,7 +145,7 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
   } else {
     const because = `Healed: observed value ruled the same meaning as the confirmed "${expected}".`;
     result.note = [because, result.note].filter(Boolean).join(' ');
-    const { appHost: envKey } = run;
+    const envKey = envKeyOf(run, step);
     result.healProposal = { fromValue: expected, toValue: observed, evidence: observed, envKey };
   }
 }
@@ -141,7 +153,8 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
 // ---- What the next runs may expect
 
 function learnFrom(run: PlanRun, step: StepReport, { criterion, said, result }: Grade): void {
-  const { appHost: envKey, tokenTimestamp, record } = run;
+  const { tokenTimestamp, record } = run;
+  const envKey = envKeyOf(run, step);
   if (!result.passed || result.unauthored || result.driftVerdict || !envKey) return;
   const value = groundingValueForCriterion(criterion, said, tokenTimestamp);
   if (!value || !(pinOf(criterion, tokenTimestamp) || mayStandOnPage(step, value))) return;

@@ -5,6 +5,7 @@ import {
   findContradictedPasses,
   type PassedCheck,
   type PassReview,
+  REVIEW_TIMEOUT_MS,
 } from '../../../grading/judges/passReview.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
 import { resolveTokens } from '../../../textTokens.ts';
@@ -58,15 +59,18 @@ async function objectionsTo(
   const { model, secrets } = run.runtime;
   const { pictures, ...texts } = buildReview(run, passes, isInsisting);
   const question = { ...secrets.hideIn(texts), pictures };
-  const found = await askOnce(run, JSON.stringify(question), meter =>
-    findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
+  const found = await askOnce(
+    run,
+    JSON.stringify(question),
+    meter => findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
+    REVIEW_TIMEOUT_MS,
   );
   return (found ?? []).map(each => ({ ...passes[each.index]!, problem: problemOf(each) }));
 }
 
 const problemOf = ({ fact, reason }: Contradiction): string =>
   [fact.trim() ? `the page says ${fact.trim().replace(/^- /, '')}` : 'no page bears it out', reason]
-    .map(text => text.trim().replace(/\.$/, ''))
+    .map(text => text.trim().replace(/[.:]$/, ''))
     .filter(Boolean)
     .join(': ');
 
@@ -87,6 +91,7 @@ function buildReview(run: PlanRun, passes: readonly Pass[], isInsisting: boolean
     pages: views[index]!.own,
     before: views[index]!.before,
     isPictured: own.some(({ picture }) => picture),
+    isRevisited: wasRevisited(run, passes[index]!.step.facts),
   }));
   return { pages, pictures, checks };
 }
@@ -95,12 +100,17 @@ const askedOf = (
   { tokenTimestamp }: PlanRun,
   { step: { facts, note }, grade: { criterion, said } }: Pass,
   isInsisting: boolean,
-): Omit<PassedCheck, 'pages' | 'before' | 'isPictured'> => ({
+): Pick<PassedCheck, 'check' | 'expected' | 'step' | 'reply'> => ({
   check: resolveTokens(criterion!.check, tokenTimestamp),
   expected: pinOf(criterion, tokenTimestamp),
   step: resolveTokens(facts.step.text, tokenTimestamp),
   ...(isInsisting && { reply: [said.note, said.observed, note].filter(Boolean).join(' ') }),
 });
+
+function wasRevisited({ looks }: PlanRun, { index, looks: own }: StepFacts): boolean {
+  const latest = looks.indexOf(own.at(-1)!);
+  return looks.slice(0, latest).some(({ step = 0 }) => step > index);
+}
 
 /** Oldest first, also those that are outdated by now: a message may have stood there only then. */
 function pagesOf({ session }: PlanRun, step: StepFacts): SeenPage[] {

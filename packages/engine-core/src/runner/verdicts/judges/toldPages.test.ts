@@ -74,3 +74,11 @@ test('a table of plain boxes has its records on lines of their own as well', () 
     '- text: Page 1',
   ]);
 });
+
+test('how the browser came to a page makes no other page of it, and a message that came and went stays', () => {
+  const moved = '\n\n[Between screenshots]\nnavigated to https://tasks.test/';
+  const message = '⚡ transient: "Saved" (role=status, appeared T+0.1s, lasted 900ms)';
+  const own = [`${TASKS}${moved}`, TASKS, `${TASKS}${moved}\n${message}`].map(outline => ({ outline }));
+  const { pages } = tellPages([{ about: '', own }], []);
+  expect(pages).toEqual([expect.not.stringContaining('tasks.test'), `${TASKS}\n${message}`]);
+});

@@ -1,6 +1,6 @@
 // The pages of a run as a judge reads them: each record on a line, and of a page that resembles a later one only what
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
-import { linesOfPage, pickLines } from '../../../evidence/claims/toldFacts.ts';
+import { linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 
 export interface SeenPage {
@@ -50,7 +50,7 @@ export function tellPages(
       ...(url ? [`Address: ${url}`] : []),
       ...(picture ? [`Shown by picture ${pictures.indexOf(picture) + 1}`] : []),
     ];
-    const lines = foldRecords(linesOfPage(markRows(outline)));
+    const lines = foldRecords(linesOfPage(markRows(outline.replace(MOVES, ''))));
     const text = [...place, ...lines].join('\n');
     const sheet = sheets.get(text) ?? { number: sheets.size + 1, place, lines, about: [] };
     sheets.set(text, sheet);
@@ -68,6 +68,9 @@ export function tellPages(
   });
   return { pages: writeSheets([...sheets.values()]), views: numbered };
 }
+
+/** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
+const MOVES = /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*)$/gm;
 
 function writeSheets(sheets: readonly Sheet[]): string[] {
   const told = sheets.map(sheet => (sheet.isLatest ? undefined : tellDifferences(sheet)) ?? sheet.lines);

@@ -1,0 +1,26 @@
+// What the user writes while the model gives its last answer. The run must not end before the model has read it.
+import { within } from '../../abort.ts';
+import type { ToolCallResult } from '../../contracts/loop.ts';
+import { answer } from '../../runtime/toolAnswer.ts';
+import type { PlanRun } from '../planRun.ts';
+import type { Stage } from '../verdicts/report.ts';
+
+const ENDINGS: ReadonlySet<string> = new Set(['run_complete', 'exploration_blocked', 'propose_update']);
+const PATIENCE_MS = 1000;
+
+const status = 'user_has_written';
+const instruction =
+  'The run goes on, because the user has written meanwhile. Read the message, which comes next, do what it asks for as far as the plan allows, and then end the run again.';
+
+export async function readUserFirst(run: PlanRun, toolName: string): Promise<ToolCallResult | undefined> {
+  if (!ENDINGS.has(toolName)) return undefined;
+  // A message that cannot be stored is still in the user's hands.
+  await within(PATIENCE_MS, Promise.resolve(run.joining)).catch(() => {});
+  return run.userMessages.length > 0 ? answer({ status, instruction }) : undefined;
+}
+
+/** Judges take their time, too. */
+export const hearUser: Stage = report =>
+  report.run.userMessages.length > 0 && report.maySendBack(status)
+    ? { reason: status, response: { instruction } }
+    : undefined;
