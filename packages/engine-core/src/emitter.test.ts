@@ -57,7 +57,7 @@ test('a failing listener is logged and keeps nobody else from hearing', async ()
 
   expect(() => emitter.emit('step', { number: 7 })).not.toThrow();
   expect(heard).toEqual([7]);
-  await vi.waitFor(() => expect(logged).toHaveBeenCalledTimes(2));
+  await expect.poll(() => logged).toHaveBeenCalledTimes(2);
   expect(logged.mock.calls.map(call => (call[1] as Error).message)).toEqual([
     'broken screen',
     'broken later',

@@ -59,7 +59,7 @@ test.each([
 ])('with room for %s, %s begin side by side', async (concurrency, first) => {
   const { runPlan, end, running } = heldRuns();
   const ended = runBatch(plansNamed(...'abcdef'), runPlan, { mode: 'parallel', concurrency });
-  await vi.waitFor(() => expect(running()).toBe(first));
+  await expect.poll(() => running()).toBe(first);
   while (running()) await end(running()[0]!);
   expect((await ended).planResults.map(({ testPlanId }) => testPlanId).join('')).toBe('abcdef');
 });
@@ -68,7 +68,7 @@ test('plans for a phone take turns while the others go on', async () => {
   const { runPlan, end, running } = heldRuns();
   const plans = plansNamed(...'abcd').map((plan, place) => ({ ...plan, needsPhone: place < 2 }));
   const ended = runBatch(plans, runPlan, { mode: 'parallel' });
-  await vi.waitFor(() => expect([...running()].sort().join('')).toBe('acd'));
+  await expect.poll(() => [...running()].sort().join('')).toBe('acd');
   await end('a');
   expect(running()).toContain('b');
   while (running()) await end(running()[0]!);
@@ -84,7 +84,7 @@ test('after a stop nothing begins any more, and a plan that cannot start ends th
     const ended = runBatch(plansNamed('a', 'b', 'c'), runPlan, options, event => {
       if (event.type === 'batch:plan-started') started.push(event.testPlanId);
     });
-    await vi.waitFor(() => expect(running()).toBe('a'));
+    await expect.poll(() => running()).toBe('a');
     stopping.abort();
     await end('a');
     expect((await ended).status).toBe('cancelled');

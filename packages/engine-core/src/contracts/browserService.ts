@@ -54,6 +54,8 @@ export interface IComputerUseService {
 
 /** The browser service as the host process runs it: all that agents may use, and the host's own business. */
 export interface IBrowserHostService extends Required<IComputerUseService> {
+  /** Closes those that there are by now; new ones may open meanwhile. */
+  closeSessions(): Promise<void>;
   /** Closes every session and the browser. Never throws. */
   cleanup(): Promise<void>;
   /** Removes what crashed extension sessions left on disk. */

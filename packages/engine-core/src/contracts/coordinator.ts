@@ -4,6 +4,7 @@ import type {
   ChatMessage,
   ChildInfo,
   ChildIntent,
+  IssueRecord,
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { LanguageModel } from '../llm/modelClient.ts';
@@ -12,7 +13,7 @@ import type { ExplorerDeps, ExplorerResult, UserPause } from './explorer.ts';
 import type { GradingJudges } from './grading.ts';
 import type { PlanRunner, RunnerDeps } from './runner.ts';
 import type { BaseDeps } from './runtime.ts';
-import type { ChatRepo, TestPlanRepo, TestPlanRunRepo } from './services.ts';
+import type { ChatRepo, IssuesRepo, TestPlanRepo, TestPlanRunRepo } from './services.ts';
 
 /** The lead agent hands its children what it is given itself. */
 export interface AgentDependencies
@@ -21,6 +22,7 @@ export interface AgentDependencies
     Pick<RunnerDeps, 'testAssetStorageService'>,
     SessionModels {
   chatRepo: LeadChatRepo;
+  issuesRepo: LeadIssuesRepo;
   /** Asked at the start of each turn, since the user may choose others in between; without it they stay. */
   selectSessionModels?(): Promise<SessionModels>;
   /** How many children may work in the background at once; 4 when absent. */
@@ -43,6 +45,12 @@ export interface LeadChatRepo extends ChatRepo {
   ): Promise<ChatMessage | null>;
 }
 
+/** The user decides on issues at any moment. */
+export interface LeadIssuesRepo extends IssuesRepo {
+  /** Changes an issue as it is stored at this moment. Null when it is gone. */
+  change(id: string, edit: (stored: IssueRecord) => IssueRecord): Promise<IssueRecord | null>;
+}
+
 export interface SessionModels extends Pick<BaseDeps, 'model' | 'llmProvider'> {
   /** Leads the chat in place of `model`, which then works for the children only. */
   coordinatorModel?: LanguageModel;
@@ -63,6 +71,8 @@ export interface ChildState extends ChildInfo {
   intent?: ChildIntent;
   /** Of an Explorer, also when it ended badly and had found something. */
   result?: ExplorerResult;
+  /** What a Runner executes. */
+  planId?: string;
   /** Of a Runner. */
   run?: Pick<TestPlanV2Run, 'id' | 'status' | 'summary'>;
   error?: string;

@@ -16,7 +16,7 @@ export interface RunnerDeps extends TesterDeps, GradingJudges {
   secretsService: ISecretsService;
   testPlanV2RunRepo: TestPlanRunRepo;
   /** Without it a run changes no saved plan. */
-  testPlanV2Repo?: Pick<TestPlanRepo, 'get' | 'upsert'>;
+  testPlanV2Repo?: Pick<TestPlanRepo, 'change'>;
   /** The files of saved plans. */
   testAssetStorageService?: ITestAssetStorageService;
 }

@@ -86,6 +86,8 @@ export interface TestPlanRepo {
   list?(projectId: string): Promise<TestPlanRecord[]>;
   get?(id: string): Promise<TestPlanRecord | null | undefined>;
   upsert(plan: TestPlanRecord): Promise<void>;
+  /** Changes a plan as it is stored at this moment. Null when it is gone. */
+  change(id: string, edit: (stored: TestPlanRecord) => TestPlanRecord): Promise<TestPlanRecord | null>;
 }
 
 export interface TestPlanRunRepo {

@@ -2,6 +2,7 @@ import type { AttachmentMeta, RevealedFact } from '@zorvanta/shared-types';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
+import type { UserRequest } from './routing/modelWork.ts';
 
 /** What a child has found out about the places that it was sent to. */
 interface LedgerFact extends RevealedFact {
@@ -19,8 +20,12 @@ export class ChatState {
   earlierChildren: Promise<number> | undefined;
   /** The user has written on while an earlier message was worked on, and no turn has come to its end since. */
   isInterrupted = false;
+  /** Messages in the chat whose accounts, addresses and files nobody has taken up: the user may write on before. */
+  readonly newRequests = new Set<UserRequest>();
   /** Files that the user attached last. */
   attachments: readonly AttachmentMeta[] = [];
+  /** They count again when the user takes the later ones back. */
+  readonly earlierAttachments: AttachmentMeta[] = [];
 
   /** The scope that waits for the user's approval. Never the object that the chat message holds. */
   pendingScope: ScopeCheckpointData | undefined;
@@ -30,11 +35,15 @@ export class ChatState {
   /** As the session keeps it. */
   unfinished: UnfinishedWork | undefined;
 
+  /** Plans as the model has read them last, by id: the user may have changed them since. */
+  readonly readPlans = new Map<string, string>();
   readonly revealedFacts: LedgerFact[] = [];
   /** Addresses that children's browsers really visited. */
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
+  /** Messages whose account could not be stored. The next turn tries again; until then nothing may name it. */
+  readonly unstoredAccounts = new Set<string>();
 
   // Guardrails.
   structuralLoopBlocks = 0;

@@ -1,6 +1,7 @@
 // The life of a turn, whatever its work is: one at a time, stopped at any moment, and never without an end.
 import type { ChatSession, TestingEmailPolicy, TraceEntry } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../abort.ts';
 import type { SessionModels } from '../contracts/coordinator.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallOptions } from '../llm/modelClient.ts';
@@ -160,14 +161,45 @@ test('whatever fails, the user reads of it or the turn goes on without it, and t
 });
 
 test('three messages at once all stand in chat and conversation, and the last one is carried out', async () => {
-  const { runtime, store, statuses, requests, ask } = newChat();
+  let isFirst = true;
+  const { runtime, store, statuses, requests, ask } = newChat({
+    atMoment(name) {
+      // The store may be done with the others before it.
+      const isLate = name === 'chat.addMessage' && isFirst;
+      if (isLate) isFirst = false;
+      return isLate ? pause(20) : undefined;
+    },
+  });
   const interrupted: string[] = [];
   runtime.on('session:interrupt-requested', ({ reason }) => interrupted.push(reason));
   await Promise.all(['Test the cart', 'as a guest', 'with two products'].map(ask));
   const texts = ['Test the cart', 'as a guest', 'with two products'];
-  expect(store.messages.filter(({ role }) => role === 'user').map(({ text }) => text)).toEqual(texts);
+  const sent = store.messages.filter(({ role }) => role === 'user');
+  expect(sent.toSorted((one, other) => one.timestamp - other.timestamp).map(({ text }) => text)).toEqual(
+    texts,
+  );
   expect(textsOf(store.session.conversationTrace)).toEqual([...texts, 'Nothing more to do.']);
   expect([statuses, requests.length, interrupted]).toEqual([['running', 'completed'], 1, []]);
+});
+
+test('a message that does not get into the chat takes no turn from the one before it', async () => {
+  let later: Promise<unknown> | undefined;
+  let posted = 0;
+  const { store, ask } = newChat({
+    atMoment(name) {
+      if (name === 'chat.addMessage' && ++posted === 3) throw new Error('The disk is full');
+      if (name !== 'lead' || later) return undefined;
+      later = Promise.all(['No, the search', 'please'].map(ask));
+      return new Promise(() => {});
+    },
+  });
+  await ask('Test the cart');
+  await later;
+  expect(textsOf(store.session.conversationTrace)).toEqual([
+    expect.stringContaining('Test the cart'),
+    'No, the search',
+    'Nothing more to do.',
+  ]);
 });
 
 test('a message stops the turn at work, and a stop also drops the one that waits', async () => {
@@ -285,6 +317,22 @@ test('an address that the user gives for sign-ups replaces the one of the inbox'
     userProvidedTestEmail: 'anna@shop.test',
     testingEmailPolicy: undefined,
   });
+});
+
+test('an account that could not be stored is stored later, and not named before', async () => {
+  let isFull = true;
+  const { runtime, store } = start(name => {
+    if (name === 'secrets.upsertProjectCredential' && isFull) throw new Error('The disk is full');
+  });
+  const typed = 'Test the cart, login anna@shop.test/hunter2!x';
+  const told = () => runtime.turn.messages.find(({ role }) => role === 'user')?.text;
+  await runtime.sendMessage(store.session, typed);
+  await runtime.sendMessage(store.session, 'And the search');
+  expect(told()).toBe(typed);
+  isFull = false;
+  await runtime.sendMessage(store.session, 'And the orders');
+  expect(store.credentials.get('anna@shop.test')).toEqual({ secret: 'hunter2!x' });
+  expect(told()).toContain('[project credential "anna@shop.test"]');
 });
 
 test('a password that the user types stands in the chat and among the accounts, and nowhere else', async () => {

@@ -1,4 +1,6 @@
 import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
+import { within } from '../abort.ts';
+import { typedPasswordsIn } from '../accounts/typedAccounts.ts';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
@@ -16,7 +18,6 @@ import { noteMessage } from './conversation/latency.ts';
 import { applyPersistedScopeAdjustments } from './conversation/pendingScope.ts';
 import { takeBackFrom } from './conversation/takeBack.ts';
 import { setUserProvidedTestEmail } from './conversation/testEmail.ts';
-import { typedPasswordsIn } from './conversation/typedCredentials.ts';
 import { dispatch } from './dispatch.ts';
 import { extractScopeApprovalAreaNames } from './fanOut/approval.ts';
 import { writeJournalEntry } from './knowledge/journal.ts';
@@ -45,6 +46,8 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
   readonly #line = new TurnLine();
   readonly #messages: MessageHost;
   #lastMessageAt = 0;
+  /** All messages so far are in the chat, or did not get there. */
+  #posted: Promise<void> = Promise.resolve();
 
   constructor(sessionId: string, deps: AgentDependencies) {
     const patience = new Patience();
@@ -72,8 +75,11 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
     attachments: AttachmentMeta[] = [],
     smartActionEntryId?: string,
   ): Promise<void> {
-    const message = this.postUserMessage(text, attachments);
     let request: UserRequest = { text, attachments, smartActionEntryId };
+    const message = this.postUserMessage(text, attachments).then(posted => {
+      this.chat.newRequests.add(request);
+      return posted;
+    });
     if (isAwaitedBesideOthers(this)) {
       const isTaken = await answerBesideOthers(this, session, await message, request);
       // It belongs to the turn at work, and ends with that.
@@ -117,11 +123,16 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
   }
 
   /** Each at a time of its own, by which the conversation knows whether it holds the message. */
-  postUserMessage(text: string, attachments?: readonly AttachmentMeta[]): Promise<ChatMessage> {
+  async postUserMessage(text: string, attachments?: readonly AttachmentMeta[]): Promise<ChatMessage> {
     this.#lastMessageAt = Math.max(Date.now(), this.#lastMessageAt + 1);
     // The diagnostics hear of the message at once.
     for (const password of typedPasswordsIn(text)) this.secrets.noteSecret(password);
-    return postUserMessage(this.#messages, text, attachments, this.#lastMessageAt);
+    const earlier = this.#posted;
+    const message = postUserMessage(this.#messages, text, attachments, this.#lastMessageAt);
+    this.#posted = Promise.allSettled([earlier, message]).then(() => {});
+    // Whoever reads the chat for this one has to find those before it, too.
+    await within(LONGEST_POST_MS, earlier);
+    return message;
   }
 
   // ---- One turn at a time
@@ -215,5 +226,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
     return writeJournalEntry(this, session);
   }
 }
+
+const LONGEST_POST_MS = 1000;
 
 const TOOLS_WITH_MEMORY: ToolSet = { ...COORDINATOR_TOOL_SET, ...toToolSet([saveVerifiedMemory]) };

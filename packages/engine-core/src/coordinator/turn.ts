@@ -9,6 +9,7 @@ import type { ChildState, ResumableWaitPause } from '../contracts/coordinator.ts
 import type { DraftTestCase, ReportedIssue } from '../contracts/explorer.ts';
 import type { CardToComplete } from './checkpoints/suggestions.ts';
 import { ChildWork } from './children/slots.ts';
+import { draftsByLabel } from './results/childResult.ts';
 
 export type { ChildState, ChildStatus } from '../contracts/coordinator.ts';
 
@@ -54,9 +55,13 @@ export class CoordinatorTurn {
   readonly childWork = new ChildWork();
 
   // What they brought back.
-  /** By the child's label. */
-  readonly childDraftTestCases = new Map<string, DraftTestCase>();
-  childReportedIssues: ReportedIssue[] = [];
+  get childDraftTestCases(): Map<string, DraftTestCase> {
+    return draftsByLabel(this.childStates.values());
+  }
+  /** As each of them filed it: the same defect may stand there more than once. */
+  get childReportedIssues(): ReportedIssue[] {
+    return [...this.childStates.values()].flatMap(({ result }) => result?.issues ?? []);
+  }
   /** Approved areas that no child was started for, with the true reason. */
   readonly untestedAreas = new Map<string, string>();
   /** A findings card or an "Agent Blocked" card stands in the chat. */
@@ -67,6 +72,8 @@ export class CoordinatorTurn {
   scopeRun: 'open' | 'due' | 'closed' = 'open';
   /** The turn waits for the user, and asks only once. */
   isPaused = false;
+  /** What it waits for stops every agent, such as a wrong address. A wait of `chat` is for something else, and older. */
+  isHalted = false;
   /** The user has answered this one while other agents were at work, so that the turn sums up after all of them. */
   answeredWait: ResumableWaitPause | undefined;
   /** The user has seen something of it. */

@@ -25,22 +25,24 @@ export interface TurnRequest {
 /** From the last of its work, or from a stop. */
 const MOST_ENDING_MS = 5000;
 
-/** Resolves when the next turn may begin. Never fails. */
+/** Resolves when the next turn may begin: with `false` when this one had no message after all. Never fails. */
 export async function liveTurn(
   runtime: CoordinatorRuntime,
   session: ChatSession,
   request: TurnRequest,
-): Promise<void> {
+): Promise<boolean> {
   const turn = new CoordinatorTurn();
   runtime.turn = turn;
   const settled = new AbortController();
-  const isTooLate = new Promise<void>(resolve => {
-    const wait = () => pause(MOST_ENDING_MS, settled.signal).then(resolve, resolve);
+  const isTooLate = new Promise<true>(resolve => {
+    const end = () => resolve(true);
+    const wait = () => pause(MOST_ENDING_MS, settled.signal).then(end, end);
     turn.signal.addEventListener('abort', wait, { once: true });
   });
-  await Promise.race([live(runtime, turn, session, request), isTooLate]);
+  const hasMessage = await Promise.race([live(runtime, turn, session, request), isTooLate]);
   settled.abort();
   if (!turn.isOver) await leaveBehind(runtime, turn, session);
+  return hasMessage;
 }
 
 async function live(
@@ -48,9 +50,13 @@ async function live(
   turn: CoordinatorTurn,
   given: ChatSession,
   request: TurnRequest,
-): Promise<void> {
+): Promise<boolean> {
   const message = await request.message?.catch(() => null);
-  if (message === null) return end(runtime, turn, given);
+  if (message === null) {
+    const isStopped = turn.signal.aborted;
+    end(runtime, turn, given);
+    return isStopped;
+  }
   turn.messageAt = message?.timestamp;
   let session = given;
   let failure: { error: unknown } | undefined;
@@ -65,7 +71,7 @@ async function live(
   if (hasFinished) runtime.chat.isInterrupted = false;
   turn.end();
   await childrenEnded(turn);
-  if (turn.isOver) return;
+  if (turn.isOver) return true;
   if (failure) {
     if (!runtime.runState.getCurrentRunId()) runtime.beginRun();
     runtime.runState.markRunErrored();
@@ -73,6 +79,7 @@ async function live(
   }
   await closeConversation(runtime, session, { hasFinished });
   end(runtime, turn, session);
+  return true;
 }
 
 /** What the turn goes on with, and who works on it. */

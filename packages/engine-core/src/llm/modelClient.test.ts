@@ -138,7 +138,7 @@ test('a stop ends the wait for a model that takes no notice, without a retry', a
   const { model, requests } = scripted(() => new Promise(() => {}));
   const stop = new AbortController();
   const answer = generate({ model, messages, maxRetries: 7, abortSignal: stop.signal });
-  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  await expect.poll(() => requests).toHaveLength(1);
   stop.abort('user_stopped');
   await expect(answer).rejects.toMatchObject({ name: 'AbortError' });
   await expect(generate({ model, messages, abortSignal: stop.signal })).rejects.toMatchObject({

@@ -38,9 +38,9 @@ test('a collector gets every event as JSON, and one that JSON cannot hold stops 
   sink.emit(log('broken', endless));
   sink.emit(log('whole', { a: 1 }));
 
-  await vi.waitFor(() =>
-    expect(received).toEqual([['POST', '/ingest', 'application/json', log('whole', { a: 1 })]]),
-  );
+  await expect
+    .poll(() => received)
+    .toEqual([['POST', '/ingest', 'application/json', log('whole', { a: 1 })]]);
 });
 
 const notCollecting: [string, RequestListener | undefined][] = [

@@ -87,7 +87,7 @@ const discoveryReport = defineTool(
       .nullable()
       .optional()
       .describe(
-        'A smoke test, titled "Smoke: …": opens the main pages, each followed by a "verify" step that the page is there',
+        'A smoke test, titled "Smoke: …": opens the address that you were given, then the main pages, each followed by a "verify" step that the page is there',
       ),
     reflection,
   }),

@@ -96,5 +96,6 @@ export const findings_checkpoint_schema = z.object({
           .describe('For a test on another view'),
       }),
     )
-    .optional(),
+    .optional()
+    .describe('What the user could do next. Areas of the scope that were left out are offered anyway.'),
 }) satisfies z.ZodType<FindingsCheckpointData>;

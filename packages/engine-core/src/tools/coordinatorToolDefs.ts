@@ -29,7 +29,7 @@ export const spawn_agent_schema = z.object({
   prompt: z
     .string()
     .describe(
-      "What to test and where to begin. Only what the user's latest message asks for: earlier turns are history. Addresses of the user letter by letter.",
+      'What to test and where to begin. Only what the user wants now: what earlier turns have done is history. Addresses of the user letter by letter.',
     ),
   scope: z
     .array(z.string())

@@ -1,7 +1,7 @@
 // Which areas stand on a findings card, and how they fared. That follows from what the agents did: the model names and
 // orders the areas, and no more.
 import type { FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
-import { areaLabelKey, areaNamesMatch, matchesOfArea } from '../results/areaNames.ts';
+import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../results/areaNames.ts';
 import { cardsOf } from '../results/storedCards.ts';
 import { decisiveChildren, hasTested } from '../results/testedAreas.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
@@ -58,9 +58,16 @@ function assignClaims(turn: CoordinatorTurn, claims: readonly AreaClaim[]): Arra
     .reverse()
     .map(claim => ({ claim, meant: childrenMeant(children, claim) }));
   // A name that could mean several agents stands for none: each of them is listed by its own.
-  const named = assigned.flatMap(({ claim, meant: [child, ...more] }) =>
+  const claimed = assigned.flatMap(({ claim, meant: [child, ...more] }) =>
     child && more.length === 0 ? [{ name: claim.name, child, claim }] : [],
   );
+  // "Cart" and "Cart area" are one area, which has issues if either has.
+  const named = [
+    ...Map.groupBy(claimed, ({ name, child }) => `${child.id} ${namingWordsKey(name)}`).values(),
+  ].map(([first, ...again]) => ({
+    ...first!,
+    claim: again.find(({ claim }) => claim.status === 'issues_found')?.claim ?? first!.claim,
+  }));
   const unnamed = children
     .filter(child => !named.some(work => work.child === child))
     .map(child => ({ name: child.label.trim() || 'Unnamed area', child }));
@@ -101,6 +108,10 @@ function describeAreas(turn: CoordinatorTurn, { works, others }: Arrangement): T
 
 const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildState[] =>
   [...childStates.values()].filter(({ label }) => areaLabelKey(label) === areaLabelKey(areaLabel));
+
+/** Whoever is sent to an area again has to do what is still missing there. */
+const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
+  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? child;
 
 function statusOf(turn: CoordinatorTurn, child: ChildState, claim?: AreaClaim): TestedArea['status'] {
   const hasDefects = triesOf(turn, child.label).some(showsDefect);
@@ -145,6 +156,7 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
     : others.filter(({ name }) => !matchesOfArea(earlier, name, area => area.name)[0]);
   return [
     ...works
+      .map(({ name, child }) => ({ name, child: latestTry(turn, child) }))
       .filter(({ child }) => !hasTested(child))
       .map(({ name, child }) => ({ area: name, reason: whatStoppedChild(child) })),
     ...[...turn.untestedAreas]

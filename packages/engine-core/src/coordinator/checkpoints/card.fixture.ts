@@ -36,8 +36,6 @@ export async function turnWith(children: readonly Ended[], chat = newCoordinator
       id,
     };
     turn.childStates.set(id, ended);
-    turn.childReportedIssues.push(...(ended.result?.issues ?? []));
-    if (ended.result?.draftTestCase) turn.childDraftTestCases.set(ended.label, ended.result.draftTestCase);
   }
   return {
     chat,

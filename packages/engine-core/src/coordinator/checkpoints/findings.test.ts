@@ -39,6 +39,22 @@ test.each<[string, Case]>([
     { children: [explorer('Cart')], claims: allFine('Cart'), verdict: 'ship', areas: { Cart: 'clean' } },
   ],
   [
+    'one area that goes by two names',
+    {
+      children: [explorer('Cart'), explorer('Search')],
+      claims: {
+        ...allFine(),
+        tested_areas: [
+          { name: 'Cart', status: 'clean' },
+          { name: 'Cart area', status: 'issues_found' },
+          { name: 'Search', status: 'clean' },
+        ],
+      },
+      verdict: 'ship',
+      areas: { Cart: 'issues_found', Search: 'clean' },
+    },
+  ],
+  [
     'four areas of which one was tested',
     {
       children: [
@@ -142,6 +158,27 @@ test.each<[string, Case]>([
       claims: allFine('Cart'),
       verdict: 'ship',
       areas: { Cart: 'clean' },
+    },
+  ],
+  [
+    'a second try that fails',
+    {
+      children: [explorer('Cart'), explorer('Cart', looped)],
+      claims: allFine('Cart'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean' },
+      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
+    },
+  ],
+  [
+    'a saved plan that passed, and an agent that went in circles',
+    {
+      children: [savedPlan('Login', 'passed'), explorer('Cart', looped)],
+      claims: allFine('Login', 'Cart'),
+      verdict: 'conditional_ship',
+      areas: { Login: 'clean', Cart: 'blocked' },
+      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
+      issues: ['LoopDetector left Cart partially unverified'],
     },
   ],
   [
@@ -363,6 +400,21 @@ test.each<
   const { data } = findingsIn(chat).at(-1)!;
   expect(data.reported_issues).toHaveLength(isOpen ? 1 : 0);
   expect(data.verdict.recommendation).toBe(verdict);
+  await next.end();
+});
+
+test('a warning of something untested stands, also beside an old issue', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [typo] })]);
+  await present(allFine('Cart'));
+  await end();
+  const next = await turnWith([explorer('Footer')], chat);
+  const not_tested = [{ area: 'Payment', reason: 'The confirmation never came' }];
+  const verdict = { recommendation: 'do_not_ship', rationale: 'Nobody can pay.', not_tested };
+  await next.present({ tested_areas: [{ name: 'Footer', status: 'partial' }], verdict });
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
+    reported_issues: [{ carriedForward: true }],
+    verdict,
+  });
   await next.end();
 });
 

@@ -57,7 +57,6 @@ function foundBy(
   const runIds = new Set(children.flatMap(({ run }) => run?.id ?? []));
   return dedupeReportedIssues<FindingsIssue>([
     ...childReportedIssues,
-    ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.
     ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
     ...children.flatMap(({ label, result }) =>

@@ -63,17 +63,20 @@ test('a plan that is changed after a re-test does not bring a better verdict', a
   await next.end();
 });
 
-test('once all issues are dismissed, the next card says so', async () => {
-  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
+
+test.each([
+  ['says so', { issues: [wrongTotal] }, 'ship'],
+  ['still knows that nothing could be tested', looped, 'inconclusive'],
+])('once all issues are dismissed, the next card %s', async (_, result, recommendation) => {
+  const { chat, end, present } = await turnWith([explorer('Cart', result)]);
   await present(allFine('Cart'));
   await end();
-  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
-  shown!.actionArgs!.issueDecisions = { [wrongTotal.id]: 'dismissed' };
+  const [shown] = findingsIn(chat);
+  const issues = shown?.data.reported_issues ?? [];
+  shown!.issueDecisions = Object.fromEntries(issues.map(({ id }) => [id, 'dismissed']));
   const next = await turnWith([], chat);
   await next.present(allFine('Cart'));
-  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
-    reported_issues: [],
-    verdict: { recommendation: 'ship' },
-  });
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({ reported_issues: [], verdict: { recommendation } });
   await next.end();
 });

@@ -1,12 +1,8 @@
 // A findings card after which nobody has tested anything: the model has changed a plan on it, or shows it again.
-import type {
-  FindingsCheckpointData,
-  FindingsMessageArgs,
-  FindingsVerdict,
-  TestedArea,
-} from '../../contracts/checkpoints.ts';
+import type { FindingsIssue, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import { keepStoredFields } from '../../plans/revisedSteps.ts';
 import { matchesOfArea } from '../results/areaNames.ts';
+import { shownVerdict } from '../results/shownVerdict.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
 
 /** Results, issues and verdict stand. So do the user's decisions, except on plans that are other ones now. */
@@ -17,8 +13,9 @@ export function reviseCard(
 ): FindingsMessageArgs {
   const { data, issueDecisions = {}, savedPlanIdsByIndex = {} } = card;
   const revised = reviseDrafts(data.tested_areas, claims.areas);
+  const isDismissed = ({ id }: FindingsIssue) => issueDecisions[id] === 'dismissed';
   const reported_issues = (data.reported_issues ?? [])
-    .filter(({ id }) => issueDecisions[id] !== 'dismissed')
+    .filter(issue => !isDismissed(issue))
     .map(issue => ({ ...issue, carriedForward: true }));
   const saved = Object.entries(savedPlanIdsByIndex).filter(
     ([index]) => revised[Number(index)] === data.tested_areas[Number(index)],
@@ -30,7 +27,7 @@ export function reviseCard(
       ...data,
       tested_areas: revised,
       reported_issues,
-      verdict: verdictAfterDecisions(data, reported_issues.length),
+      verdict: shownVerdict(data, isDismissed),
       suggestions: claims.suggestions.length > 0 ? claims.suggestions : data.suggestions,
     },
     ...(saved.length > 0 && { savedPlanIdsByIndex: Object.fromEntries(saved) }),
@@ -48,17 +45,4 @@ export function reviseDrafts(areas: readonly TestedArea[], claims: readonly Area
     else revised.push({ ...plan, status: 'blocked' });
   }
   return revised;
-}
-
-/** The card itself shows the same once all its issues are dismissed. */
-function verdictAfterDecisions(
-  { verdict, reported_issues = [] }: FindingsCheckpointData,
-  openIssues: number,
-): FindingsVerdict {
-  if (reported_issues.length === 0 || openIssues > 0) return verdict;
-  return {
-    ...verdict,
-    recommendation: verdict.not_tested.length > 0 ? 'conditional_ship' : 'ship',
-    rationale: 'All reported issues were dismissed.',
-  };
 }

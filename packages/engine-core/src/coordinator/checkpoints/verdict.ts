@@ -4,6 +4,7 @@ import { describeIssues, focusedVerdict, isTestingLimitation } from '../results/
 import { isSevere } from '../results/issues.ts';
 import { decisiveChildren, hasTested } from '../results/testedAreas.ts';
 import type { ChildState } from '../turn.ts';
+import { isLeftOutByChoice } from './notTested.ts';
 
 /** Everything else that the card says, and who stands behind it. */
 interface VerdictEvidence {
@@ -41,8 +42,8 @@ interface Facts {
   hasTests: boolean;
   /** What speaks against a release, in words; empty when nothing does. */
   concerns: string;
-  /** By what an agent told: the model says so, and nothing was filed. */
-  showsFault: boolean;
+  /** By what agents told, the model has a reason of its own to warn: a fault that nobody filed, or something untested. */
+  mayWarn: boolean;
   /** The user finds on the card what a warning is about. */
   showsConcern: boolean;
 }
@@ -60,7 +61,9 @@ function weigh({ children, areas, issues, notTested, hasGaps }: VerdictEvidence)
     old: issues.filter(({ carriedForward }) => carriedForward),
     hasTests: children.some(hasTested),
     concerns: concerns.filter(Boolean).join(' '),
-    showsFault: areas.some(({ status }) => status === 'issues_found'),
+    mayWarn:
+      areas.some(({ status }) => status === 'issues_found') ||
+      notTested.some(({ reason }) => !isLeftOutByChoice(reason)),
     showsConcern:
       issues.length > 0 ||
       notTested.length > 0 ||
@@ -91,10 +94,9 @@ const wentInCircles: Rule = ({ recommendation, rationale }, { fresh }) => {
 const EVERY_AREA_LOOPED =
   'Testing could not be completed — the loop detector stopped every area before validation finished. This is a testing limitation, not a confirmed product issue.';
 
-const onlyOldIssues: Rule = (judgement, { old, hasTests, concerns, showsFault }) => {
+const onlyOldIssues: Rule = (judgement, { old, hasTests, concerns, mayWarn }) => {
   if (old.length === 0 || !hasTests || concerns) return undefined;
-  // An old issue that an agent has met again.
-  if (showsFault && !isPositive(judgement)) return undefined;
+  if (mayWarn && !isPositive(judgement)) return undefined;
   const severe = old.find(isSevere);
   if (severe) {
     return {

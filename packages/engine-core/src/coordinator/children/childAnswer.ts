@@ -36,7 +36,8 @@ export async function runnerPayload(
   const duration_ms = durationOf(child);
   if (!run) return { status: 'failed', error, duration_ms };
   const { id, status, summary } = run;
-  const record = await baseDeps.testPlanV2RunRepo?.get?.(id);
+  // Its verdict is known, whatever becomes of the steps.
+  const record = await baseDeps.testPlanV2RunRepo?.get?.(id).catch(() => undefined);
   const steps = childRunStepPayload(record?.stepResults);
   return { status, summary: summary || 'Run completed', run_id: id, ...steps, duration_ms };
 }

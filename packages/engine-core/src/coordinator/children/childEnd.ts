@@ -1,14 +1,13 @@
 // Every kind of end leads here: nothing that a child found gets lost, and nobody waits for it any longer.
-import { pause, unlessAborted } from '../../abort.ts';
+import { unlessAborted, within } from '../../abort.ts';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { buildInterruptedDraftTestCase } from '../../explorer/interruptedDraft.ts';
 import { keepChildResult } from '../conversation/unfinishedWork.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { childTerminalStatusFromExplorerResult, labelledDraft } from '../results/childResult.ts';
+import { childTerminalStatusFromExplorerResult, titledDraft } from '../results/childResult.ts';
 import { revealedFactsFromExplorerResult } from '../results/facts.ts';
-import { dedupeReportedIssues } from '../results/issues.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
 import { announceEnd, type EnteredChild } from './childEvents.ts';
 import type { RunEnd } from './childRun.ts';
@@ -59,7 +58,7 @@ export const failedEnd = (thrown: unknown): ChildEnd => {
 
 /**
  * At once, without waiting for anything: whoever waits for the child goes on with what it brought, whatever the store does.
- * `message` tells the model of a child in the background.
+ * `messageFor` is what the model reads of a child in the background.
  */
 export function endChild(
   runtime: CoordinatorRuntime,
@@ -70,7 +69,7 @@ export function endChild(
 ): void {
   Object.assign(child, end, { endTime: Date.now() });
   try {
-    if (child.result) takeOver(runtime, turn, child, child.result);
+    if (child.result) takeOver(runtime, child, child.result);
   } finally {
     if (messageFor) turn.pendingChildResults.push({ childId: child.id, message: messageFor(child) });
     turn.childWork.announceChange();
@@ -80,30 +79,20 @@ export function endChild(
 /** A chat may go on for weeks, and what an app was like then counts little. */
 const MOST_FACTS = 200;
 
-function takeOver(
-  runtime: CoordinatorRuntime,
-  turn: CoordinatorTurn,
-  child: ChildState,
-  result: ExplorerResult,
-): void {
+function takeOver(runtime: CoordinatorRuntime, child: ChildState, result: ExplorerResult): void {
   const { chat } = runtime;
-  const { id, label, intent } = child;
-  turn.childReportedIssues = dedupeReportedIssues([...turn.childReportedIssues, ...result.issues]);
-  const drafted =
-    result.draftTestCase && labelledDraft(label, result.draftTestCase, intent?.area.isDiscovery);
-  if (drafted) turn.childDraftTestCases.set(drafted.label, drafted.draft);
-
+  const { draftTestCase } = result;
   const revealedFacts = revealedFactsFromExplorerResult(result);
-  const { scope } = intent?.area ?? {};
+  const { scope } = child.intent?.area ?? {};
   if (scope) chat.revealedFacts.push(...(revealedFacts ?? []).map(fact => ({ ...fact, scope })));
   chat.revealedFacts.splice(0, chat.revealedFacts.length - MOST_FACTS);
   for (const url of result.visitedUrls ?? []) chat.observedUrls.add(url);
   child.result = {
     ...result,
-    ...(drafted && { draftTestCase: drafted.draft }),
+    ...(draftTestCase && { draftTestCase: titledDraft(child, draftTestCase) }),
     ...(revealedFacts && { revealedFacts }),
   };
-  if (result.status === 'blocked' && result.blockKind === 'loop') countLoopBlock(runtime, id, result);
+  if (result.status === 'blocked' && result.blockKind === 'loop') countLoopBlock(runtime, child.id, result);
 }
 
 /** Children that go in circles count towards the chat's own limit. */
@@ -125,15 +114,9 @@ export async function recordEnd(
   entered: EnteredChild,
   options?: { isStarted?: boolean },
 ): Promise<void> {
-  const { child } = entered;
-  const kept = keepChildResult(runtime, child).catch(error =>
-    runtime.log('error', 'CoordinatorRuntime', "A child's result could not be stored", {
-      childId: child.id,
-      error: messageOf(error),
-    }),
-  );
-  const stored = Promise.all([kept, announceEnd(runtime, entered, options)]);
-  await unlessAborted(signal, () => stored).then(undefined, () =>
-    Promise.race([stored, pause(STORE_PATIENCE_MS)]),
-  );
+  const stored = Promise.all([
+    keepChildResult(runtime, entered.child),
+    announceEnd(runtime, entered, options),
+  ]);
+  await unlessAborted(signal, () => stored).then(undefined, () => within(STORE_PATIENCE_MS, stored));
 }

@@ -6,6 +6,7 @@ import { getUserProvidedTestEmail, isPasswordField } from '../../accounts/testin
 import type { ExplorerResult } from '../../contracts/explorer.ts';
 import type { CredentialSummary } from '../../contracts/services.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import { entranceOf } from './childSession.ts';
 import { type ExplorerOrder, requiresSignIn } from './spawnGates.ts';
 
 /** How a child that goes on with another one's work finds its browser. */
@@ -30,6 +31,7 @@ export async function buildChildPrompt(
   const { prompt, intent, wall, context, resumes, max_iterations: budget } = order;
   // Whoever takes over finds the account signed in.
   const signIn = found?.isOpen ? undefined : await userSignIn(runtime, order);
+  const entrance = entranceOf(order);
   return [
     signIn ? `${signIn}\n\nTask instructions:\n\n${prompt}` : prompt,
     found && describeBrowser(found),
@@ -37,6 +39,7 @@ export async function buildChildPrompt(
     resumes?.result && describeWork(resumes.result),
     wall,
     intent.scope && describeScope(intent),
+    entrance && describeEntrance(entrance),
     context && `CONTEXT FROM PRIOR AGENTS:\n${context}`,
     budget && `ITERATION BUDGET: ${budget} (wrap up before this limit)`,
   ]
@@ -56,6 +59,9 @@ function describeScope({ scope = [], isDiscovery, allowExternalNavigation }: Are
     .filter(Boolean)
     .join('\n');
 }
+
+const describeEntrance = (address: string): string =>
+  `The user enters the app by ${address}, which may decide what version of it one sees. Your browser has been there already. The plan in your report begins with that address, too.`;
 
 const USED_BROWSER =
   'Other agents have worked in this browser. What they did may still show, such as things in a cart or a sign-in: leave it out of your results. The plan in your report begins in an empty browser.';

@@ -1,5 +1,5 @@
 // An agent at work, until it is done, its time is up or its turn is over.
-import { pause, unlessAborted } from '../../abort.ts';
+import { unlessAborted, within } from '../../abort.ts';
 import type { StopReason } from '../../contracts/runtime.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -30,8 +30,7 @@ export async function runAgent(
   } catch (error) {
     if (!either.aborted) throw error;
     const reason = signal.aborted ? runtime.runState.getStopReason() : 'error';
-    const ending = Promise.allSettled([running, agent.stop(reason)]);
-    await Promise.race([ending, pause(STOP_PATIENCE_MS)]);
+    await within(STOP_PATIENCE_MS, Promise.allSettled([running, agent.stop(reason)]));
     return signal.aborted ? 'stopped' : 'timed_out';
   } finally {
     clearTimeout(timer);

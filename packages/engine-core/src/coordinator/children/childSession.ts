@@ -5,7 +5,7 @@ import type { AgentDependencies } from '../../contracts/coordinator.ts';
 import type { ExplorerDeps } from '../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { sameHttpOrigin } from '../intent/explicitUrl.ts';
+import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../intent/explicitUrl.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
 import type { FoundBrowser } from './childPrompt.ts';
 import type { ExplorerOrder } from './spawnGates.ts';
@@ -57,10 +57,11 @@ export function newExplorer(
   found: FoundBrowser | undefined,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
   const config = childConfig(order);
+  const beginsAtLastPage = found?.isOpen === false && !entranceOf(order);
   const session = childSession(order.session, {
     id,
     kind: 'assistant_v2',
-    config: found?.isOpen === false ? { ...config, initialUrl: startUrlOf(config, found) } : config,
+    config: beginsAtLastPage ? { ...config, initialUrl: startUrlOf(config, found) } : config,
   });
   const deps: ExplorerDeps = {
     ...childDeps(runtime, session),
@@ -69,6 +70,16 @@ export function newExplorer(
     takesOverPage: found?.isOpen,
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
+}
+
+/**
+ * The user's own address, where it is more than the front door. A link to a preview or a variant leaves something in the
+ * browser, without which all other pages belong to another version of the app, or to none.
+ */
+export function entranceOf({ session, intent }: ExplorerOrder): string | undefined {
+  const { initialUrl } = session.config;
+  const isEntrance = hasNonRootHttpPath(initialUrl) && sameHttpOrigin(intent.startUrl, initialUrl);
+  return isEntrance && comparableUrl(intent.startUrl) !== comparableUrl(initialUrl) ? initialUrl : undefined;
 }
 
 /** Where the other child stopped, unless that was outside of the app. */
@@ -85,7 +96,8 @@ function childConfig(order: ExplorerOrder): SessionConfig {
     !config.userProvidedTestEmail && identityPosture !== 'user_provided_identity' && !isDiscovery;
   return {
     ...config,
-    initialUrl: intent.startUrl ?? config.initialUrl,
+    // The browser begins there, and opens the address of the task after it.
+    initialUrl: entranceOf(order) ?? intent.startUrl ?? config.initialUrl,
     browserNavigationScope: intent.scope ?? config.browserNavigationScope,
     allowExternalNavigation: intent.allowExternalNavigation,
     allowAuthStateMutation,

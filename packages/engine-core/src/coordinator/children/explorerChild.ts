@@ -3,14 +3,16 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { nextChildId } from '../conversation/childNumbers.ts';
+import { keepIntent } from '../conversation/keepIntent.ts';
 import { keepChildResult } from '../conversation/unfinishedWork.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import { distinctName } from '../results/areaNames.ts';
 import { withEarlierSteps } from '../results/stitchPlan.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
 import { type ChildEnd, explorerEnd, failedEnd } from './childEnd.ts';
 import { announceStart, type EnteredChild, forwardEvents, senderOf } from './childEvents.ts';
 import { buildChildPrompt, type ChildBrowser } from './childPrompt.ts';
-import { runAgent } from './childRun.ts';
+import { type RunEnd, runAgent } from './childRun.ts';
 import { newExplorer } from './childSession.ts';
 import type { ExplorerOrder } from './spawnGates.ts';
 
@@ -20,9 +22,13 @@ export async function enterExplorer(
   turn: CoordinatorTurn,
   order: ExplorerOrder,
 ): Promise<EnteredChild> {
-  const { session, label, prompt, intent: area, background, iteration } = order;
+  const { session, prompt, intent: area, background, iteration } = order;
+  const id = await nextChildId(runtime);
+  // Who works side by side works on different things. Only later ones try the same again.
+  const atWork = [...turn.childStates.values()].filter(({ endTime }) => endTime === undefined);
+  const label = distinctName(order.label, atWork);
   const child: ChildState = {
-    id: await nextChildId(runtime),
+    id,
     label,
     type: 'explorer',
     status: background ? 'pending' : 'running',
@@ -62,13 +68,8 @@ async function addChildIntent(
   { intent }: ChildState,
 ): Promise<void> {
   if (!turn.intent || !intent) return;
-  turn.intent = { ...turn.intent, childIntents: [...turn.intent.childIntents, intent] };
-  try {
-    await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { turnIntent: turn.intent });
-  } catch (error) {
-    const details = { error: messageOf(error) };
-    runtime.log('warn', 'CoordinatorRuntime', "The turn's intent could not be stored", details);
-  }
+  const childIntents = [...turn.intent.childIntents, intent];
+  await keepIntent(runtime, turn, session, { ...turn.intent, childIntents });
 }
 
 /** Works until its end, which is not entered into the turn yet. `agent` is missing when it could not even begin. */
@@ -88,12 +89,11 @@ export async function explore(
     const prompt = await buildChildPrompt(runtime, order, browser);
     const { explorer, session } = newExplorer(runtime, order, sessionId, found);
     agent = explorer;
-    listening.push(forwardEvents(runtime, explorer, sender), keepProgress(runtime, child, explorer));
+    listening.push(forwardEvents(runtime, explorer, sender), keepProgress(runtime, order, child, explorer));
     const began = Date.now();
     const work = () => explorer.sendMessage(session, prompt, [...runtime.chat.attachments]);
     const how = await runAgent(runtime, turn, explorer, work, timeLimitMs);
-    end = explorerEnd(explorer, how, began);
-    if (end.result) end.result = withEarlierSteps(order.resumes?.result, end.result);
+    end = endOf(order, explorer, how, began);
   } catch (error) {
     const details = { childId: child.id, error: messageOf(error) };
     runtime.log('error', 'CoordinatorRuntime', 'Child agent failed', details);
@@ -106,22 +106,30 @@ export async function explore(
   return { agent, end };
 }
 
+/** With the work of the agent that it took over from. */
+function endOf({ resumes }: ExplorerOrder, explorer: ExplorerRuntime, how: RunEnd, began: number): ChildEnd {
+  const end = explorerEnd(explorer, how, began);
+  return { ...end, ...(end.result && { result: withEarlierSteps(resumes?.result, end.result) }) };
+}
+
 const PROGRESS_KEPT_MS = 30_000;
 
 /**
  * An application that is killed says nothing of its agents' ends. What they have done until then is kept as if they had
  * been stopped: each issue at once, and the rest every now and then.
  */
-function keepProgress(runtime: CoordinatorRuntime, child: ChildState, explorer: ExplorerRuntime): () => void {
+function keepProgress(
+  runtime: CoordinatorRuntime,
+  order: ExplorerOrder,
+  child: ChildState,
+  explorer: ExplorerRuntime,
+): () => void {
   let keptAt = Date.now();
   return explorer.on('message:added', ({ message }) => {
     const endTime = Date.now();
     if (message.actionName !== 'report_issue' && endTime - keptAt < PROGRESS_KEPT_MS) return;
     keptAt = endTime;
-    void keepChildResult(runtime, {
-      ...child,
-      ...explorerEnd(explorer, 'stopped', child.startTime),
-      endTime,
-    });
+    const end = endOf(order, explorer, 'stopped', child.startTime);
+    void keepChildResult(runtime, { ...child, ...end, endTime });
   });
 }

@@ -62,7 +62,8 @@ async function prepareBrowser(
   const { resumes, session } = order;
   if (resumes) {
     const isOpen = session.config.platform === 'mobile' || (await hasBrowser(browser, sessionId));
-    return { sessionId, found: { isOpen, lastUrl: lastUrlOf(turn, resumes) } };
+    const lastUrl = lastUrlOf(turn, resumes) ?? (isOpen ? undefined : resumes.result?.visitedUrls?.at(-1));
+    return { sessionId, found: { isOpen, lastUrl } };
   }
   if (authContextOf(order).freshContextRequired) {
     await browser?.cleanupSession(sessionId).catch(error => {
@@ -86,10 +87,9 @@ const hasBrowser = async (
   );
 };
 
-/** Its result lists pages in the order of the first visit, its steps tell where it stood last. */
-const lastUrlOf = ({ messages }: CoordinatorTurn, { id, result }: ChildState): string | undefined =>
-  messages.findLast(({ childAgent, url }) => childAgent?.id === id && url)?.url ??
-  result?.visitedUrls?.at(-1);
+/** Its steps tell where it stood last. Its result does not: that lists pages in the order of the first visit. */
+const lastUrlOf = ({ messages }: CoordinatorTurn, { id }: ChildState): string | undefined =>
+  messages.findLast(({ childAgent, url }) => childAgent?.id === id && url)?.url;
 
 /** The project's next sessions begin signed in, once a child has signed in with one of its accounts. */
 async function keepSignIn(
@@ -145,8 +145,9 @@ const REQUEST = /^\s*ask_user:\s*(?:\[(?:email-wait|wait:[^\]]*)\]\s*)?/i;
 
 function questionIn({ status, summary, userPause }: ExplorerResult): string | undefined {
   if (status === 'blocked' && userPause) return userPause.question.trim();
-  const isRequest = REQUEST.test(summary) || /please paste the verification (?:link|code)/i.test(summary);
-  return isRequest ? summary.replace(REQUEST, '').trim() : undefined;
+  // A page may say so too, and then it is a finding.
+  const needsMail = status !== 'completed' && /please paste the verification (?:link|code)/i.test(summary);
+  return needsMail || REQUEST.test(summary) ? summary.replace(REQUEST, '').trim() : undefined;
 }
 
 const postQuestion = (

@@ -51,7 +51,7 @@ export function haltAfter(
   const isOutOfReach = shouldHaltForChildError(runtime, error);
   if (turn.isPaused || turn.signal.aborted) return undefined;
   const halt = haltFor(runtime, turn, session, agent, isOutOfReach ? error : undefined);
-  if (halt) turn.isPaused = true;
+  if (halt) Object.assign(turn, { isPaused: true, isHalted: true });
   return halt;
 }
 
@@ -114,7 +114,7 @@ export async function askUser(
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('error', 'CoordinatorRuntime', 'A question to the user could not be posted', details);
-    turn.isPaused = false;
+    Object.assign(turn, { isPaused: false, isHalted: false });
     return false;
   }
 }

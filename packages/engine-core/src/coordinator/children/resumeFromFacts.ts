@@ -10,7 +10,8 @@ export function orderAfterFacts(
   order: ExplorerOrder,
   child: ChildState,
 ): ExplorerOrder | undefined {
-  const { intent: base, session, prompt, label } = order;
+  const { intent: base, session, prompt } = order;
+  const { label } = child;
   const { status, revealedFacts } = child.result ?? {};
   if (status !== 'blocked' || !revealedFacts || !base.scope) return undefined;
 
@@ -27,6 +28,7 @@ export function orderAfterFacts(
     : 'Continue from the current browser state. Runtime-observed facts now show this flow requires external capability access; use the newly provisioned capability before reporting completion.';
   return {
     ...order,
+    label,
     intent,
     prompt: `${prompt}\n${change}`.trim(),
     background: false,

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { PlanRunner } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../emitter.ts';
+import { findingsIn } from '../checkpoints/card.fixture.ts';
 import { newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
 import { childRunStepPayload } from './runSteps.ts';
 
@@ -69,6 +70,21 @@ test('plans run side by side, and each result names its own run', async () => {
   expect(await chat.answerTo('spawn_agent', { ...runPlan('a'), background: false })).toMatchObject({
     status: 'passed',
     run_id: 'run of a',
+  });
+  await end();
+});
+
+test('a plan that could not run does not hide behind another one of the same name', async () => {
+  const store = new StoredWorld();
+  for (const id of ['a', 'locked']) store.plans.set(id, { ...planNamed(id), title: 'Login' });
+  const createRunner = (id: string) => new FakeRunner(store, id);
+  const chat = newCoordinator({ store, deps: { createRunner } });
+  const end = await chat.beginTurn();
+  for (const id of ['locked', 'a']) await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
+  await chat.answerTo('present_checkpoint', { type: 'findings', title: 'Runs', data: {} });
+  expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
+    recommendation: 'ship_with_known_risks',
+    not_tested: [{ area: 'Run: Login' }],
   });
   await end();
 });

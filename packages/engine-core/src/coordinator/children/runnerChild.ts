@@ -6,6 +6,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { nextChildId } from '../conversation/childNumbers.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { findPlan, planNotFound } from '../knowledge/planTools.ts';
+import { distinctName } from '../results/areaNames.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
 import { startAside } from './background.ts';
 import { childResultMessage } from './childAnswer.ts';
@@ -30,10 +31,14 @@ export async function spawnRunner(
 
   // There is one phone.
   const background = args.background === true && session.config.platform !== 'mobile';
+  const id = await nextChildId(runtime);
+  const others = [...turn.childStates.values()].filter(({ planId }) => planId !== plan.id);
   const child: ChildState = {
-    id: await nextChildId(runtime),
-    label: `Run: ${plan.title}`.slice(0, 60),
+    id,
+    // Plans may have the same title, or begin alike.
+    label: distinctName(`Run: ${plan.title}`.slice(0, 60), others),
     type: 'runner',
+    planId: plan.id,
     status: background ? 'pending' : 'running',
     background,
     startTime: Date.now(),

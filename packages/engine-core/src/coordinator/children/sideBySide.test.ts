@@ -43,7 +43,7 @@ test('six areas share four places in the order of their calls, and the model the
   chat.script(sendTo('Home', 'Cart', 'Orders', 'Search', 'Help', 'Login'), say('All is well.'));
   const ended = runLoop(chat);
 
-  await vi.waitFor(() => expect(releases).toHaveLength(4));
+  await expect.poll(() => releases).toHaveLength(4);
   expect(statesOf(chat)).toEqual([
     ...['Home', 'Cart', 'Orders', 'Search'].map(l => `${l}: running`),
     'Help: pending',
@@ -56,6 +56,19 @@ test('six areas share four places in the order of their calls, and the model the
   const leads = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'present_checkpoint'));
   expect(leads).toHaveLength(2);
   expect(JSON.stringify(leads[1]!.prompt).match(/\[CHILD_RESULT child-\d completed\]/g)).toHaveLength(6);
+});
+
+test('who works side by side works on different things, whatever the model calls them', async () => {
+  const chat = newCoordinator({ explorer: () => [report] });
+  const more = callTool('spawn_agent', {
+    type: 'explorer',
+    label: 'Cart',
+    prompt: 'Test the cart on a phone',
+    background: true,
+  });
+  chat.script([...sendTo('Cart'), ...more], say('All is well.'));
+  await runLoop(chat);
+  expect(statesOf(chat)).toEqual(['Cart: completed', 'Cart (2): completed']);
 });
 
 test('a stop ends all children within seconds, keeps what they found and leaves behind who hangs', async () => {
@@ -74,7 +87,7 @@ test('a stop ends all children within seconds, keeps what they found and leaves 
   });
   chat.script(sendTo('Cart', 'Orders', 'Search'));
   const ended = runLoop(chat).catch(() => {});
-  await vi.waitFor(() => expect(chat.browserActions.at(-1)?.action).toBe('navigate'));
+  await expect.poll(() => chat.browserActions.at(-1)?.action).toBe('navigate');
   const { turn } = chat.runtime;
 
   const stopped = chat.runtime.stop('user_stopped');
@@ -107,7 +120,7 @@ test('a child whose time is up brings what it has found', async () => {
   });
   chat.script(sendTo('Cart'), say('The total is wrong.'));
   const ended = runLoop(chat);
-  await vi.waitFor(() => expect(chat.browserActions.at(-1)?.action).toBe('navigate'));
+  await expect.poll(() => chat.browserActions.at(-1)?.action).toBe('navigate');
   await vi.advanceTimersByTimeAsync(604_000);
   await ended;
   expect(chat.runtime.turn.childReportedIssues).toMatchObject([{ title: 'The total is wrong' }]);

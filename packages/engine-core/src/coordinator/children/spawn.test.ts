@@ -45,7 +45,16 @@ test('an Explorer works under the chat, and everything that it says is stored th
 test('calls that bring nothing are answered so that the model can do better', async () => {
   const store = new StoredWorld();
   store.appMap = {
-    surfaces: [{ id: 's1', name: 'Home', kind: 'page', auth_required: false, entities: [] }],
+    surfaces: [
+      {
+        id: 's1',
+        name: 'Terms',
+        url: 'https://shop.test/terms',
+        kind: 'page',
+        auth_required: false,
+        entities: [],
+      },
+    ],
     entities: [],
     flows: [],
   };
@@ -67,6 +76,7 @@ test('calls that bring nothing are answered so that the model can do better', as
   expect(await refusal(madeUp)).toContain('already spawned an Explorer with this exact prompt');
   turn.goal = 'Test https://shop.test/sale';
   expect(await refusal({ scope: ['https://shop.test/sale'], prompt: 'Test the sale' })).toBe('none');
+  expect(await refusal({ scope: ['https://shop.test/terms'], prompt: 'Read the terms' })).toBe('none');
   // An approved plan may lead behind a sign-in, and a reply may want the same again.
   const request = { session: chat.session, args: { ...cart, ...madeUp, scope: ['/never-seen'] } };
   expect(await spawn(chat.runtime, request)).toMatchObject({ kind: 'ended' });
@@ -189,4 +199,14 @@ test('a login page that opened signed in is tested again signed out, and that re
     { label: 'Entrance', status: 'blocked' },
     { label: 'Entrance', status: 'completed' },
   ]);
+});
+
+test('an address that opens a variant of the app comes before the one of the task', async () => {
+  const initialUrl = 'https://shop.test/?preview=7';
+  const actions: BrowserActionRequest[] = [];
+  const computerUseService = fakeBrowser(actions, async () => {});
+  const chat = await newTurn({ config: { initialUrl }, deps: { computerUseService } });
+  await chat.answerTo('spawn_agent', { ...cart, scope: ['/cart'] });
+  expect(actions[0]?.config.initialUrl).toBe(initialUrl);
+  expect(JSON.stringify(chat.requests.at(-1)?.prompt)).toContain(`enters the app by ${initialUrl}`);
 });

@@ -47,8 +47,7 @@ export async function decideOrder(
   const label = withoutTypedSecrets(runtime, args.label).trim() || prompt.slice(0, 60);
   const context = args.context && withoutTypedSecrets(runtime, args.context);
 
-  const isBroad = args.is_discovery === true || turn.scope === 'broad';
-  const appMap = isModelCall && isBroad ? await readAppMap(runtime, session) : null;
+  const appMap = isModelCall ? await readAppMap(runtime, session) : null;
   const isForced =
     isModelCall &&
     decidePreScopeDiscoveryForce({
@@ -159,7 +158,9 @@ function refuseCall(
   if (intent.isDiscovery && isAppDiscovered(appMap) && !turn.goal.includes('!DISCOVERY!')) {
     return `Discovery not needed — AppMap already has ${appMap?.surfaces.length} surfaces. Use the existing map to plan testing. If you need to explore a specific new area, spawn a regular Explorer (without is_discovery) for that area.`;
   }
-  const refusal = refuseMadeUpScope(runtime, turn, intent, config.initialUrl);
+  // The model reads them in its instructions.
+  const mapped = appMap?.surfaces.flatMap(({ url }) => url ?? []) ?? [];
+  const refusal = refuseMadeUpScope(runtime, turn, intent, { initialUrl: config.initialUrl, mapped });
   if (refusal || !turn.spawnKeys.has(spawnKey(prompt, intent))) return refusal;
   return 'I already spawned an Explorer with this exact prompt and operational settings earlier in this session. Re-running it would duplicate work and waste tokens. If discovery is complete, present the scope checkpoint (present_checkpoint type=scope) using what was found. If you need a focused re-test of a specific area, change the prompt or operational intent to target that area concretely.';
 }
@@ -170,7 +171,7 @@ function refuseMadeUpScope(
   runtime: CoordinatorRuntime,
   { spawnScopeBouncedSignatures, messages, goal }: CoordinatorTurn,
   { scope = [] }: AreaIntent,
-  initialUrl: string | undefined,
+  { initialUrl, mapped }: { initialUrl: string | undefined; mapped: readonly string[] },
 ): string | undefined {
   if (killSwitchDisabled('SCOPE_SPAWN_GROUNDING')) return undefined;
   const { observedUrls } = runtime.chat;
@@ -180,7 +181,7 @@ function refuseMadeUpScope(
   const decision = decideSpawnScopeGrounding({
     scope: scope.filter(entry => !fromUser.includes(entry)),
     observedUrls,
-    seedUrls: initialUrl ? [initialUrl] : [],
+    seedUrls: [...(initialUrl ? [initialUrl] : []), ...mapped],
     bouncedSignatures: spawnScopeBouncedSignatures,
     baseUrl: initialUrl,
   });

@@ -103,6 +103,8 @@ function describeArea({
 const TASK_SCOPES = {
   continuation:
     'continue from and build on the prior result or checkpoint of this chat; do not restart or re-run completed work, unless this message asks for it again; extend it with exactly what this message asks',
+  addition:
+    'nobody has answered what the user wrote right before this message: treat both as one fresh objective, and do only what they ask; earlier results and saved plans are history, not a to-do list',
   fresh:
     'treat this message as a fresh objective and do only what it asks; do not re-run or re-create work of earlier turns unless it explicitly says to continue or build on it; earlier results and saved plans are history, not a to-do list',
 };

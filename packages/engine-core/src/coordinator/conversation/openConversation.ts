@@ -142,7 +142,8 @@ export async function closeConversation(
   // One that was not loaded would overwrite what is stored.
   if (!turn.conversation || trace.length === 0) return;
   trimDanglingToolCalls(runtime, trace);
-  if (hasFinished && !awaitsReply(runtime)) finishObjectives(runtime);
+  // Behind the findings come only proposals, and the user need not wait for them.
+  if ((hasFinished || turn.findingsPresented) && !awaitsReply(runtime)) finishObjectives(runtime);
   await runtime.persistConversationTrace(session, trace);
 }
 

@@ -34,18 +34,16 @@ interface LatestScope {
   index: number;
 }
 
-/** A plan card that the user approved later stands for the scope, or is one by itself. */
+/** A later plan card stands for the scope, or is one by itself. */
 export function latestScope(messages: readonly ChatMessage[]): LatestScope {
   const placeOf = (card: unknown) => messages.findLastIndex(({ actionArgs }) => actionArgs === card);
   const card = cardsOf(messages, 'scope').at(-1);
   const index = card ? placeOf(card) : -1;
-  const plan = cardsOf(messages.slice(index + 1), 'plan').findLast(
-    ({ adjustedPlans }) => adjustedPlans?.length,
-  );
+  const plan = cardsOf(messages.slice(index + 1), 'plan').at(-1);
   if (!plan) return { card, index };
   const { title, adjustedPlans } = plan;
-  const data = { areas: [], needs: [], initial_plans: [] };
-  return { card: { type: 'scope', title, data, ...card, adjustedPlans }, index: placeOf(plan) };
+  const data = { areas: [], needs: [], ...card?.data, initial_plans: plan.data.plans };
+  return { card: { type: 'scope', title, data, adjustedPlans }, index: placeOf(plan) };
 }
 
 /** A copy: what the turn narrows down must not change the card. */

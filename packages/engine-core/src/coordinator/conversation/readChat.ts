@@ -1,10 +1,14 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
+import {
+  captureChatProvidedCredentials,
+  rememberTypedSecrets,
+  withoutTypedSecrets,
+} from './typedCredentials.ts';
 
 /** What is stored of the chat, read once a turn: its cards hold what the user has decided since. */
 export async function readChat(runtime: CoordinatorRuntime, given: ChatSession): Promise<ChatSession> {
-  const { sessionId, turn, baseDeps } = runtime;
+  const { sessionId, turn, chat, baseDeps } = runtime;
   const [stored, messages] = await Promise.all([
     baseDeps.chatRepo.getSession(sessionId),
     readNewest(runtime),
@@ -14,7 +18,10 @@ export async function readChat(runtime: CoordinatorRuntime, given: ChatSession):
   const earlier = messages.filter(
     ({ role, timestamp }) => timestamp < messageAt || (timestamp === messageAt && role !== 'user'),
   );
-  for (const { role, text } of earlier) if (role === 'user' && text) rememberTypedSecrets(runtime, text);
+  for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
+  for (const { role, text } of earlier) {
+    if (role === 'user' && text && !chat.unstoredAccounts.has(text)) rememberTypedSecrets(runtime, text);
+  }
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
   );

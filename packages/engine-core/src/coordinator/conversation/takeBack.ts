@@ -8,10 +8,13 @@ export async function takeBackFrom(
   given: ChatSession,
   messageTimestamp: number,
 ): Promise<void> {
-  const { chatRepo } = runtime.baseDeps;
+  const { chat, baseDeps } = runtime;
+  const { chatRepo } = baseDeps;
   const session = (await chatRepo.getSession(runtime.sessionId)) ?? given;
   await runtime.summaryState.truncateBeforeResubmit(session, messageTimestamp);
   await forgetWorkSince(runtime, session, messageTimestamp);
+  chat.newRequests.clear();
+  chat.isInterrupted = runtime.conversationTrace.some(({ _pausedTurnObjective }) => _pausedTurnObjective);
   const { pauseState } = session;
   const isPauseLater = pauseState !== undefined && pauseState.pausedAt >= messageTimestamp;
   // Fails when it cannot be stored: the chat then keeps its messages, too.

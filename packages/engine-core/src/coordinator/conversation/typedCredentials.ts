@@ -1,8 +1,8 @@
 // Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
 // message itself names the password instead of repeating it.
 import type { ChatSession } from '@zorvanta/shared-types';
+import { parseChatCredentials, passwordsOf } from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { remembering } from '../../reading/remembering.ts';
 import { SHORTEST_DISTINCT_SECRET } from '../../sinks/hiding.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 
@@ -19,10 +19,12 @@ export async function captureChatProvidedCredentials(
     for (const { name, secret } of typed) {
       await secretsService.upsertProjectCredential(projectId, name, secret);
     }
+    runtime.chat.unstoredAccounts.delete(text);
     rememberTypedSecrets(runtime, text);
     const credentials = typed.map(({ name }) => name);
     runtime.log('info', 'CoordinatorRuntime', 'captured chat-provided credentials', { credentials });
   } catch (error) {
+    runtime.chat.unstoredAccounts.add(text);
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'failed to persist chat-provided credentials', details);
   }
@@ -35,134 +37,10 @@ function credentialsIn(text: string): { name: string; secret: string }[] {
   return username && password ? [{ name: username.secret, secret: password.secret }] : typed;
 }
 
-// ---- What is an account
-
-/** Users paste whole documents. */
-const MOST_CHARS = 200;
-const QUOTED = ['""', '“”', "''", '‘’', '``'].map(
-  ([open, close]) => `${open}([^${close}\\n]{2,${MOST_CHARS}})${close}`,
-);
-const OPENING_QUOTES = '"“\'‘`';
-
-/** Finds what stands behind a label; between quotes also with blanks in it. */
-const behind = (label: string, link: string, end = ''): RegExp =>
-  new RegExp(
-    String.raw`(?<![\p{L}\d_])(?:${label})(?![\p{L}\d_])["'*]*${link}(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
-    'diu',
-  );
-const COLON = String.raw`\s*[:=]\s*`;
-const IS = String.raw`\s{1,9}(?:is|ist|lautet|es|est|это)\s{1,9}`;
-/** "Test email" is an address to sign up with, as the scope card puts it. */
-const NAME_OF_USER = 'user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account';
-const NAME_OF_PASSWORD =
-  'password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe';
-const USERNAME = behind(NAME_OF_USER, COLON, ',;');
-const PASSWORD = behind(`${NAME_OF_PASSWORD}|secret`, COLON);
-/** "The user name is anna, the password is hunter2" */
-const TOLD_USERNAME = behind(NAME_OF_USER, IS, ',;');
-const TOLD_PASSWORD = behind(NAME_OF_PASSWORD, IS);
-const PAIR =
-  /\b(?:log-?in|credentials?|account|auth|sign[ -]?in)\b\s{0,9}([:=]?)\s{0,9}([^\s/／,;:]{2,200})\s{0,9}[/／]\s{0,9}([^\s/／]{2,200})/diu;
-
-/** An e-mail address needs no label: "log in with anna@shop.test / …", "anna@shop.test, password …". */
-const MAIL_PAIR = new RegExp(
-  String.raw`([^\s/／,;:@]{1,64}@[^\s/／,;:@]{3,190})(?:\s{0,9}[/／]|[,;]?\s(?:\p{L}{1,12}\s){0,2}(?:${NAME_OF_PASSWORD})(?!\p{L})[\s:=]{0,9})\s{0,9}([^\s/／@]{5,200})(?!\S*@)`,
-  'diu',
-);
-
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
-/** Also without a scheme, as people write them. */
-const ADDRESS =
-  /\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+|(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*|\blocalhost(?::\d+)?\S*/giu;
-
-interface Found {
-  secret: string;
-  start: number;
-}
-
-interface TypedCredential extends Found {
-  name: 'username' | 'password';
-}
-
-/** With their places in the text. Each turn looks at the same messages again. */
-export const parseChatCredentials = remembering(1_000_000, (given): TypedCredential[] => {
-  const text = given.replace(ADDRESS, address => ' '.repeat(address.length));
-  const username = lastGroup(text.match(USERNAME));
-  const password = lastGroup(text.match(PASSWORD));
-  if (password && (username || isLikelySecret(password, text))) return account(username, password);
-  const told = lastGroup(text.match(TOLD_PASSWORD));
-  if (told && looksLikeSecret(told, text)) {
-    return account(username ?? lastGroup(text.match(TOLD_USERNAME)) ?? onlyAddress(text), told);
-  }
-  // "The login: it hangs" names nobody.
-  if (username && EMAIL.test(username.secret)) return account(username);
-  return readPair(text);
-});
-
-const account = (username?: Found, password?: Found): TypedCredential[] => [
-  ...(username ? [{ ...username, name: 'username' as const }] : []),
-  ...(password ? [{ ...password, name: 'password' as const }] : []),
-];
-
-/** What the last group that took part has found. */
-function lastGroup(match: RegExpMatchArray | null): Found | undefined {
-  const group = match?.findLastIndex(part => part !== undefined) ?? 0;
-  const start = match?.indices?.[group]?.[0];
-  // The end of a sentence is no part of a password.
-  const secret = match?.[group]?.replace(/(?<=..)[.,;)]+$/, '');
-  return group > 0 && secret && start !== undefined ? { secret, start } : undefined;
-}
-
-/** Words that go on behind it make a sentence about passwords. */
-function isLikelySecret({ secret, start }: Found, text: string): boolean {
-  return /[^\p{L}]/u.test(secret) || /^["”'’`]?\s*(?:[.,;)\n]|$)/u.test(text.slice(start + secret.length));
-}
-
-/** Most that is said of a password is no password: "it is wrong", "case-sensitive", "8 characters long". */
-function looksLikeSecret({ secret, start }: Found, text: string): boolean {
-  const isMixed = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+][\p{L}\d]/u.test(secret);
-  const isDescription = secret.length < 5 || /-\p{L}{3,}$/u.test(secret);
-  const rest = text.slice(start + secret.length);
-  const endsClause = /^["”'’`]?\s*(?:[.,;!)\n]|$|(?:and|but|for|und|für|y|para|et|pour|и|для)\s)/iu.test(
-    rest,
-  );
-  return isMixed && !isDescription && endsClause;
-}
-
-/** "Sign in as anna@shop.test, the password is …" */
-function onlyAddress(text: string): Found | undefined {
-  const [address, ...others] = text.matchAll(/[^\s,;:()<>"'@]{1,64}@[^\s,;:()<>"'@]{3,190}(?<![.!?])/gu);
-  return address && others.length === 0 ? { secret: address[0], start: address.index } : undefined;
-}
-
-/** "account settings/profile" is a page, "account: anna/secret" an account. */
-function readPair(text: string): TypedCredential[] {
-  const match = text.match(PAIR);
-  const password = lastGroup(match);
-  const [, colon, username = ''] = match ?? [];
-  if (!password) return readMailPair(text);
-  const isAccount =
-    EMAIL.test(username) || (colon ? isLikelySecret(password, text) : /\d/.test(password.secret));
-  return isAccount
-    ? account({ secret: username, start: match?.indices?.[2]?.[0] ?? 0 }, password)
-    : readMailPair(text);
-}
-
-function readMailPair(text: string): TypedCredential[] {
-  const match = text.match(MAIL_PAIR);
-  const password = lastGroup(match);
-  const [, username = ''] = match ?? [];
-  const isAccount = password && EMAIL.test(username) && /[^\p{L}]/u.test(password.secret);
-  return isAccount ? account({ secret: username, start: match?.indices?.[1]?.[0] ?? 0 }, password) : [];
-}
-
 // ---- What others read in its place
 
-export const typedPasswordsIn = (text: string): string[] =>
-  parseChatCredentials(text).flatMap(({ name, secret }) => (name === 'password' ? [secret] : []));
-
 export function rememberTypedSecrets({ chat }: Pick<CoordinatorRuntime, 'chat'>, text: string): void {
-  const passwords = typedPasswordsIn(text);
+  const passwords = passwordsOf(parseChatCredentials(text));
   for (const { name, secret } of credentialsIn(text)) {
     if (passwords.includes(secret)) chat.typedSecrets.set(secret, name);
   }

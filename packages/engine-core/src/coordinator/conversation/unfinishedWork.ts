@@ -1,12 +1,10 @@
 // What no card has shown yet, and the wait for the user: kept in the stored session, so that neither a failure nor a
 // restart loses it.
-import { type ChatSession, isRecord } from '@zorvanta/shared-types';
+import { type AttachmentMeta, type ChatSession, isRecord } from '@zorvanta/shared-types';
 import type { ApprovedPlan, ResumableWaitPause, UnfinishedWork } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { labelledDraft } from '../results/childResult.ts';
-import { dedupeReportedIssues } from '../results/issues.ts';
 import type { ChildState, CoordinatorTurn } from '../turn.ts';
 import { withoutTypedSecrets } from './typedCredentials.ts';
 
@@ -22,15 +20,7 @@ export function takeUpUnfinishedWork(
   chat.wait = wait;
   if (chat.attachments.length === 0) chat.attachments = attachments;
   for (const child of children) {
-    const { id, label, result, intent } = child;
-    turn.childStates.set(id, { ...child, isEarlier: true });
-    if (!result) continue;
-    const draft = result.draftTestCase;
-    if (draft) {
-      const key = labelledDraft(label, draft, intent?.area.isDiscovery).label;
-      turn.childDraftTestCases.set(key, draft);
-    }
-    turn.childReportedIssues = dedupeReportedIssues([...turn.childReportedIssues, ...result.issues]);
+    turn.childStates.set(child.id, { ...child, isEarlier: true });
   }
 }
 
@@ -92,12 +82,25 @@ export async function forgetWorkSince(
 ): Promise<void> {
   const { chat } = runtime;
   chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
+  if (chat.attachments.length === 0) chat.attachments = chat.unfinished.attachments ?? [];
+  if (chat.attachments.length > 0) chat.attachments = await attachedBefore(runtime, time);
   await change(runtime, ({ children, approved, approvedSince = 0, wait, waitSince = 0 }) => ({
     children: children.filter(({ startTime }) => startTime < time),
     ...(approved && approvedSince < time && { approved, approvedSince }),
     ...(wait && waitSince < time && { wait, waitSince }),
   }));
   chat.wait = chat.unfinished.wait;
+}
+
+async function attachedBefore(
+  { chat, sessionId, baseDeps }: CoordinatorRuntime,
+  time: number,
+): Promise<AttachmentMeta[]> {
+  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
+  const { attachments = [] } =
+    messages.findLast(each => each.timestamp < time && each.attachments?.length) ?? {};
+  const known = [...chat.attachments, ...chat.earlierAttachments];
+  return attachments.flatMap(({ id }) => known.find(file => file.id === id) ?? []);
 }
 
 /** This agent knows it at once, whatever the store does. Never fails. */

@@ -43,7 +43,8 @@ export async function executeCapturedScope(
   if (children.length > 0 || turn.isPaused) {
     await letModelPresent(runtime, session, 'Present findings checkpoint for the high-priority auto-run');
   } else {
-    const [reason = ''] = approved.map(({ plan }) => turn.untestedAreas.get(plan.area));
+    const wanted = approved.filter(({ whyUntested }) => !whyUntested);
+    const [reason = ''] = wanted.map(({ plan }) => turn.untestedAreas.get(plan.area));
     await emitCoordinatorMessage(runtime, session, `I mapped your app but couldn't test any area. ${reason}`);
   }
 }

@@ -177,6 +177,20 @@ test('only an address that the user types after the scope corrects a plan', asyn
   expect(chat.promptFor('Help')).toContain('Navigate to https://shop.test/help and');
 });
 
+test('two plans for one area count one by one', async () => {
+  const [checkout] = scopeOf([{ name: 'Checkout' }]).initial_plans;
+  const initial_plans = ['Pay by card', 'Use a voucher'].map(focus => ({ ...checkout!, focus: [focus] }));
+  const chat = newChat(scopeOf([{ name: 'Checkout' }], { initial_plans }), {
+    explorer: task => (task.includes('voucher') ? [say('I give up.')] : TESTED),
+  });
+  await chat.send('Test the shop');
+  expect(chat.sentTo()).toEqual(['+Checkout', '+Checkout (2)']);
+  expect(chat.card()).toMatchObject({
+    recommendation: 'ship_with_known_risks',
+    notTested: [expect.stringMatching(/^Checkout \(2\): /)],
+  });
+});
+
 test('a sign-up that nobody needs is not dropped silently', async () => {
   const store = new StoredWorld({ parallelChildren: true });
   store.credentials.set('shop', { secret: 'x', login: 'a@b.test' });
@@ -212,6 +226,24 @@ test('"continue" goes on with the areas that a stop has left, also after a resta
   expect(JSON.stringify(next.requests)).toContain(
     'What it has reported stays reported:\\n- The total is wrong',
   );
+});
+
+test('when the app is running again the scope goes on, and not the request before it', async () => {
+  let isDown = true;
+  const areas = ['Cart', 'Search', 'Help'].map(name => ({ name }));
+  const chat = newChat(scopeOf(areas), {
+    config: { parallelChildren: false },
+    atMoment(name) {
+      const isHit = name === 'navigate' && isDown && chat.sentTo().at(-1) === 'Search';
+      if (isHit) throw new Error('page.goto: net::ERR_CONNECTION_REFUSED at https://shop.test/');
+    },
+  });
+  await chat.send('Test the shop');
+  expect(chat.sentTo()).toEqual(['Cart', 'Search']);
+  isDown = false;
+  await chat.send("it's running again");
+  expect(chat.sentTo()).toEqual(['Cart', 'Search', 'Search', 'Help']);
+  expect(chat.card()).toEqual({ recommendation: 'ship', notTested: [] });
 });
 
 test('whoever waits for the user holds back only those who share its account, and they follow its end', async () => {
@@ -253,10 +285,10 @@ test('an answer stops nobody who works beside the agent that waited for it', asy
     },
   );
   const turn = chat.send('Test the shop');
-  await vi.waitFor(() => expect(chat.store.messages.at(-1)?.actionName).toBe('ask_user'));
+  await expect.poll(() => chat.store.messages.at(-1)?.actionName).toBe('ask_user');
   const reply = chat.send('123456');
   const ends = () => chat.store.messages.filter(({ actionName }) => actionName === 'child_completed');
-  await vi.waitFor(() => expect(ends()).toHaveLength(3));
+  await expect.poll(() => ends()).toHaveLength(3);
   expect(chat.sentTo()).toEqual(['+Cart', 'Sign up', 'Sign up']);
 
   cart.resolve();

@@ -5,7 +5,8 @@ import type { ApprovedPlan, ChildState } from '../../contracts/coordinator.ts';
 import { latestScope } from '../conversation/pendingScope.ts';
 import { keepApprovedPlans } from '../conversation/unfinishedWork.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { areaLabelKey, matchesOfArea, plansOfAreas } from '../results/areaNames.ts';
+import { sameHttpOrigin } from '../intent/explicitUrl.ts';
+import { areaLabelKey, distinctName, matchesOfArea, plansOfAreas } from '../results/areaNames.ts';
 import { cardsOf } from '../results/storedCards.ts';
 import { decisiveChildren } from '../results/testedAreas.ts';
 import { classifyScopeApprovalReply, extractScopeApprovalAreaNames } from './approval.ts';
@@ -57,8 +58,19 @@ export async function testApproved(
   const { chat, turn } = runtime;
   chat.pendingScope = undefined;
   turn.scopeRun = 'closed';
-  await keepApprovedPlans(runtime, approved, turn.startedAt);
-  return sendOut(runtime, session, approved, signIn);
+  const distinct = withDistinctNames(approved);
+  await keepApprovedPlans(runtime, distinct, turn.startedAt);
+  return sendOut(runtime, session, distinct, signIn);
+}
+
+/** A scope may have two plans for one area, and each has a result of its own. */
+function withDistinctNames(approved: readonly ApprovedPlan[]): ApprovedPlan[] {
+  const names: { label: string }[] = [];
+  return approved.map(each => {
+    const area = distinctName(each.plan.area, names);
+    names.push({ label: area });
+    return { ...each, plan: { ...each.plan, area } };
+  });
 }
 
 /**
@@ -83,6 +95,14 @@ export const isOfApprovedScope = ({ chat, turn }: CoordinatorRuntime, childId: s
   const area = areaLabelKey(turn.childStates.get(childId)?.label);
   return chat.unfinished?.approved?.some(({ plan }) => areaLabelKey(plan.area) === area) ?? false;
 };
+
+/** It was an agent of the scope that ended last, and the app is still where the scope was found. */
+export function hasScopeBrokenOff(runtime: CoordinatorRuntime, { config }: ChatSession): boolean {
+  const { chat, turn } = runtime;
+  const last = [...turn.childStates.keys()].at(-1);
+  const isHere = ({ plan }: ApprovedPlan) => sameHttpOrigin(plan.url, config.initialUrl);
+  return last !== undefined && isOfApprovedScope(runtime, last) && chat.unfinished!.approved!.some(isHere);
+}
 
 /** The user wants no more of them tested, and the findings say so. */
 export function giveUpRemainingAreas(runtime: CoordinatorRuntime): void {

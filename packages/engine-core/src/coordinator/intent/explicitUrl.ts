@@ -27,7 +27,7 @@ export function hasNonRootHttpPath(value: string | undefined): boolean {
   return url !== undefined && `${url.pathname}${url.search}${url.hash}` !== '/';
 }
 
-/** The one plan that the typed address corrects; none when a plan has it already. */
+/** The one plan that the typed address corrects; none when a plan has it already, or when it may mean any of several. */
 export function findLatestExplicitUrlOverridePlanIndex(
   plans: readonly Pick<PlanItem, 'area' | 'url'>[],
   latestExplicitUrl: string | undefined,
@@ -37,7 +37,8 @@ export function findLatestExplicitUrlOverridePlanIndex(
   if (plans.some(({ url }) => comparableUrl(url, latestExplicitUrl) === latest)) return undefined;
   const onSameOrigin = plans.filter(({ url }) => sameHttpOrigin(url, latestExplicitUrl));
   const path = latestExplicitUrl!.replace(/^\s*https?:\/\/[^/?#]*/i, '');
-  const meant = onSameOrigin.find(({ area }) => hasAnyTokenMatch(path, [area])) ?? onSameOrigin[0];
+  const named = onSameOrigin.find(({ area }) => hasAnyTokenMatch(path, [area]));
+  const meant = named ?? (onSameOrigin.length === 1 ? onSameOrigin[0] : undefined);
   return meant && plans.indexOf(meant);
 }
 

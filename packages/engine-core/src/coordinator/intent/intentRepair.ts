@@ -1,6 +1,7 @@
 // Models leave out the typed controls of a task although its wording implies them. Only what is missing is filled in.
 import type { AuthMode, AuthSurfaceKind, ExternalCapability, IdentityPosture } from '@zorvanta/shared-types';
 import { LOGIN_AREA_NAME_RE, SIGNUP_AREA_NAME_RE } from '../../accounts/signupArea.ts';
+import { WRONG_LOGIN } from '../../accounts/typedAccounts.ts';
 import { matcherOf } from '../../reading/negators.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import {
@@ -112,9 +113,6 @@ const ENTRANCES: readonly (readonly [AuthSurfaceKind, RegExp])[] = [
 ];
 
 const LOGIN_FLOW = matcherOf('(?:log[ -]?in|sign[ -]?in|authentication)\\s+flow');
-const WRONG_LOGIN = matcherOf(
-  '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|парол\\p{L}+|логин\\p{L}*)',
-);
 const TESTING = matcherOf(
   '(?:test|check|verify|try|teste|prüfe|проверь|протестируй)(?: (?:the|my|our|that|if|how|user|den|die|das|ob))*',
 );

@@ -83,7 +83,7 @@ test('in an app with one address for everything, no other area goes with them', 
 
 test.each([
   ['the plan that it names', 'https://app.example/checkout-v2', 'Checkout'],
-  ['the first one when it names none', 'https://app.example/?beta=1', 'Home'],
+  ['none when it may mean any of them', 'https://app.example/wishlist', undefined],
   ['the plan that its route names', 'https://app.example/#/checkout', 'Checkout'],
   ['none that has it already', 'https://app.example/home/', undefined],
   ['none when it is the start page', 'https://app.example', undefined],

@@ -10,18 +10,25 @@ export async function handleResolveIssue(
 ): Promise<ToolCallResult> {
   const { issuesRepo } = runtime.baseDeps;
   const [id, reason] = [textArgument(args.issue_id), textArgument(args.reason)];
-  const issue = (await issuesRepo.list(session.projectId)).find(each => each.id === id);
+  const known = (await issuesRepo.list(session.projectId)).find(each => each.id === id);
+  const now = Date.now();
+  const issue =
+    known &&
+    (await issuesRepo.change(id, stored => ({
+      ...stored,
+      // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
+      status: stored.status === 'dismissed' ? 'dismissed' : 'resolved',
+      resolvedAt: now,
+      updatedAt: now,
+    })));
   if (!issue)
     return answer({
       status: 'error',
       error: `Issue "${id}" not found. Take its id from CONFIRMED ISSUES or from the result of the agent that reported it.`,
     });
-  // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
-  const status = issue.status === 'dismissed' ? 'dismissed' : 'resolved';
-  const now = Date.now();
-  await issuesRepo.upsert({ ...issue, status, resolvedAt: now, updatedAt: now });
-  runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, before: issue.status, status, reason });
-  return answer({ status, title: issue.title });
+  const { status, title } = issue;
+  runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, before: known.status, status, reason });
+  return answer({ status, title });
 }
 
 const RETEST = /^\[retest:([^\]]+)\]/;

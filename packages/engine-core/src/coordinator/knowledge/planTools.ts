@@ -27,9 +27,26 @@ export async function handleLoadTestPlan(
 ): Promise<ToolCallResult> {
   const plan = await findPlan(runtime, session, textArgument(args.id));
   if (!plan) return answer({ status: 'error', error: planNotFound(args.id) });
-  const { id, title, authMode, steps } = plan;
-  return answer({ id, title, authMode, steps });
+  return answer(showPlan(runtime, plan));
 }
+
+/** The model changes a plan by what it has read of it. */
+export function showPlan({ chat }: CoordinatorRuntime, plan: TestPlanRecord) {
+  const { id, title, authMode, steps } = plan;
+  chat.readPlans.set(id, wordsOfPlan(plan));
+  return { id, title, authMode, steps };
+}
+
+/** What people write of a plan. Runs add to the rest. */
+export const wordsOfPlan = ({ title, steps }: TestPlanRecord): string =>
+  JSON.stringify([
+    title,
+    ...steps.map(({ type, text, criteria = [] }) => [
+      type,
+      text,
+      ...criteria.map(({ check, expectedValue }) => [check, expectedValue]),
+    ]),
+  ]);
 
 export const planNotFound = (id: unknown): string =>
   `Test plan not found: ${textArgument(id) || '(no id)'}. \`list_test_plans\` shows all.`;

@@ -67,6 +67,30 @@ test('a changed plan keeps whatever the model did not mean to change', async () 
   });
 });
 
+test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status: string]>([
+  ['the user rewords it at the same moment', true, { title: 'Invoice of May' }, 'error'],
+  ['the user has reworded it since the model read it', false, { steps: steps.slice(1) }, 'error'],
+  ['the user labels it at the same moment', true, { labels: ['lbl_b'] }, 'saved'],
+])('a plan keeps what others write: %s', async (_who, atOnce, change, status) => {
+  let isDue = false;
+  const edit = () => {
+    isDue = false;
+    chat.store.plans.set('tp_1', { ...saved, ...change });
+  };
+  const chat = newCoordinator({ atMoment: name => name === 'plans.change' && isDue && edit() });
+  chat.store.plans.set('tp_1', saved);
+  await chat.beginTurn();
+  await chat.answerTo('load_test_plan', { id: 'tp_1' });
+  if (atOnce) isDue = true;
+  else edit();
+  const paid = { id: 'tp_1', title: 'Invoice', steps: [{ text: 'Pay', type: 'action' }] };
+  expect((await chat.answerTo('save_test_plan', paid)).status).toBe(status);
+  expect(chat.store.plans.get('tp_1')).toMatchObject(change);
+
+  await chat.answerTo('load_test_plan', { id: 'tp_1' });
+  expect((await chat.answerTo('save_test_plan', paid)).status).toBe('saved');
+});
+
 const pay = { text: 'Pay', type: 'action' };
 test.each([
   { fault: 'no steps', args: { id: 'tp_1', title: 'Invoice' }, told: 'steps' },

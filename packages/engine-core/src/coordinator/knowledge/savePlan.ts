@@ -28,7 +28,7 @@ import { readToolArgs } from '../../tools/readToolArgs.ts';
 import { withoutTypedSecrets } from '../conversation/typedCredentials.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { draftedSteps } from './drafts.ts';
-import { findPlan, planNotFound } from './planTools.ts';
+import { findPlan, planNotFound, showPlan, wordsOfPlan } from './planTools.ts';
 
 export async function handleSaveTestPlan(
   runtime: CoordinatorRuntime,
@@ -50,19 +50,18 @@ export async function handleSaveTestPlan(
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
   if (problems.length > 0) return refuse(`Nothing was saved. ${problems.join('. ')}.`);
 
-  const now = Date.now();
-  const { authMode: earlierMode, ...kept } = stored ?? newPlan(session, now);
-  const plan: TestPlanRecord = {
+  const completed = await completeSteps(runtime, steps, stored);
+  const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
     ...kept,
     title: args.title,
-    ...normalizeAuthSetup(await completeSteps(runtime, steps, stored), {
-      authModeHint: args.authMode ?? earlierMode,
-    }),
-    updatedAt: now,
-  };
-  await testPlanV2Repo.upsert(plan);
+    ...normalizeAuthSetup(completed, { authModeHint: args.authMode ?? earlierMode }),
+    updatedAt: Date.now(),
+  });
+  const plan = stored ? await changePlan(runtime, stored, write) : write(newPlan(session));
+  if (!plan) return refuse(CHANGED_SINCE);
+  if (!stored) await testPlanV2Repo.upsert(plan);
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
-  const { id: planId, title } = plan;
+  const { id: planId, title } = showPlan(runtime, plan);
   const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;
   return answer({
     status: 'saved',
@@ -75,15 +74,34 @@ export async function handleSaveTestPlan(
 const SIGN_IN_KEPT =
   'Saved your login as a reusable setup step — future runs reuse your session and skip re-logging-in.';
 
+const CHANGED_SINCE =
+  'Nothing was saved: somebody has changed or deleted this plan since you read it. Read it again with `load_test_plan`, make your change in what stands there, and save that.';
+
+/** Nothing when it reads otherwise than the model knows it: what the user has written since would be lost. */
+async function changePlan(
+  { baseDeps, chat }: CoordinatorRuntime,
+  stored: TestPlanRecord,
+  write: (newest: TestPlanRecord) => TestPlanRecord,
+): Promise<TestPlanRecord | undefined> {
+  const read = chat.readPlans.get(stored.id) ?? wordsOfPlan(stored);
+  let written: TestPlanRecord | undefined;
+  await baseDeps.testPlanV2Repo?.change(stored.id, newest => {
+    written = wordsOfPlan(newest) === read ? write(newest) : undefined;
+    return written ?? newest;
+  });
+  return written;
+}
+
 const refuse = (error: string): ToolCallResult => answer({ status: 'error', error });
 
 const hiderFor = (runtime: CoordinatorRuntime) => (text: string) => withoutTypedSecrets(runtime, text);
 
-const newPlan = ({ id, projectId }: ChatSession, createdAt: number) => ({
+const newPlan = ({ id, projectId }: ChatSession, createdAt = Date.now()) => ({
   id: newId('tp'),
   projectId,
   sourceSessionId: id,
   createdAt,
+  updatedAt: createdAt,
   authMode: undefined,
 });
 

@@ -13,7 +13,7 @@ export const buildCheckpointModel = ({
     '- Plan with what there is: what cannot be tested goes into `skip`, and no goal begins with "if".',
     '- One plan at most registers an account: the address for it works once.',
     '### Plan Checkpoint',
-    'Only if the user asks for it: `initial_plans` are the plans.',
+    'Only if the user wants to see plans before anything is tested. A scope holds its plans already.',
     '### Findings Checkpoint (after testing, before final report)',
     "- One tested area for each Explorer, under its label. Your agents' issues, plans and coverage are added by themselves: invent none.",
     '- What a summary tells of a malfunction weighs as much as a filed issue. An area that was blocked or broke off is not tested, whatever it has shown until then.',

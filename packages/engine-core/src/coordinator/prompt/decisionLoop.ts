@@ -6,7 +6,7 @@ export const buildDecisionLoop = ({ platform }: Pick<LeadSession, 'platform'>): 
   section(
     'DECISION LOOP',
     'Begin with what the user wants:',
-    '- **A question.** Answer it, without agents.',
+    '- **A question** that this chat or the lists below can answer. Answer it, without agents. What only the app can tell has to be tested.',
     `- **Something specific**: a ${platform === 'web' ? 'page, an address with a path' : 'screen'}, an area or a flow, however open the order ("test everything there"). Send an Explorer to it at once, then present findings. No discovery, no scope.`,
     '- **Several areas**, such as the changes of a release or plans for a regression suite. Present a scope with each of them as an area, after a discovery if APP MAP does not show the app.',
     '- **The whole app, and APP MAP shows it.** Start nothing yet. Reply "I\'ve tested this app before —" with what you know of it in one line, then numbered options: "Run regression", or "Re-test all areas" if no plans are saved; "Go deeper", into what was hardly tested or is still broken; "Explore new ground", with areas and states that nobody has tested. End with "What would you like? (type a number or describe what you need)".',

@@ -30,5 +30,5 @@ export function buildSessionConfig(
 
 export const AUTOPILOT = section(
   'AUTOPILOT MODE — ACTIVE',
-  'Nobody answers while you work: decide by yourself what you would ask. When a scope comes back as "auto_approved", send out its Explorers yourself. The user reads your findings later.',
+  'Nobody answers while you work: decide by yourself what you would ask, and offer no options. When a scope comes back as "auto_approved", send out its Explorers yourself. The user reads your findings later.',
 );

@@ -64,6 +64,18 @@ function areFormsOfOneWord(one: string, other: string): boolean {
   return stem >= 4 && long!.length <= 2;
 }
 
+/** Equal for "Cart", "The cart" and "Cart area". */
+export const namingWordsKey = (name: string): string =>
+  namingWords(wordsOfName(withoutSmoke(name))).join(' ');
+
+/** Whoever has the name of another one counts as one more try at the same. */
+export function distinctName(name: string, others: readonly { label: string }[]): string {
+  const taken = new Set(others.map(({ label }) => areaLabelKey(label)));
+  let distinct = name;
+  for (let number = 2; taken.has(areaLabelKey(distinct)); number += 1) distinct = `${name} (${number})`;
+  return distinct;
+}
+
 export const areaNamesMatch = (one: string | undefined, other: string | undefined): boolean =>
   closeness(one, other) > 0;
 

@@ -58,8 +58,8 @@ const areaOf = ({ label, id }: Pick<EndedChild, 'id' | 'label'>): string =>
 
 /** Children that were stopped because they went in circles, and so left their area open without saying so. */
 export function loopBlockRiskIssues(children: Iterable<EndedChild>): FindingsIssue[] {
-  const ended = decisiveChildren(children).filter(({ result }) => result);
-  const blocked = ended.filter(({ result }) => result!.status === 'blocked' && result!.blockKind === 'loop');
+  const ended = decisiveChildren(children);
+  const blocked = ended.filter(({ result }) => result?.status === 'blocked' && result.blockKind === 'loop');
   const isAll = blocked.length === ended.length;
   return blocked
     .filter(({ result }) => result!.issues.length === 0)

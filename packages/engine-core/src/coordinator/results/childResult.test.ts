@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { ExplorerResult } from '../../contracts/explorer.ts';
+import type { ChildState } from '../turn.ts';
 import { endedChild, reportedIssue } from './child.fixture.ts';
-import { childResultBlock, failurePayload, reportPayload } from './childResult.ts';
+import { childResultBlock, draftsByLabel, failurePayload, reportPayload } from './childResult.ts';
 import { agentBlockedArgsFromResult } from './facts.ts';
 
 const evidence = { capturedAt: 0, actions: [] };
@@ -22,6 +24,18 @@ test('the model reads what a child found, however the child ended', () => {
   });
   const nothing = failurePayload('failed', 'Boom', 400, { ...broken, issues: [] });
   expect(nothing).not.toHaveProperty('partialFindings');
+});
+
+test('the plan of an area is that of the agent who tested it, whoever was sent there later', () => {
+  const tryWith = (text: string, more: Partial<ExplorerResult> = {}) => {
+    const draftTestCase = { title: 'Cart', steps: [{ type: 'action' as const, text }] };
+    return endedChild('Cart', { draftTestCase, ...more }) as ChildState;
+  };
+  const broken = tryWith('Open the shop', { status: 'error' });
+  const draftOf = (...tries: ChildState[]) => draftsByLabel(tries).get('Cart')?.steps[0]?.text;
+  expect(draftOf(broken, tryWith('Pay'), broken)).toBe('Pay');
+  expect(draftOf(tryWith('Pay'), tryWith('Pay twice'))).toBe('Pay twice');
+  expect(draftOf(broken)).toBe('Open the shop');
 });
 
 test.each([

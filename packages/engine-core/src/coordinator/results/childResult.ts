@@ -10,9 +10,10 @@ import type {
   ExplorerResult,
   ReportedIssue,
 } from '../../contracts/explorer.ts';
-import type { ChildStatus } from '../turn.ts';
+import type { ChildState, ChildStatus } from '../turn.ts';
 import { SMOKE_PREFIX } from './areaNames.ts';
 import { revealedFactsFromExplorerResult } from './facts.ts';
+import { decisiveTry } from './testedAreas.ts';
 
 export function childTerminalStatusFromExplorerResult({
   status,
@@ -111,17 +112,22 @@ function pauseAndFacts(
   };
 }
 
-/** A child's draft and the label under which the turn keeps it. That of a discovery only tells that the pages open. */
-export function labelledDraft(
-  childLabel: string,
-  draft: DraftTestCase,
-  isDiscovery = false,
-): { label: string; draft: DraftTestCase } {
-  if (!isDiscovery) return { label: childLabel, draft };
-  const title = draft.title || childLabel;
-  return {
-    label: SMOKE_PREFIX + childLabel,
-    // Agents that know the rule have named it so.
-    draft: { ...draft, title: title.startsWith(SMOKE_PREFIX) ? title : SMOKE_PREFIX + title },
-  };
+// ---- Drafts
+
+/** That of a discovery only tells that the pages open, and is named so. Agents that know the rule have done it. */
+export function titledDraft({ label, intent }: ChildState, draft: DraftTestCase): DraftTestCase {
+  if (!intent?.area.isDiscovery) return draft;
+  const title = draft.title || label;
+  return { ...draft, title: title.startsWith(SMOKE_PREFIX) ? title : SMOKE_PREFIX + title };
+}
+
+/** Of several tries at an area the one that counts: who is sent there again and fails has a plan of its first steps only. */
+export function draftsByLabel(children: Iterable<ChildState>): Map<string, DraftTestCase> {
+  const drafted = [...children].filter(({ result }) => result?.draftTestCase);
+  const byLabel = Map.groupBy(drafted, ({ label, intent }) =>
+    intent?.area.isDiscovery ? SMOKE_PREFIX + label : label,
+  );
+  return new Map(
+    [...byLabel].map(([label, tries]) => [label, decisiveTry(tries).result!.draftTestCase!] as const),
+  );
 }

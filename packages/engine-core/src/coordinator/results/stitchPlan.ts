@@ -15,9 +15,16 @@ function stitchPlan(earlier: ExplorerResult, later: ExplorerResult): DraftTestCa
   const awaitsMail = earlier.userPause?.kind === 'email_wait';
   const steps = awaitsMail ? draft.steps.filter(({ text }) => !isPlannedVerification(text)) : draft.steps;
   const isVerified = awaitsMail && later.status === 'completed';
-  const known = new Set(steps.map(stepKey));
-  const added = (next?.steps ?? (isVerified ? VERIFICATION : [])).filter(step => !known.has(stepKey(step)));
+  const added = withoutRetold(steps, next?.steps ?? (isVerified ? VERIFICATION : []));
   return { ...draft, title: draft.title || next?.title, steps: [...steps, ...added] };
+}
+
+/** The agent may begin with what it was told was done. Later on the same step has to be done once more. */
+function withoutRetold(done: readonly PlanStep[], next: readonly PlanStep[]): PlanStep[] {
+  const known = done.map(stepKey);
+  const keys = next.map(stepKey);
+  const retold = known.includes(keys[0]!) ? keys.indexOf(known.at(-1)!) + 1 : 0;
+  return next.filter((_, index) => index >= retold || !known.includes(keys[index]!));
 }
 
 const VERIFICATION: PlanStep[] = [

@@ -14,10 +14,14 @@ export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'labe
   return coverage.length > 0 ? coverage.some(({ tested }) => tested.length > 0) : observationCount > 0;
 }
 
-/** One child for each area: of several tries the latest that tested it, else the last. */
+/** The latest that tested the area, else the last. */
+export const decisiveTry = <Child extends Omit<EndedChild, 'id' | 'label'>>(tries: readonly Child[]): Child =>
+  tries.findLast(hasTested) ?? tries.at(-1)!;
+
+/** One child for each area. */
 export function decisiveChildren<Child extends EndedChild>(children: Iterable<Child>): Child[] {
   const byArea = Map.groupBy(children, ({ id, label }) => areaLabelKey(label) || id);
-  return [...byArea.values()].map(tries => tries.findLast(hasTested) ?? tries.at(-1)!);
+  return [...byArea.values()].map(decisiveTry);
 }
 
 /** In words for the user, of a child that has not tested its area. */

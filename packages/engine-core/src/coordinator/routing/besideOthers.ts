@@ -13,7 +13,11 @@ import type { UserRequest } from './modelWork.ts';
 import { takeUpMessage } from './takeUpMessage.ts';
 
 export const isAwaitedBesideOthers = ({ chat, turn }: CoordinatorRuntime): boolean =>
-  chat.wait !== undefined && turn.isPaused && !turn.signal.aborted && countRunningBackground(turn) > 0;
+  chat.wait !== undefined &&
+  turn.isPaused &&
+  !turn.isHalted &&
+  !turn.signal.aborted &&
+  countRunningBackground(turn) > 0;
 
 /** Part of the turn at work. False when the message is no answer, and needs a turn of its own. */
 export async function answerBesideOthers(
@@ -46,13 +50,12 @@ async function takeAnswer(
   request: UserRequest,
   wait: ResumableWaitPause,
 ): Promise<ResumeOutcome> {
-  const { turn, chat } = runtime;
+  const { turn } = runtime;
   // From here on the turn is about this message.
   turn.messageAt = timestamp;
   const session = await readChat(runtime, given);
   const { text, attachments } = await takeUpMessage(runtime, session, request);
   turn.attachments = attachments;
-  if (attachments.length > 0) chat.attachments = attachments;
   const wish = await readReply(runtime, wait, text);
   if (wish !== 'answer' && wish !== 'wait') return 'unhandled';
 

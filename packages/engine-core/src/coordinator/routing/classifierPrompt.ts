@@ -17,6 +17,8 @@ Respond with exactly one token:
 
 Definitions and priority rules:
 
+What the user wrote just before and nobody has finished is part of the message, unless the message takes it back: "Test the cart", followed by "thanks" or "as a guest", wants the cart tested.
+
 Does it belong to what was said before? "yes", "go", "the second one" or "again" mean what the assistant's last message and the latest QA context make of them.
 - GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, or gives the test account for it.
 - QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?"). Never right for the first message of a chat.

@@ -1,5 +1,6 @@
 // From what a message means to who takes care of it.
 import type { TurnLane } from '@zorvanta/shared-types';
+import { keepIntent } from '../conversation/keepIntent.ts';
 import { logLatency } from '../conversation/latency.ts';
 import type { AnswerMode } from '../turns/answer.ts';
 import { isScopeOutRequest } from '../turns/capability.ts';
@@ -37,7 +38,7 @@ export async function decideTurn(message: Incoming, position: ChatPosition): Pro
   });
   turn.lane = lane;
   turn.scope = scope;
-  turn.intent = {
+  await keepIntent(runtime, turn, session, {
     turnId: runtime.runState.getCurrentRunId() ?? '',
     statedIntent: text,
     kind: intent,
@@ -46,8 +47,7 @@ export async function decideTurn(message: Incoming, position: ChatPosition): Pro
     coveragePlanning,
     childIntents: [],
     provenance: { routing: 'turn_preflight' },
-  };
-  await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { turnIntent: turn.intent });
+  });
   return decision;
 }
 

@@ -1,5 +1,5 @@
 // What becomes of a message: who gets it, and what the model knows then.
-import type { ChatMessage } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 
@@ -23,7 +23,8 @@ function newChat(labels: Record<string, string> = {}, options: CoordinatorOption
   return {
     ...chat,
     classified,
-    send: (text: string) => chat.runtime.sendMessage(chat.store.session, text),
+    send: (text: string, files?: AttachmentMeta[]) =>
+      chat.runtime.sendMessage(chat.store.session, text, files),
     said: () => chat.store.messages.filter(({ role }) => role === 'model').map(({ text }) => text),
     /** What the model read last, its instructions aside. */
     lastRequest: () => JSON.stringify(chat.requests.at(-1)?.prompt.slice(1)),
@@ -89,6 +90,131 @@ const SCOPE_CARD: ChatMessage = {
   },
 };
 
+/** Of one area, after the scope's two. */
+const PLAN_CARD: ChatMessage = {
+  ...SCOPE_CARD,
+  id: 'plans',
+  timestamp: 3,
+  actionArgs: {
+    type: 'plan',
+    title: 'Plan',
+    data: { plans: [{ area: 'Search', url: '/search', focus: [] }] },
+  },
+};
+const later = (role: ChatMessage['role'], timestamp: number, text: string): ChatMessage => ({
+  id: text,
+  sessionId: 'chat',
+  role,
+  timestamp,
+  text,
+});
+
+test.each<[string, ChatMessage[], string, string[]]>([
+  ['the scope', [], 'yes', ['Cart']],
+  [
+    'the scope, whatever was said since',
+    [later('user', 2, 'Wait for me'), later('model', 3, 'Ready?')],
+    'Approved.',
+    ['Cart'],
+  ],
+  [
+    'another question',
+    [later('user', 2, 'Is there a blog?'), later('model', 3, 'Shall I look for one?')],
+    'yes',
+    [],
+  ],
+  [
+    'another task, which has failed',
+    [later('user', 2, 'List my plans'), later('model', 3, 'The service is down. Reply "continue" to retry.')],
+    'continue',
+    [],
+  ],
+  ['the plans that have replaced it', [later('user', 2, 'Only the search'), PLAN_CARD], 'yes', ['Search']],
+])('while a scope waits, an agreement is for %s', async (_, since, reply, areas) => {
+  const chat = newChat({ yes: 'QA_TASK_CONTINUATION' });
+  chat.store.messages.push(SCOPE_CARD, ...since);
+  chat.script(say('Here I go.'));
+  await chat.send(reply);
+  expect([...chat.runtime.turn.childStates.values()].map(({ label }) => label)).toEqual(areas);
+});
+
+test('of messages in quick succession none is lost, nor what it says of account, address and files', async () => {
+  const chat = newChat({ 'Test the cart': 'QA_RECORDS' }, { config: { initialUrl: 'about:blank' } });
+  const file = { id: 'f', originalName: 'list.csv', mimeType: 'text/csv', sizeBytes: 3 } as AttachmentMeta;
+  await Promise.all([
+    chat.send('My shop is https://staging.shop.test'),
+    chat.send('login anna@shop.test/hunter2!x', [file]),
+    chat.send('Test the cart'),
+  ]);
+  expect(chat.store.session.config.initialUrl).toBe('https://staging.shop.test');
+  expect(chat.store.credentials.get('anna@shop.test')?.secret).toBe('hunter2!x');
+  expect(chat.runtime.chat.attachments).toEqual([file]);
+  expect(chat.lastRequest()).toMatch(/staging\.shop\.test.*anna@shop\.test.*Test the cart.*list\.csv/);
+});
+
+test('a reply to an agent that waits is read whole, also when it comes in pieces', async () => {
+  const chat = newChat();
+  const child = {
+    id: 'child-1',
+    label: 'Login',
+    type: 'explorer',
+    status: 'completed',
+    startTime: 1,
+    endTime: 2,
+  };
+  const wait = { kind: 'input_wait', childId: 'child-1', question: 'Which code?', waitingFor: 'a code' };
+  await chat.runtime.baseDeps.chatRepo.updateSessionFields('chat', {
+    unfinishedWork: { children: [child], wait: { ...wait, task: 'Test the login', reAskCount: 0 } },
+  });
+  await Promise.all(['The code is 123456', 'thanks'].map(text => chat.send(text)));
+  const asked = JSON.stringify(chat.requests.find(({ tools }) => !tools)?.prompt);
+  expect(asked).toMatch(/reply: The code is 123456\\nthanks/);
+});
+
+test('an edited first message is a first message', async () => {
+  const labels = { 'Test the cart': 'QA_TASK_SPECIFIC', 'Test the search': 'QA_TASK_SPECIFIC' };
+  let edited: Promise<void> | undefined;
+  const edit = async () => {
+    const [first] = chat.store.messages.splice(0);
+    await chat.runtime.truncateBeforeResubmit(chat.store.session, first!.timestamp);
+    await chat.send('Test the search');
+  };
+  const chat = newChat(labels, {
+    atMoment(name) {
+      if (name === 'explorer') edited ??= edit();
+    },
+  });
+  await chat.send('Test the cart');
+  await edited;
+  expect(chat.store.session.turnIntent).toMatchObject({ lane: 'explorer_direct', childIntents: [{}] });
+});
+
+test('files of a message that is taken back are gone, and those before it count again', async () => {
+  const chat = newChat();
+  const file = (id: string) =>
+    ({ id, originalName: id, mimeType: 'text/csv', sizeBytes: 3 }) as AttachmentMeta;
+  await chat.send('Test the import', [file('old')]);
+  await chat.send('Now with this one', [file('new')]);
+  const takenBack = chat.store.messages.findLast(({ role }) => role === 'user')!;
+  await chat.runtime.truncateBeforeResubmit(chat.store.session, takenBack.timestamp);
+  expect(chat.runtime.chat.attachments).toMatchObject([{ id: 'old' }]);
+  expect(chat.store.session.unfinishedWork).toMatchObject({ attachments: [{ id: 'old' }] });
+});
+
+test('a task whose findings are shown is done, also when the user does not wait for proposals', async () => {
+  const labels = { 'Test the cart': 'QA_TASK_SPECIFIC', 'Now the search': 'QA_TASK_SPECIFIC' };
+  let next: Promise<void> | undefined;
+  const chat = newChat(labels, {
+    atMoment(name) {
+      const isShown = chat.store.messages.some(({ actionArgs }) => actionArgs?.type === 'findings');
+      if (name === 'question' && isShown) next ??= chat.send('Now the search');
+    },
+  });
+  await chat.send('Test the cart');
+  await next;
+  expect(chat.lastRequest()).toMatch(/COMPLETED EARLIER TURN.*Test the cart/);
+});
+
 test('whoever classifies a short reply reads what it answers', async () => {
   const chat = newChat({ Hi: 'CAPABILITY_QUESTION', ja: 'QA_TASK_CONTINUATION' });
   chat.script(say('Hi! Shall I test the cart?'), say('On my way.'));
@@ -148,6 +274,7 @@ test('after a failure, "continue" takes up the same task', async () => {
   await chat.send('continue');
   expect(chat.classified).toEqual(['Run my saved plans']);
   expect(chat.lastRequest()).toContain('"Run my saved plans"');
+  expect(chat.runtime.turn.goal).toBe('Run my saved plans');
   expect(chat.said().at(-1)).toBe('There are none.');
 });
 

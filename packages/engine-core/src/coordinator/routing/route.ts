@@ -1,5 +1,5 @@
 // Finds out what a message wants, and hands the turn to whoever does that.
-import type { ChatSession, TurnLane } from '@zorvanta/shared-types';
+import type { ChatMessage, ChatSession, TurnLane } from '@zorvanta/shared-types';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
 import { letModelPresent, postLoopDrain } from '../checkpoints/drain.ts';
 import { childrenEnded } from '../children/background.ts';
@@ -7,9 +7,10 @@ import { stripPriorTurnActionDetailFromTrace } from '../conversation/earlierTurn
 import { buildPriorTurnGroundingFromCheckpoint, describeCuration } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { ensureCoordinatorTraceLoaded } from '../conversation/openConversation.ts';
+import { latestScope } from '../conversation/pendingScope.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { classifyScopeApprovalReply } from '../fanOut/approval.ts';
-import { isOfApprovedScope, testRemainingAreas } from '../fanOut/fanOut.ts';
+import { hasScopeBrokenOff, isOfApprovedScope, testRemainingAreas } from '../fanOut/fanOut.ts';
 import { describeIssueToRetest } from '../knowledge/issueTools.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { startAnswerTurn } from '../turns/answer.ts';
@@ -45,12 +46,11 @@ export async function route(
   request: UserRequest,
 ): Promise<void> {
   const { text, attachments } = request;
-  turn.goal = text;
+  turn.goal = (asksToGoOn(text) && lastRequest(turn)) || text;
   turn.lane = 'coordinator';
   // Replies and repetitions are about one thing.
   turn.scope = 'specific';
   turn.attachments = attachments;
-  if (attachments.length > 0) runtime.chat.attachments = attachments;
 
   const message = { ...request, runtime, turn, session };
   for (const take of ROUTES) {
@@ -63,6 +63,11 @@ export async function route(
   }
   // Nobody takes a mere "stop": it has stopped the turn before, and wants no answer.
 }
+
+/** What "continue" is about: the journal keeps it, and the findings answer it. */
+const lastRequest = ({ messages }: CoordinatorTurn): string | undefined =>
+  messages.findLast(({ role, text = '' }) => role === 'user' && !asksToGoOn(text) && !isStopReply(text))
+    ?.text;
 
 // ---- Replies and repetitions, which need no model to be understood
 
@@ -80,7 +85,8 @@ function retest(message: Incoming): Work | undefined {
 function openWait(message: Incoming): Work | undefined {
   const { runtime, session, text, isRepeated } = message;
   const { wait } = runtime.chat;
-  if (!wait) return undefined;
+  // The obstacle that is gone may have stopped another agent.
+  if (!wait || (isRepeated && text !== wait.task)) return undefined;
   return async () => {
     await tellModel(message);
     const outcome = await tryResumeWait(runtime, session, isRepeated ? '' : text);
@@ -110,10 +116,12 @@ async function sumUpAfterAnswer(message: Incoming): Promise<void> {
   }
 }
 
+const isOwnWord = ({ role, childAgent }: ChatMessage): boolean => role === 'model' && !childAgent;
+
 /** "1 and 3" */
 function numberedMenu(message: Incoming): Work | undefined {
   const { turn, text } = message;
-  const offer = turn.messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent);
+  const offer = turn.messages.findLast(isOwnWord);
   const selection = resolveMenuSelection(offer?.text, text);
   if (!selection) return undefined;
   turn.goal = selection.selectedOptions.join('; ');
@@ -129,10 +137,27 @@ function openQuestion(message: Incoming): Work | undefined {
 
 /** A scope waits for its approval, or the test of one for a "continue". */
 function scopeApproval(message: Incoming): Work | undefined {
-  const { runtime, text } = message;
-  if (asksToGoOn(text)) return startScope(message, 'approved');
-  const isYes = hasPendingScope(runtime) && classifyScopeApprovalReply(text) === 'approval';
-  return isYes ? startScope(message, text) : undefined;
+  const { runtime, turn, session, text, isRepeated } = message;
+  const isYes = classifyScopeApprovalReply(text) === 'approval';
+  if (!hasPendingScope(runtime)) {
+    const goesOn = asksToGoOn(text) || (isRepeated && hasScopeBrokenOff(runtime, session));
+    return goesOn ? startScope(message, 'approved') : undefined;
+  }
+  if (!isYes && !asksToGoOn(text)) return undefined;
+  // The card's own button says "approved"; a mere "yes" may be for what was asked since.
+  const isForScope = /^\W*approve/i.test(text) || !hasOtherQuestion(turn.messages);
+  return isForScope ? startScope(message, isYes ? text : 'approved') : undefined;
+}
+
+/** Since the scope was shown, the user has turned to something else, and the agent wants a reply to that. */
+function hasOtherQuestion(messages: readonly ChatMessage[]): boolean {
+  const later = messages.slice(latestScope(messages).index + 1);
+  const isOther = ({ role, text = '' }: ChatMessage) =>
+    role === 'user' &&
+    !isStopReply(text) &&
+    !asksToGoOn(text) &&
+    classifyScopeApprovalReply(text) !== 'approval';
+  return later.some(isOther) && /[?？]|\breply "/i.test(later.findLast(isOwnWord)?.text ?? '');
 }
 
 // ---- Everything else
@@ -171,22 +196,27 @@ async function classified(message: Incoming): Promise<Work | undefined> {
 }
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
-function hasResults({ runtime: { chat }, turn: { messages } }: Incoming): boolean {
-  const { role, text = '' } = messages.at(-1) ?? {};
-  const isOvertaken = chat.isInterrupted || (role === 'user' && !isStopReply(text));
-  return isOvertaken || messages.some(({ actionName = '' }) => RESULTS.has(actionName));
-}
+const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
+  chat.isInterrupted ||
+  isAddition(turn) ||
+  turn.messages.some(({ actionName = '' }) => RESULTS.has(actionName));
 const RESULTS = new Set(['present_checkpoint', 'task_result', 'ask_user']);
 
+/** To a message that nobody has answered yet. */
+function isAddition({ messages }: CoordinatorTurn): boolean {
+  const { role, text = '' } = messages.at(-1) ?? {};
+  return role === 'user' && !isStopReply(text);
+}
+
 async function followUp(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
-  const { runtime, session, smartActionEntryId } = message;
+  const { runtime, turn, session, smartActionEntryId } = message;
   const goesBack = decision.taskMode === 'continuation' || decision.concernsRecords === true;
   await ensureCoordinatorTraceLoaded(runtime, session);
   // Whoever goes back to earlier work needs it word for word, and everybody else would do it again.
   if (!goesBack) await stripPriorTurnActionDetailFromTrace(runtime, session);
   await letModelWork(
     message,
-    describeCuration(runtime, goesBack ? 'continuation' : 'fresh'),
+    describeCuration(runtime, goesBack ? 'continuation' : isAddition(turn) ? 'addition' : 'fresh'),
     smartActionEntryId === undefined ? buildPriorTurnGroundingFromCheckpoint(runtime) : undefined,
   );
 }

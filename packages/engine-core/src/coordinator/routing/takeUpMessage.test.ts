@@ -40,6 +40,10 @@ test.each<[string, string, Given?]>([
     'https://www.notion.so/login',
     { initialUrl: 'https://www.notion.so/' },
   ],
+  ['Check that "Help" opens https://help.shop.test', SHOP],
+  ['The logo should link to https://partner.test/', SHOP],
+  ['Test https://shop.test/reset-password', 'https://shop.test/reset-password'],
+  ['Go to https://staging.shop.test and test the cart', 'https://staging.shop.test'],
   // Without a target any address is better than none.
   ['shop.example.com', 'https://shop.example.com', { initialUrl: 'about:blank' }],
   ['localhost:3000', 'http://localhost:3000', { initialUrl: 'about:blank' }],

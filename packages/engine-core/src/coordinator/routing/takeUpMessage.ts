@@ -9,8 +9,29 @@ import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import type { UserRequest } from './modelWork.ts';
 import { findTargetAddress } from './targetAddress.ts';
 
-/** Answers what the user wants, without typed passwords. The given session is changed, too. */
+/**
+ * Answers what the user wants, without typed passwords. The given session is changed, too. Messages that were overtaken
+ * before anybody took them up come first: "The login is …", and a moment later "Test the cart".
+ */
 export async function takeUpMessage(
+  runtime: CoordinatorRuntime,
+  session: ChatSession,
+  request: UserRequest,
+): Promise<UserRequest> {
+  const { chat } = runtime;
+  const overtaken = [...chat.newRequests].filter(each => each !== request);
+  for (const each of overtaken) await takeUp(runtime, session, each);
+  const taken = await takeUp(runtime, session, request);
+  const attachments = [...overtaken, request].flatMap(each => each.attachments);
+  if (attachments.length > 0) {
+    chat.earlierAttachments.push(...chat.attachments);
+    chat.attachments = attachments;
+  }
+  for (const each of [...overtaken, request]) chat.newRequests.delete(each);
+  return { ...taken, attachments };
+}
+
+async function takeUp(
   runtime: CoordinatorRuntime,
   session: ChatSession,
   request: UserRequest,

@@ -7,8 +7,20 @@ import { findOpenQuestion } from './openQuestion.ts';
 /** People quote their tickets, documents and designs from there. */
 const WORKPLACES =
   /(?:^|\.)(?:atlassian\.net|linear\.app|notion\.(?:so|site)|figma\.com|gitlab\.com|bitbucket\.org|slack\.com|trello\.com|asana\.com|clickup\.com|monday\.com|miro\.com|loom\.com|sentry\.io|sharepoint\.com|dropbox\.com|stackoverflow\.com)$/;
-/** Opens something once, and leads nowhere the next time. */
-const ONE_TIME_LINK = /confirm|verif|activat|reset|invit|magic|token|[?&](?:code|key)=/i;
+/** Opens something once, and leads nowhere the next time. "/reset-password" is a page like any other. */
+const ONE_TIME_LINK = /(?:confirm|verif|activat|reset|invit|magic|token)[^/?]*[/?=].|[?&](?:code|key)=/i;
+
+const SOMEBODY = '(?: (?:me|us|you|them|people|(?:the )?users?|back))?';
+/** Where the app leads, or what it is like. A test that began there would find what it is told to look for. */
+const BEFORE_DESTINATION = new RegExp(
+  `\\b(?:${[
+    `(?:lead|link|redirect|forward|point)(?:s|ed)?${SOMEBODY} to`,
+    `(?:goes|takes${SOMEBODY}|brings${SOMEBODY}) to|opens|lands on|ends up (?:at|on)`,
+    `(?:should|must|will|does|not) (?:open|land on|(?:go|take|bring)${SOMEBODY} to)`,
+    'compared? (?:it |them )?(?:to|with)|similar to|like (?:on|at)',
+  ].join('|')})[\\s"'“(<]*$`,
+  'i',
+);
 
 /** The one named last. Nothing when the message names no app. */
 export function findTargetAddress(
@@ -35,6 +47,7 @@ export function findTargetAddress(
   const isReply = findOpenQuestion(turn.messages) !== undefined;
   return find(urls, url => {
     if (isReply && url.pathname + url.search !== '/') return false;
+    if (BEFORE_DESTINATION.test(text.slice(0, text.indexOf(url.origin)))) return false;
     return !ONE_TIME_LINK.test(url.pathname + url.search) && (url.host === current.host || isApp(url));
   });
 }

@@ -76,6 +76,7 @@ test.each([
   ['send me reports every day', true],
   ['Open the daily deals page and report issues', false],
   ['Test the morning booking flow and summarize', false],
+  ['The daily summary never arrives', false],
   ['', false],
 ])('news on a schedule: "%s" %s', (text, isOut) => expect(isScopeOutRequest(text)).toBe(isOut));
 

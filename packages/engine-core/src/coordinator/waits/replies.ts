@@ -9,6 +9,7 @@ import { keepWait } from '../conversation/unfinishedWork.ts';
 import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
 import { giveUpRemainingAreas, isOfApprovedScope } from '../fanOut/fanOut.ts';
 import { hasTested } from '../results/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 import { askUser, type ResumeOutcome } from './continueTask.ts';
 import { resumeEmailWait } from './emailWait.ts';
 import { resumeGenericWait } from './genericWait.ts';
@@ -65,10 +66,9 @@ async function stop(
   await keepWait(runtime, undefined);
   await emitCoordinatorMessage(runtime, session, `Stopped at your request. ${whatIsLeftUndone(wait)}`);
   // Other agents of the same task have done their part.
-  const hasResults = [...runtime.turn.childStates.values()].some(hasTested);
-  if (!hasResults) return 'done';
   if (isOfApprovedScope(runtime, wait.childId)) giveUpRemainingAreas(runtime);
-  await emitFindingsIfMissing(runtime, session);
+  const hasResults = [...runtime.turn.childStates.values()].some(hasTested);
+  if (hasResults) await emitFindingsIfMissing(runtime, session);
   return 'done';
 }
 
@@ -91,7 +91,7 @@ type Wish = 'stop' | 'answer' | 'wait' | 'question' | 'other';
 const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
 - ANSWER: the reply gives what was asked for or says where it is, says that what the agent waits for is there now, agrees, tells the agent to go on, to try again or to do without it. A bare word, name, number, link or code is an ANSWER.
 - WAIT: the agent shall wait longer and then look again, or the user needs time.
-- QUESTION: the user asks something back, or wants to know how it stands.
+- QUESTION: the user asks something back, wants to know how it stands, or answers something else that was asked since.
 - OTHER: the user wants something else done instead, or wants the whole thing ended.
 If unsure, respond ANSWER.`;
 
@@ -115,12 +115,14 @@ export async function readReply(
   if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
   if (text === WAIT_OPTION) return 'wait';
   const { waitingFor, question, options = [] } = wait;
+  const since = lastWordAfter(question, runtime.turn)?.slice(0, MOST_CHARS);
   const label = await askAside(runtime, 'Reading the reply to a wait', {
     system: READER,
     prompt: [
       `The agent waits for: ${waitingFor}`,
       `Its question: ${[question, ...options].join('\n')}`,
-      `The user's reply: ${text.slice(0, MOST_CHARS)}`,
+      ...(since ? [`What the user has read since: ${since}`] : []),
+      `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
     ].join('\n\n'),
     maxOutputTokens: 1000,
     timeoutMs: 20_000,
@@ -132,3 +134,14 @@ export async function readReply(
   return WAIT.test(text) ? 'wait' : 'question';
 }
 const MOST_CHARS = 2000;
+
+/** "The code is 123456", and a moment later "thanks" */
+const textsJustBefore = ({ messages }: CoordinatorTurn): string[] =>
+  messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1).map(({ text = '' }) => text);
+
+/** The lead agent may have asked something of its own in between, and a bare "yes" is for that. */
+function lastWordAfter(question: string, { lastWord, messages }: CoordinatorTurn): string | undefined {
+  const { text } =
+    lastWord ?? messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent) ?? {};
+  return text === question ? undefined : text;
+}

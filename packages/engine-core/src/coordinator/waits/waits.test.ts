@@ -251,6 +251,83 @@ test.each<[reply: string, label: string, { last: string; agents: number; waits: 
   expect(chat.runtime.chat.wait !== undefined).toBe(waits);
 });
 
+test('the reply to what the lead agent has asked in between is not for the agent that waits', async () => {
+  const chat = begin({ label: 'QUESTION', script: [ask('Staging or production?')] }, await waiting());
+  await send(chat, 'How does it stand?');
+  chat.script(say(ANSWER));
+  await send(chat, 'staging');
+  const read = JSON.stringify(chat.requests.filter(({ tools }) => !tools?.length).at(-1)?.prompt);
+  expect(read).toContain(`Its question: ${QUESTION}`);
+  expect(read).toContain('What the user has read since: Staging or production?');
+  expect(sentOut(chat)).toHaveLength(1);
+});
+
+test('an obstacle that is gone is no answer for an agent that waits for something else', async () => {
+  let isDown = false;
+  const asks = await waiting();
+  const chat = begin(
+    {
+      label: 'QUESTION',
+      script: [spawn('Search')],
+      atMoment(name) {
+        if (isDown && name === 'screenshot')
+          throw new Error('net::ERR_CONNECTION_REFUSED at https://shop.test/');
+      },
+    },
+    asks,
+  );
+  isDown = true;
+  await send(chat, 'How does it stand? Test the search, too');
+  expect(said(chat).at(-1)).toContain('Is the app running?');
+  isDown = false;
+  chat.script(spawn('Search'));
+  await send(chat, "it's running again");
+  expect(sentOut(chat).map(({ text }) => text)).toEqual([
+    expect.any(String),
+    'Spawning explorer: Search',
+    'Spawning explorer: Search',
+  ]);
+  expect(chat.runtime.chat.wait).toMatchObject({ question: QUESTION });
+});
+
+test('nor is it while another agent is still at work', async () => {
+  let looks = 0;
+  let isDown = true;
+  const [cart, search] = ['Cart', 'Search'].map(label =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `Test ${label}`, background: true }),
+  );
+  const chat = begin(
+    {
+      label: 'ANSWER',
+      script: [[...cart!, ...search!]],
+      async atMoment(name) {
+        if (name === 'screenshot' && ++looks > 1 && isDown)
+          throw new Error('net::ERR_CONNECTION_REFUSED at https://shop.test/');
+        const { signal } = chat.runtime.turn;
+        if (name === 'explorer') await new Promise(resolve => signal.addEventListener('abort', resolve));
+      },
+    },
+    await waiting(),
+  );
+  const first = send(chat, '[retest:i1] Test the cart and the search');
+  await expect.poll(() => said(chat).at(-1)).toContain('Is the app running?');
+  isDown = false;
+  chat.script(say('On my way.'));
+  await send(chat, "it's running again");
+  await first;
+  expect(said(chat).at(-1)).toBe('On my way.');
+  expect(readBy(chat)).not.toContain(QUESTION);
+  expect(chat.runtime.chat.wait).toMatchObject({ question: QUESTION });
+});
+
+test('a page that asks for a code is a finding, and no question to the user', async () => {
+  const summary = 'The page says "Please paste the verification code", as it should.';
+  const report = callTool('assistant_v2_report', { status: 'ok', summary });
+  const chat = begin({ explorer: () => [...finish.slice(0, 2), report] });
+  await send(chat, 'Test the second factor');
+  expect(findingsIn(chat)).toHaveLength(1);
+});
+
 const WHICH_FILE = 'Which file shall I import?';
 const obstacle = { attempted: 'Everything', obstacle: 'There is no file', question: 'Where is it?' };
 
@@ -296,7 +373,7 @@ test.each<[string, Part, ((chat: Chat) => unknown)?]>([
 ])('%s after the answer: "continue" is enough', async (_name, middle, interrupt) => {
   const second = begin({ label: 'ANSWER', ...middle }, await waiting());
   const turn = send(second, 'The blue button');
-  await (interrupt ? vi.waitFor(() => expect(sentOut(second)).toHaveLength(2)) : turn);
+  await (interrupt ? expect.poll(() => sentOut(second)).toHaveLength(2) : turn);
   await interrupt?.(second);
 
   const third = begin({ label: 'ANSWER' }, second);
@@ -312,16 +389,31 @@ test('a stop ends the wait for a mail at once, and nobody is sent out after it',
   await send(chat, 'Test the sign-up');
   vi.stubEnv('EMAIL_WAIT_RETRY_MS', '60000');
   const turn = send(chat, 'Wait another 3 minutes and check again');
-  await vi.waitFor(() => expect(said(chat).at(-1)).toContain('Waiting 1 minute for the verification email'));
-  const stoppedAt = Date.now();
+  await expect.poll(() => said(chat).at(-1)).toContain('Waiting 1 minute for the verification email');
   await chat.runtime.stop('user_stopped');
   await turn;
-  expect(Date.now() - stoppedAt).toBeLessThan(2000);
+  // Nobody had to be left behind.
+  expect(JSON.stringify(chat.sinkEvents)).not.toContain('stop_timeout');
   expect(sentOut(chat)).toHaveLength(1);
   expect(chat.runtime.chat.wait).toBeDefined();
 });
 
 // ---- One of several areas
+
+test('a stop before anybody has tested anything leaves no area out of the card', async () => {
+  const areas = ['Orders', 'Search'].map(name => ({ ...orders, name, requires_auth: false }));
+  const initial_plans = areas.map(({ name }) => ({ area: name, url: orders.url, focus: [] }));
+  const data = { areas, needs: [], initial_plans };
+  const chat = begin({
+    label: 'QA_RECORDS',
+    script: [callTool('present_checkpoint', { type: 'scope', title: 'Scope', data })],
+    explorer: () => [reportIssue, ask('Which order?')],
+  });
+  await send(chat, 'Test orders and search');
+  await send(chat, 'stop');
+  const notTested = findingsIn(chat).at(-1)?.data.verdict.not_tested;
+  expect(notTested?.map(({ area }) => area)).toEqual(['Orders', 'Search']);
+});
 
 test.each([
   ['the second one', []],
