@@ -51,6 +51,8 @@ export interface HostServices extends HostSurroundings {
   updater: AutoUpdaterService;
   /** Starts nothing but the service; Chromium comes with the first session. */
   loadBrowser(): Promise<IBrowserHostService>;
+  /** Ends what belonged to a page that has gone: its questions, and the browsers of its agents. */
+  forgetPage(): void;
   /** Ends what the services have started. */
   end(): Promise<void>;
 }
@@ -109,6 +111,12 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     loadBrowser() {
       browser ??= startBrowserService();
       return browser;
+    },
+    forgetPage() {
+      questions.dismissAll();
+      browser
+        ?.then(service => service.closeSessions())
+        .catch(error => console.warn('[main] Cannot close the browsers of a page that has gone:', error));
     },
     async end() {
       await Promise.all([updater.installOnQuit(), browser?.then(service => service.cleanup())]);

@@ -180,9 +180,7 @@ export class SecretsStore {
 
   async upsertProjectCredential(credential: ProjectCredentialRef & { secret: string }): Promise<void> {
     const { projectId, name } = checkedRef(credential);
-    required(credential.secret, 'secret is required');
-    // As it is: a blank at its end belongs to a password.
-    const { secret } = credential;
+    const secret = required(credential.secret, 'secret is required');
     const { encrypted, plaintext } = await sealSecret(secret, this.#encryption);
     const now = Date.now();
     await this.#changeCredentials(projectId, credentials =>

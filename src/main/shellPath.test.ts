@@ -16,16 +16,15 @@ it.runIf(process.platform !== 'win32').each([
   { profile: 'PATH=/tools:/usr/bin', path: '/tools:/usr/bin:/own:/bin' },
   { profile: 'echo Welcome; PATH=/tools:/usr/bin', path: '/tools:/usr/bin:/own:/bin' },
   { profile: 'exit 0', path: '/own:/usr/bin:/bin' },
-  { profile: 'sleep 60', path: '/own:/usr/bin:/bin' },
-])('after a profile with "$profile", the search path is $path', async ({ profile, path }) => {
+  { profile: 'sleep 60', path: '/own:/usr/bin:/bin', limit: 500 },
+])('after a profile with "$profile", the search path is $path', async ({ profile, path, limit = 60_000 }) => {
   const shell = join(folder, 'shell');
   await writeFile(shell, `#!/bin/sh\n${profile}\n[ "$1" = -ilc ] && PATH="$PATH" /usr/bin/env sh -c "$2"\n`);
   await chmod(shell, 0o700);
   const environment = { SHELL: shell, PATH: '/own:/usr/bin:/bin' };
-  const begun = Date.now();
-  await fixShellPath(environment, 1000);
+  // Whoever waited for the limit, or for the shell that sleeps, would run out of the test's own time.
+  await fixShellPath(environment, limit);
   expect(environment.PATH).toBe(path);
-  expect(Date.now() - begun).toBeLessThan(4000);
 });
 
 it('a login shell that hangs ends with a host that is killed', async () => {

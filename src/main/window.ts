@@ -49,7 +49,7 @@ export async function createWindow(
     openOutside: url => {
       openOutside(url).catch(error => console.error('[main]', error.message));
     },
-    onPageGone: () => services.questions.dismissAll(),
+    onPageGone: () => services.forgetPage(),
   });
   return { window, services };
 }

@@ -111,16 +111,29 @@ async function openWindow(
   return new ChromiumWindow(browser, target, transport);
 }
 
+/** The page tells it by itself: on a busy machine Chromium may leave out the events of its first navigation. */
+const UNTIL_LOADED = `() => new Promise(done => {
+  if (document.readyState === 'complete') done();
+  else addEventListener('load', () => done());
+})`;
+
 async function load({ page, closed }: WindowTarget): Promise<void> {
-  // The window's first page reports its own end of loading, perhaps only now: it does not count.
+  let stopListening = () => {};
   const loaded = new Promise<void>(resolve => {
-    page.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.url.startsWith(PAGE_ORIGIN)) page.on('Page.loadEventFired', () => resolve());
+    stopListening = page.on('Runtime.executionContextCreated', ({ context: { origin, uniqueId } }) => {
+      if (origin !== PAGE_ORIGIN) return;
+      const loading = { uniqueContextId: uniqueId, functionDeclaration: UNTIL_LOADED, awaitPromise: true };
+      // Fails when the page is loaded anew, which makes another context.
+      page.send('Runtime.callFunctionOn', loading).then(
+        () => resolve(),
+        () => {},
+      );
     });
   });
   const { errorText } = await page.send('Page.navigate', { url: `${PAGE_ORIGIN}${PAGE_PATH}#/` });
   if (errorText) throw new Error(`The page failed to load: ${errorText}`);
   await Promise.race([loaded, closed]);
+  stopListening();
 }
 
 async function end({ connection, exited, kill }: Chromium): Promise<void> {

@@ -12,9 +12,9 @@ test.each([5, 1000, 1_000_000])('messages arrive whole in pieces of %i bytes', a
   const output = new PassThrough();
   const { browser } = new CdpConnection(new PassThrough(), output);
   const received: unknown[] = [];
-  browser.on('Page.frameNavigated', value => received.push(value));
+  browser.on('Page.windowOpen', value => received.push(value));
 
-  const sent = Buffer.concat(values.map(params => encode({ method: 'Page.frameNavigated', params })));
+  const sent = Buffer.concat(values.map(params => encode({ method: 'Page.windowOpen', params })));
   for (let at = 0; at < sent.length; at += size) output.write(sent.subarray(at, at + size));
   await new Promise(resolve => output.end(resolve).on('end', resolve));
   expect(received).toEqual(values);

@@ -16,8 +16,6 @@ export interface CdpEvents {
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };
   'Target.detachedFromTarget': { sessionId: string };
   'Inspector.targetCrashed': Record<string, never>;
-  'Page.frameNavigated': { frame: { url: string } };
-  'Page.loadEventFired': { timestamp: number };
   'Page.windowOpen': { url: string };
   'Page.javascriptDialogOpening': { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' };
   'Page.javascriptDialogClosed': { result: boolean };

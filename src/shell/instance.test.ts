@@ -56,7 +56,7 @@ it('lets one of many simultaneous starts be the application, also after it was k
 
     const first = became.indexOf('application');
     const others = names.filter((_, number) => number !== first);
-    await vi.waitFor(() => expect(starts[first].heard.toSorted()).toEqual(others));
+    await expect.poll(() => starts[first].heard.toSorted()).toEqual(others);
     starts[first].child.kill('SIGKILL');
     await once(starts[first].child, 'exit');
   }

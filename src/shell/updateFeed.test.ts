@@ -79,9 +79,9 @@ it.skipIf(process.platform === 'win32')('fetches a signed release and starts its
   );
   await feed.install(found!, { restart: true });
   const started = join(folder, 'Updates', '1.1.0-zorvanta.run.started');
-  await vi.waitFor(async () =>
-    expect(await readFile(started, 'utf8')).toBe(`--after ${process.pid} --replace ${folder} --restart\n`),
-  );
+  await expect
+    .poll(() => readFile(started, 'utf8'))
+    .toBe(`--after ${process.pid} --replace ${folder} --restart\n`);
 });
 
 it('takes nothing that the maker has not signed', async () => {

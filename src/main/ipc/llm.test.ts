@@ -278,7 +278,7 @@ it('ends calls that nobody waits for, the waiting ones too, and meanwhile other 
   );
   const stopped = new AbortController();
   const calls = Promise.allSettled([1, 2, 3].map(() => ask('hang', {}, stopped.signal)));
-  await vi.waitFor(() => expect(stand.requests).toHaveLength(2));
+  await expect.poll(() => stand.requests).toHaveLength(2);
   const other = await ask('Hi', { modelId: 'openai:gpt-4.1' });
   expect(other.content).toMatchObject([{ text: 'At once' }]);
 
@@ -287,7 +287,7 @@ it('ends calls that nobody waits for, the waiting ones too, and meanwhile other 
   expect((await calls).map(call => call.status)).toEqual(Array(3).fill('rejected'));
   expect((await next).content).toMatchObject([{ text: 'At once' }]);
   const abandoned = () => stand.requests.slice(0, 2).map(request => request.abandoned);
-  await vi.waitFor(() => expect(abandoned()).toEqual([true, true]));
+  await expect.poll(() => abandoned()).toEqual([true, true]);
   expect(diagnosed.filter(event => event.level === 'error')).toEqual([]);
 });
 

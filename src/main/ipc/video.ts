@@ -10,17 +10,21 @@ export function createVideoHandlers(
   storage: VideoStorageService,
   dialog: SaveDialog,
 ): MemberHandlers<'video'> & MemberHandlers<'videoStorage'> {
-  const arrivals = new Map<string, string[]>();
+  /** The page sends one video after the other. What a page left unfinished goes when the next one begins. */
+  let arrival: { key: string; pieces: string[] } | undefined;
 
   /** All of the video, once its last piece is there. */
   function collect({ projectId, sessionId, turnId }: VideoTurnRef, base64: string, piece: VideoPiece) {
     const key = JSON.stringify([projectId, sessionId, turnId]);
-    const pieces = piece.index === 0 ? [] : (arrivals.get(key) ?? []);
-    if (pieces.length !== piece.index) throw new Error('A piece of the video is missing');
+    if (piece.index === 0) arrival = { key, pieces: [] };
+    if (arrival?.key !== key || arrival.pieces.length !== piece.index) {
+      throw new Error('A piece of the video is missing');
+    }
+    const { pieces } = arrival;
     pieces.push(base64);
-    if (piece.isLast) arrivals.delete(key);
-    else arrivals.set(key, pieces);
-    return piece.isLast ? pieces : undefined;
+    if (!piece.isLast) return undefined;
+    arrival = undefined;
+    return pieces;
   }
 
   async function save(video: VideoTurnRef & StoredVideo & { piece?: VideoPiece }): Promise<string | null> {

@@ -41,7 +41,7 @@ it('downloads what it finds, and installs it once when the user asks for the res
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
   const updater = openUpdater();
   expect(await updater.check()).toEqual({ updateAvailable: true, version: '1.1.0', currentVersion: '1.0.0' });
-  await vi.waitFor(() => expect(updater.isUpdateDownloaded).toBe(true));
+  await expect.poll(() => updater.isUpdateDownloaded).toBe(true);
   expect(events).toEqual([
     ['checking-for-update', undefined],
     ['update-available', summary],
@@ -65,7 +65,7 @@ it('installs on quitting what nobody asked to install', async () => {
   await updater.installOnQuit();
   expect(feed.install).not.toHaveBeenCalled();
   await updater.startAutoUpdateCheck();
-  await vi.waitFor(() => expect(updater.isUpdateDownloaded).toBe(true));
+  await expect.poll(() => updater.isUpdateDownloaded).toBe(true);
   await updater.installOnQuit();
   expect(feed.install).toHaveBeenCalledExactlyOnceWith(release, { restart: false });
 });
@@ -80,7 +80,7 @@ it('says why it cannot install yet, and runs one download at a time', async () =
   await updater.check();
   expect(await updater.download()).toBe(false);
   finish();
-  await vi.waitFor(() => expect(updater.isUpdateDownloaded).toBe(true));
+  await expect.poll(() => updater.isUpdateDownloaded).toBe(true);
   expect(feed.download).toHaveBeenCalledOnce();
 
   // The page waits for "downloaded" after every "available".
@@ -122,7 +122,7 @@ it('never installs from a read-only volume', async () => {
   const updater = openUpdater();
   updater.onStateChange = vi.fn();
   await updater.startAutoUpdateCheck();
-  await vi.waitFor(() => expect(updater.onStateChange).toHaveBeenCalled());
+  await expect.poll(() => updater.onStateChange).toHaveBeenCalled();
   expect(() => updater.install()).toThrow('the app is on a read-only volume');
   await updater.installUpdate();
   expect(feed.install).not.toHaveBeenCalled();
@@ -135,7 +135,7 @@ it('leaves a development tree alone', async () => {
   expect(vi.getTimerCount()).toBe(0);
 
   expect(await updater.check()).toMatchObject({ updateAvailable: true });
-  await vi.waitFor(() => expect(updater.isUpdateDownloaded).toBe(true));
+  await expect.poll(() => updater.isUpdateDownloaded).toBe(true);
   await updater.installOnQuit();
   expect(feed.install).not.toHaveBeenCalled();
 });

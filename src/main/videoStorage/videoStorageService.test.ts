@@ -62,8 +62,9 @@ it('puts a video together that comes in pieces, and stores none with a gap', asy
     });
   };
   await send('left over by a page that was closed', 0);
-  await send('one, ', 0);
   await send('other', 0, true, 'b');
+  await expect(send('not begun', 1, true)).rejects.toThrow('A piece of the video is missing');
+  await send('one, ', 0);
   expect(await handlers['video-storage:get'](turn('a'))).toBeNull();
   await send('two', 1, true);
   const stored = await handlers['video-storage:get'](turn('a'));

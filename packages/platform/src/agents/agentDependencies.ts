@@ -21,6 +21,7 @@ import { appStore } from '../store/appStore.ts';
 import { findProject } from '../store/chatSessionConfig.ts';
 import { agentRepositories } from './agentRepositories.ts';
 import { noteChildRunner } from './runnerRegistry.ts';
+import { storesOfProject } from './storesOfProject.ts';
 import { resolveEmailPolicy, testInbox } from './testInbox.ts';
 
 export async function createLeadAgent(
@@ -47,7 +48,11 @@ async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
   ]);
   return {
     ...models,
-    ...agentRepositories,
+    ...storesOfProject(projectId, {
+      ...agentRepositories,
+      chatRepo,
+      imageStorageService: getPlatform().imageStorage,
+    }),
     ...createJudges(async () => (await selectModels()).model),
     createRunner: (id, deps) => noteChildRunner(id, new RunnerRuntime(id, deps)),
     selectSessionModels: selectModels,
@@ -58,13 +63,11 @@ async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
       isAuthRequired: () => !appStore.get(authDisabledAtom),
       ensureAuthenticated: async () => appStore.get(canReadRecordsAtom),
     },
-    chatRepo,
     computerUseService: browserOf(host),
     screencastService: screencastOf(host),
     mobileMcpService: host.mobileMcp,
     deviceManagementService: createDeviceManagement(host.device),
     getExtensionManifest: path => host.extension.readManifest(path).catch(() => null),
-    imageStorageService: getPlatform().imageStorage,
     attachmentStorageService: host.attachments,
     testAssetStorageService: host.testAssetStorage,
     sampleFilesService: host.sampleFiles,

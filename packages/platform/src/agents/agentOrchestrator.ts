@@ -48,7 +48,7 @@ export class LocalAgents implements AgentOrchestrator {
   async #end(sessionId: string, held: HeldAgent | undefined): Promise<void> {
     const agent = await held?.creation.catch(() => undefined);
     await agent?.stop();
-    // Somebody may have opened the chat again, and an earlier window may have left browsers without an agent.
+    // Somebody may have opened the chat again.
     if (!this.#held.has(sessionId)) await this.#host.computerUse.cleanupSession(sessionId);
   }
 

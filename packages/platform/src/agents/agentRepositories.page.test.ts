@@ -6,6 +6,7 @@ import { appStore } from '../store/appStore.ts';
 import { credentialsAtom, deleteCredentialAction, saveCredentialAction } from '../store/credentials.ts';
 import { issuesAtom, issuesErrorAtom, loadIssuesAction, updateIssueStatus } from '../store/issues.ts';
 import { addMemoryAction, memoryAtom } from '../store/memory.ts';
+import { projectByIdAtom, upsertProjectAction } from '../store/projects.ts';
 import { startPlatform } from '../store/startPlatform.ts';
 import { agentRepositories } from './agentRepositories.ts';
 
@@ -44,6 +45,16 @@ test('a decision on an issue reaches the agent, and what the agent does to it re
   expect(confirmed()).toEqual([]);
   await appStore.set(loadIssuesAction, projectId);
   expect(confirmed()).toEqual([]);
+});
+
+test('a decision on an issue takes nothing back that an agent writes at the same moment', async () => {
+  const { issues } = getPlatform().data;
+  await issuesRepo.upsert({ ...issue, id: 'i3', projectId: 'p2' });
+  await Promise.all([
+    appStore.set(updateIssueStatus, { issueId: 'i3', status: 'confirmed' }),
+    issues.change('i3', stored => ({ ...stored, title: 'The total is too low' })),
+  ]);
+  expect(await issues.get('i3')).toMatchObject({ status: 'confirmed', title: 'The total is too low' });
 });
 
 test('an issue that only the chat knows is stored with the decision, or the failure is told', async () => {
@@ -86,6 +97,24 @@ test('a password goes to the host alone, and a new one keeps the login', async (
   await appStore.set(deleteCredentialAction, { projectId, credentialId });
   expect([...secrets, ...(await secretsService.listProjectCredentials(projectId))]).toEqual([]);
   vi.unstubAllGlobals();
+});
+
+test('an account that two agents open under one name is one account', async () => {
+  await Promise.all(
+    ['one', 'two'].map(secret => secretsService.upsertProjectCredential('p2', 'BUYER', secret)),
+  );
+  expect(await secretsService.listProjectCredentials('p2')).toEqual([{ name: 'BUYER' }]);
+  expect(appStore.get(credentialsAtom).p2).toHaveLength(1);
+});
+
+test('what the user changes of a project while an agent corrects its address stays changed', async () => {
+  const project = { id: 'p3', name: 'Old', defaultUrl: 'http://shop.test', createdAt: 1, updatedAt: 1 };
+  await appStore.set(upsertProjectAction, project);
+  const correcting = agentRepositories.projectsRepo.updateDefaultUrl('p3', 'https://shop.test');
+  const shown = appStore.get(projectByIdAtom)('p3')!;
+  await Promise.all([appStore.set(upsertProjectAction, { ...shown, name: 'New' }), correcting]);
+  const stored = await getPlatform().data.projects.get('p3');
+  expect(stored).toMatchObject({ name: 'New', defaultUrl: 'https://shop.test' });
 });
 
 test('what the user and two agents learn at once is remembered once', async () => {

@@ -2,13 +2,13 @@
 // with an old list.
 import type { AgentDependencies } from '@zorvanta/engine-core';
 import { getPlatform } from '../bridge/platformServices.ts';
-import { addJournalEntry, listJournal, readAppMap, saveAppMapAction } from '../store/appKnowledge.ts';
+import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../store/appKnowledge.ts';
 import { appStore } from '../store/appStore.ts';
 import { listCredentials, saveCredentialAction } from '../store/credentials.ts';
-import { saveIssueAction } from '../store/issues.ts';
+import { changeIssueAction, saveIssueAction } from '../store/issues.ts';
 import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../store/memory.ts';
-import { upsertProjectAction } from '../store/projects.ts';
-import { upsertTestPlanInCache } from '../store/testPlans.ts';
+import { projectByIdAtom, upsertProjectAction } from '../store/projects.ts';
+import { changeTestPlanAction, upsertTestPlanInCache } from '../store/testPlans.ts';
 import { storeRun } from './runsUnderWay.ts';
 
 const MOST_JOURNAL_ENTRIES = 20;
@@ -24,6 +24,7 @@ export const agentRepositories = {
       return wanted ? issues.filter(issue => wanted.includes(issue.status)) : issues;
     },
     upsert: issue => appStore.set(saveIssueAction, issue),
+    change: (issueId, edit) => appStore.set(changeIssueAction, { issueId, edit }),
   },
   memoryRepo: {
     list: projectId => orNone(listMemory(projectId)),
@@ -37,7 +38,7 @@ export const agentRepositories = {
   appMapRepo: {
     // A map that could not be read must not pass for an empty one: what an agent adds would take its place.
     get: readAppMap,
-    save: (projectId, map) => appStore.set(saveAppMapAction, { projectId, map }),
+    save: saveAppMap,
   },
   journalRepo: {
     append: (_projectId, entry) => addJournalEntry(entry),
@@ -47,7 +48,9 @@ export const agentRepositories = {
   projectsRepo: {
     get: projectId => getPlatform().data.projects.get(projectId),
     async updateDefaultUrl(projectId, defaultUrl) {
-      const project = await getPlatform().data.projects.get(projectId);
+      // As the screens have it: what the user changes at this moment may not be stored yet.
+      const shown = appStore.get(projectByIdAtom)(projectId);
+      const project = shown ?? (await getPlatform().data.projects.get(projectId));
       if (!project) throw new Error(`projectsRepo.updateDefaultUrl: project not found (${projectId})`);
       await appStore.set(upsertProjectAction, { ...project, defaultUrl, updatedAt: Date.now() });
     },
@@ -59,6 +62,7 @@ export const agentRepositories = {
       await getPlatform().data.testPlans.upsert(plan);
       upsertTestPlanInCache(plan);
     },
+    change: (testPlanId, edit) => appStore.set(changeTestPlanAction, { testPlanId, edit }),
   },
   testPlanV2RunRepo: {
     get: id => getPlatform().data.testPlanRuns.get(id),

@@ -1,11 +1,8 @@
 import { atom } from 'jotai';
-import { runsUnderWayAtom } from '../store/latestRuns.ts';
 import { startingTestPlanIdsAtom } from '../store/runs.ts';
 import { turnsUnderWayAtom } from './turnsUnderWay.ts';
 
 /** Whether an agent works in any window: a restart of the application would end it. */
 export const areAgentsAtWorkAtom = atom(
-  get =>
-    get(startingTestPlanIdsAtom).size > 0 ||
-    Object.keys({ ...get(turnsUnderWayAtom), ...get(runsUnderWayAtom) }).length > 0,
+  get => get(startingTestPlanIdsAtom).size > 0 || Object.keys(get(turnsUnderWayAtom)).length > 0,
 );

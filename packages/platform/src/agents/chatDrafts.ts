@@ -1,5 +1,6 @@
-import type { AttachmentMeta } from '@zorvanta/shared-types';
+import { type AttachmentMeta, newId } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { appStore } from '../store/appStore.ts';
 import { durableRecordsAtom } from '../store/durableRecords.ts';
 
 /** What the user has written in a chat and not sent. */
@@ -31,6 +32,36 @@ export const changeChatDraftAction = atom(null, (_get, set, { sessionId, change 
     return isEmpty ? others : { ...others, [sessionId]: changed };
   });
 });
+
+/** By id: what is on its way to the agents of plans. Stored, because the page may go away at any moment. */
+const leavingDraftsAtom = durableRecordsAtom<ChatDraft & { sessionId: string }>('leavingDrafts');
+
+/** Gives the id for the two below. */
+export function letDraftGo(sessionId: string, draft: ChatDraft): string {
+  const id = newId('msg');
+  appStore.set(leavingDraftsAtom, drafts => ({ ...drafts, [id]: { ...draft, sessionId } }));
+  return id;
+}
+
+/** The agent has it. */
+export function forgetLeavingDraft(id: string): void {
+  appStore.set(leavingDraftsAtom, ({ [id]: _taken, ...others }) => others);
+}
+
+/** Brings it back, unless the agent has it. */
+export function returnLeavingDraft(id: string): void {
+  const leaving = appStore.get(leavingDraftsAtom)[id];
+  if (!leaving) return;
+  const { sessionId, ...returned } = leaving;
+  const change = (draft: ChatDraft) => withReturnedMessage(draft, returned);
+  appStore.set(changeChatDraftAction, { sessionId, change });
+  forgetLeavingDraft(id);
+}
+
+/** For the start: these were on their way when the last window was closed. */
+export function returnLeavingDrafts(): void {
+  Object.keys(appStore.get(leavingDraftsAtom)).forEach(returnLeavingDraft);
+}
 
 /** Puts a message that was not sent back before whatever has been written since. */
 export function withReturnedMessage(draft: ChatDraft, returned: ChatDraft): ChatDraft {

@@ -21,11 +21,9 @@ export interface CredentialPool {
 const pathOf = (projectId: string): string =>
   `/api/projects/${encodeURIComponent(projectId)}/credential-pool`;
 
-/** Empty where nobody shares anything, or where it cannot be read. */
+/** Empty where nobody shares anything. */
 export async function getCredentialPool(projectId: string): Promise<CredentialPool> {
-  const pool: Partial<CredentialPool> = getWebClient()
-    ? await askWebService<CredentialPool>(pathOf(projectId)).catch(() => ({}))
-    : {};
+  const pool: Partial<CredentialPool> = getWebClient() ? await askWebService(pathOf(projectId)) : {};
   return { items: pool.items ?? [], canAdminister: pool.canAdminister === true };
 }
 

@@ -30,7 +30,19 @@ test.each<[string, string, Partial<CriterionGrounding> | undefined, Partial<Crit
     ['another host is another value', 'A A@b A', undefined, { value: 'A', status: 'candidate', greens: 1 }],
     ['a run that saw nothing teaches nothing', '- A A A', { value: 'B' }, { value: 'B' }],
     ['a new value starts anew', 'B A A', { value: 'A', greens: 2 }, { value: 'B', greens: 1, runId: 'r0' }],
-    ['what is certain stays', 'B B B', { value: 'A', status: 'confirmed' }, { value: 'A' }],
+    [
+      'what is certain stays',
+      'B B B',
+      { value: 'A', status: 'confirmed', envKey: 'shop.test' },
+      { value: 'A' },
+    ],
+    [
+      'unless it is of another host',
+      'B B B',
+      { value: 'A', status: 'confirmed', envKey: 'b' },
+      { value: 'B' },
+    ],
+    ['and that is certain', 'B B A@b', { value: 'A', status: 'confirmed', envKey: 'b' }, { value: 'A' }],
     ['nobody has run it', '', undefined, undefined],
   ],
 )('%s', (_name, seen, before, after) => {
@@ -39,6 +51,7 @@ test.each<[string, string, Partial<CriterionGrounding> | undefined, Partial<Crit
   const taught = withLearnedValues(known, runs);
   if (after) expect(learned(taught)).toMatchObject(after);
   else expect(taught).toBe(known);
+  expect(withLearnedValues(taught, runs)).toBe(taught);
 });
 
 test('only the user changes what is certain, and only for the check that was shown', () => {

@@ -107,8 +107,6 @@ function learnedValue(
   step: number,
   runs: readonly TestPlanV2Run[],
 ): CriterionGrounding | undefined {
-  // Only the user takes back what counts as expected.
-  if (known?.status === 'confirmed') return known;
   const observations = runs.map(run => observationOf(run, step, check));
   const [newest] = observations;
   if (!newest) return known;
@@ -116,7 +114,11 @@ function learnedValue(
   const firstOther = observations.findIndex(other => other?.value !== value || other.envKey !== envKey);
   const greens = firstOther < 0 ? observations.length : firstOther;
   const status = greens >= GROUNDING_CONFIRMATIONS ? 'confirmed' : 'candidate';
-  return { value, evidence, envKey, observedAt, runId, greens, status };
+  // Only the user takes back what counts as expected, unless the plan has gone another way for as long.
+  const isExpected = known?.status === 'confirmed' && (status === 'candidate' || envKey === known.envKey);
+  // The last record of a run comes more than once.
+  const isOld = known?.runId === runId && known.value === value;
+  return isExpected || isOld ? known : { value, evidence, envKey, observedAt, runId, greens, status };
 }
 
 const observationOf = ({ stepResults = [] }: TestPlanV2Run, step: number, check: string) =>

@@ -6,7 +6,9 @@ import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
 import { FakeApp } from '../../../engine-core/src/runner/fakeApp.fixture.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { chatRepo } from '../local/index.ts';
+import { appStore } from '../store/appStore.ts';
 import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
+import { deleteProjectAction } from '../store/deleteProject.ts';
 import { startPlatform } from '../store/startPlatform.ts';
 import { LocalAgents } from './agentOrchestrator.ts';
 
@@ -24,15 +26,16 @@ async function doGenerate({ options }: ModelCallRequest) {
 }
 
 const host = {
-  attachments: {},
-  computerUse: { cleanupSession },
+  attachments: { deleteUnreferenced: async () => {} },
+  computerUse: { cleanupSession, clearProjectProfile: async () => {} },
   device: {},
   extension: {},
   fileRead: {},
   llm: { doGenerate },
   screencast: { onFrame() {}, start: async () => {}, stop: async () => {} },
-  secrets: { getAllApiKeys },
+  secrets: { getAllApiKeys, listProjectCredentials: async () => [], setSiteSignIn: async () => {} },
   system: { getMemoryInfo },
+  videoStorage: { deleteSession: async () => {} },
 } as unknown as DesktopAPI;
 
 let agents: LocalAgents;
@@ -62,7 +65,7 @@ test('a chat that opens and sends at the same time has one agent, and it ends wi
 
   agents.removeAgent(id);
   expect(agents.getExistingAgent(id)).toBeNull();
-  await vi.waitFor(() => expect(cleanupSession).toHaveBeenCalledWith(id));
+  await expect.poll(() => cleanupSession).toHaveBeenCalledWith(id);
   expect(stop).toHaveBeenCalled();
 });
 
@@ -103,6 +106,21 @@ test('two chats at work never hear of each other', async () => {
     const messages = await chatRepo.listMessages(session.id);
     expect(messages.map(({ text }) => text)).toEqual([`${mark} greets ${mark}`, `Hello ${mark}`]);
   }
+});
+
+test('an agent that wakes up after its project was deleted stores nothing', async () => {
+  const session = await newChat();
+  const { baseDeps } = await agents.getOrCreateAgent(session.id);
+  const { projects, memory } = getPlatform().data;
+  await projects.upsert({ id: 'p1', name: 'Shop', defaultUrl: '', createdAt: 1, updatedAt: 1 });
+  await baseDeps.memoryRepo.upsertUnique('p1', 'Prices are in euros', 'agent');
+  expect(await memory.list({ projectId: 'p1' })).toHaveLength(1);
+  await appStore.set(deleteProjectAction, 'p1');
+
+  const message = { id: 'late', sessionId: session.id, role: 'model', timestamp: 1 } as const;
+  await expect(async () => baseDeps.chatRepo.addMessage(message)).rejects.toThrow();
+  await expect(async () => baseDeps.memoryRepo.upsertUnique('p1', 'Late', 'agent')).rejects.toThrow();
+  expect(await memory.list({ projectId: 'p1' })).toEqual([]);
 });
 
 test('saved plans that the user asks for run side by side, and each leaves a record of its own', async () => {

@@ -66,8 +66,7 @@ async function findPlanChat({ id, projectId, chatSessionId }: TestPlanRecord): P
 async function newPlanChat(plan: TestPlanRecord): Promise<Pick<PreparedRun, 'session' | 'plan'>> {
   const { id: testPlanId, projectId, title } = plan;
   const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId } as const;
-  const session = { ...(await chatRepo.createSession(projectId, await configOf(plan))), ...purpose };
-  await chatRepo.updateSessionFields(session.id, purpose);
+  const session = await chatRepo.createSession(projectId, await configOf(plan), purpose);
   const linked = await appStore.set(changeTestPlanAction, {
     testPlanId,
     edit: stored => ({ ...stored, chatSessionId: session.id }),

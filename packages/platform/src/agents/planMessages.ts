@@ -15,7 +15,7 @@ import { failureText } from '../store/failureText.ts';
 import { startingTestPlanIdsAtom } from '../store/runs.ts';
 import { changeTestPlanAction } from '../store/testPlans.ts';
 import { showToast } from '../store/toasts.ts';
-import { type ChatDraft, changeChatDraftAction, withReturnedMessage } from './chatDrafts.ts';
+import { forgetLeavingDraft, letDraftGo, returnLeavingDraft } from './chatDrafts.ts';
 import { openPlanChat, readPlan } from './planChats.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
 import { getOrCreateRunner } from './runnerRegistry.ts';
@@ -30,27 +30,42 @@ export async function sendPlanMessage(
   text: string,
   attachments: AttachmentMeta[] = [],
 ): Promise<void> {
+  // A plan has one draft for all its chats.
+  const leaving = letDraftGo(testPlanId, { text, attachments });
   try {
     if (isExactLaunchCommand(text)) {
       await keepForUploads(testPlanId, attachments);
+      forgetLeavingDraft(leaving);
       return await startPlanRun(testPlanId);
     }
     if (appStore.get(startingTestPlanIdsAtom).has(testPlanId)) await stopPlanRun(testPlanId);
-    const plan = await readPlan(testPlanId);
-    const session = await openPlanChat(plan);
-    const heard = listenTo(await getOrCreateRunner(session), text);
-    await duringTurn(session.id, () => heard.runner.sendMessage(session, plan, text, attachments));
-    heard.stop();
-    if (!heard.isTaken) {
-      const change = (draft: ChatDraft) => withReturnedMessage(draft, { text, attachments });
-      // A plan has one draft for all its chats.
-      appStore.set(changeChatDraftAction, { sessionId: testPlanId, change });
-      throw new Error(heard.refusal);
-    }
-    if (heard.roles) await startPlanRun(testPlanId, heard.roles);
+    const message = { text, attachments, onTaken: () => forgetLeavingDraft(leaving) };
+    const { isTaken, refusal, roles } = await giveToAgent(testPlanId, message);
+    if (!isTaken) throw new Error(refusal);
+    if (roles) await startPlanRun(testPlanId, roles);
   } catch (error) {
+    returnLeavingDraft(leaving);
     showToast(appStore, failureText(error, 'The message could not be sent.'), { kind: 'error' });
   }
+}
+
+interface GivenMessage {
+  text: string;
+  attachments: AttachmentMeta[];
+  onTaken(): void;
+}
+
+async function giveToAgent(testPlanId: string, message: GivenMessage): Promise<Heard> {
+  const plan = await readPlan(testPlanId);
+  const session = await openPlanChat(plan);
+  const runner = await getOrCreateRunner(session);
+  const { heard, stop } = listenTo(runner, message);
+  try {
+    await duringTurn(session.id, () => runner.sendMessage(session, plan, message.text, message.attachments));
+  } finally {
+    stop();
+  }
+  return heard;
 }
 
 /** The word alone starts the run, so the files that came with it go to the steps that need some. */
@@ -65,19 +80,21 @@ async function keepForUploads(testPlanId: string, attachments: readonly Attachme
 }
 
 interface Heard {
-  runner: PlanRunner;
   /** The agent stores its own copy of a message first of all. */
   isTaken: boolean;
   refusal?: string;
   /** "Once as admin": the agent finds the account, and leaves the start of the run to its host. */
   roles?: CredentialRoleOverride[];
-  stop(): void;
 }
 
-function listenTo(runner: PlanRunner, text: string): Heard {
+function listenTo(runner: PlanRunner, { text, onTaken }: GivenMessage) {
+  const heard: Heard = { isTaken: false };
   const listeners = [
     runner.on('message:added', ({ message: { role, text: said = '', actionName, actionArgs } }) => {
-      if (role === 'user' && said.trim() === text.trim()) heard.isTaken = true;
+      if (role === 'user' && said.trim() === text.trim()) {
+        heard.isTaken = true;
+        onTaken();
+      }
       if (actionName !== 'run_with_credential_role') return;
       const { stepIndex, credentialRole } = actionArgs as { stepIndex: number; credentialRole: string };
       heard.roles = [{ stepIndex: stepIndex - 1, credentialRole }];
@@ -86,7 +103,5 @@ function listenTo(runner: PlanRunner, text: string): Heard {
       heard.refusal = error;
     }),
   ];
-  const stop = () => listeners.forEach(stopListening => void stopListening());
-  const heard: Heard = { runner, isTaken: false, stop };
-  return heard;
+  return { heard, stop: () => listeners.forEach(stopListening => void stopListening()) };
 }

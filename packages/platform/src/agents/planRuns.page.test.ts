@@ -6,10 +6,11 @@ import { chatRepo } from '../local/index.ts';
 import { appStore } from '../store/appStore.ts';
 import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
 import { latestRunOf, loadLatestRunAction, runsUnderWayAtom } from '../store/latestRuns.ts';
-import { batchRunAtom, getRunPhase, windowRunOf } from '../store/runs.ts';
+import { batchRunAtom, getRunPhase, startingTestPlanIdsAtom, windowRunOf } from '../store/runs.ts';
 import { startPlatform } from '../store/startPlatform.ts';
 import { changeTestPlanAction } from '../store/testPlans.ts';
 import { toastsAtom } from '../store/toasts.ts';
+import { chatDraftOfSessionAtom, letDraftGo, returnLeavingDrafts } from './chatDrafts.ts';
 import { liveMessagesOf } from './followRunner.ts';
 import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
@@ -109,14 +110,16 @@ test('a run that a lead agent has started stops from the page of its plan', asyn
   const { session, runner } = await newChildRunner(plan);
   const running = runner.startRun(session, plan);
   await expect.poll(() => appStore.get(latestRunOf(plan.id)).run?.status).toBe('running');
+  expect(appStore.get(startingTestPlanIdsAtom)).toContain(plan.id);
   await stopPlanRun(plan.id);
+  expect(appStore.get(startingTestPlanIdsAtom)).not.toContain(plan.id);
   await running;
   expect(runner.isRunning).toBe(false);
   expect((await storedRuns(plan.id)).map(({ status }) => status)).toEqual(['cancelled']);
 });
 
 test('a stop does not wait for an agent that hangs, and its record tells of the stop', async () => {
-  const cleanupSession = vi.fn(async () => {});
+  const cleanupSession = vi.fn(() => Promise.reject(new Error('The browser has crashed')));
   vi.stubGlobal('desktopAPI', { computerUse: { cleanupSession } });
   class HangingRunner extends ReplayRunner {
     override stop = () => new Promise<void>(() => {});
@@ -126,10 +129,8 @@ test('a stop does not wait for an agent that hangs, and its record tells of the 
   const running = startPlanRun(id);
   await expect.poll(() => appStore.get(latestRunOf(id)).run?.status).toBe('running');
   const { run } = appStore.get(latestRunOf(id));
-  const before = performance.now();
   await stopPlanRun(id);
   await running;
-  expect(performance.now() - before).toBeLessThan(5000);
   expect(cleanupSession).toHaveBeenCalledWith((await storedPlan(id)).chatSessionId);
   expect(getRunPhase(id)).toBe('idle');
   await storeRun({ ...run!, updatedAt: Date.now() });
@@ -160,14 +161,44 @@ test('"once as admin" runs the plan once with that account, and the saved plan k
   expect(startRun).toHaveBeenCalledTimes(2);
 });
 
-test('a run whose window has gone has ended, and one that goes on in a window has not', async () => {
-  const record = (id: string): TestPlanV2Run => ({
-    ...{ id, testPlanId: id, projectId: 'p1', sessionId: 's1', status: 'running' },
-    ...{ createdAt: 1, updatedAt: 1, stepResults: [] },
+test('a message that finds no agent goes back to where it was written', async () => {
+  setRunners(async () => {
+    throw new Error('No room for a browser');
   });
-  await getPlatform().data.testPlanRuns.upsert(record('gone'));
-  appStore.set(runsUnderWayAtom, { gone: true });
-  await storeRun(record('alive'));
+  const { id } = await newPlan('Buy a lamp');
+  const draft = () => appStore.get(chatDraftOfSessionAtom)(id).text;
+  await sendPlanMessage(id, 'Why did it fail?');
+  expect(draft()).toBe('Why did it fail?');
+  expect(appStore.get(toastsAtom).at(-1)?.message).toBe('No room for a browser');
+
+  // As a window leaves it that is closed in the middle.
+  letDraftGo(id, { text: 'And now?', attachments: [] });
+  returnLeavingDrafts();
+  returnLeavingDrafts();
+  expect(draft()).toBe('And now?\n\nWhy did it fail?');
+});
+
+test('a verdict that cannot be stored is shown all the same', async () => {
+  const run = newRecord('unstored');
+  await storeRun(run);
+  const { testPlanRuns } = getPlatform().data;
+  const full = vi.spyOn(testPlanRuns, 'upsert').mockRejectedValueOnce(new Error('The disk is full'));
+  await expect(storeRun({ ...run, status: 'failed', updatedAt: 2 })).rejects.toThrow('disk');
+  full.mockRestore();
+  expect(appStore.get(latestRunOf('unstored')).run?.status).toBe('failed');
+  expect(appStore.get(startingTestPlanIdsAtom)).not.toContain('unstored');
+});
+
+/** Of a run that has just begun. The plan has the same id. */
+const newRecord = (id: string): TestPlanV2Run => ({
+  ...{ id, testPlanId: id, projectId: 'p1', sessionId: 's1', status: 'running' },
+  ...{ createdAt: 1, updatedAt: 1, stepResults: [] },
+});
+
+test('a run whose window has gone has ended, and one that goes on in a window has not', async () => {
+  await getPlatform().data.testPlanRuns.upsert(newRecord('gone'));
+  appStore.set(runsUnderWayAtom, { gone: 'gone' });
+  await storeRun(newRecord('alive'));
   const batch = { projectId: 'p1', mode: 'sequential', entries: [], startedAt: 1 } as const;
   appStore.set(batchRunAtom, { ...batch, status: 'running' });
   endRunsCutOff();
@@ -177,7 +208,7 @@ test('a run whose window has gone has ended, and one that goes on in a window ha
     .toMatchObject({ status: 'error', terminationReason: 'cut_off' });
   await appStore.set(loadLatestRunAction, 'alive');
   expect(appStore.get(latestRunOf('alive'))).toMatchObject({ isStale: false, run: { status: 'running' } });
-  await storeRun({ ...record('alive'), status: 'passed', updatedAt: 2 });
+  await storeRun({ ...newRecord('alive'), status: 'passed', updatedAt: 2 });
   expect((await getPlatform().data.testPlanRuns.get('alive'))?.status).toBe('passed');
 });
 

@@ -60,17 +60,19 @@ export function forgetRunner(sessionId: string): void {
 /** Longer than an agent needs to put its things away, and no longer than a user waits after a stop. */
 export const STOP_PATIENCE_MS = 4500;
 
-/** Resolves when it does nothing any more. */
+/** Resolves when it does nothing any more. Never fails: the run that it belongs to has to end all the same. */
 export async function stopRunner(sessionId: string): Promise<void> {
   const own = await runners.get(sessionId)?.creation.catch(() => undefined);
   const runner = own ?? childRunners.get(sessionId);
   if (!runner) return;
-  const hasEnded = await within(
-    STOP_PATIENCE_MS,
-    runner.stop('user_stopped').then(() => true),
-  );
-  // Whatever it still waits for, it touches the app no more.
-  if (!hasEnded) await getDesktopApi()?.computerUse.cleanupSession(sessionId);
+  try {
+    const stopping = runner.stop('user_stopped').then(() => true);
+    const hasEnded = await within(STOP_PATIENCE_MS, stopping);
+    // Whatever it still waits for, it touches the app no more.
+    if (!hasEnded) await getDesktopApi()?.computerUse.cleanupSession(sessionId);
+  } catch (error) {
+    console.warn('[runs] An agent was not stopped cleanly:', error);
+  }
 }
 
 /** Stops and forgets those of a plan, a project or a chat. */

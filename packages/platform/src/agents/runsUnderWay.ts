@@ -17,17 +17,22 @@ const abandoned = new Set<string>();
 export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status === 'running' && abandoned.has(run.id)) return;
   const isNew = run.status === 'running' && !held.has(run.id);
-  if (isNew) hold(run.id);
+  if (isNew) hold(run);
   try {
     await getPlatform().data.testPlanRuns.upsert(run);
   } catch (error) {
+    // A run begins with its record. One that goes on or has ended without it is told all the same.
     if (isNew) letGo(run.id);
+    else show(run);
     throw error;
   }
+  show(run);
+  if (run.status !== 'running') await learnFromRun(run);
+}
+
+function show(run: TestPlanV2Run): void {
   appStore.set(showRunAction, run);
-  if (run.status === 'running') return;
-  letGo(run.id);
-  await learnFromRun(run);
+  if (run.status !== 'running') letGo(run.id);
 }
 
 /** For a run whose agent was stopped and does not answer. Gives the run as it is stored then, and never fails. */
@@ -83,8 +88,8 @@ function withCutOff(run: TestPlanV2Run): TestPlanV2Run {
   };
 }
 
-function hold(id: string): void {
-  appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: true }));
+function hold({ id, testPlanId }: TestPlanV2Run): void {
+  appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: testPlanId }));
   const ended = Promise.withResolvers<void>();
   held.set(id, ended.resolve);
   // The browser takes the lock from a page that goes away.

@@ -69,7 +69,12 @@ export const chatRepo = {
     });
   },
 
-  async createSession(projectId: string, config: SessionConfig): Promise<ChatSession> {
+  /** With all that makes it what it is: nobody finds a chat that is half made. */
+  async createSession(
+    projectId: string,
+    config: SessionConfig,
+    fields: Partial<ChatSession> = {},
+  ): Promise<ChatSession> {
     const now = Date.now();
     const session: ChatSession = {
       id: newId('chat'),
@@ -82,6 +87,7 @@ export const chatRepo = {
       config,
       conversationTrace: [],
       activeRunId: null,
+      ...fields,
     };
     await chatRepo.upsertSession(session);
     return session;

@@ -25,8 +25,8 @@ export async function saveAgentSettings(
   const changes = { ...screen, ...others };
   const sessions = await chatRepo.listSessions(projectId);
   if (!sessions.some(({ kind, isArchived }) => kind === 'main' && !isArchived)) {
-    const { id } = await chatRepo.createSession(projectId, await defaultProjectSessionConfig(projectId));
-    await chatRepo.updateSessionFields(id, { kind: 'main', title: 'Main' });
+    const config = await defaultProjectSessionConfig(projectId);
+    await chatRepo.createSession(projectId, config, { kind: 'main', title: 'Main' });
   }
   await chatRepo.changeConfigs(projectId, changes);
 

@@ -105,7 +105,7 @@ test('a closed chat stays in the history when somebody wrote in it', async () =>
   appStore.set(changeChatDraftAction, { sessionId: drafted, change: draft => ({ ...draft, text: 'Test' }) });
   show([used, drafted, unused], used);
   for (const sessionId of [used, drafted, unused]) appStore.set(closeChatTabAction, { projectId, sessionId });
-  await vi.waitFor(async () => expect((await chatRepo.getSession(unused))?.isArchived).toBe(true));
+  await expect.poll(async () => (await chatRepo.getSession(unused))?.isArchived).toBe(true);
   expect((await chatRepo.getSession(used))?.isArchived).toBe(false);
   expect((await chatRepo.getSession(drafted))?.isArchived).toBe(false);
 

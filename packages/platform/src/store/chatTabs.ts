@@ -151,14 +151,7 @@ function once(projectId: string, create: () => Promise<ChatSession>): Promise<Ch
 
 async function createChat(projectId: string): Promise<ChatSession> {
   const config = { ...(await defaultProjectSessionConfig(projectId)), highlightMouse: true };
-  const created = await chatRepo.createSession(projectId, config);
-  const session: ChatSession = {
-    ...created,
-    kind: 'assistant_v2',
-    updatedAt: Date.now(),
-  };
-  await chatRepo.upsertSession(session);
-  return session;
+  return chatRepo.createSession(projectId, config, { kind: 'assistant_v2' });
 }
 
 /** The first word makes a chat a used one. */

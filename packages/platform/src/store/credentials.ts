@@ -43,28 +43,31 @@ export interface NewCredential {
 export const saveCredentialAction = atom(
   null,
   (_get, set, { projectId, name: typedName, secret, login }: NewCredential): Promise<CredentialEntry> =>
-    showingFailure(set, credentialsErrorAtom, 'Failed to save credential', async () => {
-      const name = typedName.trim();
-      const known = await listCredentials(projectId);
-      const same = known.find(credential => credential.name === name);
-      const now = Date.now();
-      const ownLogin = resolveCredentialLogin(known, name, login);
-      const record: CredentialRecord = {
-        id: same?.id ?? newId('cred'),
-        projectId,
-        name,
-        secret,
-        ...(ownLogin && { login: ownLogin }),
-        createdAt: same?.createdAt ?? now,
-        updatedAt: now,
-      };
-      // First the secret: an account in the list without one would fail in the middle of a test.
-      await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
-      await getPlatform().data.credentials.upsert(record);
-      const entry = withoutSecret(record);
-      set(credentialsAtom, lists => putInProject(lists, entry));
-      return entry;
-    }),
+    showingFailure(set, credentialsErrorAtom, 'Failed to save credential', () =>
+      // Two agents that open the same account at once would both find none, and list it twice.
+      navigator.locks.request(`zorvanta:credentials:${projectId}`, async () => {
+        const name = typedName.trim();
+        const known = await listCredentials(projectId);
+        const same = known.find(credential => credential.name === name);
+        const now = Date.now();
+        const ownLogin = resolveCredentialLogin(known, name, login);
+        const record: CredentialRecord = {
+          id: same?.id ?? newId('cred'),
+          projectId,
+          name,
+          secret,
+          ...(ownLogin && { login: ownLogin }),
+          createdAt: same?.createdAt ?? now,
+          updatedAt: now,
+        };
+        // First the secret: an account in the list without one would fail in the middle of a test.
+        await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
+        await getPlatform().data.credentials.upsert(record);
+        const entry = withoutSecret(record);
+        set(credentialsAtom, lists => putInProject(lists, entry));
+        return entry;
+      }),
+    ),
 );
 
 /** Whoever only renews a secret gives no login, and the account keeps the one it has. */

@@ -4,6 +4,7 @@ import { atom } from 'jotai';
 import { stopBatch } from '../agents/batches.ts';
 import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
 import { removeRunners, STOP_PATIENCE_MS } from '../agents/runnerRegistry.ts';
+import { cutOffAgents } from '../agents/storesOfProject.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
@@ -14,6 +15,7 @@ import { chatTabsAtom } from './chatTabs.ts';
 import { credentialsAtom } from './credentials.ts';
 import { durableRecordsAtom, durableRecordsSaved } from './durableRecords.ts';
 import { failureText } from './failureText.ts';
+import { formDraftsAtom } from './formDrafts.ts';
 import { issuesAtom, resolvedIssuesAtom } from './issues.ts';
 import { labelsAtom } from './labels.ts';
 import { memoryAtom } from './memory.ts';
@@ -33,13 +35,16 @@ export const deleteProjectAction = atom(null, async (get, set, projectId: string
     // Agents that went on would store their records and pictures anew.
     if (get(batchRunAtom)?.projectId === projectId) await stopBatch();
     await Promise.all([removeRunners(session => session.projectId === projectId), endLeadAgents(projectId)]);
+    cutOffAgents(projectId);
     const plans = await testPlans.list({ projectId });
     // First of all: once the project is gone, nothing else tells a later start what it has left.
     set(unfinishedDeletionsAtom, deletions => ({ ...deletions, [projectId]: { plans } }));
     await durableRecordsSaved();
     await projects.delete(projectId);
   } catch (error) {
-    set(unfinishedDeletionsAtom, deletions => withoutProject(deletions, projectId));
+    // Without its record, nobody but the next start can delete the rest.
+    const isThere = await projects.get(projectId).catch(() => true);
+    if (isThere) set(unfinishedDeletionsAtom, deletions => withoutProject(deletions, projectId));
     set(projectsErrorAtom, failureText(error, 'Failed to delete project'));
     throw error;
   }
@@ -90,6 +95,9 @@ const forgetProjectAction = atom(null, (get, set, projectId: string) => {
   const planIds = new Set(get(testPlansAtom)[projectId]?.map(({ id }) => id));
   set(planDraftsAtom, drafts =>
     Object.fromEntries(Object.entries(drafts).filter(([planId]) => !planIds.has(planId))),
+  );
+  set(formDraftsAtom, drafts =>
+    Object.fromEntries(Object.entries(drafts).filter(([form]) => !form.endsWith(projectId))),
   );
   for (const lists of LISTS) set(lists as typeof testPlansAtom, all => withoutProject(all, projectId));
   if (get(batchRunAtom)?.projectId === projectId) set(batchRunAtom, null);
@@ -147,7 +155,8 @@ async function attempt(what: string, deletion: Promise<void> | undefined): Promi
 /** The chats go last: only they tell the next attempt which files there are. */
 async function deleteChats(projectId: string, plans: readonly TestPlanRecord[]): Promise<void> {
   const chatIds = (await chatRepo.listSessions(projectId)).map(session => session.id);
-  forgetUnsentMessages(chatIds);
+  // What is written to a plan's agent goes by the plan.
+  forgetUnsentMessages([...chatIds, ...plans.map(({ id }) => id)]);
   for (const plan of plans) await releasePlanFiles(plan);
   const host = getDesktopApi();
   await Promise.all(

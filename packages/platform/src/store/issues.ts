@@ -45,6 +45,10 @@ const withoutEvidence = ({ evidence: _, ...issue }: IssueRecord): ListedIssue =>
 /** Stores an issue as it is, new or changed. */
 export const saveIssueAction = atom(null, async (_get, set, issue: IssueRecord) => {
   await getPlatform().data.issues.upsert(issue);
+  set(showIssueAction, issue);
+});
+
+const showIssueAction = atom(null, (_get, set, issue: IssueRecord) => {
   for (const { status, lists } of LISTS) {
     set(lists, all =>
       issue.status === status
@@ -53,6 +57,20 @@ export const saveIssueAction = atom(null, async (_get, set, issue: IssueRecord) 
     );
   }
 });
+
+/** Changes an issue as it is stored by now: somebody else may be writing to it. Null when it is gone. */
+export const changeIssueAction = atom(
+  null,
+  async (
+    _get,
+    set,
+    { issueId, edit }: { issueId: string; edit: (stored: IssueRecord) => IssueRecord },
+  ): Promise<IssueRecord | null> => {
+    const changed = await getPlatform().data.issues.change(issueId, edit);
+    if (changed) set(showIssueAction, changed);
+    return changed;
+  },
+);
 
 export interface IssueDecision {
   issueId: string;
@@ -67,19 +85,19 @@ export const updateIssueStatus = atom(
   (_get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
     showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
       try {
-        const stored = await getPlatform().data.issues.get(issueId);
-        const issue = stored ?? fallbackIssue;
-        const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
-        log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
-        if (!issue) return null;
         const now = Date.now();
-        const changed: IssueRecord = {
+        const decide = (issue: IssueRecord): IssueRecord => ({
           ...issue,
           status,
           updatedAt: now,
           ...(status === 'resolved' && { resolvedAt: now }),
-        };
-        await set(saveIssueAction, changed);
+        });
+        const stored = await set(changeIssueAction, { issueId, edit: decide });
+        const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
+        log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
+        const changed = stored ?? (fallbackIssue && decide(fallbackIssue));
+        if (!changed) return null;
+        if (!stored) await set(saveIssueAction, changed);
         const { projectId, title } = changed;
         log('info', `updateIssueStatus: upsert OK → ${status}`, { issueId, projectId, title });
         postUserActivity('issue_status_changed', projectId, { issueId, status, title });

@@ -20,8 +20,8 @@ const UNKNOWN: LatestRun = { isLoading: true, run: null, isStale: false };
 /** How a plan's newest run stands, whoever has started it. What runs in this window shows without loading. */
 export const latestRunOf = atomPerKey((_testPlanId: string) => atom(UNKNOWN));
 
-/** By id: the runs in the windows of this machine. */
-export const runsUnderWayAtom = durableRecordsAtom<true>('runsUnderWay');
+/** The runs in the windows of this machine, whoever has started them: by id, the plan of each. */
+export const runsUnderWayAtom = durableRecordsAtom<string>('runsUnderWay');
 
 /** Other machines say nothing of a run between its steps. */
 const STALE_RUNNING_RUN_MS = 15 * 60_000;

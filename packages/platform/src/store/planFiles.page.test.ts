@@ -51,13 +51,13 @@ test("a plan keeps its chat's files until it is deleted, and those that another 
   expect(appStore.get(testPlansAtom)[projectId]).toHaveLength(2);
 
   await appStore.set(deleteTestPlan, { projectId, testPlanId: id });
-  await vi.waitFor(() =>
-    expect(calls).toEqual([
+  await expect
+    .poll(() => calls)
+    .toEqual([
       ...files.map(file => ['release', file, `testPlan:${id}`]),
       ['tidy', 'chat'],
       ['delete', ['old.pdf']],
-    ]),
-  );
+    ]);
   expect(appStore.get(testPlansAtom)[projectId]).toHaveLength(1);
 });
 

@@ -2,8 +2,9 @@
 import { base64Of, type ProjectFileRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { askWebService, getWebClient, type RequestError } from '../bridge/webClient.ts';
+import { appStore } from './appStore.ts';
 import { persistedAtom } from './persistedAtom.ts';
-import type { PerProject } from './recordLists.ts';
+import { dropFromProject, type PerProject } from './recordLists.ts';
 
 /** The files of each project, as last loaded. */
 export const projectFilesAtom = persistedAtom<PerProject<ProjectFileRecord[]>>('cache:projectFiles', {});
@@ -76,6 +77,7 @@ export async function replaceProjectFile(
 
 export async function deleteProjectFile(projectId: string, fileId: string): Promise<void> {
   await askWebService(projectFilesPath(projectId, fileId), { method: 'DELETE' });
+  appStore.set(projectFilesAtom, lists => dropFromProject(lists, projectId, fileId));
 }
 
 async function encoded({ mimeType, blob }: FileContent) {

@@ -3,6 +3,7 @@ import { atom } from 'jotai';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
 import { appStore } from './appStore.ts';
 import { atomPerKey } from './atomPerKey.ts';
+import { runsUnderWayAtom } from './latestRuns.ts';
 import { persistedAtom } from './persistedAtom.ts';
 
 export type RunPhase = 'idle' | 'pending' | 'starting' | 'running' | 'completed';
@@ -29,10 +30,11 @@ export function setRunPhase(testPlanId: string, phase: Exclude<RunPhase, 'pendin
   appStore.set(phasesAtom, phases => ({ ...phases, [testPlanId]: phase }));
 }
 
-/** Plans whose run has been asked for and has not ended. */
+/** Plans whose run has been asked for and has not ended, those that lead agents run too. */
 export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(get => {
   const phases = Object.entries(get(runPhaseAtom));
-  return new Set(phases.flatMap(([id, phase]) => (phase === 'starting' || phase === 'running' ? id : [])));
+  const own = phases.flatMap(([id, phase]) => (phase === 'starting' || phase === 'running' ? id : []));
+  return new Set([...own, ...Object.values(get(runsUnderWayAtom)).filter(id => id !== undefined)]);
 });
 
 /** The run that this window has started last for a plan. It stays when the run has ended, until the next one begins. */

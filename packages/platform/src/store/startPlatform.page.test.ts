@@ -5,7 +5,9 @@ import { UnfinishedDatabase } from '../local/localDatabase.ts';
 import { readRecords } from '../local/recordStore.ts';
 import { hasAuthSessionAtom } from './account.ts';
 import { appStore } from './appStore.ts';
+import { createWhole, deleteUnfinishedProjects } from './createProject.ts';
 import { deleteProjectAction, finishProjectDeletions } from './deleteProject.ts';
+import { durableRecordsAtom } from './durableRecords.ts';
 import { loadProjectsAction, projectsAtom, projectsErrorAtom, upsertProjectAction } from './projects.ts';
 import { startPlatform } from './startPlatform.ts';
 import { syncStatusAtom } from './syncStatus.ts';
@@ -99,24 +101,55 @@ test('a deleted project leaves neither passwords nor a sign-in on the host, howe
     secrets: { listProjectCredentials: async () => accounts, deleteProjectCredential, setSiteSignIn },
   });
   await appStore.set(deleteProjectAction, 'p1');
-  await vi.waitFor(() => expect(deleteProjectCredential).toHaveBeenCalledTimes(2));
+  await expect.poll(() => deleteProjectCredential).toHaveBeenCalledTimes(2);
   expect(deleteProjectCredential.mock.calls).toEqual([
     ['p1', 'ADMIN'],
     ['p1', 'BUYER'],
   ]);
-  await vi.waitFor(() => expect(setSiteSignIn).toHaveBeenCalledWith('p1', null));
+  await expect.poll(() => setSiteSignIn).toHaveBeenCalledWith('p1', null);
 
   finishProjectDeletions();
-  await vi.waitFor(() => expect(clearProjectProfile.mock.calls).toEqual([['p1'], ['p1']]));
-  await vi.waitFor(async () => expect(await notedDeletions()).toEqual([]));
+  await expect.poll(() => clearProjectProfile.mock.calls).toEqual([['p1'], ['p1']]);
+  await expect.poll(() => notedDeletions()).toEqual([]);
   vi.unstubAllGlobals();
 });
 
 /** What a later start learns of. */
-async function notedDeletions(): Promise<string[]> {
+async function notedProjects(wanted: string): Promise<string[]> {
   const records = await readRecords<{ kind: string; id: string }>(UnfinishedDatabase, 'records');
-  return records.filter(({ kind }) => kind === 'deletedProjects').map(({ id }) => id);
+  return records.filter(({ kind }) => kind === wanted).map(({ id }) => id);
 }
+const notedDeletions = () => notedProjects('deletedProjects');
+
+test('what a closed window has left half-made goes with the next start, unless somebody has worked in it', async () => {
+  const noted: string[][] = [];
+  const note = async () => void noted.push(await notedProjects('unfinishedProjects'));
+  await createWhole(project('whole'), undefined, note);
+  await note();
+  expect(noted).toEqual([['whole'], []]);
+
+  for (const id of ['half', 'used']) await appStore.set(upsertProjectAction, project(id));
+  await appStore.set(createTestPlanAction, { projectId: 'used', title: 'Check out', steps: [] });
+  appStore.set(durableRecordsAtom<true>('unfinishedProjects'), { half: true, used: true });
+  deleteUnfinishedProjects();
+  await expect.poll(() => appStore.get(projectsAtom).map(({ id }) => id)).toEqual(['whole', 'used']);
+  await expect.poll(() => notedProjects('unfinishedProjects')).toEqual([]);
+  expect(await getPlatform().data.projects.list()).toHaveLength(2);
+});
+
+test('a deletion that fails in the middle is finished by the next start', async () => {
+  await appStore.set(upsertProjectAction, project('p1'));
+  const { projects } = getPlatform().data;
+  vi.spyOn(projects, 'delete').mockImplementationOnce(async id => {
+    await projects.delete(id);
+    throw new Error('locked');
+  });
+  await expect(appStore.set(deleteProjectAction, 'p1')).rejects.toThrow('locked');
+  expect(await notedDeletions()).toEqual(['p1']);
+  finishProjectDeletions();
+  await expect.poll(() => notedDeletions()).toEqual([]);
+  expect(appStore.get(projectsAtom)).toEqual([]);
+});
 
 test('the next start finishes a deletion that a closed window has cut off', async () => {
   await appStore.set(upsertProjectAction, project('p1'));
@@ -126,10 +159,10 @@ test('the next start finishes a deletion that a closed window has cut off', asyn
     return new Promise(() => {});
   });
   void appStore.set(deleteProjectAction, 'p1');
-  await vi.waitFor(() => expect(noted).toEqual(['p1']));
+  await expect.poll(() => noted).toEqual(['p1']);
 
   finishProjectDeletions();
-  await vi.waitFor(() => expect(appStore.get(projectsAtom)).toEqual([]));
+  await expect.poll(() => appStore.get(projectsAtom)).toEqual([]);
   expect(await getPlatform().data.projects.get('p1')).toBeNull();
 });
 
@@ -144,5 +177,5 @@ test('deleting a project deletes its pictures, and fails aloud when it cannot', 
 
   await appStore.set(deleteProjectAction, 'p1');
   expect(appStore.get(projectsAtom)).toEqual([]);
-  await vi.waitFor(async () => expect(await getPlatform().imageStorage.get(picture)).toBeNull());
+  await expect.poll(() => getPlatform().imageStorage.get(picture)).toBeNull();
 });

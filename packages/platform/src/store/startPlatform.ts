@@ -5,6 +5,7 @@ import { llmAccessService } from '../account/llmAccess.ts';
 import { startAgentNotifications } from '../agents/agentNotifications.ts';
 import { LocalAgents } from '../agents/agentOrchestrator.ts';
 import { browserInstallingAtom } from '../agents/chatActivity.ts';
+import { returnLeavingDrafts } from '../agents/chatDrafts.ts';
 import { canRunPlans, setRunners } from '../agents/runnerRegistry.ts';
 import { endRunsCutOff } from '../agents/runsUnderWay.ts';
 import { noteCutOffTurns } from '../agents/turnsUnderWay.ts';
@@ -25,6 +26,7 @@ import {
 import { authConfigAtom, authReadyAtom, authStateAtom } from './account.ts';
 import { appStore } from './appStore.ts';
 import { getAgentOrchestrator, setAgentOrchestrator } from './chatAgents.ts';
+import { deleteUnfinishedProjects } from './createProject.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
 import { loadDurableRecords } from './durableRecords.ts';
 import { loadProjectsAction } from './projects.ts';
@@ -45,10 +47,12 @@ export async function startPlatform(): Promise<PlatformContextValue> {
   const platform = createPlatform(config.webApiUrl ? openWebService(config.webApiUrl) : openLocalData());
   setPlatform(platform.service);
   finishProjectDeletions();
+  deleteUnfinishedProjects();
   startAgents();
   getDesktopApi()?.computerUse.onBrowserInstallStatus(isInstalling =>
     appStore.set(browserInstallingAtom, isInstalling),
   );
+  returnLeavingDrafts();
   void noteCutOffTurns();
   endRunsCutOff();
   await readSignIn(config);

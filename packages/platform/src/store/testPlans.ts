@@ -6,6 +6,7 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { forgetUnsentMessages } from '../agents/outgoingMessages.ts';
 import { removeRunners } from '../agents/runnerRegistry.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getPlatform } from '../bridge/platformServices.ts';
@@ -197,6 +198,7 @@ export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlan
   postUserActivity('test_plan_deleted', projectId, { testPlanId });
   set(testPlansAtom, lists => dropFromProject(lists, projectId, testPlanId));
   set(planDraftsAtom, ({ [testPlanId]: _gone, ...others }) => others);
+  forgetUnsentMessages([testPlanId]);
 });
 
 /** Shows a plan that is stored already. A plan that the list does not have stays out. */

@@ -25,7 +25,7 @@ export interface CriterionGrounding {
   value: string;
   /** What the page showed. */
   evidence: string;
-  /** Host of the app under test; values of different environments never agree. */
+  /** Host of the app under test, and what the plan had done there by then; values of different ones never agree. */
   envKey: string;
   /** Only a confirmed value is enforced. */
   status: 'candidate' | 'confirmed';

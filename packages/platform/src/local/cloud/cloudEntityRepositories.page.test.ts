@@ -1,5 +1,5 @@
 import type { LabelRecord } from '@zorvanta/shared-types';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { EntityRepositories } from '../entityRepositories.ts';
 import { deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
@@ -52,12 +52,12 @@ test('changes of one record arrive in their order, and leave the outbox only the
     return json({});
   };
   await data.labels.upsert(label('a/1', 'first'));
-  await vi.waitFor(() => expect(service.changes).toEqual(['PUT labels/a%2F1 first']));
+  await expect.poll(() => service.changes).toEqual(['PUT labels/a%2F1 first']);
   await data.labels.upsert(label('a/1', 'second'));
   expect(await countSyncEntries()).toBe(1);
 
   letThrough();
-  await vi.waitFor(async () => expect(await countSyncEntries()).toBe(0));
+  await expect.poll(() => countSyncEntries()).toBe(0);
   expect(service.changes).toEqual(['PUT labels/a%2F1 first', 'PUT labels/a%2F1 second']);
 });
 
@@ -91,7 +91,7 @@ test.each([
   await data.labels.list();
   // The cache is filled without anybody waiting for it.
   service.answer = answer;
-  await vi.waitFor(async () => expect(names(await data.labels.list())).toEqual(['new', 'old']));
+  await expect.poll(async () => names(await data.labels.list())).toEqual(['new', 'old']);
   expect(names(await data.labels.list({ limit: '1', offset: '1' }))).toEqual(['old']);
 });
 
