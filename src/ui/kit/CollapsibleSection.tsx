@@ -8,6 +8,7 @@ export interface CollapsibleSectionProps {
   label: string;
   children: ReactNode;
   collapsible?: boolean;
+  /** Holds until the user opens or closes it. */
   defaultExpanded?: boolean;
   /** Shown beside the label while the section is collapsed. */
   itemCount?: number;
@@ -20,7 +21,8 @@ export function CollapsibleSection({
   defaultExpanded = true,
   itemCount = 0,
 }: CollapsibleSectionProps) {
-  const [expanded, setExpanded] = useState(defaultExpanded);
+  const [chosen, choose] = useState<boolean>();
+  const expanded = chosen ?? defaultExpanded;
   const contentId = useId();
 
   if (!collapsible) {
@@ -39,7 +41,7 @@ export function CollapsibleSection({
           className={styles.toggle}
           aria-expanded={expanded}
           aria-controls={expanded ? contentId : undefined}
-          onClick={() => setExpanded(!expanded)}
+          onClick={() => choose(!expanded)}
         >
           {label}
           {!expanded && itemCount > 0 && <span className={styles.count}>{itemCount}</span>}

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { classNames } from './classNames.ts';
 import styles from './ListRow.module.css';
+import { rowText } from './rowText.ts';
 
 /** Holds `ListRow`s. */
 export function RowList({ children, ariaLabel }: { children: ReactNode; ariaLabel: string }) {
@@ -42,11 +43,11 @@ export function ListRow(props: ListRowProps) {
       <div className={styles.words}>
         {to ? (
           <Link to={to} state={state} className={classNames(styles.title, styles.link)} title={title}>
-            {title}
+            {rowText(title)}
           </Link>
         ) : (
           <span className={styles.title} title={title}>
-            {title}
+            {rowText(title)}
           </span>
         )}
         {shownFacts.length > 0 && (

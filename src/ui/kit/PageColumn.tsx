@@ -1,17 +1,13 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { classNames } from './classNames.ts';
+import styles from './PageColumn.module.css';
 
-export interface PageColumnProps {
+interface PageColumnProps {
   children: ReactNode;
   className?: string;
-  style?: CSSProperties;
 }
 
 /** Centres a page's content, as wide as the chat. */
-export function PageColumn({ children, className, style }: PageColumnProps) {
-  return (
-    <div className={classNames('page-col', className)} style={style}>
-      {children}
-    </div>
-  );
+export function PageColumn({ children, className }: PageColumnProps) {
+  return <div className={classNames('page-col', styles.page, className)}>{children}</div>;
 }

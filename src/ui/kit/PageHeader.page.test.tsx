@@ -39,9 +39,6 @@ test('a title that could not be saved is taken back', async () => {
     new Promise((_, reject) => {
       refuse = () => reject(new Error('Storage is full'));
     });
-  const reported = vi.fn((event: PromiseRejectionEvent) => event.preventDefault());
-  window.addEventListener('unhandledrejection', reported, { once: true });
-
   await render(<PageHeader title="Login" onTitleEdit={onTitleEdit} />);
   await type('Checkout{Enter}');
   await expect.element(heading()).toHaveTextContent('Checkout');

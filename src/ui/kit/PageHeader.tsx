@@ -12,7 +12,7 @@ export interface PageHeaderProps {
   /** Controls on the right. */
   children?: ReactNode;
   className?: string;
-  /** Makes the title editable. The new one shows at once; a rejected promise brings the old one back. */
+  /** Makes the title editable. The new one shows at once; when it rejects, and has told why, the old one comes back. */
   onTitleEdit?: (newTitle: string) => unknown;
   onBack?: () => void;
   /** A rule below the header. */
@@ -93,10 +93,9 @@ function EditableTitle({ title, onEdit }: { title: string; onEdit: (newTitle: st
     setDraft(undefined);
     if (!next || next === shown) return;
     setPending({ from: title, to: next });
-    Promise.resolve(onEdit(next)).catch(error => {
-      setPending(current => (current?.to === next ? undefined : current));
-      throw error;
-    });
+    Promise.resolve(onEdit(next)).catch(() =>
+      setPending(current => (current?.to === next ? undefined : current)),
+    );
   };
 
   if (draft === undefined) {

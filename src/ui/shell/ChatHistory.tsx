@@ -1,9 +1,12 @@
 import {
+  appStore,
   archiveChatSessionAction,
   chatRepo,
   chatTabsOfProjectAtom,
+  hostFailureText,
   openChatTabAction,
   setChatTitleOverrideAction,
+  showToast,
 } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
@@ -11,6 +14,7 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Input } from '../kit/Input.tsx';
+import { rowText } from '../kit/rowText.ts';
 import { ChatMark } from '../parts/project/ChatMark.tsx';
 import { useShownChatTitle } from '../parts/project/chatTitle.ts';
 import { isUsersChat, showChatLimit } from '../parts/project/projectChats.ts';
@@ -37,16 +41,18 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
     if (openChat({ projectId, sessionId })) onClose();
     else showChatLimit('open');
   };
-  const rename = async (sessionId: string, title: string) => {
-    const renamed = await chatRepo.updateSessionTitle(sessionId, title);
-    if (!renamed) return;
-    setShownTitle({ sessionId, title });
-    setSessions(all => all?.map(session => (session.id === sessionId ? renamed : session)));
-  };
-  const remove = async (sessionId: string) => {
-    await archive({ projectId, sessionId });
-    setSessions(all => all?.filter(session => session.id !== sessionId));
-  };
+  const rename = (sessionId: string, title: string) =>
+    tellingFailure('renamed', async () => {
+      const renamed = await chatRepo.updateSessionTitle(sessionId, title);
+      if (!renamed) throw new Error('It has been deleted.');
+      setShownTitle({ sessionId, title });
+      setSessions(all => all?.map(session => (session.id === sessionId ? renamed : session)));
+    });
+  const remove = (sessionId: string) =>
+    tellingFailure('deleted', async () => {
+      await archive({ projectId, sessionId });
+      setSessions(all => all?.filter(session => session.id !== sessionId));
+    });
 
   return (
     <div className={styles.history}>
@@ -81,6 +87,14 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
       ))}
     </div>
   );
+}
+
+async function tellingFailure(done: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    showToast(appStore, `The chat was not ${done}: ${hostFailureText(error)}`, { kind: 'error' });
+  }
 }
 
 function useStoredChats(projectId: string) {
@@ -120,7 +134,7 @@ function ChatEntry({ session, isOpen, onOpen, onRename, onDelete }: ChatEntryPro
   if (isDeleting) {
     return (
       <li className={styles.question}>
-        <span>{`Delete "${title}"?`}</span>
+        <span>{`Delete "${rowText(title)}"?`}</span>
         <Button size="sm" variant="danger" onClick={onDelete}>
           Delete
         </Button>
@@ -134,7 +148,7 @@ function ChatEntry({ session, isOpen, onOpen, onRename, onDelete }: ChatEntryPro
   return (
     <li className={styles.chat}>
       <button type="button" className={styles.title} title={title} onClick={onOpen}>
-        <span>{title}</span>
+        <span>{rowText(title)}</span>
         <ChatMark sessionId={session.id} />
         {isOpen && <span className={styles.badge}>Open</span>}
       </button>

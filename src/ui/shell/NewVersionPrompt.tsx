@@ -1,5 +1,6 @@
 import { CloudDownload } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useQuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
 import { watchForNewBuild } from './newBuild.ts';
 import { PromptCard } from './PromptCard.tsx';
 
@@ -7,14 +8,18 @@ import { PromptCard } from './PromptCard.tsx';
 export function NewVersionPrompt() {
   const [isOffered, setOffered] = useState(false);
   useEffect(() => watchForNewBuild(() => setOffered(true)), []);
+  const { question, ask } = useQuestionBeforeEnd();
   if (!isOffered) return null;
   return (
-    <PromptCard
-      icon={CloudDownload}
-      title="New version available"
-      accept="Reload"
-      onAccept={() => location.reload()}
-      onLater={() => setOffered(false)}
-    />
+    <>
+      <PromptCard
+        icon={CloudDownload}
+        title="New version available"
+        accept="Reload"
+        onAccept={() => ask('Reload', () => location.reload())}
+        onLater={() => setOffered(false)}
+      />
+      {question}
+    </>
   );
 }

@@ -34,13 +34,13 @@ export function RouteErrorScreen() {
   );
 }
 
-export function routeErrorMessage(error: unknown): string {
+function routeErrorMessage(error: unknown): string {
   if (isRouteErrorResponse(error)) return error.statusText || `Error ${error.status}`;
   if (error instanceof Error) return error.message;
   return typeof error === 'string' ? error : 'An unexpected error occurred';
 }
 
-export function ErrorScreen({ onReload }: { onReload: () => void }) {
+function ErrorScreen({ onReload }: { onReload: () => void }) {
   return (
     <main className={styles.screen}>
       <Logo />

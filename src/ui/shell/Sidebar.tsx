@@ -29,7 +29,8 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
         <>
           <ProjectCard projectId={projectId} isShared={mode === 'shared-editable'} />
           <SidebarChatsSection projectId={projectId} />
-          <SidebarTestPlansSection projectId={projectId} />
+          {/* The plans of another project are not new ones. */}
+          <SidebarTestPlansSection key={projectId} projectId={projectId} />
           <SidebarIssuesSection projectId={projectId} />
         </>
       )}

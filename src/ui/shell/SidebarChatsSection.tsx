@@ -3,6 +3,7 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
+import { rowText } from '../kit/rowText.ts';
 import { ChatMark } from '../parts/project/ChatMark.tsx';
 import { useShownChatTitle } from '../parts/project/chatTitle.ts';
 import { closeChat } from '../parts/project/projectChats.ts';
@@ -73,7 +74,7 @@ function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
           if (!isOnChatPage) navigate(chatPage);
         }}
       >
-        {title}
+        {rowText(title)}
       </button>
       <ChatMark sessionId={sessionId} />
       {/* The keyboard has a key of its own for this, and would otherwise stop twice at every chat. */}

@@ -10,6 +10,7 @@ import { useAtomValue } from 'jotai';
 import { Trash2 } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { Link, useLocation, useNavigate } from 'react-router';
+import { rowText } from '../kit/rowText.ts';
 import { SeverityDot } from '../parts/issue/SeverityDot.tsx';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
@@ -58,7 +59,7 @@ export function SidebarIssuesSection({ projectId }: { projectId: string }) {
                 className={styles.rowTitle}
                 aria-current={pathname === issuePath(issue) ? 'page' : undefined}
               >
-                <SeverityDot severity={issue.severity} /> {issue.title}
+                <SeverityDot severity={issue.severity} /> {rowText(issue.title)}
               </Link>
               <button
                 type="button"

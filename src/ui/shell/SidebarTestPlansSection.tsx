@@ -17,6 +17,7 @@ import { type CSSProperties, lazy, memo, Suspense, useDeferredValue, useEffect, 
 import { Link, useLocation, useNavigate } from 'react-router';
 import { classNames } from '../kit/classNames.ts';
 import { Input } from '../kit/Input.tsx';
+import { rowText } from '../kit/rowText.ts';
 import { SortableList } from '../kit/SortableList.tsx';
 import { movePlan } from '../parts/plan/movePlan.ts';
 import { type PlanStanding, planStandingsAtom } from '../parts/run/planStandings.ts';
@@ -174,7 +175,7 @@ const PlanEntry = memo(function PlanEntry(props: PlanEntryProps) {
             style={{ '--label': color } as CSSProperties}
           />
         ))}
-        {title}
+        {rowText(title)}
       </Link>
       {standing && <StandingMark status={standing.status} size={14} />}
       <button

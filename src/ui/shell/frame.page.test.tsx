@@ -5,6 +5,7 @@ import {
   chatActivityOf,
   chatRepo,
   chatTabsOfProjectAtom,
+  defaultProjectSessionConfig,
   loadProjectsAction,
   PlatformProvider,
   projectsAtom,
@@ -20,9 +21,9 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { FakeWebService } from '../../../packages/platform/src/local/cloud/webService.fixture.ts';
 import '../kit/base.css';
+import { AppRoutes } from '../loadedRoutes.fixture.ts';
 import { createStartProject } from '../parts/start/createStartProject.ts';
 import { parseTargetUrl, type Target } from '../parts/start/targetUrl.ts';
-import { AppRoutes } from '../routes.tsx';
 import { isNewBuildAvailable } from './newBuild.ts';
 import { RouteErrorScreen } from './RouteErrorScreen.tsx';
 
@@ -236,6 +237,28 @@ test('where people sign in, a project opens only to them', async () => {
   await expect.element(page.getByText(/Retrying in \d\ds/)).toBeVisible();
   await page.getByRole('button', { name: 'Retry now' }).click();
   await expect.element(page.getByText('Connection issue')).not.toBeInTheDocument();
+});
+
+test('a chat that can be neither renamed nor deleted says so', async () => {
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  await platform.service.data.projects.upsert(project);
+  await appStore.set(loadProjectsAction);
+  const purpose = { title: 'Checkout', kind: 'assistant_v2' } as const;
+  await chatRepo.createSession('p1', await defaultProjectSessionConfig('p1'), purpose);
+  await open('/projects/p1/v2');
+  const refuse = new Error('The disk is full');
+  vi.spyOn(chatRepo, 'updateSessionTitle').mockRejectedValue(refuse);
+  vi.spyOn(chatRepo, 'updateSessionFields').mockRejectedValue(refuse);
+  await page.getByRole('button', { name: 'Chat history' }).click();
+  const history = page.getByRole('dialog', { name: 'Chat history' });
+  const chat = history.getByRole('listitem').filter({ hasText: 'Checkout' });
+  await chat.getByRole('button', { name: 'Rename' }).click();
+  await userEvent.fill(history.getByRole('textbox', { name: 'Title' }), 'Basket');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('The chat was not renamed: The disk is full')).toBeVisible();
+  await chat.getByRole('button', { name: 'Delete' }).click();
+  await chat.getByRole('button', { name: 'Delete' }).click();
+  await expect.element(page.getByText('The chat was not deleted: The disk is full')).toBeVisible();
 });
 
 test.each([

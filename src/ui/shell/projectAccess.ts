@@ -8,7 +8,7 @@ export function hasActivity(project: ProjectRecord | null): boolean {
   return getWebClient() !== undefined && (project?.orgShared || isByOrganisation);
 }
 
-export interface ProjectAccessInputs {
+interface ProjectAccessInputs {
   /** The project of the page, if it has one. */
   projectId: string | null;
   isGlobalSettingsPage: boolean;
@@ -26,7 +26,10 @@ export interface ProjectAccessInputs {
  */
 export type ProjectAccessMode = 'full' | 'shared-editable' | 'shared' | 'hidden';
 
-export function resolveProjectAccessMode(inputs: ProjectAccessInputs) {
+export function resolveProjectAccessMode(inputs: ProjectAccessInputs): {
+  mode: ProjectAccessMode;
+  isForeignProject: boolean;
+} {
   const inProject = inputs.projectId !== null && !inputs.isGlobalSettingsPage;
   const isOrgShared = inProject && inputs.orgSharedActiveProject;
   const isForeignProject = inProject && (isOrgShared || (!inputs.ownsActiveProject && inputs.projectsLoaded));
@@ -39,5 +42,5 @@ export function resolveProjectAccessMode(inputs: ProjectAccessInputs) {
   if (!showSidebar) mode = 'hidden';
   else if (isOrgShared) mode = 'shared-editable';
   else if (isForeignProject) mode = 'shared';
-  return { isForeignProject, showSidebar, mode, isSharedEditable: mode === 'shared-editable' };
+  return { mode, isForeignProject };
 }

@@ -44,7 +44,7 @@ export function showOverview(root: HTMLElement) {
 export function Overview() {
   return (
     <MemoryRouter>
-      <PageColumn className={styles.page}>
+      <PageColumn>
         <Headers />
         <main className={styles.groups}>
           <Buttons />

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
-import { classNames } from '../../kit/classNames.ts';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
 import { FIXED_ROUTES } from '../../routePaths.ts';
@@ -12,7 +11,7 @@ export function SettingsFrame({ title, children }: { title: string; children: Re
   const { key } = useLocation();
   const isInProject = useParams().projectId !== undefined;
   return (
-    <PageColumn className={classNames(styles.page, !isInProject && styles.belowLogo)}>
+    <PageColumn className={isInProject ? undefined : styles.belowLogo}>
       <PageHeader
         title={title}
         onBack={() => (key === 'default' ? navigate(FIXED_ROUTES.HOME) : navigate(-1))}

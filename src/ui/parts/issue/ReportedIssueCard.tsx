@@ -57,7 +57,7 @@ export function JudgedIssue({ issue, confidence = 1, messageId, state, isNext, o
       isNext={isNext}
       onConfirm={() => onDecide('confirmed')}
       onDismiss={() => onDecide('dismissed')}
-      onUndoConfirm={() => onDecide()}
+      onUndoConfirm={state === 'resolved' ? undefined : () => onDecide()}
       onUndoDismiss={() => onDecide()}
     />
   );

@@ -33,7 +33,8 @@ export function useIssueDecisions(
   const { projectId, sessionId } = chat;
   const confirmed = useAtomValue(issuesAtom)[projectId];
   const resolved = useAtomValue(resolvedIssuesAtom)[projectId];
-  const isListed = confirmed !== undefined;
+  // A decision in this window begins one of the lists by itself. When they were read, there are both.
+  const isListed = confirmed !== undefined && resolved !== undefined;
   useEffect(() => {
     if (!isListed) appStore.set(loadIssuesAction, projectId).catch(() => {});
   }, [isListed, projectId]);

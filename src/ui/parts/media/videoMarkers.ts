@@ -8,9 +8,12 @@ export const secondsOf = ({ timestamp }: ActionMarker): number => timestamp / 10
 /** A player stops shortly before or after the moment that it was sent to. */
 const SAME_MOMENT = 0.2;
 
+/** Players cut times to whole microseconds, so one that was sent to a marker may stand just before it. */
+const ROUNDING = 0.001;
+
 /** What the agent does at that time. */
 export const markerAt = (markers: Markers, time: number): ActionMarker | undefined =>
-  markers.findLast(marker => secondsOf(marker) <= time);
+  markers.findLast(marker => secondsOf(marker) <= time + ROUNDING);
 
 export const markerBefore = (markers: Markers, time: number): ActionMarker | undefined =>
   markers.findLast(marker => secondsOf(marker) < time - SAME_MOMENT);

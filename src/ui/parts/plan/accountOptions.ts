@@ -30,7 +30,7 @@ type NamedAccount = Pick<CredentialRecord, 'name' | 'login'>;
 export async function loadAccountOptions(projectId: string): Promise<AccountOptions> {
   const [credentials, pool] = await Promise.all([
     listCredentials(projectId).catch(() => []),
-    getCredentialPool(projectId),
+    getCredentialPool(projectId).catch(() => ({ items: [] })),
   ]);
   return buildAccountOptions({ credentials, pool });
 }

@@ -34,6 +34,8 @@ export function ProposalCard({ message, isLatest }: CardProps) {
   });
 
   const known = proposal.originalSteps ?? steps;
+  // The plan may have changed since, and the step that is meant stands elsewhere.
+  const textsThen = proposal.stepTexts ?? known.map(({ text }) => text);
   if (proposal.applied || proposal.cancelled) {
     const summary = proposalSummary(proposal);
     return (
@@ -72,8 +74,8 @@ export function ProposalCard({ message, isLatest }: CardProps) {
                 Step {stepIndex} ({action})
               </p>
             )}
-            {action === 'remove' && <del>{known[stepIndex - 1]?.text ?? 'Remove this step'}</del>}
-            {action === 'update' && known[stepIndex - 1] && <del>{known[stepIndex - 1]!.text}</del>}
+            {action === 'remove' && <del>{textsThen[stepIndex - 1] ?? 'Remove this step'}</del>}
+            {action === 'update' && textsThen[stepIndex - 1] && <del>{textsThen[stepIndex - 1]}</del>}
             {action !== 'remove' &&
               newStepsOf(change).map((step, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: they never change.

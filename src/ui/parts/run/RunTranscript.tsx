@@ -1,17 +1,11 @@
-import {
-  type ChatActivity,
-  IDLE,
-  loadMessageScreenshotsAction,
-  messageScreenshotUrlsAtom,
-  usePlatform,
-} from '@zorvanta/platform';
+import { type ChatActivity, IDLE, usePlatform } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { useAtomValue, useSetAtom } from 'jotai';
-import { memo, type ReactNode, useCallback, useMemo } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import { ChatTranscript } from '../transcript/ChatTranscript.tsx';
 import { ChatPlaceContext } from '../transcript/cardChat.ts';
 import { MessageCard } from '../transcript/MessageCard.tsx';
 import type { CardProps, TranscriptHost } from '../transcript/transcriptContext.ts';
+import { useMessageScreenshots } from '../transcript/useMessageScreenshots.ts';
 import { RUN_CARDS } from './runCards.ts';
 import { type RunPage, RunPageContext } from './runContext.ts';
 
@@ -37,12 +31,6 @@ export function RunTranscript(props: RunTranscriptProps) {
     [openExternal, videos, openVideo],
   );
   const place = useMemo(() => ({ projectId, sessionId }), [projectId, sessionId]);
-  const screenshots = useAtomValue(messageScreenshotUrlsAtom);
-  const load = useSetAtom(loadMessageScreenshotsAction);
-  const onScreenshotsNeeded = useCallback(
-    (steps: ChatMessage[]) => load({ messages: steps, projectId }),
-    [load, projectId],
-  );
   return (
     <ChatPlaceContext value={place}>
       <RunPageContext value={props.page}>
@@ -50,8 +38,7 @@ export function RunTranscript(props: RunTranscriptProps) {
           messages={messages}
           activity={activity}
           host={host}
-          screenshots={screenshots}
-          onScreenshotsNeeded={onScreenshotsNeeded}
+          {...useMessageScreenshots(projectId)}
           emptyState={props.emptyState}
         />
       </RunPageContext>

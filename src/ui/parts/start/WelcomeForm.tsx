@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
 import { routePaths } from '../../routePaths.ts';
+import { useFormDraft } from '../project/useFormDraft.ts';
 import { createStartProject, type StartMode } from './createStartProject.ts';
 import { StartIntentStep } from './StartIntentStep.tsx';
 import styles from './start.module.css';
@@ -28,7 +29,7 @@ export function WelcomeForm({ address = '', onCreatingChange, children }: Welcom
   const [typed, setTyped] = useState(address);
   const [target, setTarget] = useState<Target>();
   // Kept here, so that who goes back to correct the address need not write it again.
-  const [task, setTask] = useState('');
+  const [{ task }, setDraft, empty] = useFormDraft<{ task: string }>('task', kept => ({ task: '', ...kept }));
   const [isCreating, setCreating] = useState(false);
   const [failure, setFailure] = useState<string>();
 
@@ -43,6 +44,7 @@ export function WelcomeForm({ address = '', onCreatingChange, children }: Welcom
     changeCreating(true);
     try {
       const project = await createStartProject(target, mode);
+      if (initialMessage) empty();
       await navigate(routePaths.projectAssistant(project.id), {
         state: initialMessage ? { initialMessage } : undefined,
       });
@@ -59,7 +61,7 @@ export function WelcomeForm({ address = '', onCreatingChange, children }: Welcom
         <StartIntentStep
           target={target}
           task={task}
-          onTaskChange={setTask}
+          onTaskChange={task => setDraft({ task })}
           isCreating={isCreating}
           failure={failure}
           onStart={start}

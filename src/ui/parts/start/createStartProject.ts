@@ -3,13 +3,10 @@ import {
   cacheChatSessionAction,
   chatRepo,
   chatTabsAtom,
+  createWhole,
   DEFAULT_SESSION_CONFIG,
-  deleteProjectAction,
-  getDesktopApi,
   projectsAtom,
-  upsertProjectAction,
 } from '@zorvanta/platform';
-import type { SiteSignIn } from '@zorvanta/shared/records';
 import { type ChatRoutingContext, type ChatSession, newId, type ProjectRecord } from '@zorvanta/shared-types';
 import { projectNameFromUrl, uniqueProjectName } from './projectName.ts';
 import type { Target } from './targetUrl.ts';
@@ -33,33 +30,14 @@ export async function createStartProject(target: Target, mode: StartMode): Promi
   return project;
 }
 
-/** Stores a project with all that belongs to it. Fails as a whole: nothing half-made stays behind. */
-export async function createWhole(
-  project: ProjectRecord,
-  signIn: SiteSignIn | undefined,
-  addBelongings: () => Promise<void>,
-): Promise<void> {
-  await appStore.set(upsertProjectAction, { project, awaitCloud: true });
-  try {
-    if (signIn) await getDesktopApi()?.secrets.setSiteSignIn(project.id, signIn);
-    await addBelongings();
-  } catch (error) {
-    await appStore.set(deleteProjectAction, project.id).catch(() => {});
-    throw error;
-  }
-}
-
 async function createFirstChats(project: ProjectRecord, url: string, mode: StartMode): Promise<void> {
   const routingContext: ChatRoutingContext = {
     ...(mode === 'discovery' && { bootstrapSource: 'welcome_url_form' }),
     routingMode: 'mapper_then_coordinator',
   };
-  const create = async (fields: Pick<ChatSession, 'title' | 'kind'>): Promise<ChatSession> => {
-    const created = await chatRepo.createSession(project.id, { ...DEFAULT_SESSION_CONFIG, initialUrl: url });
-    const session = { ...created, ...fields, routingContext, updatedAt: Date.now() };
-    await chatRepo.upsertSession(session);
-    return session;
-  };
+  const config = { ...DEFAULT_SESSION_CONFIG, initialUrl: url };
+  const create = (fields: Pick<ChatSession, 'title' | 'kind'>) =>
+    chatRepo.createSession(project.id, config, { ...fields, routingContext });
 
   const exploring = await create({ title: `Explore ${project.name}`, kind: 'assistant_v2' });
   // Holds the settings that later chats of the project start from.

@@ -11,13 +11,14 @@ export interface CollapsibleUserMessageProps {
 
 /** So much of a long message shows. In pixels. */
 const COLLAPSED_HEIGHT = 50;
+/** More than there is room for in that height. To draw a pasted log of a megabyte takes a while. */
+const COLLAPSED_LETTERS = 2000;
 
 export function CollapsibleUserMessage({ text, isExpanded, onToggle }: CollapsibleUserMessageProps) {
   const content = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height.
   useLayoutEffect(() => {
-    setIsLong((content.current?.scrollHeight ?? 0) > COLLAPSED_HEIGHT);
+    setIsLong(text.length > COLLAPSED_LETTERS || (content.current?.scrollHeight ?? 0) > COLLAPSED_HEIGHT);
   }, [text]);
   const isClipped = isLong && !isExpanded;
 
@@ -29,7 +30,7 @@ export function CollapsibleUserMessage({ text, isExpanded, onToggle }: Collapsib
         className={classNames(styles.text, isClipped && styles.clipped)}
         style={isClipped ? { maxHeight: COLLAPSED_HEIGHT } : undefined}
       >
-        {text}
+        {isExpanded ? text : text.slice(0, COLLAPSED_LETTERS)}
       </div>
       {isLong && (
         <button

@@ -33,7 +33,7 @@ export function EndingView({ block, turn, isLastTurn }: BlockProps<'ending'>) {
         host.resume &&
         canResume && (
           <Button size="sm" onClick={() => host.resume?.(resume)}>
-            {resume === 'again' ? 'Run again' : 'Continue'}
+            {outcome === 'failed' ? 'Run again' : 'Continue'}
           </Button>
         )
       }

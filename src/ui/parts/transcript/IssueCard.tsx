@@ -27,7 +27,8 @@ export interface IssueCardProps {
   isNext: boolean;
   onConfirm: IssueHandler;
   onDismiss: IssueHandler;
-  onUndoConfirm: IssueHandler;
+  /** Absent once the issue is resolved: then it is no longer the card's. */
+  onUndoConfirm?: IssueHandler;
   onUndoDismiss: IssueHandler;
 }
 
@@ -51,9 +52,17 @@ export function IssueCard(props: IssueCardProps) {
         <TriangleAlert size={16} className={styles.dismissed} role="img" aria-label="Dismissed" />
       )}
       <span className={styles.judgedTitle}>{isConfirmed ? title : <s>{title}</s>}</span>
-      <Button size="sm" variant="ghost" icon={<Undo2 size={14} />} autoFocus={isInUse} onClick={judge(undo)}>
-        Undo
-      </Button>
+      {undo && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<Undo2 size={14} />}
+          autoFocus={isInUse}
+          onClick={judge(undo)}
+        >
+          Undo
+        </Button>
+      )}
     </Panel>
   );
 }

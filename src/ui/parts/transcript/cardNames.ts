@@ -35,4 +35,4 @@ export function wordsOfCard({ text = '', actionArgs }: ChatMessage): string[] {
 }
 
 const LISTS = ['reported_issues', 'tested_areas', 'areas', 'plans', 'questions'];
-const WORDS = ['rationale', 'title', 'name', 'area', 'question'];
+const WORDS = ['rationale', 'title', 'name', 'area', 'text'];

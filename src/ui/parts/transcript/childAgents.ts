@@ -33,6 +33,9 @@ const ENDINGS: Partial<Record<string, AgentStatus>> = {
   error: 'failed',
   timed_out: 'failed',
   interrupted: 'interrupted',
+  // The run of a saved plan that was stopped.
+  cancelled: 'interrupted',
+  running: 'interrupted',
   blocked: 'blocked',
 };
 

@@ -21,7 +21,8 @@ const ENDINGS: Readonly<Record<string, Ending | undefined>> = {
   idle_expired: { words: 'Session paused — send a message to resume.', outcome: 'stopped' },
   max_iterations: { words: 'Paused — step limit reached', outcome: 'needsUser', resume: 'onward' },
   agent_blocked: { words: 'Stopped — the agent hit a blocking obstacle', outcome: 'needsUser' },
-  [CUT_OFF]: failed('Interrupted — the window was closed or reloaded'),
+  // The agent knows how far it had come: the same request once more would begin anew, and leave its findings out.
+  [CUT_OFF]: { ...failed('Interrupted — the window was closed or reloaded'), resume: 'onward' },
   engine_lost: failed('Connection lost — the session ended unexpectedly'),
   loop_block: failed('Stopped — no visible progress (loop guard)'),
   supervisor_halted: failed('Stopped by the progress supervisor'),

@@ -1,12 +1,13 @@
 import type { IssueEvidence } from '@zorvanta/shared-types';
 
+/** The answer to a writing request says that it was not carried out. */
+export const isRefused = ({ status }: { status: number }): boolean => status < 200 || status >= 400;
+
 /** What the browser noticed around an issue. Of the answers to writing requests only those that refused. */
 export function evidenceEvents(evidence: IssueEvidence | undefined) {
   const events = (evidence?.actions ?? []).map(action => action.events ?? {});
   return {
-    responses: events
-      .flatMap(({ recentWrites = [] }) => recentWrites)
-      .filter(({ status }) => status < 200 || status >= 400),
+    responses: events.flatMap(({ recentWrites = [] }) => recentWrites).filter(isRefused),
     failedRequests: events.flatMap(event => event.failedRequests ?? []),
     consoleErrors: events.flatMap(event => event.consoleErrors ?? []),
     pageErrors: events.flatMap(event => event.pageErrors ?? []),

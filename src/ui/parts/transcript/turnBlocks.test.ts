@@ -66,6 +66,10 @@ test.each([
   { status: 'timed_out', shown: 'failed' },
   { status: 'blocked', shown: 'blocked' },
   { status: 'interrupted', shown: 'interrupted' },
+  // As the run of a saved plan says it.
+  { status: 'passed', shown: 'completed' },
+  { status: 'cancelled', shown: 'interrupted' },
+  { status: 'running', shown: 'interrupted' },
 ])('a child that ended as "$status" is one $shown block, where it was started', ({ status, shown }) => {
   const chat = new ChatRecorder();
   chat.spawn(LOGIN);

@@ -28,7 +28,7 @@ export function ActivityPage() {
   // Without a web service there is no organisation.
   if (!getWebClient()) return <Navigate to={chat} replace />;
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader
         title="Activity"
         subtitle="Everything your organization has done in this project, newest first."

@@ -13,12 +13,10 @@ import {
 import type { ChatSession } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { type RefObject, useEffect } from 'react';
-import { useNavigate } from 'react-router';
-import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { attachFiles } from '../../parts/composer/attachFiles.ts';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
-import { routePaths } from '../../routePaths.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
 import type { MessageSender } from './messageSender.ts';
 import { ChatPanel } from './panels/ChatPanel.tsx';
@@ -53,7 +51,6 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
     // The known ones stay.
     loadProjectFiles(projectId).catch(() => {});
   }, [projectId, loadProjectFiles]);
-  const navigate = useNavigate();
 
   const attach = async (files: File[]) => {
     const { attachments, failedNames } = await attachFiles(sessionId, files);
@@ -82,13 +79,7 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
         onStop={() => sender.stop()}
         placeholder="Describe what you'd like to test…"
         blockedReason={blockedReason}
-        blockedAction={
-          needsKey && (
-            <Button variant="primary" onClick={() => navigate(routePaths.globalSettings(projectId))}>
-              Setup Access
-            </Button>
-          )
-        }
+        blockedAction={needsKey && <SetupAccess projectId={projectId} />}
         isStreaming={isBusy}
         panel={<ChatPanel />}
         errorMessage={error}

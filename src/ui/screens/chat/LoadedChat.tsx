@@ -1,7 +1,5 @@
-import { loadMessageScreenshotsAction, messageScreenshotUrlsAtom } from '@zorvanta/platform';
-import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { useAtomValue, useSetAtom } from 'jotai';
-import { useCallback, useMemo, useRef } from 'react';
+import type { ChatSession } from '@zorvanta/shared-types';
+import { useMemo, useRef } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
@@ -9,6 +7,7 @@ import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
 import { CardChatContext } from '../../parts/transcript/cardChat.ts';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { shownAs } from '../../parts/transcript/turnBlocks.ts';
+import { useMessageScreenshots } from '../../parts/transcript/useMessageScreenshots.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
 import { ChatComposer } from './ChatComposer.tsx';
@@ -53,7 +52,7 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
               messages={messages}
               activity={activity}
               host={host}
-              {...useStepScreenshots(projectId)}
+              {...useMessageScreenshots(projectId)}
               emptyState={!isBusy && <ChatWelcome projectId={projectId} sessionId={sessionId} />}
             />
           </div>
@@ -76,15 +75,4 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
       </QuestionsPlaceProvider>
     </CardChatContext>
   );
-}
-
-/** Pictures of steps load where the user looks. */
-function useStepScreenshots(projectId: string) {
-  const screenshots = useAtomValue(messageScreenshotUrlsAtom);
-  const load = useSetAtom(loadMessageScreenshotsAction);
-  const onScreenshotsNeeded = useCallback(
-    (steps: ChatMessage[]) => load({ messages: steps, projectId }),
-    [load, projectId],
-  );
-  return { screenshots, onScreenshotsNeeded };
 }

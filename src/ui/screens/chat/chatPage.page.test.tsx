@@ -7,6 +7,7 @@ import {
   chatTabsAtom,
   chatTabsOfProjectAtom,
   getAgentOrchestrator,
+  llmAccessAtom,
   outgoingOfSessionAtom,
   type PlatformContextValue,
   PlatformProvider,
@@ -15,16 +16,18 @@ import {
 } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import axe from 'axe-core';
-import { Provider as StoreProvider } from 'jotai';
+import { createStore, Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
 import { createMemoryRouter, RouterProvider, useLocation } from 'react-router';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
+import { render, renderHook } from 'vitest-browser-react';
 import { installReplayAgents, type ReplayAgent } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
 import { ClosingChat } from '../../shell/ClosingChat.tsx';
+import { AssistantSessionController } from './assistantSessionController.ts';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
+import { useTranscriptHost } from './useChatOperations.ts';
 
 let platform: PlatformContextValue;
 let projectId: string;
@@ -170,6 +173,43 @@ test('a changed message keeps its files and takes the place of everything after 
   expect(await storedUserTexts()).toEqual(['Test the checkout']);
   await expect.element(page.getByText('The search works.')).not.toBeInTheDocument();
   await expect.element(page.getByTitle('wanted.csv')).toBeVisible();
+});
+
+test('a changed message stands in the message box when no agent can be had', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const before = await open({ initialMessage: 'Look at the search' });
+  await expect.element(before.page.getByText('The search works.')).toBeVisible();
+  await before.page.unmount();
+  const start = vi.spyOn(getAgentOrchestrator()!, 'getOrCreateAgent').mockRejectedValue(new Error('full'));
+  onTestFinished(() => start.mockRestore());
+  const { page, box } = await open();
+  await userEvent.click(page.getByRole('button', { name: 'Edit message' }));
+  await userEvent.fill(page.getByRole('textbox', { name: 'Edit message' }), 'Test the checkout');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveValue('Test the checkout');
+  expect(await storedUserTexts()).toEqual(['Look at the search']);
+});
+
+test('a message that waits for a key offers no editor whose words would be lost', async () => {
+  const store = createStore();
+  const { result, act } = await renderHook(
+    () =>
+      useTranscriptHost(
+        new AssistantSessionController(projectId, 'chat'),
+        { current: null },
+        { videos: {}, openVideo: () => {} },
+      ),
+    {
+      wrapper: ({ children }) => (
+        <StoreProvider store={store}>
+          <PlatformProvider {...platform}>{children}</PlatformProvider>
+        </StoreProvider>
+      ),
+    },
+  );
+  expect(result.current.resubmit).toBeDefined();
+  await act(() => store.set(llmAccessAtom, access => ({ ...access, initialized: true, hasKey: false })));
+  expect(result.current.resubmit).toBeUndefined();
 });
 
 test('a chat is not closed over a working agent without a question', async () => {

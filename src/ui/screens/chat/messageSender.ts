@@ -79,9 +79,10 @@ export class MessageSender {
   async resubmitFrom(messageId: string, text: string): Promise<void> {
     const { session, messages } = this.#chat.state;
     const edited = messages.find(message => message.id === messageId);
-    const agent = await this.#chat.getAgent();
-    if (!edited || !session || !agent) return;
+    if (!edited || !session) return;
     await this.#send(session, { text, attachments: filesOf(edited) }, async () => {
+      const agent = await this.#chat.getAgent();
+      if (!agent) throw new Error('There is no agent that could forget what came after it.');
       // The agent first: should it fail to forget, the messages are all still there.
       await agent.truncateBeforeResubmit(session, edited.timestamp);
       await deleteMessagesFrom(this.#chat.projectId, session.id, edited.timestamp);

@@ -1,5 +1,6 @@
 // What the parts of a chat's page can do, beside the message box.
-import { getAgentOrchestrator, usePlatform } from '@zorvanta/platform';
+import { getAgentOrchestrator, llmKeyMissingAtom, usePlatform } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
 import { type RefObject, useMemo } from 'react';
 import type { CardChat } from '../../parts/transcript/cardChat.ts';
 import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
@@ -14,9 +15,11 @@ export function useTranscriptHost(
   { videos, openVideo }: Pick<TranscriptHost, 'videos' | 'openVideo'>,
 ): TranscriptHost {
   const { openExternal } = usePlatform().service.app;
+  const needsKey = useAtomValue(llmKeyMissingAtom);
   return useMemo(() => {
     const shown = { openLink: openExternal, Card: ResponseCard, videos, openVideo };
-    if (!getAgentOrchestrator()) return shown;
+    // As in the message box: without a key nothing can be sent, and what waits for one is no message to go back to yet.
+    if (!getAgentOrchestrator() || needsKey) return shown;
     return {
       ...shown,
       // Both controls go away, and the keyboard would begin at the top of the window.
@@ -29,7 +32,7 @@ export function useTranscriptHost(
         messageBox.current?.focus();
       },
     };
-  }, [sender, messageBox, openExternal, videos, openVideo]);
+  }, [sender, messageBox, openExternal, needsKey, videos, openVideo]);
 }
 
 export function useCardChatOf(

@@ -18,7 +18,7 @@ import { planHistories } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
 import { PlanHistories } from './PlanHistories.tsx';
 
-export interface DashboardViewProps {
+interface DashboardViewProps {
   projectId: string;
   /** Absent until they are known, as the runs are. Nobody can tell without them what is broken. */
   plans?: readonly TestPlanRecord[];

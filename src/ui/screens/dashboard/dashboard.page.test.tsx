@@ -1,41 +1,17 @@
-import {
-  appStore,
-  createTestPlanAction,
-  getPlatform,
-  PlatformProvider,
-  startPlatform,
-  storeRun,
-  testPlansAtom,
-  upsertProjectAction,
-} from '@zorvanta/platform';
+import { appStore, createTestPlanAction, getPlatform, storeRun, testPlansAtom } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
-import '../../kit/base.css';
-import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
-import { AppRoutes } from '../../routes.tsx';
 import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
+import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 
-const projectId = 'p1';
 const HOUR = 3_600_000;
 const steps: PlanStep[] = ['Open the cart', 'The total is right'].map(text => ({ text, type: 'action' }));
 
 test('it says which plan broke, leads there by keyboard, follows new runs, and keeps what it knows', async () => {
-  await page.viewport(1200, 900);
-  const services = await startPlatform();
+  await startStage();
   const now = Date.now();
-  const project = {
-    id: projectId,
-    name: 'Shop',
-    defaultUrl: 'https://shop.test',
-    createdAt: now,
-    updatedAt: now,
-  };
-  await appStore.set(upsertProjectAction, project);
   const checkout = await appStore.set(createTestPlanAction, { projectId, title: 'Checkout', steps });
   const search = await appStore.set(createTestPlanAction, { projectId, title: 'Search', steps });
   const run = { projectId, stepResults: sampleResults(steps) };
@@ -49,14 +25,7 @@ test('it says which plan broke, leads there by keyboard, follows new runs, and k
   appStore.set(testPlansAtom, { [projectId]: [search] });
   const listPlans = vi.spyOn(getPlatform().data.testPlans, 'list');
   listPlans.mockRejectedValue(new Error('The plans are gone'));
-  const router = createMemoryRouter(AppRoutes, { initialEntries: [routePaths.dashboard(projectId)] });
-  await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...services}>
-        <RouterProvider router={router} />
-      </PlatformProvider>
-    </StoreProvider>,
-  );
+  const router = await openWindow(routePaths.dashboard(projectId));
 
   // Nobody can tell that nothing is broken, or that a plan was deleted, who does not know the plans.
   const failure = page.getByText('The plans are gone', { exact: false });
@@ -68,14 +37,15 @@ test('it says which plan broke, leads there by keyboard, follows new runs, and k
   await router.navigate(routePaths.dashboard(projectId));
   await expect.element(page.getByText('The dashboard could not be loaded')).toBeVisible();
   await expect.element(failure).toBeVisible();
-  listPlans.mockRestore();
+  // Not before the click: a window that gets the focus reads the plans by itself, and the button would be gone.
+  window.addEventListener('click', () => listPlans.mockRestore(), { capture: true, once: true });
   await page.getByRole('button', { name: 'Try again' }).click();
 
   await expect.element(page.getByRole('heading', { name: '1 test plan is broken' })).toBeVisible();
   const broken = page.getByTestId(`broken-plan-${checkout.id}`);
   await expect.element(broken.getByText(/^Broke (today|yesterday) at /)).toBeVisible();
   await expect.element(broken.getByText('The total is right')).toBeVisible();
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
 
   // The chart is one stop of the Tab key, and begins with the newest run.
   const bars = page.getByRole('list', { name: 'Run history for Checkout' }).getByRole('link');

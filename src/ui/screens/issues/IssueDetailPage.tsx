@@ -6,6 +6,7 @@ import { useNavigate, useParams } from 'react-router';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { bindShortWords } from '../../kit/bindShortWords.ts';
 import { EmptyState } from '../../kit/EmptyState.tsx';
+import { LoadingText } from '../../kit/LoadingText.tsx';
 import { Menu, MenuItem } from '../../kit/Menu.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
@@ -56,9 +57,9 @@ export function IssueDetailPage() {
 
   if (issue && issue !== 'failed') return <IssueView key={issue.id} issue={issue} />;
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader title="Issue" divider={false} onBack={goBack} />
-      {issue === undefined && <p className={styles.loading}>Loading issue…</p>}
+      {issue === undefined && <LoadingText>Loading issue…</LoadingText>}
       {issue === 'failed' && (
         <EmptyState
           icon={<Bug size={28} />}
@@ -94,7 +95,7 @@ function IssueView({ issue }: { issue: IssueRecord }) {
   const { isCopied, copy } = useCopy(issueAsText(issue));
   const goToList = () => navigate(routePaths.issues(projectId), { replace: true });
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader
         title={title}
         badge={<SeverityBadge severity={severity} />}

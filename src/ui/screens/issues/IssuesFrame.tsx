@@ -1,12 +1,11 @@
-import { appStore, canReadRecordsAtom, loadIssuesAction } from '@zorvanta/platform';
-import { useAtomValue } from 'jotai';
-import { type ReactNode, useEffect, useState } from 'react';
-import { Button } from '../../kit/Button.tsx';
-import { Notice } from '../../kit/Notice.tsx';
+import { appStore, loadIssuesAction } from '@zorvanta/platform';
+import type { ReactNode } from 'react';
+import { LoadingText } from '../../kit/LoadingText.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
-import styles from './issues.module.css';
+import { useReading } from '../../parts/project/useReading.ts';
+import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 
 interface IssuesFrameProps {
   projectId: string;
@@ -25,48 +24,19 @@ interface IssuesFrameProps {
 /** A page with one of the project's lists of issues. What is known from the last time shows at once, and stays. */
 export function IssuesFrame(props: IssuesFrameProps) {
   const { projectId, title, subtitle, loadingText, parentPath, empty, children, end } = props;
-  const { load, reload } = useIssueLists(projectId);
+  const { isLoading, failure, reload } = useReading(projectId, readIssues);
   const goBack = useGoBack(parentPath);
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader title={title} subtitle={subtitle} divider={false} onBack={goBack} />
-      {load === 'failed' && (
-        <Notice
-          tone="danger"
-          className={styles.failure}
-          actions={
-            <Button size="sm" onClick={reload}>
-              Try again
-            </Button>
-          }
-        >
-          The issues could not be loaded.
-        </Notice>
+      {failure && (
+        <RefreshFailure failure={failure} hasData={Boolean(children)} what="issues" onRetry={reload} />
       )}
-      {children || (load === 'loading' && <p className={styles.loading}>{loadingText}</p>)}
-      {!children && load === 'loaded' && empty}
+      {children || (isLoading && <LoadingText>{loadingText}</LoadingText>)}
+      {!children && !isLoading && !failure && empty}
       {end}
     </PageColumn>
   );
 }
 
-function useIssueLists(projectId: string) {
-  const canRead = useAtomValue(canReadRecordsAtom);
-  const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
-  const [attempts, setAttempts] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads anew.
-  useEffect(() => {
-    if (!canRead) return;
-    let isWanted = true;
-    const show = (outcome: typeof load) => isWanted && setLoad(outcome);
-    show('loading');
-    appStore.set(loadIssuesAction, projectId).then(
-      () => show('loaded'),
-      () => show('failed'),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [canRead, projectId, attempts]);
-  return { load, reload: () => setAttempts(count => count + 1) };
-}
+const readIssues = (projectId: string) => appStore.set(loadIssuesAction, projectId);

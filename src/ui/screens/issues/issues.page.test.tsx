@@ -1,25 +1,9 @@
-import {
-  appStore,
-  getPlatform,
-  type PlatformContextValue,
-  PlatformProvider,
-  saveIssueAction,
-  startPlatform,
-} from '@zorvanta/platform';
+import { appStore, getPlatform, saveIssueAction } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter } from 'react-router';
-import { RouterProvider } from 'react-router/dom';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
-import '../../kit/base.css';
-import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
-import { AppRoutes } from '../../routes.tsx';
-
-const projectId = 'p1';
-let platform: PlatformContextValue;
+import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 
 const issue = (id: string, fields: Partial<IssueRecord> = {}): IssueRecord => ({
   id,
@@ -40,23 +24,7 @@ const issue = (id: string, fields: Partial<IssueRecord> = {}): IssueRecord => ({
   ...fields,
 });
 
-async function show(path: string) {
-  document.title = 'Zorvanta';
-  await page.viewport(1200, 800);
-  const router = createMemoryRouter(AppRoutes, { initialEntries: [path] });
-  await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...platform}>
-        <RouterProvider router={router} />
-      </PlatformProvider>
-    </StoreProvider>,
-  );
-  return router;
-}
-
-beforeAll(async () => {
-  platform = await startPlatform();
-});
+beforeAll(startStage);
 beforeEach(async () => {
   for (const { id } of await getPlatform().data.issues.list()) await getPlatform().data.issues.delete(id);
 });
@@ -67,11 +35,11 @@ const main = page.getByRole('main');
 test('an issue is found by its title, resolved, opened again and deleted, by keyboard alone', async () => {
   await appStore.set(saveIssueAction, issue('i1', { title: 'Login fails' }));
   await appStore.set(saveIssueAction, issue('i2', { title: 'The cart is empty' }));
-  const router = await show(routePaths.issues(projectId));
+  const router = await openWindow(routePaths.issues(projectId));
   await main.getByPlaceholder('Search issues...').click();
   await userEvent.keyboard(' LOGIN ');
   await expect.element(main.getByRole('link', { name: 'The cart is empty' })).not.toBeInTheDocument();
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
   await userEvent.tab();
   await userEvent.keyboard('{Enter}');
 
@@ -84,7 +52,7 @@ test('an issue is found by its title, resolved, opened again and deleted, by key
   await main.getByRole('link', { name: /View resolved issues/ }).click();
   await main.getByRole('button', { name: 'Re-open' }).click();
   await expect.element(main.getByText('No resolved issues')).toBeVisible();
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
 
   await router.navigate(routePaths.issue(projectId, 'i1'));
   await page.getByRole('button', { name: 'Issue actions' }).click();
@@ -105,11 +73,11 @@ test('an issue shows what the browser noticed, and is copied for a bug tracker',
   const evidence = { actions: [{ events }, {}] } as unknown as IssueRecord['evidence'];
   const reproSteps = ['Open the shop', 'Sign in'];
   await appStore.set(saveIssueAction, issue('i1', { evidence, reproSteps, url: 'https://shop.test' }));
-  await show(routePaths.issue(projectId, 'i1'));
+  await openWindow(routePaths.issue(projectId, 'i1'));
   await expect.element(page.getByText('Network responses (3)')).toBeVisible();
   await expect.element(page.getByText(/across 2 actions/)).toBeVisible();
   await expect.element(page.getByText('Failed requests')).not.toBeInTheDocument();
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
 
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   await page.getByRole('button', { name: 'Copy steps' }).click();
@@ -124,10 +92,11 @@ test('an issue shows what the browser noticed, and is copied for a bug tracker',
 test('a list that cannot be read says so, and keeps what is known', async () => {
   await appStore.set(saveIssueAction, issue('i1'));
   const list = vi.spyOn(getPlatform().data.issues, 'list').mockRejectedValue(new Error('locked'));
-  await show(routePaths.issues(projectId));
-  await expect.element(main.getByText(/could not be loaded/)).toBeVisible();
+  await openWindow(routePaths.issues(projectId));
+  const failure = main.getByTestId('refresh-failure');
+  await expect.element(failure).toBeVisible();
   await expect.element(main.getByRole('link', { name: 'Issue i1' })).toBeVisible();
   list.mockRestore();
   await main.getByRole('button', { name: 'Try again' }).click();
-  await expect.element(main.getByText(/could not be loaded/)).not.toBeInTheDocument();
+  await expect.element(failure).not.toBeInTheDocument();
 });

@@ -1,17 +1,18 @@
 import { ArrowLeft, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { useLocation } from 'react-router';
+import { hasFormDraft } from '../../parts/project/useFormDraft.ts';
 import { QuietLink } from '../../parts/start/QuietLink.tsx';
 import { WelcomeForm } from '../../parts/start/WelcomeForm.tsx';
 import { FIXED_ROUTES } from '../../routePaths.ts';
-import { ProjectForm } from './ProjectForm.tsx';
+import { PROJECT_FORM, ProjectForm } from './ProjectForm.tsx';
 import styles from './projectEditor.module.css';
 
 /** For a further project: an address is enough, and everything else can be set as well. */
 export function ProjectEditorPage() {
   // Comes from the start page, which was left for the sake of the form.
   const { address } = (useLocation().state ?? {}) as { address?: string };
-  const [isOpen, setOpen] = useState(address !== undefined);
+  const [isOpen, setOpen] = useState(address !== undefined || hasFormDraft(PROJECT_FORM));
   return (
     <WelcomeForm address={address}>
       {typed => (

@@ -8,30 +8,44 @@ import { Notice } from '../../kit/Notice.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { MobileTarget } from '../../parts/devices/MobileTarget.tsx';
 import { NEW_MOBILE_CONFIG } from '../../parts/devices/mobileConfig.ts';
+import { useFormDraft } from '../../parts/project/useFormDraft.ts';
 import {
   DEFAULT_VIEWPORT_PRESET,
   VIEWPORT_PRESETS,
   viewportLabel,
 } from '../../parts/project/viewportPresets.ts';
+import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AccountsField } from './AccountsField.tsx';
 import { createEditedProject, type ProjectDraft } from './createEditedProject.ts';
 import styles from './projectEditor.module.css';
 
+export const PROJECT_FORM = 'project';
+
+/** Passwords are for the host alone, those in an address as well. A name is left, which shows that they are missing. */
+function withoutSecrets({ accounts, account, address, ...others }: ProjectDraft): Partial<ProjectDraft> {
+  const target = parseTargetUrl(address);
+  const isSecret = 'refusal' in target || target.signIn;
+  const name = account.name || (accounts.at(-1)?.name ?? '');
+  return { ...others, account: { name, secret: '' }, address: isSecret ? '' : address };
+}
+
 /** A new project with all its settings. */
 export function ProjectForm({ initialAddress }: { initialAddress: string }) {
   const { mobileAutomation } = usePlatform().capabilities;
   const navigate = useNavigate();
-  const [draft, setDraft] = useState<ProjectDraft>({
+  const begin = (kept: Partial<ProjectDraft>): ProjectDraft => ({
     name: '',
     targetType: 'web',
-    address: initialAddress,
     layoutPreset: DEFAULT_VIEWPORT_PRESET,
     mobileConfig: NEW_MOBILE_CONFIG,
     accounts: [],
     account: { name: '', secret: '' },
     knowledge: '',
+    ...kept,
+    address: initialAddress || (kept.address ?? ''),
   });
+  const [draft, setDraft, empty] = useFormDraft(PROJECT_FORM, begin, withoutSecrets);
   const [isCreating, setCreating] = useState(false);
   const [failure, setFailure] = useState<string>();
   const change = (changes: Partial<ProjectDraft>) => setDraft(before => ({ ...before, ...changes }));
@@ -43,6 +57,7 @@ export function ProjectForm({ initialAddress }: { initialAddress: string }) {
     setCreating(true);
     try {
       const { id } = await createEditedProject(draft);
+      empty();
       await navigate(routePaths.projectAssistant(id));
     } catch (error) {
       setFailure(hostFailureText(error));
@@ -96,10 +111,18 @@ export function ProjectForm({ initialAddress }: { initialAddress: string }) {
       ) : (
         <WebTarget draft={draft} onChange={change} />
       )}
-      <CollapsibleSection label="Credentials (optional)" collapsible defaultExpanded={false}>
+      <CollapsibleSection
+        label="Credentials (optional)"
+        collapsible
+        defaultExpanded={draft.account.name !== ''}
+      >
         <AccountsField draft={draft} onChange={change} />
       </CollapsibleSection>
-      <CollapsibleSection label="Project knowledge (optional)" collapsible defaultExpanded={false}>
+      <CollapsibleSection
+        label="Project knowledge (optional)"
+        collapsible
+        defaultExpanded={draft.knowledge !== ''}
+      >
         <Field
           label="Knowledge"
           hint="High-signal context injected into every agent prompt. Add login URLs, known issues, or app-specific notes."

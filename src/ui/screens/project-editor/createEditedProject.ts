@@ -2,6 +2,7 @@ import { ensureUrlProtocol } from '@zorvanta/engine-core';
 import {
   addMemoryAction,
   appStore,
+  createWhole,
   getDesktopApi,
   projectsAtom,
   saveAgentSettings,
@@ -10,7 +11,6 @@ import { type LayoutPreset, type MobileConfig, newId, type ProjectRecord } from 
 import { type Account, saveAccount } from '../../parts/account/accounts.ts';
 import { savedMobileConfig } from '../../parts/devices/mobileConfig.ts';
 import { VIEWPORT_PRESETS } from '../../parts/project/viewportPresets.ts';
-import { createWhole } from '../../parts/start/createStartProject.ts';
 import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
 import { parseTargetUrl, type Target } from '../../parts/start/targetUrl.ts';
 

@@ -1,6 +1,7 @@
 import {
   appStore,
   chatRepo,
+  formDraftsAtom,
   getPlatform,
   PlatformProvider,
   projectsAtom,
@@ -17,12 +18,7 @@ import { ProjectEditorPage } from './ProjectEditorPage.tsx';
 
 const platform = await startPlatform();
 
-test('a project is created with everything that was entered, or not at all', async () => {
-  const { credentials, memory, projects } = getPlatform().data;
-  // Other tests keep their projects in the same database.
-  const findProject = async () => (await projects.list()).find(project => project.name === 'Lamps');
-  const other = { id: 'other', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
-  appStore.set(projectsAtom, [other]);
+async function open() {
   const router = createMemoryRouter(
     [
       { path: '/projects/new', element: <ProjectEditorPage /> },
@@ -37,6 +33,16 @@ test('a project is created with everything that was entered, or not at all', asy
       </PlatformProvider>
     </StoreProvider>,
   );
+  return router;
+}
+
+test('a project is created with everything that was entered, or not at all', async () => {
+  const { credentials, memory, projects } = getPlatform().data;
+  // Other tests keep their projects in the same database.
+  const findProject = async () => (await projects.list()).find(project => project.name === 'Lamps');
+  const other = { id: 'other', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  appStore.set(projectsAtom, [other]);
+  const router = await open();
   const create = page.getByRole('button', { name: 'Create project' });
   await userEvent.type(page.getByRole('textbox'), 'lamps.example.com');
   await page.getByRole('button', { name: 'Advanced config' }).click();
@@ -65,6 +71,7 @@ test('a project is created with everything that was entered, or not at all', asy
 
   await create.click();
   await expect.element(page.getByText('The chat')).toBeVisible();
+  expect(appStore.get(formDraftsAtom)).toEqual({});
   const project = await findProject();
   const projectId = project!.id;
   expect(router.state.location.pathname).toBe(`/projects/${projectId}/v2`);
@@ -74,4 +81,25 @@ test('a project is created with everything that was entered, or not at all', asy
   expect(notes.sort()).toEqual(['Sign in at /account', 'Stored credential available: anna']);
   const chats = await chatRepo.listSessions(projectId);
   expect(chats.map(({ kind, config }) => [kind, config.layoutPreset])).toEqual([['main', 'big_laptop']]);
+});
+
+test('what is half filled in is there again, but for passwords', async () => {
+  const router = await open();
+  await page.getByRole('button', { name: 'Advanced config' }).click();
+  await userEvent.fill(page.getByLabelText('Project name'), 'Lamps');
+  await userEvent.fill(page.getByLabelText('Default URL'), 'https://anna:hidden@lamps.example.com');
+  await page.getByRole('button', { name: 'Credentials (optional)' }).click();
+  await userEvent.fill(page.getByLabelText('Name/username/email'), 'anna');
+  await userEvent.fill(page.getByLabelText('Secret value'), 'hidden');
+  await page.getByRole('button', { name: 'Project knowledge (optional)' }).click();
+  await userEvent.fill(page.getByLabelText('Knowledge'), 'Sign in at /account');
+
+  await router.navigate('/settings');
+  await expect.element(page.getByText('The chat')).toBeVisible();
+  expect(JSON.stringify(appStore.get(formDraftsAtom))).not.toContain('hidden');
+  await router.navigate('/projects/new');
+  await expect.element(page.getByLabelText('Project name')).toHaveValue('Lamps');
+  await expect.element(page.getByLabelText('Name/username/email')).toHaveValue('anna');
+  await expect.element(page.getByLabelText('Secret value')).toHaveValue('');
+  await expect.element(page.getByLabelText('Knowledge')).toHaveValue('Sign in at /account');
 });

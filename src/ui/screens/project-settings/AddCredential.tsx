@@ -3,6 +3,7 @@ import { type ChangeEvent, useId, useState } from 'react';
 import { Field, Input } from '../../kit/Input.tsx';
 import { RadioGroup } from '../../kit/Toggles.tsx';
 import { saveAccount } from '../../parts/account/accounts.ts';
+import { useFormDraft } from '../../parts/project/useFormDraft.ts';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';
 
@@ -18,9 +19,15 @@ const OWN_HINT =
 const TEAM_HINT =
   'Everyone on the project can run with these; nobody sees the password. The ROLE is the name your plans sign in with — add a second account under the same role to let two tests run at once.';
 
+const begin = (kept: object) => ({ login: '', secret: '', role: '', ...kept });
+
 export function AddCredential({ projectId, credentials, pool, onPoolChange }: AddCredentialProps) {
   const [scope, setScope] = useState<'personal' | 'team'>('personal');
-  const [typed, setTyped] = useState({ login: '', secret: '', role: '' });
+  const [typed, setTyped, empty] = useFormDraft(
+    `credential:${projectId}`,
+    begin,
+    ({ secret: _, ...shown }) => shown,
+  );
   const rolesId = useId();
   const { secret } = typed;
   const [login, role] = [typed.login.trim(), typed.role.trim()];
@@ -40,7 +47,7 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
       return `Added to "${role}"`;
     }
     await saveAccount(projectId, { name, secret, ...(role && { login }) });
-    setTyped({ login: '', secret: '', role: '' });
+    empty();
     return isKnown ? `"${name}" has its new credentials` : `"${name}" saved`;
   };
   const bind = (key: keyof typeof typed) => ({

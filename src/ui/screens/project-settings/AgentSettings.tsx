@@ -75,7 +75,7 @@ interface AgentSettingsProps {
 export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
   /** None until they have been read. */
   const [stored, setStored] = useState<Choices>();
-  const [changes, setChanges] = useState<Partial<Choices>>({});
+  const [chosen, setChosen] = useState<Partial<Choices>>({});
   const [failure, setFailure] = useState<string>();
   useEffect(() => {
     defaultProjectSessionConfig(projectId).then(
@@ -84,18 +84,17 @@ export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
     );
   }, [projectId]);
 
-  const shown = { ...(stored ?? choicesOf({} as SessionConfig)), ...changes };
-  const change = (next: Partial<Choices>) =>
-    setChanges(before => {
-      const all = Object.entries({ ...before, ...next });
-      return Object.fromEntries(all.filter(([key, value]) => value !== stored?.[key as keyof Choices]));
-    });
+  const shown = { ...(stored ?? choicesOf({} as SessionConfig)), ...chosen };
+  const changes: Partial<Choices> = Object.fromEntries(
+    Object.entries(chosen).filter(([key, value]) => value !== stored?.[key as keyof Choices]),
+  );
+  const change = (next: Partial<Choices>) => setChosen(before => ({ ...before, ...next }));
   const save = async () => {
     const { agentMode: mobileAgentMode } = changes;
     await saveAgentSettings(projectId, settingsOf(changes));
     if (mobileAgentMode) await changeMobileConfig(projectId, stored => ({ ...stored, mobileAgentMode }));
+    // What was chosen meanwhile differs from it, and can be saved as well.
     setStored(shown);
-    setChanges({});
     return 'Settings saved. They apply from the next message on, in every chat.';
   };
 

@@ -25,6 +25,8 @@ export function CredentialsSection({ projectId }: { projectId: string }) {
   const [toDelete, setToDelete] = useState<CredentialEntry>();
   const count = credentials.length + pool.items.length;
   const loadPool = async () => setPool(await getCredentialPool(projectId));
+  const dropFromPool = (removed: string) =>
+    setPool(known => ({ ...known, items: known.items.filter(({ id }) => id !== removed) }));
   return (
     <ListSection
       label="Project credentials"
@@ -59,8 +61,14 @@ export function CredentialsSection({ projectId }: { projectId: string }) {
           ))}
         </ul>
       )}
-      <TeamAccounts projectId={projectId} pool={pool} onChange={loadPool} />
-      <AddCredential projectId={projectId} credentials={credentials} pool={pool} onPoolChange={loadPool} />
+      <TeamAccounts projectId={projectId} pool={pool} onRemoved={dropFromPool} />
+      <AddCredential
+        projectId={projectId}
+        credentials={credentials}
+        pool={pool}
+        // What was added is stored, whatever becomes of the list.
+        onPoolChange={() => loadPool().catch(() => {})}
+      />
       {toDelete && (
         <DeletionDialog
           title="Delete credential"

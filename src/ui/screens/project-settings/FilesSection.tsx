@@ -36,20 +36,27 @@ export function FilesSection({ projectId }: { projectId: string }) {
   const files = useAtomValue(projectFilesAtom)[projectId] ?? [];
   const plansOf = plansUsingFiles(files, useAtomValue(testPlansAtom)[projectId] ?? []);
   const load = () => appStore.set(loadProjectFilesAction, projectId);
+  // A change is stored by then, whatever becomes of the list.
+  const reload = () => load().catch(() => {});
   return (
     <ListSection label="Files" load={load} count={files.length}>
       <p className={styles.hint}>
         Reusable documents for this project. Reference one from chat or a test-plan step with its tag, e.g.{' '}
         <code>{'{{file name}}'}</code>.
       </p>
-      <Upload projectId={projectId} onUploaded={load} />
+      <Upload projectId={projectId} onUploaded={reload} />
       {files.length === 0 ? (
         <p>No files yet.</p>
       ) : (
         <ul className={styles.items}>
           {files.map(file => (
             <li key={file.id}>
-              <FileRow projectId={projectId} file={file} plans={plansOf.get(file.id) ?? []} onChange={load} />
+              <FileRow
+                projectId={projectId}
+                file={file}
+                plans={plansOf.get(file.id) ?? []}
+                onChange={reload}
+              />
             </li>
           ))}
         </ul>
@@ -225,14 +232,7 @@ function FileRow({ projectId, file, plans, onChange }: FileRowProps) {
         Delete
       </Button>
       {open === 'deletion' && (
-        <DeletionDialog
-          title="Delete file"
-          onAccept={async () => {
-            await deleteProjectFile(projectId, id);
-            await onChange();
-          }}
-          onClose={close}
-        >
+        <DeletionDialog title="Delete file" onAccept={() => deleteProjectFile(projectId, id)} onClose={close}>
           {`Delete "${name}"?`} {references && `${references} Those tags will stop resolving.`}
         </DeletionDialog>
       )}

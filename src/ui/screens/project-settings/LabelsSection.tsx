@@ -72,9 +72,21 @@ export function LabelsSection({ projectId }: { projectId: string }) {
 
 function LabelName({ label: { name }, onRename }: { label: LabelRecord; onRename: (name: string) => void }) {
   const [typed, setTyped] = useState<string>();
+  /** With the field goes the keyboard's place. */
+  const [isLeftByKey, setLeftByKey] = useState(false);
   if (typed === undefined) {
     return (
-      <button type="button" title="Rename" className={styles.name} onClick={() => setTyped(name)}>
+      <button
+        // biome-ignore lint/a11y/noAutofocus: the keyboard goes on from here.
+        autoFocus={isLeftByKey}
+        type="button"
+        title="Rename"
+        className={styles.name}
+        onClick={() => {
+          setLeftByKey(false);
+          setTyped(name);
+        }}
+      >
         {name}
       </button>
     );
@@ -92,10 +104,13 @@ function LabelName({ label: { name }, onRename }: { label: LabelRecord; onRename
       value={typed}
       onChange={({ target }) => setTyped(target.value)}
       onBlur={end}
-      onKeyDown={({ key, nativeEvent }) => {
-        if (nativeEvent.isComposing) return;
-        if (key === 'Enter') end();
-        if (key === 'Escape') setTyped(undefined);
+      onKeyDown={event => {
+        if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
+        // The same key press would go on to the button that takes its place.
+        event.preventDefault();
+        setLeftByKey(true);
+        if (event.key === 'Enter') end();
+        else setTyped(undefined);
       }}
     />
   );

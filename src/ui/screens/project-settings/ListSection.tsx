@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import styles from './settings.module.css';
 
@@ -10,26 +10,17 @@ interface ListSectionProps {
   children: ReactNode;
 }
 
-/** Things that a project has some of: open at first if there are any. */
+/** Things that a project has some of: open if there are any, until the user decides. */
 export function ListSection({ label, load, count, children }: ListSectionProps) {
   const [hadSome, setHadSome] = useState(count > 0);
-  const newestCount = useRef(count);
-  newestCount.current = count;
+  // It stays open when the last of them is deleted.
+  if (count > 0 && !hadSome) setHadSome(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each project, whose page is a new one.
   useEffect(() => {
-    load()
-      .catch((error: unknown) => console.warn(`[ProjectSettingsPage] Failed to load "${label}":`, error))
-      .then(() => setHadSome(had => had || newestCount.current > 0));
+    load().catch((error: unknown) => console.warn(`[ProjectSettingsPage] Failed to load "${label}":`, error));
   }, []);
   return (
-    <CollapsibleSection
-      // What was loaded opens it. Otherwise the user may have done so meanwhile, and it stays as it is.
-      key={String(hadSome)}
-      label={label}
-      collapsible
-      defaultExpanded={hadSome}
-      itemCount={count}
-    >
+    <CollapsibleSection label={label} collapsible defaultExpanded={hadSome} itemCount={count}>
       <div className={styles.group}>{children}</div>
     </CollapsibleSection>
   );

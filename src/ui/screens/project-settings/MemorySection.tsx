@@ -15,6 +15,7 @@ import { Select } from '../../kit/Select.tsx';
 import { TIME } from '../../kit/times.ts';
 import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
 import { groupMemoryItems, MEMORY_CATEGORY_CHOICES } from '../../parts/project/memoryCategories.ts';
+import { hasFormDraft, useFormDraft } from '../../parts/project/useFormDraft.ts';
 import { ListSection } from './ListSection.tsx';
 import styles from './MemorySection.module.css';
 import { SaveForm } from './SaveForm.tsx';
@@ -64,8 +65,15 @@ export function MemorySection({ projectId }: { projectId: string }) {
   );
 }
 
+interface MemoryDraft {
+  text: string;
+  category: MemoryCategory;
+}
+
+const formOf = ({ id, projectId }: ProjectMemoryItem): string => `memory:${id}:${projectId}`;
+
 function MemoryItem({ item, onDelete }: { item: ProjectMemoryItem; onDelete: () => void }) {
-  const [isEditing, setEditing] = useState(false);
+  const [isEditing, setEditing] = useState(() => hasFormDraft(formOf(item)));
   /** With the editor goes the keyboard's place. */
   const [wasEdited, setWasEdited] = useState(false);
   const close = () => {
@@ -92,11 +100,18 @@ function MemoryItem({ item, onDelete }: { item: ProjectMemoryItem; onDelete: () 
 }
 
 function MemoryEditor({ item, onClose }: { item: ProjectMemoryItem; onClose: () => void }) {
-  const [text, setText] = useState(item.text);
-  const [category, setCategory] = useState<MemoryCategory>(item.category ?? 'general');
+  const [{ text, category }, setDraft, empty] = useFormDraft<MemoryDraft>(formOf(item), kept => ({
+    text: item.text,
+    category: item.category ?? 'general',
+    ...kept,
+  }));
+  const close = () => {
+    empty();
+    onClose();
+  };
   const save = async () => {
     await appStore.set(updateMemoryAction, { item, text: text.trim(), category: specific(category) ?? null });
-    onClose();
+    close();
     return '';
   };
   return (
@@ -105,24 +120,26 @@ function MemoryEditor({ item, onClose }: { item: ProjectMemoryItem; onClose: () 
         autoFocus
         aria-label="Memory item"
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => setDraft({ text: target.value, category })}
         onKeyDown={saveByKey}
       />
       <div className={styles.editorEnd}>
-        <CategorySelect value={category} onChange={setCategory} />
-        <Button onClick={onClose}>Cancel</Button>
+        <CategorySelect value={category} onChange={category => setDraft({ text, category })} />
+        <Button onClick={close}>Cancel</Button>
       </div>
     </SaveForm>
   );
 }
 
 function AddMemory({ projectId }: { projectId: string }) {
-  const [text, setText] = useState('');
-  const [category, setCategory] = useState<MemoryCategory>('general');
+  const [{ text, category }, setDraft, empty] = useFormDraft<MemoryDraft>(`memory:${projectId}`, kept => ({
+    text: '',
+    category: 'general',
+    ...kept,
+  }));
   const add = async () => {
     await appStore.set(addMemoryAction, { projectId, text: text.trim(), category: specific(category) });
-    setText('');
-    setCategory('general');
+    empty();
     return 'Added. Agents know it from their next turn on.';
   };
   return (
@@ -133,10 +150,10 @@ function AddMemory({ projectId }: { projectId: string }) {
           aria-label="New memory item"
           placeholder="High-signal note (e.g. login URL, known flaky flows, important pages)…"
           value={text}
-          onChange={({ target }) => setText(target.value)}
+          onChange={({ target }) => setDraft({ text: target.value, category })}
           onKeyDown={saveByKey}
         />
-        <CategorySelect value={category} onChange={setCategory} />
+        <CategorySelect value={category} onChange={category => setDraft({ text, category })} />
       </SaveForm>
     </div>
   );

@@ -1,9 +1,10 @@
-import { appStore, loadProjectsAction, upsertProjectAction } from '@zorvanta/platform';
+import { appStore, loadProjectsAction } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
+import { changeProject } from './changeProject.ts';
 import styles from './settings.module.css';
 import { showOutcome } from './showOutcome.ts';
 
@@ -13,8 +14,7 @@ export function OrganizationSection({ project }: { project: ProjectRecord }) {
     setSaving(true);
     await showOutcome(
       async () => {
-        const changed = { ...project, orgShared, updatedAt: Date.now() };
-        await appStore.set(upsertProjectAction, { project: changed, awaitCloud: true });
+        await changeProject(project.id, { orgShared });
         await appStore.set(loadProjectsAction);
       },
       orgShared ? 'Shared with your organization' : 'Organization sharing turned off',

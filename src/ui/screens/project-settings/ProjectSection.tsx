@@ -1,17 +1,12 @@
 import { ensureUrlProtocol } from '@zorvanta/engine-core';
-import {
-  appStore,
-  getDesktopApi,
-  projectByIdAtom,
-  projectsAtom,
-  upsertProjectAction,
-} from '@zorvanta/platform';
+import { appStore, getDesktopApi, projectsAtom } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
 import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
 import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
+import { changeProject } from './changeProject.ts';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';
 
@@ -89,13 +84,4 @@ async function withoutSignIn(projectId: string, typed: string): Promise<string> 
   if (!secrets) throw new Error(START_PAGE_TEXTS.noPlaceForPasswords);
   if (signIn) await secrets.setSiteSignIn(projectId, signIn);
   return url;
-}
-
-async function changeProject(id: string, changes: Partial<ProjectRecord>): Promise<void> {
-  const project = appStore.get(projectByIdAtom)(id);
-  if (!project) throw new Error('This project has been deleted.');
-  await appStore.set(upsertProjectAction, {
-    project: { ...project, ...changes, updatedAt: Date.now() },
-    awaitCloud: true,
-  });
 }

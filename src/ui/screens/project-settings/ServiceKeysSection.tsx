@@ -70,7 +70,7 @@ export function ServiceKeysSection({ projectId }: { projectId: string }) {
           busy="Revoking..."
           onAccept={async () => {
             await revokeServiceKey(toRevoke.id);
-            await load();
+            setKeys(keys => ({ ...keys, items: keys.items.filter(({ id }) => id !== toRevoke.id) }));
           }}
           onClose={() => setToRevoke(undefined)}
         >

@@ -8,13 +8,13 @@ import styles from './settings.module.css';
 interface TeamAccountsProps {
   projectId: string;
   pool: CredentialPool;
-  onChange: () => Promise<void>;
+  onRemoved: (id: string) => void;
 }
 
 const nameOf = ({ login, slot }: PooledAccount) => login || `Account ${slot + 1}`;
 
 /** The accounts that everybody on the project can run with. With several in a role, as many tests sign in at once. */
-export function TeamAccounts({ projectId, pool: { items, canAdminister }, onChange }: TeamAccountsProps) {
+export function TeamAccounts({ projectId, pool: { items, canAdminister }, onRemoved }: TeamAccountsProps) {
   const [toRemove, setToRemove] = useState<PooledAccount>();
   return (
     <>
@@ -58,7 +58,7 @@ export function TeamAccounts({ projectId, pool: { items, canAdminister }, onChan
           busy="Removing..."
           onAccept={async () => {
             await deletePoolCredential(projectId, toRemove.id);
-            await onChange();
+            onRemoved(toRemove.id);
           }}
           onClose={() => setToRemove(undefined)}
         >

@@ -1,40 +1,29 @@
 import {
   appStore,
   chatRepo,
+  createLabelAction,
   defaultProjectSessionConfig,
-  type PlatformContextValue,
-  PlatformProvider,
+  formDraftsAtom,
+  getPlatform,
+  labelsAtom,
   projectByIdAtom,
   projectFilesAtom,
   setWebClient,
-  startPlatform,
   upsertProjectAction,
 } from '@zorvanta/platform';
 import { COMMAND_LINE_TOOL } from '@zorvanta/shared/settings';
 import type { MobileConfig } from '@zorvanta/shared-types';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter } from 'react-router';
-import { RouterProvider } from 'react-router/dom';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
+import { cleanup } from 'vitest-browser-react';
 import { FakeWebService, json } from '../../../../packages/platform/src/local/cloud/webService.fixture.ts';
-import '../../kit/base.css';
-import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
-import { AppRoutes } from '../../routes.tsx';
+import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 
-let platform: PlatformContextValue;
-const project = { id: 'p1', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+const project = { id: projectId, name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
 
-beforeAll(async () => {
-  platform = await startPlatform();
-  document.title = 'Zorvanta';
-});
-beforeEach(async () => {
-  await page.viewport(1200, 800);
-  await appStore.set(upsertProjectAction, project);
-});
+beforeAll(startStage);
+beforeEach(() => appStore.set(upsertProjectAction, project));
 afterEach(() => {
   vi.unstubAllGlobals();
   setWebClient(undefined);
@@ -42,16 +31,8 @@ afterEach(() => {
 });
 
 async function show() {
-  const router = createMemoryRouter(AppRoutes, { initialEntries: [routePaths.projectSettings('p1')] });
-  const screen = await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...platform}>
-        <RouterProvider router={router} />
-      </PlatformProvider>
-    </StoreProvider>,
-  );
+  await openWindow(routePaths.projectSettings(projectId));
   await expect.element(page.getByRole('heading', { name: 'Project settings' })).toBeVisible();
-  return screen;
 }
 
 const main = page.getByRole('main');
@@ -60,11 +41,11 @@ const section = (name: string) => main.getByRole('heading', { name, level: 2 });
 
 test('only a web service brings what a team shares, and a member sees what is open to them', async () => {
   const shared = ['Organization', 'Files', 'CLI Service Keys'];
-  const local = await show();
+  await show();
   await expect.element(section('Danger zone')).toBeVisible();
   for (const name of shared) await expect.element(section(name)).not.toBeInTheDocument();
 
-  await local.unmount();
+  await cleanup();
   setWebClient(new FakeWebService());
   COMMAND_LINE_TOOL.packageName = 'zorvanta';
   await show();
@@ -99,6 +80,68 @@ test('what cannot be saved stays as typed, and a password in the address goes to
   expect(setSiteSignIn).toHaveBeenCalledWith('p1', signIn);
 });
 
+test('what is typed while a list is read, or chosen while settings are saved, is still there', async () => {
+  await appStore.set(createLabelAction, { projectId, name: 'Nightly' });
+  appStore.set(labelsAtom, {});
+  const reading = Promise.withResolvers<void>();
+  const { labels } = getPlatform().data;
+  const list = labels.list.bind(labels);
+  const slowList = vi.spyOn(labels, 'list').mockImplementation(async query => {
+    await reading.promise;
+    return list(query);
+  });
+  await show();
+  await button('Labels').click();
+  const newLabel = main.getByRole('textbox', { name: 'New label' });
+  await userEvent.fill(newLabel, 'Smoke');
+  reading.resolve();
+  await expect.element(button('Nightly')).toBeVisible();
+  await expect.element(newLabel).toHaveValue('Smoke');
+  slowList.mockRestore();
+  await button('Nightly').click();
+  await userEvent.fill(main.getByLabelText('Label name'), 'Weekly');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Weekly')).toHaveFocus();
+
+  const saving = Promise.withResolvers<void>();
+  const changeConfigs = chatRepo.changeConfigs.bind(chatRepo);
+  const slowSave = vi.spyOn(chatRepo, 'changeConfigs').mockImplementation(async (...change) => {
+    await saving.promise;
+    return changeConfigs(...change);
+  });
+  const limit = main.getByLabelText('Max actions per turn');
+  await userEvent.fill(limit, '50');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => slowSave.mock.calls).toHaveLength(1);
+  await userEvent.fill(limit, '60');
+  saving.resolve();
+  await expect.element(main.getByText(/^Settings saved/)).toBeVisible();
+  await expect.element(limit).toHaveValue('60');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(async () => (await defaultProjectSessionConfig(projectId)).maxIterationsPerTurn).toBe(60);
+  slowSave.mockRestore();
+});
+
+test('a note that was begun is there again, and so is a new account but for its password', async () => {
+  await show();
+  const openSections = async () => {
+    await button('Project memory').click();
+    await button('Project credentials').click();
+  };
+  await openSections();
+  await userEvent.fill(main.getByLabelText('New memory item'), 'The cart empties at midnight');
+  await userEvent.fill(main.getByLabelText('Login'), 'anna');
+  await userEvent.fill(main.getByLabelText('Password'), 'hidden');
+  await cleanup();
+  expect(JSON.stringify(appStore.get(formDraftsAtom))).not.toContain('hidden');
+  await show();
+  await openSections();
+  await expect.element(main.getByLabelText('New memory item')).toHaveValue('The cart empties at midnight');
+  await expect.element(main.getByLabelText('Login')).toHaveValue('anna');
+  await expect.element(main.getByLabelText('Password')).toHaveValue('');
+  appStore.set(formDraftsAtom, {});
+});
+
 test('a mobile project has its device and app in place of a browser, and every chat follows them', async () => {
   await show();
   const mobileConfig: MobileConfig = {
@@ -117,7 +160,7 @@ test('a mobile project has its device and app in place of a browser, and every c
   await appStore.set(upsertProjectAction, { ...project, targetType: 'mobile', mobileConfig });
   await expect.element(main.getByLabelText('Simulator')).toHaveTextContent('iPad (26) - Booted');
   await expect.element(main.getByText('Screen resolution')).not.toBeInTheDocument();
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
 
   await main.getByLabelText('Agent mode').click();
   await page.getByRole('option', { name: 'Vision + Elements' }).click();
@@ -158,7 +201,7 @@ test('a file whose name is taken is uploaded under another one, and the others d
   await userEvent.upload(main.getByTestId('project-files-add-input'), files);
   await button('Upload as cv (2).pdf').click();
   await expect.poll(() => names).toEqual(['cv.pdf', 'photo.png', 'cv (2).pdf']);
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
 });
 
 test('a team account goes to the service alone, and a failure is told where it was saved', async () => {
@@ -168,6 +211,7 @@ test('a team account goes to the service alone, and a failure is told where it w
   service.answer = ({ method, path }) => {
     if (!path.includes('credential-pool')) return json({});
     if (method === 'PUT' && isRefused) return json({ error: 'The role is full' }, 400);
+    if (method === 'GET' && !isRefused) return json({ error: 'The list cannot be read' }, 500);
     return json({ items: [account], canAdminister: true });
   };
   setWebClient(service);
@@ -182,23 +226,27 @@ test('a team account goes to the service alone, and a failure is told where it w
   isRefused = false;
   await userEvent.keyboard('{Enter}');
   await expect.element(main.getByText('Added to "admin"')).toBeVisible();
+  await expect.element(main.getByText(/team · 1 account/)).toBeVisible();
   const puts = service.requests.filter(({ method }) => method === 'PUT');
   expect(puts.map(({ body }) => body)).toEqual(
     Array(2).fill({ name: 'admin', login: 'ben', secret: ' secret ' }),
   );
-  expect(await platform.service.data.credentials.list({ projectId: 'p1' })).toEqual([]);
+  expect(await getPlatform().data.credentials.list({ projectId: 'p1' })).toEqual([]);
 });
 
 test('a new service key is shown once, with a command, and can be revoked', async () => {
   const service = new FakeWebService();
   let items: unknown[] = [];
+  let isRevoked = false;
   service.answer = ({ method, path }) => {
     if (!path.startsWith('/api/service-keys')) return json({});
     if (method === 'POST') {
       items = [{ id: 'k1', name: 'CI', orgOwned: false, createdAt: 1 }];
       return json({ key: 'zsk_1' });
     }
-    if (method === 'DELETE') items = [];
+    if (method === 'DELETE') isRevoked = true;
+    // Whether the list can be read again says nothing of the key.
+    else if (isRevoked) return json({ error: 'The service is down' }, 500);
     return json({ items, canMintOrgKey: false });
   };
   setWebClient(service);
@@ -215,4 +263,5 @@ test('a new service key is shown once, with a command, and can be revoked', asyn
   await button('Revoke CI').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Revoke' }).click();
   await expect.element(main.getByText(/Last used never/)).not.toBeInTheDocument();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });

@@ -17,7 +17,6 @@ import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { routePaths } from '../../routePaths.ts';
 import { BatchRunView } from './BatchRunView.tsx';
 import type { BatchLabel, BatchPlan, BatchRun } from './batchModel.ts';
-import styles from './runs.module.css';
 
 /** A batch that a web service knows. Those of this machine have no record of their own. */
 export function BatchRunPage() {
@@ -68,7 +67,7 @@ function LoadedBatch({ projectId, batchId }: { projectId: string; batchId: strin
 
   if (!data) {
     return (
-      <PageColumn className={styles.page}>
+      <PageColumn>
         <PageHeader title="Batch run" divider={false} onBack={goBack} />
         {failure ? (
           <RefreshFailure failure={failure} hasData={false} onRetry={reload} />

@@ -42,7 +42,7 @@ export function BatchRunView({ projectId, data, failure, onRetry, onBack }: Batc
   const chosen = options.find(({ id }) => id === labelId);
   const shown = chosen?.rows ?? rows;
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader title="Batch run" divider={false} onBack={onBack} />
       {failure && <RefreshFailure failure={failure} hasData onRetry={onRetry} />}
       <Summary data={data} rows={rows} />

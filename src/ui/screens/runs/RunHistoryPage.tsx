@@ -60,7 +60,7 @@ function PlanRuns({ projectId, planId }: { projectId: string; planId: string }) 
     known.reload();
   };
   return (
-    <PageColumn className={styles.page}>
+    <PageColumn>
       <PageHeader
         className={styles.header}
         title={title ? `Run history: ${title}` : 'Run history'}

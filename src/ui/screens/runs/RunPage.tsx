@@ -25,7 +25,7 @@ export function RunPage() {
   if (run) return <ShownRun key={runId} run={run} title={title} plan={plan} />;
   if (!failure) {
     return (
-      <PageColumn className={styles.page}>
+      <PageColumn>
         <div aria-busy>
           <span className="visually-hidden">Loading…</span>
           <SkeletonText lines={6} />

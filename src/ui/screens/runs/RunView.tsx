@@ -1,11 +1,4 @@
-import {
-  canRunPlans,
-  getWebClient,
-  llmKeyMissingAtom,
-  runPhaseAtom,
-  startPlanRun,
-  useMediaQuery,
-} from '@zorvanta/platform';
+import { canRunPlans, getWebClient, llmKeyMissingAtom, runPhaseAtom, startPlanRun } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
@@ -13,7 +6,6 @@ import { useMemo, useState } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
-import { TabPanel, Tabs } from '../../kit/Tabs.tsx';
 import { TIME } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
@@ -28,11 +20,9 @@ import { ranByTeammateBadge, runCredentialRoleLabel, runOriginBadge } from '../.
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { formatDuration } from '../../parts/run/runTimes.ts';
 import { runVideosOf } from '../../parts/run/runVideos.ts';
+import { TwoSides } from '../../parts/run/TwoSides.tsx';
 import { routePaths } from '../../routePaths.ts';
 import styles from './runs.module.css';
-
-/** Steps and transcript side by side need this much, beside the sidebar. */
-const WIDE = '(min-width: 1160px)';
 
 interface RunViewProps {
   run: TestPlanV2Run;
@@ -48,7 +38,6 @@ interface RunViewProps {
 export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
   const { projectId, testPlanId, sessionId, stepResults } = run;
   const goBack = useGoBack(routePaths.testPlanHistory(projectId, testPlanId));
-  const isWide = useMediaQuery(WIDE);
   const [tab, setTab] = useState<'steps' | 'transcript'>('steps');
   const shown = useMemo(() => resolveDisplayedSteps(plan?.steps, stepResults), [plan, stepResults]);
   const recorded = useMemo(() => runVideosOf(title), [title]);
@@ -62,7 +51,7 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
   const steps = (
     <>
       <Verdict run={run} isLost={isLost} canRetry={plan !== undefined} />
-      <Facts run={run} messages={messages} onWatch={videoId && (() => openVideo(videoId))} />
+      <Facts run={run} messages={messages} onWatch={videoId ? () => openVideo(videoId) : undefined} />
       <section aria-labelledby="run-steps">
         <h2 id="run-steps" className={styles.heading}>
           Steps <span className={styles.quiet}>{shown.steps.length}</span>
@@ -95,41 +84,20 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
       />
     </section>
   );
-  const header = <PageHeader className={styles.header} title={title} divider={false} onBack={goBack} />;
   return (
-    <div data-testid="run-detail" className={isWide ? styles.wide : styles.tabbed}>
+    <TwoSides
+      data-testid="run-detail"
+      ariaLabel="Run"
+      header={<PageHeader className={styles.header} title={title} divider={false} onBack={goBack} />}
+      sides={[
+        { value: 'steps', label: 'Result', content: steps },
+        { value: 'transcript', label: 'Transcript', content: transcript },
+      ]}
+      shown={tab}
+      onShow={setTab}
+    >
       {openedVideo}
-      {isWide ? (
-        <>
-          <div className={styles.main}>
-            <div className="page-col">
-              {header}
-              {steps}
-            </div>
-          </div>
-          {transcript}
-        </>
-      ) : (
-        <>
-          <div className="page-col">{header}</div>
-          <Tabs
-            ariaLabel="Run"
-            className={styles.tabs}
-            value={tab}
-            onChange={setTab}
-            tabs={[
-              { value: 'steps', label: 'Result' },
-              { value: 'transcript', label: 'Transcript' },
-            ]}
-          >
-            <TabPanel value="steps">
-              <div className="page-col">{steps}</div>
-            </TabPanel>
-            <TabPanel value="transcript">{transcript}</TabPanel>
-          </Tabs>
-        </>
-      )}
-    </div>
+    </TwoSides>
   );
 }
 
@@ -173,7 +141,7 @@ interface FactsProps {
   run: TestPlanV2Run;
   messages: readonly ChatMessage[];
   /** Absent when it was not recorded. */
-  onWatch?: false | '' | (() => void);
+  onWatch?: () => void;
 }
 
 function Facts({ run, messages, onWatch }: FactsProps) {

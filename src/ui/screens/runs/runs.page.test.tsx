@@ -1,47 +1,20 @@
-import {
-  appStore,
-  createTestPlanAction,
-  getPlatform,
-  llmAccessAtom,
-  PlatformProvider,
-  setRunPhase,
-  startPlatform,
-  upsertProjectAction,
-} from '@zorvanta/platform';
+import { appStore, createTestPlanAction, getPlatform, llmAccessAtom, setRunPhase } from '@zorvanta/platform';
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter, RouterProvider } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import { installReplayRunners } from '../../../../tests/stand/replay/replayRunner.ts';
-import '../../kit/base.css';
-import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
-import { AppRoutes } from '../../routes.tsx';
 import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
+import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 
-const projectId = 'p1';
 const HOUR = 3_600_000;
 const steps: PlanStep[] = ['Open the cart', 'The total is right'].map(text => ({ text, type: 'action' }));
 
-async function expectAccessible() {
-  expect(await accessibilityFaults()).toEqual([]);
-}
-
 test('the history tells where a plan broke, and each run gives its reason and what its agent did', async () => {
+  await startStage();
   await page.viewport(1440, 900);
   installReplayRunners({ stepMs: 50 });
-  const services = await startPlatform();
   const now = Date.now();
-  const project = {
-    id: projectId,
-    name: 'Shop',
-    defaultUrl: 'https://shop.test',
-    createdAt: now,
-    updatedAt: now,
-  };
-  await appStore.set(upsertProjectAction, project);
   const { id: testPlanId } = await appStore.set(createTestPlanAction, {
     projectId,
     title: 'Checkout',
@@ -63,16 +36,7 @@ test('the history tells where a plan broke, and each run gives its reason and wh
     // Its window is gone, and nobody has said so in its record.
     add('lost', 1, { status: 'running' }),
   ]);
-  const router = createMemoryRouter(AppRoutes, {
-    initialEntries: [routePaths.testPlanHistory(projectId, testPlanId)],
-  });
-  await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...services}>
-        <RouterProvider router={router} />
-      </PlatformProvider>
-    </StoreProvider>,
-  );
+  const router = await openWindow(routePaths.testPlanHistory(projectId, testPlanId));
 
   const row = (id: string) => page.getByTestId(`run-${id}`);
   const expectTold = (id: string, words: string) =>

@@ -1,22 +1,10 @@
 import { type AgentSessionEvents, TypedEmitter } from '@zorvanta/engine-core';
-import {
-  appStore,
-  chatRepo,
-  PlatformProvider,
-  setAgentOrchestrator,
-  startPlatform,
-  upsertProjectAction,
-} from '@zorvanta/platform';
-import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter, RouterProvider } from 'react-router';
+import { chatRepo, setAgentOrchestrator } from '@zorvanta/platform';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
-import '../../kit/base.css';
-import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
+import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 import { SelfTestPage } from './SelfTestPage.tsx';
 
-const projectId = 'p1';
 const LIST = {
   promptTemplate: 'Open [TEST_URL] and do what it says.',
   pages: [
@@ -38,17 +26,7 @@ class FakeAgent extends TypedEmitter<AgentSessionEvents> {
 }
 
 test('tests run one after the other, and each tells what did not hold', async () => {
-  await page.viewport(1200, 800);
-  const services = await startPlatform();
-  const now = Date.now();
-  const project = {
-    id: projectId,
-    name: 'Shop',
-    defaultUrl: 'https://shop.test',
-    createdAt: now,
-    updatedAt: now,
-  };
-  await appStore.set(upsertProjectAction, project);
+  await startStage();
   const agent = new FakeAgent();
   setAgentOrchestrator({
     getOrCreateAgent: async () => agent,
@@ -61,18 +39,12 @@ test('tests run one after the other, and each tells what did not hold', async ()
     computerUse: { invoke: async () => ({}), evaluate, cleanupSession: async () => {} },
   });
 
-  const router = createMemoryRouter([{ path: '/:projectId', element: <SelfTestPage /> }], {
-    initialEntries: [`/${projectId}`],
-  });
-  await render(
-    <StoreProvider store={appStore}>
-      <PlatformProvider {...services}>
-        <main>
-          <RouterProvider router={router} />
-        </main>
-      </PlatformProvider>
-    </StoreProvider>,
+  const element = (
+    <main>
+      <SelfTestPage />
+    </main>
   );
+  await openWindow(`/${projectId}`, [{ path: '/:projectId', element }]);
   await userEvent.click(page.getByRole('button', { name: 'Run All' }));
   await expect.element(page.getByText('1/2 tests passed')).toBeVisible();
   await expect.element(page.getByText('Expected report_issue call, but none found')).toBeVisible();
@@ -86,5 +58,15 @@ test('tests run one after the other, and each tells what did not hold', async ()
     ['Self-Test: Fill in a form', 'self_test'],
     ['Self-Test: Find a defect', 'self_test'],
   ]);
-  expect(await accessibilityFaults()).toEqual([]);
+  await expectAccessible();
+
+  // Where a turn breaks off, nothing tells that all of it would have gone well.
+  const { promise: isStopped, resolve: stop } = Promise.withResolvers<void>();
+  agent.sendMessage.mockImplementation(() => isStopped);
+  agent.stop = async () => stop();
+  await userEvent.click(page.getByRole('checkbox', { name: 'Select Fill in a form' }));
+  await userEvent.click(page.getByRole('button', { name: /^Run Selected/ }));
+  await expect.poll(() => agent.sendMessage.mock.calls).toHaveLength(3);
+  await userEvent.click(page.getByRole('button', { name: 'Stop' }));
+  await expect.element(page.getByText('Stopped by user')).toBeVisible();
 });

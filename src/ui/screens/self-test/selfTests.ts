@@ -8,7 +8,7 @@ import { fetchTests, SELF_TEST_CONFIG, type SelfTestCase } from './testList.ts';
 
 export type SelfTestStatus = 'running' | 'pass' | 'fail' | 'error';
 
-export interface SelfTestResult {
+interface SelfTestResult {
   status: SelfTestStatus;
   sessionId?: string;
   passedSteps: number;
@@ -26,7 +26,7 @@ export interface SelfTestEntry {
   result?: SelfTestResult;
 }
 
-export interface SelfTests {
+interface SelfTests {
   baseUrl: string;
   /** Agents see no screenshots. */
   snapshotOnly: boolean;
@@ -110,15 +110,10 @@ async function runTest(projectId: string, test: SelfTestCase, signal: AbortSigna
   show();
 }
 
-async function createSession(projectId: string, { label }: SelfTestCase): Promise<ChatSession> {
+function createSession(projectId: string, { label }: SelfTestCase): Promise<ChatSession> {
   const { snapshotOnly } = appStore.get(selfTestsAtom);
-  const created = await chatRepo.createSession(projectId, {
-    ...SELF_TEST_CONFIG,
-    ...(snapshotOnly && { snapshotOnly }),
-  });
-  const session: ChatSession = { ...created, title: `Self-Test: ${label}`, kind: 'self_test' };
-  await chatRepo.upsertSession(session);
-  return session;
+  const config = { ...SELF_TEST_CONFIG, ...(snapshotOnly && { snapshotOnly }) };
+  return chatRepo.createSession(projectId, config, { title: `Self-Test: ${label}`, kind: 'self_test' });
 }
 
 /** Gives the first failure. What comes after it is not sent. */
@@ -158,6 +153,8 @@ async function playSteps(
         send.replaceAll('{{url}}', () => url),
       );
       if (failure) throw new Error(failure);
+      // Where a turn breaks off, nothing tells that all of it would have gone well.
+      signal.throwIfAborted();
       const missed = assert && (await findFailure(assert, messages, evaluate));
       if (missed) return missed;
       result.passedSteps += 1;

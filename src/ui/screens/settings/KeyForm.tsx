@@ -56,6 +56,8 @@ export function KeyForm({ provider, isStored, onClose }: KeyFormProps) {
       onClose();
     } catch (error) {
       console.error(`[SettingsPage] Failed to save ${shortName} API key:`, error);
+      // The old key is not for the new address.
+      if (isUrlChanged) await llmAccessService.setOpenaiBaseUrl(storedUrl).catch(() => {});
       setFailures({ key: `Failed to save API key. ${hostFailureText(error)}` });
       setSaving(false);
     }

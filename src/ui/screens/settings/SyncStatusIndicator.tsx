@@ -21,7 +21,7 @@ export function SyncStatusIndicator() {
 
 type Counts = Pick<SyncStatus, 'isOnline' | 'pendingCount' | 'failedCount'>;
 
-export function describeSync({ isOnline, pendingCount, failedCount }: Counts): {
+function describeSync({ isOnline, pendingCount, failedCount }: Counts): {
   icon: ReactNode;
   colour: string;
   words: string;

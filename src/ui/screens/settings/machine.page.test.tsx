@@ -75,7 +75,7 @@ test('an update is followed until it is ready, and its restart ends no agent wit
   await expect.element(page.getByText('42%')).toBeVisible();
   listeners.onUpdateDownloaded?.({ version: '2.0.0' });
 
-  appStore.set(runsUnderWayAtom, { run: true });
+  appStore.set(runsUnderWayAtom, { run: 'plan' });
   await button('Restart to Update').click();
   const question = page.getByRole('dialog');
   await question.getByRole('button', { name: 'Cancel' }).click();

@@ -19,7 +19,9 @@ import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
 import { accessibilityFaults } from '../../kit/accessibilityFaults.fixture.ts';
-import { AppRoutes } from '../../routes.tsx';
+import { AppRoutes } from '../../loadedRoutes.fixture.ts';
+import { KeyForm } from './KeyForm.tsx';
+import { KEY_PROVIDERS } from './keyProviders.ts';
 
 let platform: PlatformContextValue;
 const router = (path: string) => createMemoryRouter(AppRoutes, { initialEntries: [path] });
@@ -90,6 +92,22 @@ test('removing a key asks first, and a failure keeps the question open', async (
   await dialog.getByRole('button', { name: 'Remove Key' }).click();
   await expect.element(button('Add Gemini Key')).toBeVisible();
   expect(await llmAccessService.hasApiKey()).toBe(false);
+});
+
+test('a key that cannot be stored leaves the old one with its own address', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(llmAccessService, 'getOpenaiBaseUrl').mockResolvedValue('https://old.test/v1');
+  vi.spyOn(llmAccessService, 'setProviderApiKey').mockRejectedValueOnce(new Error('locked'));
+  const setAddress = vi.spyOn(llmAccessService, 'setOpenaiBaseUrl').mockResolvedValue();
+  const provider = KEY_PROVIDERS.find(({ id }) => id === 'openai')!;
+  await render(<KeyForm provider={provider} isStored onClose={() => {}} />);
+  const address = page.getByTestId('openai-base-url-input');
+  await expect.element(address).toHaveValue('https://old.test/v1');
+  await userEvent.fill(address, 'https://new.test/v1');
+  await userEvent.fill(page.getByLabelText('OpenAI API Key'), 'new');
+  await button('Save Key').click();
+  await expect.element(page.getByText(/Failed to save API key/)).toBeVisible();
+  expect(setAddress.mock.lastCall).toEqual(['https://old.test/v1']);
 });
 
 test('the model of a project is chosen in its settings', async () => {

@@ -16,9 +16,14 @@ import styles from './BatchBar.module.css';
 export function BatchBar({ projectId }: { projectId: string }) {
   const batch = useAtomValue(batchRunAtom);
   const isShown = batch?.projectId === projectId && batch.status !== 'cancelled';
+  const isRunning = batch?.status === 'running';
   return (
     <div className={styles.place}>
-      {isShown && (batch.status === 'running' ? <Running batch={batch} /> : <Ended batch={batch} />)}
+      {/* Screen readers only hear what changes in an element that was there before. */}
+      <span role="status" className="visually-hidden">
+        {isShown && !isRunning && resultOf(batch)}
+      </span>
+      {isShown && (isRunning ? <Running batch={batch} /> : <Ended batch={batch} />)}
     </div>
   );
 }
@@ -63,18 +68,20 @@ function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
   );
 }
 
-function Ended({ batch: { entries } }: { batch: ActiveBatchRun }) {
-  const count = (...statuses: string[]) => entries.filter(({ status }) => statuses.includes(status)).length;
+const Ended = ({ batch }: { batch: ActiveBatchRun }) => (
+  <div className={styles.bar}>
+    <p aria-hidden className={styles.words}>
+      {resultOf(batch)}
+    </p>
+    <Button size="sm" onClick={() => appStore.set(batchRunAtom, null)}>
+      Dismiss
+    </Button>
+  </div>
+);
+
+function resultOf({ entries }: ActiveBatchRun): string {
+  const count = (wanted: string) => entries.filter(({ status }) => status === wanted).length;
   const [passed, failed] = [count('passed'), count('failed')];
   const others = entries.length - passed - failed;
-  return (
-    <div className={styles.bar}>
-      <p role="status" className={styles.words}>
-        Batch complete: {passed} passed, {failed} failed{others > 0 && `, ${others} other`}
-      </p>
-      <Button size="sm" onClick={() => appStore.set(batchRunAtom, null)}>
-        Dismiss
-      </Button>
-    </div>
-  );
+  return `Batch complete: ${passed} passed, ${failed} failed${others > 0 ? `, ${others} other` : ''}`;
 }

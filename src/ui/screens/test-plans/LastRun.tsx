@@ -1,6 +1,6 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { Play } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
@@ -83,9 +83,7 @@ export function RunAnnouncement({
   shown: { run, isStale, isRunning, refusal },
 }: Pick<LastRunProps, 'shown'>) {
   const [hasRun, setHasRun] = useState(false);
-  useEffect(() => {
-    if (isRunning) setHasRun(true);
-  }, [isRunning]);
+  if (isRunning && !hasRun) setHasRun(true);
   return (
     <div role="status" className="visually-hidden">
       {isRunning && 'The plan is running.'}

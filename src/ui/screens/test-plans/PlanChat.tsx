@@ -1,4 +1,4 @@
-import { type ChatActivity, type ChatDraft, chatActivityOf } from '@zorvanta/platform';
+import { type ChatActivity, type ChatDraft, chatActivityOf, sendPlanMessage } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo, useState } from 'react';
@@ -28,7 +28,7 @@ export function PlanChat(props: PlanChatProps) {
   const { isRunning } = shown;
   const isBusy = isRunning || stored.isRunning;
   const activity = useMemo<ChatActivity>(() => ({ ...stored, isRunning: isBusy }), [stored, isBusy]);
-  const [withSent, setSent] = useSentMessage(sessionId, messages, isBusy);
+  const [withSent, send] = useSentMessage(plan, messages);
   return (
     <section aria-label="Chat about this plan" className={styles.chat}>
       <div className={styles.transcript}>
@@ -56,32 +56,33 @@ export function PlanChat(props: PlanChatProps) {
           isQueued={shown.isQueued}
           isAsking={isProposalOpen(messages)}
           saveSteps={props.saveSteps}
-          onSend={setSent}
+          onSend={send}
         />
       </div>
     </section>
   );
 }
 
-/** What was just sent shows at once: the run that it stops may take a while to end. */
+/** What is sent shows at once: the run that it stops may take a while to end. */
 function useSentMessage(
-  sessionId: string,
+  { id, chatSessionId: sessionId = '' }: TestPlanRecord,
   messages: readonly ChatMessage[] | undefined,
-  isBusy: boolean,
-): [readonly ChatMessage[] | undefined, (draft: ChatDraft) => void] {
+): [readonly ChatMessage[] | undefined, (draft: ChatDraft) => Promise<void>] {
   const [sent, setSent] = useState<ChatMessage>();
-  const [hasBegun, setHasBegun] = useState(false);
   const isTaken =
     sent && messages?.some(({ role, timestamp }) => role === 'user' && timestamp >= sent.timestamp);
-  if (sent && isBusy && !hasBegun) setHasBegun(true);
-  // An agent that has stopped without taking it has given it back.
-  if (sent && (isTaken || (hasBegun && !isBusy))) {
-    setSent(undefined);
-    setHasBegun(false);
-  }
+  if (isTaken) setSent(undefined);
   const withSent = useMemo(() => (sent && messages ? [...messages, sent] : messages), [messages, sent]);
-  const send = ({ text, attachments }: ChatDraft) =>
-    setSent({ id: 'sent', sessionId, role: 'user', text, attachments, timestamp: Date.now() });
+  const send = async ({ text, attachments }: ChatDraft) => {
+    const message: ChatMessage = {
+      ...{ id: 'sent', sessionId, role: 'user', timestamp: Date.now() },
+      ...{ text, attachments },
+    };
+    setSent(message);
+    await sendPlanMessage(id, text.trim(), attachments);
+    // What was not taken by now has gone back to the draft.
+    setSent(newest => (newest === message ? undefined : newest));
+  };
   return [withSent, send];
 }
 

@@ -8,7 +8,6 @@ import {
   llmKeyMissingAtom,
   openPlanChat,
   projectFilesAtom,
-  sendPlanMessage,
   stopPlanRun,
 } from '@zorvanta/platform';
 import { isExactLaunchCommand, type TestPlanRecord } from '@zorvanta/shared-types';
@@ -49,9 +48,10 @@ export function PlanComposer(props: PlanComposerProps) {
   };
   const send = async () => {
     if (isExactLaunchCommand(draft.text) && !(await saveSteps())) return;
+    // While the steps were being saved, a second Enter may have sent it, or the user has written on.
+    if (appStore.get(chatDraftOfSessionAtom)(id) !== draft) return;
     change(() => EMPTY_DRAFT);
     onSend(draft);
-    void sendPlanMessage(id, draft.text.trim(), draft.attachments);
   };
 
   let placeholder = 'Type "run" to start, or request changes to the plan…';

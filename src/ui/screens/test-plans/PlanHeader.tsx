@@ -1,7 +1,6 @@
 import {
   appStore,
   canRunPlans,
-  changeTestPlanAction,
   hostFailureText,
   labelsAtom,
   llmKeyMissingAtom,
@@ -24,6 +23,7 @@ import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
+import { changePlan, changePlanLabels } from './changePlan.ts';
 import styles from './TestPlanPage.module.css';
 import type { ShownRun } from './usePlanRun.ts';
 
@@ -41,12 +41,11 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
   const labels = useAtomValue(labelsAtom)[projectId] ?? [];
   const [isDeleting, setIsDeleting] = useState(false);
 
-  const change = async (changes: Pick<Partial<TestPlanRecord>, 'title' | 'labels'>) => {
+  const rename = async (next: string) => {
     try {
-      const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, ...changes });
-      await appStore.set(changeTestPlanAction, { testPlanId: id, edit });
+      await changePlan(id, { title: next });
     } catch (error) {
-      showToast(appStore, `Couldn't change the plan: ${hostFailureText(error)}`, { kind: 'error' });
+      showToast(appStore, `Couldn't rename the plan: ${hostFailureText(error)}`, { kind: 'error' });
       throw error;
     }
   };
@@ -55,7 +54,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
       <PageHeader
         className={styles.header}
         title={title}
-        onTitleEdit={next => change({ title: next })}
+        onTitleEdit={rename}
         onBack={goBack}
         subtitle={
           <span className={styles.facts}>
@@ -71,7 +70,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
         <LabelPicker
           projectId={projectId}
           selectedLabelIds={labelIds}
-          onChange={next => void change({ labels: next }).catch(() => {})}
+          onChange={next => changePlanLabels(id, next)}
         />
         <IconButton
           label="Run history"

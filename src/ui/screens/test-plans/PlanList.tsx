@@ -52,6 +52,9 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
   const isFiltered = filter.search.trim() !== '' || filter.labelIds.length > 0;
   const count = shown.length < plans.length ? `${shown.length} of ${plans.length}` : `${shown.length}`;
+  // Places are those on the screen: a key that is held down comes again before a long list is drawn anew.
+  const inOrder = drawn.length === shown.length ? drawn : shown;
+  const move = (from: number, to: number) => void movePlan(projectId, inOrder, from, to);
   return (
     <>
       <PageHeader title="Test plans" divider={false} onBack={onBack}>
@@ -82,7 +85,7 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
       <p role="status" className={isFiltered ? styles.quiet : 'visually-hidden'}>
         {isFiltered && (shown.length > 0 ? `${count} plans` : 'No test plans match the current filters.')}
       </p>
-      <SortableList disabled={!canSort} onMove={(from, to) => movePlan(projectId, shown, from, to)}>
+      <SortableList disabled={!canSort} onMove={move}>
         <RowList ariaLabel="Test plans">
           {drawn.map(plan => (
             <PlanRow

@@ -1,4 +1,3 @@
-import { appStore, changeTestPlanAction, hostFailureText, showToast } from '@zorvanta/platform';
 import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { Trash2 } from 'lucide-react';
 import { memo } from 'react';
@@ -10,6 +9,7 @@ import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { type PlanStanding, STANDING_WORDS } from '../../parts/run/planStandings.ts';
 import { StandingMark } from '../../parts/run/StandingMark.tsx';
 import { routePaths } from '../../routePaths.ts';
+import { changePlanLabels } from './changePlan.ts';
 import styles from './TestPlansPage.module.css';
 
 interface PlanRowProps {
@@ -26,14 +26,6 @@ const MAX_LABELS = 3;
 export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete }: PlanRowProps) {
   const { id, projectId, title, steps, labels: labelIds = [], updatedAt } = plan;
   const own = labels.filter(label => labelIds.includes(label.id));
-  const setLabels = async (next: string[]) => {
-    try {
-      const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, labels: next });
-      await appStore.set(changeTestPlanAction, { testPlanId: id, edit });
-    } catch (error) {
-      showToast(appStore, `Couldn't change the labels: ${hostFailureText(error)}`, { kind: 'error' });
-    }
-  };
   return (
     <ListRow
       mark={standing ? <StandingMark status={standing.status} /> : <span className={styles.dot} />}
@@ -53,7 +45,11 @@ export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete 
       ]}
       tools={
         <>
-          <LabelPicker projectId={projectId} selectedLabelIds={labelIds} onChange={setLabels} />
+          <LabelPicker
+            projectId={projectId}
+            selectedLabelIds={labelIds}
+            onChange={next => changePlanLabels(id, next)}
+          />
           <IconButton label="Delete test plan" data-testid="test-plan-delete" onClick={() => onDelete(plan)}>
             <Trash2 size={16} />
           </IconButton>

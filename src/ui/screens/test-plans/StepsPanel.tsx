@@ -1,10 +1,4 @@
-import {
-  appStore,
-  changeTestPlanAction,
-  planDraftsAtom,
-  projectFilesAtom,
-  trackEvent,
-} from '@zorvanta/platform';
+import { appStore, planDraftsAtom, projectFilesAtom, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Pencil } from 'lucide-react';
@@ -12,6 +6,7 @@ import { type Ref, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { type OpenEditor, StepsEditor } from '../../parts/plan/StepsEditor.tsx';
 import { RunSteps } from '../../parts/run/RunSteps.tsx';
+import { changePlan } from './changePlan.ts';
 import styles from './TestPlanPage.module.css';
 import type { ShownRun } from './usePlanRun.ts';
 
@@ -61,11 +56,7 @@ export function StepsPanel({ plan, shown, messages, editor }: StepsPanelProps) {
           ref={editor}
           plan={plan}
           projectFiles={projectFiles}
-          onSave={async edited => {
-            const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, steps: edited });
-            const saved = await appStore.set(changeTestPlanAction, { testPlanId: id, edit });
-            if (!saved) throw new Error('This test plan has been deleted.');
-          }}
+          onSave={edited => changePlan(id, { steps: edited })}
           onClose={() => setIsEditing(false)}
         />
       ) : (

@@ -3,15 +3,12 @@ import {
   canRunPlans,
   llmAccessAtom,
   llmKeyMissingAtom,
-  loadLabelsAction,
   loadProjectFilesAction,
-  loadProjectTestPlansAction,
   planDraftsAtom,
   runPhaseAtom,
   showChatAction,
   startPlanRun,
   testPlansAtom,
-  useMediaQuery,
 } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
@@ -20,18 +17,20 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Link, useParams } from 'react-router';
 import { EmptyState } from '../../kit/EmptyState.tsx';
-import { TabPanel, Tabs } from '../../kit/Tabs.tsx';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
+import { useReading } from '../../parts/project/useReading.ts';
 import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { runVideosOf } from '../../parts/run/runVideos.ts';
+import { TwoSides, useRoomForBoth } from '../../parts/run/TwoSides.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { routePaths } from '../../routePaths.ts';
 import { HealCards } from './HealCards.tsx';
 import { LastRun, RunAnnouncement } from './LastRun.tsx';
 import { PlanChat } from './PlanChat.tsx';
 import { PlanHeader } from './PlanHeader.tsx';
+import { readPlans } from './readPlans.ts';
 import { StepsPanel } from './StepsPanel.tsx';
 import styles from './TestPlanPage.module.css';
 import { usePlanMessages } from './usePlanMessages.ts';
@@ -42,35 +41,27 @@ import { useProposals } from './useProposals.tsx';
 export function TestPlanRoutePage() {
   const { projectId = '', planId = '' } = useParams();
   const plans = useAtomValue(testPlansAtom)[projectId];
-  const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
+  const { isLoading, failure } = useReading(projectId, readPlans);
   useEffect(() => {
     // A plan can be read without them.
-    appStore.set(loadLabelsAction, projectId).catch(() => {});
     appStore.set(loadProjectFilesAction, projectId).catch(() => {});
-    appStore.set(loadProjectTestPlansAction, projectId).then(
-      () => setLoad('loaded'),
-      () => setLoad('failed'),
-    );
   }, [projectId]);
 
   const plan = plans?.find(({ id }) => id === planId);
   if (plan) return <TestPlanPage key={planId} plan={plan} />;
-  if (load === 'loading') return null;
+  if (isLoading) return null;
   return (
     <EmptyState
       icon={<ClipboardList size={28} />}
-      title={load === 'failed' ? 'The test plan could not be loaded' : 'Test plan not found'}
+      title={failure ? 'The test plan could not be loaded' : 'Test plan not found'}
       action={<Link to={routePaths.testPlans(projectId)}>Back to Test Plans</Link>}
     >
-      {load === 'loaded' && 'It may have been deleted.'}
+      {failure ?? 'It may have been deleted.'}
     </EmptyState>
   );
 }
 
 const NO_MESSAGES: never[] = [];
-
-/** Steps and chat side by side need this much, beside the sidebar. */
-const WIDE = '(min-width: 1160px)';
 
 /** A saved plan: its steps lead, and whoever runs it can be talked to. */
 function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
@@ -85,7 +76,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
     appStore.set(showChatAction, chatSessionId);
     return () => appStore.set(showChatAction, null);
   }, [chatSessionId]);
-  const isWide = useMediaQuery(WIDE);
+  const isWide = useRoomForBoth();
   const [tab, setTab] = useState<'steps' | 'chat'>('steps');
 
   const recorded = useMemo(() => runVideosOf(title), [title]);
@@ -126,9 +117,9 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
       />
     </div>
   );
-  const header = <PlanHeader plan={plan} shown={shown} onRun={start} />;
   const planSide = (
     <>
+      {!isWide && live}
       <LastRun
         shown={shown}
         onRetry={retry}
@@ -138,64 +129,38 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
       <StepsPanel plan={plan} shown={shown} messages={known} editor={editor} />
     </>
   );
-  const chat = (
-    <PlanChat
-      plan={plan}
-      messages={messages}
-      shown={shown}
-      saveSteps={saveSteps}
-      page={page}
-      videos={videos}
-      openVideo={openVideo}
-    />
+  const chatSide = (
+    <>
+      {isWide && live}
+      <PlanChat
+        plan={plan}
+        messages={messages}
+        shown={shown}
+        saveSteps={saveSteps}
+        page={page}
+        videos={videos}
+        openVideo={openVideo}
+      />
+    </>
   );
   return (
-    <div
+    <TwoSides
       data-testid="test-plan-detail"
       data-test-plan-id={id}
       {...useRunFacts(id, chatSessionId)}
-      className={isWide ? styles.wide : styles.tabbed}
+      ariaLabel="Plan"
+      header={<PlanHeader plan={plan} shown={shown} onRun={start} />}
+      sides={[
+        { value: 'steps', label: 'Steps', content: planSide },
+        { value: 'chat', label: 'Chat', content: chatSide },
+      ]}
+      shown={tab}
+      onShow={setTab}
     >
       <RunAnnouncement shown={shown} />
       {openedVideo}
       {question}
-      {isWide ? (
-        <>
-          <div className={styles.plan}>
-            <div className="page-col">
-              {header}
-              {planSide}
-            </div>
-          </div>
-          <div className={styles.side}>
-            {live}
-            {chat}
-          </div>
-        </>
-      ) : (
-        <>
-          <div className="page-col">{header}</div>
-          <Tabs
-            ariaLabel="Plan"
-            className={styles.tabs}
-            value={tab}
-            onChange={setTab}
-            tabs={[
-              { value: 'steps', label: 'Steps' },
-              { value: 'chat', label: 'Chat' },
-            ]}
-          >
-            <TabPanel value="steps">
-              <div className="page-col">
-                {live}
-                {planSide}
-              </div>
-            </TabPanel>
-            <TabPanel value="chat">{chat}</TabPanel>
-          </Tabs>
-        </>
-      )}
-    </div>
+    </TwoSides>
   );
 }
 

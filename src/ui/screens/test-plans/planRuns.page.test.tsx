@@ -1,19 +1,19 @@
-import { appStore, batchRunAtom, changeTestPlanAction, createLabelAction } from '@zorvanta/platform';
+import {
+  appStore,
+  batchRunAtom,
+  changeTestPlanAction,
+  chatRepo,
+  createLabelAction,
+  getPlatform,
+} from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { routePaths } from '../../routePaths.ts';
-import {
-  button,
-  expectAccessible,
-  openPlan,
-  openWindow,
-  projectId,
-  savePlan,
-  startStage,
-} from './plansStage.fixture.tsx';
+import { expectAccessible, openWindow, projectId } from '../stage.fixture.tsx';
+import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixture.tsx';
 
-beforeAll(startStage);
+beforeAll(startPlansStage);
 
 const STEPS: PlanStep[] = [
   { type: 'action', text: 'Put three lamps into the cart' },
@@ -50,6 +50,27 @@ test('what is being edited is run, goes on while the user is elsewhere, and a fa
   await expectAccessible();
 });
 
+test('a second Enter while the steps are still being saved begins no second run', async () => {
+  await openPlan('Entered twice', STEPS);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}- It shows the total');
+  const { testPlans } = getPlatform().data;
+  const change = testPlans.change.bind(testPlans);
+  const saving = Promise.withResolvers<void>();
+  const slowly = vi.spyOn(testPlans, 'change').mockImplementation(async (...changed) => {
+    await saving.promise;
+    return change(...changed);
+  });
+  const newChats = vi.spyOn(chatRepo, 'createSession');
+  await say('run');
+  await userEvent.keyboard('{Enter}');
+  saving.resolve();
+  await expect.element(page.getByText('Test passed').first()).toBeVisible();
+  slowly.mockRestore();
+  expect(newChats).toHaveBeenCalledTimes(1);
+  newChats.mockRestore();
+});
+
 test('a run stops from the header, and a new one begins from there', async () => {
   await openPlan('A slow plan', STEPS);
   await userEvent.click(button('Run'));
@@ -80,6 +101,18 @@ test('a proposed change is applied to the plan of today, and taken back only wit
   await userEvent.click(question.getByRole('button', { name: 'Undo' }));
   await expect.element(button('Apply')).toBeVisible();
   expect(await texts()).toEqual(STEPS.map(({ text }) => text));
+});
+
+test('a message that nobody could take goes back to whoever wrote it', async () => {
+  await openPlan('A plan out of reach', STEPS);
+  const written = 'Why does it fail?';
+  const read = vi.spyOn(getPlatform().data.testPlans, 'get').mockRejectedValue(new Error('The disk is gone'));
+  await say(written);
+  await expect.element(page.getByText(/The disk is gone/)).toBeVisible();
+  read.mockRestore();
+  await expect.element(page.getByRole('textbox', { name: 'Message' })).toHaveValue(written);
+  const chat = page.getByRole('region', { name: 'Chat about this plan' });
+  await expect.element(chat.getByText('Ask why a step failed', { exact: false })).toBeVisible();
 });
 
 test('a value in a new form is expected from then on, and nobody is asked again', async () => {

@@ -5,17 +5,10 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { PlanSteps } from '../../parts/plan/PlanSteps.tsx';
 import { routePaths } from '../../routePaths.ts';
-import {
-  button,
-  expectAccessible,
-  openPlan,
-  openWindow,
-  projectId,
-  savePlan,
-  startStage,
-} from './plansStage.fixture.tsx';
+import { expectAccessible, openWindow, projectId } from '../stage.fixture.tsx';
+import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixture.tsx';
 
-beforeAll(startStage);
+beforeAll(startPlansStage);
 
 test('a plan is rewritten as text, and neither leaving the page nor a full disk takes what was written', async () => {
   const typed: PlanStep = { text: 'Type the name', type: 'action', verbatimInput: 'Ann' };
@@ -78,6 +71,15 @@ test('a plan gets a label and a name by keyboard, and gives way to the list when
   expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).not.toContain('Sign-up');
 });
 
+test('what is changed in a plan that another window has deleted is not shown as saved', async () => {
+  await openPlan('Gift cards', [{ text: 'Open the shop', type: 'action' }]);
+  vi.spyOn(getPlatform().data.testPlans, 'change').mockResolvedValueOnce(null);
+  await userEvent.click(button('Gift cards'));
+  await userEvent.keyboard('Vouchers{Enter}');
+  await expect.element(page.getByText(/This test plan has been deleted/)).toBeVisible();
+  await expect.element(button('Gift cards')).toBeVisible();
+});
+
 test('the keyboard moves a plan in the sidebar, and no plan that it does not show loses its place', async () => {
   for (const name of ['G', 'F', 'E', 'D', 'C', 'B', 'A']) await savePlan(name, []);
   await openWindow(routePaths.testPlans(projectId));
@@ -98,6 +100,14 @@ test('the keyboard moves a plan in the sidebar, and no plan that it does not sho
   await expect.poll(order).toBe('ADBCEFG');
   await appStore.set(loadProjectTestPlansAction, projectId);
   expect(order()).toBe('ADBCEFG');
+
+  // A key that is held down comes again before a long list has been drawn anew.
+  const last = list.getByRole('link', { name: 'G', exact: true }).element();
+  const press = { key: 'ArrowUp', altKey: true, bubbles: true };
+  last.dispatchEvent(new KeyboardEvent('keydown', press));
+  await Promise.resolve();
+  last.dispatchEvent(new KeyboardEvent('keydown', press));
+  await expect.poll(order).toMatch(/^ADBC(EGF|GEF)$/);
 });
 
 test('while a plan runs, a failed step is never ticked', async () => {

@@ -11,6 +11,7 @@ import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
 import { applyStepProposals, hasChangedSince, type StepChangeProposal } from '../../parts/plan/proposals.ts';
 import type { ProposalDecision } from '../../parts/run/runContext.ts';
 import { decide } from '../../parts/transcript/decisions.ts';
+import { changePlan } from './changePlan.ts';
 
 const GONE = 'The plan has changed, and a step that was meant is no longer there. Ask for the change anew.';
 
@@ -76,8 +77,7 @@ async function apply(testPlanId: string, proposal: StepChangeProposal): Promise<
 
 async function restore(testPlanId: string, { originalSteps }: StepChangeProposal): Promise<void> {
   if (!originalSteps) throw new Error('Nobody knows any more how the plan was before.');
-  const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, steps: originalSteps });
-  await appStore.set(changeTestPlanAction, { testPlanId, edit });
+  await changePlan(testPlanId, { steps: originalSteps });
 }
 
 /** The plan counts: a card that could not be written down still shows what was decided. */

@@ -6,7 +6,7 @@ const BROWSER_KEYS = new Set('dhjnopstuw');
 type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
 /** Whether Chromium would do something that has no place in an application. Above all Ctrl+W would end it. */
-export function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey }: Keys): boolean {
+function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey }: Keys): boolean {
   if (!(ctrlKey || metaKey) || altKey) return false;
   // For those who look into the page.
   if (shiftKey && key.toLowerCase() === 'j') return false;

@@ -1,4 +1,11 @@
-import { appStore, getPlatform, testPlansAtom, updateTestPlanAction } from '@zorvanta/platform';
+import {
+  appStore,
+  getPlatform,
+  issuesAtom,
+  testPlansAtom,
+  updateIssueStatus,
+  updateTestPlanAction,
+} from '@zorvanta/platform';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createProject, openChatPage } from '../chatStage.fixture.tsx';
@@ -25,6 +32,18 @@ test('a plan saved from a task’s result is taken back at once, and not without
   await userEvent.click(page.getByRole('button', { name: 'Delete' }));
   await expect.poll(plans).toHaveLength(0);
   expect(await getPlatform().data.testPlans.list({ projectId })).toEqual([]);
+});
+
+test('an issue that was resolved since cannot be made undecided from its card', async () => {
+  const projectId = await createProject();
+  const { page } = await openChatPage(projectId, 'report');
+  await userEvent.click(page.getByRole('button', { name: 'Confirm' }).first());
+  const issues = () => appStore.get(issuesAtom)[projectId] ?? [];
+  await expect.poll(issues).toHaveLength(1);
+  const undo = page.getByRole('button', { name: 'Undo' });
+  await expect.element(undo).toBeVisible();
+  await appStore.set(updateIssueStatus, { issueId: issues()[0]!.id, status: 'resolved' });
+  await expect.element(undo).not.toBeInTheDocument();
 });
 
 test('a card that an agent has filled wrongly stands in the chat as its text', async () => {

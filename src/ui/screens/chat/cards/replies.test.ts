@@ -8,8 +8,8 @@ import {
 } from '../../../../../packages/engine-core/src/coordinator/coordinator.fixture.ts';
 import { approvalOfPlans, type PlanCheckpointData, toPlanItem } from './plans/planData.ts';
 import {
-  adjustScope,
   approvalMessage,
+  approvedScope,
   defaultSelectedAreaIndices,
   type ScopeApproval,
 } from './scope/scopeApproval.ts';
@@ -65,7 +65,8 @@ async function sendOut(cards: ChatMessage[], reply: string) {
 const approvalOf = (places: number[], others: Partial<ScopeApproval> = {}): [ChatMessage[], string] => {
   const kept = places.map(place => AREAS[place]!);
   const text = approvalMessage({ kept, isWhole: kept.length === AREAS.length, accounts: [], ...others });
-  return [[card('scope', SCOPE, adjustScope(SCOPE, kept))], text];
+  const decided = approvedScope({ type: 'scope', title: 'scope', data: SCOPE }, places);
+  return [[card('scope', SCOPE, decided)], text];
 };
 
 test.each<[string, number[], Partial<ScopeApproval>]>([

@@ -5,6 +5,7 @@ import {
   chatRepo,
   chatTabsOfProjectAtom,
   credentialsAtom,
+  getAgentOrchestrator,
   getPlatform,
   llmService,
 } from '@zorvanta/platform';
@@ -78,6 +79,44 @@ test('a scope starts only when the account and the choice are stored, and is the
   expect(adjustedPlans?.map(({ area }) => area)).toEqual(['Checkout', 'Sign up']);
   expect(unselectedAreas?.map(({ name }) => name)).toEqual(['Search', 'Imprint']);
   expect(appStore.get(credentialsAtom)[projectId]?.map(({ name }) => name)).toEqual(['Anna@shop.test']);
+});
+
+test('a choice of areas that never reached the agent does not narrow down the next one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page, press, box } = await open('members');
+  await press(/Test selected/);
+  const agent = await getAgentOrchestrator()!.getOrCreateAgent((await readChat()).session!.id);
+  vi.spyOn(agent, 'sendMessage').mockRejectedValueOnce(new Error('gone'));
+  await press('Submit');
+  await expect
+    .element(box)
+    .toHaveValue('Approved. Test only these areas: Search. Test email: anna@shop.test');
+  expect((await readChat()).card).toHaveProperty('adjustedPlans');
+
+  await press(/Test all/);
+  await press('Submit');
+  await expect.element(page.getByText('Scope: 2 areas')).toBeVisible();
+  expect((await readChat()).card).not.toHaveProperty('adjustedPlans');
+});
+
+test('a double click sends the answers once, also while the agent notes an address', async () => {
+  const { page, press } = await open('questions');
+  await press('Skip');
+  await press('Skip');
+  await userEvent.click(page.getByRole('radio', { name: /My own test account/ }));
+  await userEvent.fill(page.getByRole('textbox', { name: 'Login' }), 'anna@shop.test');
+  await userEvent.fill(page.getByRole('textbox', { name: 'Secret' }), 'hunter2');
+  await press('Save');
+  await press('Continue');
+  await press('Skip');
+  const agent = await getAgentOrchestrator()!.getOrCreateAgent((await readChat()).session!.id);
+  const noted = Promise.withResolvers<void>();
+  Object.assign(agent, { setUserProvidedTestEmail: () => noted.promise });
+  await userEvent.dblClick(page.getByRole('button', { name: 'Submit' }));
+  noted.resolve();
+  await expect.element(page.getByText(/^Answers to your questions/)).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
+  expect((await readChat()).replies).toHaveLength(2);
 });
 
 test('a plan changes as the user says, or they learn that it did not, and the agent gets the changed one', async () => {

@@ -1,4 +1,4 @@
-import type { FindingsCheckpointData, FindingsIssue } from '@zorvanta/engine-core';
+import { type FindingsCheckpointData, type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
 import { Bug, ListChecks } from 'lucide-react';
 import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
 import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
@@ -6,7 +6,6 @@ import { FindingsIssueCard } from './FindingsIssueCard.tsx';
 import styles from './FindingsReport.module.css';
 import { SectionHeader } from './SectionHeader.tsx';
 import type { SavedPlan } from './savedPlans.ts';
-import { shownVerdict } from './shownVerdict.ts';
 import { TestedAreaRow } from './TestedAreaRow.tsx';
 import { VerdictBanner } from './VerdictBanner.tsx';
 

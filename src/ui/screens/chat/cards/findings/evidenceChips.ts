@@ -1,4 +1,5 @@
 import type { IssueEvidence } from '@zorvanta/shared-types';
+import { isRefused } from '../../../../parts/transcript/issueEvidence.ts';
 
 interface EvidenceChip {
   kind: 'network' | 'console' | 'page';
@@ -9,13 +10,11 @@ interface EvidenceChip {
 /** What the browser noticed around an issue, each thing once. */
 export function buildEvidenceChips(evidence: IssueEvidence | undefined): EvidenceChip[] {
   const chips = (evidence?.actions ?? []).flatMap(({ events }): EvidenceChip[] => [
-    ...(events?.recentWrites ?? [])
-      .filter(({ status }) => status < 200 || status >= 400)
-      .map(({ method, url, status, durationMs }) => ({
-        kind: 'network' as const,
-        label: `${method} ${url}`,
-        detail: `${status} · ${durationMs}ms`,
-      })),
+    ...(events?.recentWrites ?? []).filter(isRefused).map(({ method, url, status, durationMs }) => ({
+      kind: 'network' as const,
+      label: `${method} ${url}`,
+      detail: `${status} · ${durationMs}ms`,
+    })),
     ...(events?.consoleErrors ?? []).map(({ text }) => ({
       kind: 'console' as const,
       label: 'console.error',

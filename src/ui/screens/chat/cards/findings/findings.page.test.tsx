@@ -1,6 +1,16 @@
-import { appStore, chatRepo, deleteIssueAtom, getPlatform, issuesAtom } from '@zorvanta/platform';
+import {
+  appStore,
+  chatRepo,
+  createTestPlanAction,
+  deleteIssueAtom,
+  getPlatform,
+  issuesAtom,
+  listedProjectsAtom,
+  resolvedIssuesAtom,
+  testPlansAtom,
+} from '@zorvanta/platform';
 import axe from 'axe-core';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
@@ -77,6 +87,38 @@ test('a tested area is saved as a plan, which opens from there', async () => {
   expect(plan).toMatchObject({ title: 'Search', steps: [{}, {}, { type: 'verify' }] });
   await click('1. Search', 'Open');
   expect(router.state.location.pathname).toContain(plan!.id);
+});
+
+test('what was confirmed stays so while the list of issues cannot be read', async () => {
+  const first = await openFindings('findings');
+  await first.click(TOTAL, 'Confirm');
+  await expect.poll(confirmed).toEqual([TOTAL]);
+  await first.page.unmount();
+  // As after a restart.
+  appStore.set(issuesAtom, {});
+  appStore.set(resolvedIssuesAtom, {});
+  const list = vi.spyOn(getPlatform().data.issues, 'list').mockRejectedValue(new Error('busy'));
+  onTestFinished(() => list.mockRestore());
+  const { row, click } = await openFindings();
+  await click(ZIP, 'Confirm');
+  await expect.poll(confirmed).toEqual([ZIP]);
+  await expect.element(row(ZIP).getByText('Saved')).toBeVisible();
+  await expect.element(row(TOTAL).getByText('Saved')).toBeVisible();
+});
+
+test('a saved plan counts as deleted only when all plans of the project are known', async () => {
+  const first = await openFindings('clean');
+  await first.click('1. Search', 'Save test plan');
+  await expect.element(first.row('1. Search').getByText('Saved')).toBeVisible();
+  await first.page.unmount();
+  // As after a restart, where another plan is stored before the list could be read.
+  appStore.set(testPlansAtom, {});
+  appStore.set(listedProjectsAtom, new Set());
+  const list = vi.spyOn(getPlatform().data.testPlans, 'list').mockRejectedValue(new Error('busy'));
+  onTestFinished(() => list.mockRestore());
+  await appStore.set(createTestPlanAction, { projectId, title: 'Other', steps: [] });
+  const { row } = await openFindings();
+  await expect.element(row('1. Search').getByText('Saved')).toBeVisible();
 });
 
 test('everything can be reached by keyboard and understood without eyes', async () => {

@@ -1,10 +1,9 @@
-import type { FindingsCheckpointData, FindingsIssue } from '@zorvanta/engine-core';
+import { type FindingsCheckpointData, type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { describe, expect, test } from 'vitest';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
 import { buildEvidenceChips } from './evidenceChips.ts';
 import { buildNextSteps, readCircumstances } from './nextSteps.ts';
-import { shownVerdict } from './shownVerdict.ts';
 
 const issue = (fields: Partial<FindingsIssue> = {}): FindingsIssue => ({
   id: 'i1',

@@ -1,16 +1,7 @@
 import type { TestedArea } from '@zorvanta/engine-core';
-import {
-  appStore,
-  createTestPlanAction,
-  deleteTestPlan,
-  getPlatform,
-  loadProjectTestPlansAction,
-  testPlansAtom,
-  trackEvent,
-} from '@zorvanta/platform';
+import { appStore, createTestPlanAction, deleteTestPlan, getPlatform, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { useAtomValue } from 'jotai';
-import { useEffect } from 'react';
+import { usePlans } from '../../../../parts/plan/usePlans.ts';
 import type { CardChat } from '../../../../parts/transcript/cardChat.ts';
 import { decide } from '../../../../parts/transcript/decisions.ts';
 
@@ -19,11 +10,7 @@ export type SavedPlan = 'saved' | 'gone' | undefined;
 
 /** Tells what has become of plans that were saved from a card. */
 export function useSavedPlans(projectId: string): (planId: string | undefined) => SavedPlan {
-  const plans = useAtomValue(testPlansAtom)[projectId];
-  const isListed = plans !== undefined;
-  useEffect(() => {
-    if (!isListed) appStore.set(loadProjectTestPlansAction, projectId).catch(() => {});
-  }, [isListed, projectId]);
+  const { plans } = usePlans(projectId);
   return planId => {
     if (!planId) return undefined;
     return !plans || plans.some(({ id }) => id === planId) ? 'saved' : 'gone';

@@ -1,4 +1,5 @@
 import { CircleQuestionMark } from 'lucide-react';
+import { useState } from 'react';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { InfoCard } from '../../../../parts/transcript/InfoCard.tsx';
 import { type QuestionsPanelGroup, useQuestionsPlace } from '../../panels/openQuestions.ts';
@@ -19,12 +20,17 @@ export function OpenQuestionsCard({ open }: { open: QuestionsPanelGroup }) {
     closePanel();
     chat.focusMessageBox();
   };
+  const [isSending, setSending] = useState(false);
   const submit = async () => {
+    if (isSending) return;
+    setSending(true);
     // This card goes away, and the keyboard would begin at the top of the window.
     chat.focusMessageBox();
     const email = savedNames(open, answers)[0];
     if (email && isEmailAddress(email)) await offerTestEmail(chat.sessionId, email);
     await chat.send(replyTo(open, answers, attachments.length > 0), attachments);
+    // Still here when it could not be sent.
+    setSending(false);
   };
 
   const card = (

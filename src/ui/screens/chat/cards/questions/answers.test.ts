@@ -91,4 +91,8 @@ test('no secret is kept on the disk', () => {
   const answers: Answers = { [reply.id]: typed('123456'), p: typed('hunter2') };
   expect(withoutSecrets([reply, password], answers)).toEqual({ [reply.id]: typed('123456') });
   expect(withoutSecrets([reply], { [reply.id]: typed('The PIN is 1234') })).toEqual({});
+  const [login] = normalizeCheckpointQuestions({
+    questions: [{ text: 'How do I get in?', options: [{ label: 'With this password', kind: 'free_text' }] }],
+  }) as [Question];
+  expect(withoutSecrets([login], { [login.id]: typed('hunter2') })).toEqual({});
 });

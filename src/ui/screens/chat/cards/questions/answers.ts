@@ -81,7 +81,7 @@ export const withoutSecrets = (questions: readonly Question[], answers: Answers)
   Object.fromEntries(
     questions.flatMap(({ id, text, options }) => {
       const answer = answers[id];
-      const words = [text, ...options.map(({ hint }) => hint), answer?.otherText].join(' ');
-      return answer && !(answer.otherText && SECRET.test(words)) ? [[id, answer]] : [];
+      const words = [text, answer?.otherText, ...options.flatMap(({ label, hint }) => [label, hint])];
+      return answer && !(answer.otherText && SECRET.test(words.join(' '))) ? [[id, answer]] : [];
     }),
   );

@@ -2,8 +2,8 @@ import type { ScopeNeed } from '@zorvanta/engine-core';
 import { Check, Eye, EyeOff } from 'lucide-react';
 import { Button, IconButton } from '../../../../kit/Button.tsx';
 import { Input } from '../../../../kit/Input.tsx';
+import type { Account } from '../../../../parts/account/accounts.ts';
 import styles from './ScopeNeedInput.module.css';
-import type { Account } from './scopeApproval.ts';
 
 export interface ScopeNeedValue extends Account {
   showSecret?: boolean;

@@ -1,10 +1,9 @@
 import type { ScopeNeed } from '@zorvanta/engine-core';
 import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
-import { saveAccount } from '../../../../parts/account/accounts.ts';
+import { type Account, saveAccount } from '../../../../parts/account/accounts.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import styles from './ScopeCheckpoint.module.css';
 import { ScopeNeedInput, type ScopeNeedValue } from './ScopeNeedInput.tsx';
-import type { Account } from './scopeApproval.ts';
 
 interface ScopeNeedsProps {
   needs: readonly ScopeNeed[];

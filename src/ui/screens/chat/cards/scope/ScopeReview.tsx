@@ -60,7 +60,7 @@ export function ScopeReview({ message }: { message: ChatMessage }) {
       {
         label: 'Test all',
         description: `Run every discovered area (${areas.length}).`,
-        onClick: () => approve(areas, 'scope_start_testing'),
+        onClick: () => approve([...areas.keys()], 'scope_start_testing'),
       },
       {
         label: 'Test selected',
@@ -68,11 +68,7 @@ export function ScopeReview({ message }: { message: ChatMessage }) {
           ? `Run only the ${chosen} you ticked above.`
           : 'Tick areas above to run only those.',
         disabled: ticked.length === 0,
-        onClick: () =>
-          approve(
-            areas.filter((_, place) => ticked.includes(place)),
-            'scope_test_selected',
-          ),
+        onClick: () => approve(ticked, 'scope_test_selected'),
       },
     ],
     counter: { selected: ticked.length, total: areas.length },

@@ -1,13 +1,9 @@
 // What the user approves on a scope card, and how the lead agent reads it.
-import type { PlanItem, ScopeArea, ScopeCheckpointData, ScopeMessageArgs } from '@zorvanta/engine-core';
+import type { ScopeArea, ScopeMessageArgs } from '@zorvanta/engine-core';
+import type { Account } from '../../../../parts/account/accounts.ts';
 import type { AuthChoice } from '../../panels/suggestions.ts';
 import { AUTH_AREA_PATTERN } from '../authAreas.ts';
 import { isEmailAddress } from '../testEmail.ts';
-
-export interface Account {
-  name: string;
-  secret: string;
-}
 
 /** Places of the areas that are ticked at first: those with a risk, or else all. */
 export function defaultSelectedAreaIndices(areas: readonly ScopeArea[]): number[] {
@@ -20,25 +16,26 @@ export function defaultSelectedAreaIndices(areas: readonly ScopeArea[]): number[
 export const asksForAuthMethod = (areas: readonly ScopeArea[], hasAccount: boolean): boolean =>
   !hasAccount && areas.some(({ name, reason }) => AUTH_AREA_PATTERN.test(`${name}\n${reason}`));
 
-/** What is written onto the card's message. Nothing when the user wants the whole scope. */
-export function adjustScope(
-  { areas, initial_plans }: ScopeCheckpointData,
-  kept: readonly ScopeArea[],
-): Partial<ScopeMessageArgs> {
-  const unselectedAreas = areas.filter(area => !kept.includes(area));
-  if (unselectedAreas.length === 0) return {};
-  const adjustedPlans = plansOf(kept, initial_plans);
+/**
+ * What the card's message says when the user wants the areas at these places. An earlier choice goes: it may never have
+ * reached the agent, which would keep to it.
+ */
+export function approvedScope(
+  { adjustedAreas: _areas, unselectedAreas: _others, adjustedPlans: _plans, ...args }: ScopeMessageArgs,
+  places: readonly number[],
+): ScopeMessageArgs {
+  const { areas, initial_plans: plans = [] } = args.data;
+  const adjustedAreas = areas.filter((_, place) => places.includes(place));
+  if (adjustedAreas.length === areas.length) return args;
+  const names = new Set(adjustedAreas.map(({ name }) => name.toLowerCase()));
+  const adjustedPlans = plans.filter(({ area }) => names.has(area.toLowerCase()));
   return {
-    adjustedAreas: [...kept],
-    unselectedAreas,
+    ...args,
+    adjustedAreas,
+    unselectedAreas: areas.filter((_, place) => !places.includes(place)),
     ...(adjustedPlans.length > 0 && { adjustedPlans }),
   };
 }
-
-const plansOf = (areas: readonly ScopeArea[], plans: readonly PlanItem[] = []): PlanItem[] => {
-  const names = new Set(areas.map(({ name }) => name.toLowerCase()));
-  return plans.filter(({ area }) => names.has(area.toLowerCase()));
-};
 
 export interface ScopeApproval {
   kept: readonly ScopeArea[];

@@ -1,29 +1,27 @@
-import type { ScopeArea, ScopeMessageArgs } from '@zorvanta/engine-core';
+import type { ScopeMessageArgs } from '@zorvanta/engine-core';
 import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { saveAccount } from '../../../../parts/account/accounts.ts';
+import { type Account, saveAccount } from '../../../../parts/account/accounts.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { decide } from '../../../../parts/transcript/decisions.ts';
 import type { AuthChoice } from '../../panels/suggestions.ts';
 import { offerTestEmail } from '../testEmail.ts';
-import { type Account, adjustScope, approvalMessage, testEmailIn } from './scopeApproval.ts';
+import { approvalMessage, approvedScope, testEmailIn } from './scopeApproval.ts';
 
 /**
- * Approves areas of a scope. The agent only hears of it when everything is stored. `signIn` is the answer to how it
- * gets behind a login, or else what the user has entered for the accounts that the scope needs.
+ * Approves areas of a scope, by their places. The agent only hears of it when everything is stored. `signIn` is the
+ * answer to how it gets behind a login, or else what the user has entered for the accounts that the scope needs.
  */
 export function useScopeApproval(message: ChatMessage, signIn: AuthChoice | readonly Account[]) {
   const { projectId, sessionId, send } = useCardChat();
   const { data } = message.actionArgs as unknown as ScopeMessageArgs;
 
-  return async (kept: readonly ScopeArea[], action: string) => {
+  return async (places: readonly number[], action: string) => {
+    const kept = data.areas.filter((_, place) => places.includes(place));
     const { accounts, testEmail, authMethod } = readSignIn(signIn);
     try {
       for (const account of accounts) await saveAccount(projectId, account);
-      const adjustments = adjustScope(data, kept);
-      if (adjustments.adjustedAreas) {
-        await decide<ScopeMessageArgs>(message, args => ({ ...args, ...adjustments }));
-      }
+      await decide<ScopeMessageArgs>(message, args => approvedScope(args, places));
     } catch (error) {
       console.error('[scope] The approval was not stored:', error);
       showToast(appStore, `Nothing was started: ${hostFailureText(error)}`, { kind: 'error' });

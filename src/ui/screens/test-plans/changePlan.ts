@@ -1,0 +1,20 @@
+import { appStore, changeTestPlanAction, hostFailureText, showToast } from '@zorvanta/platform';
+import type { TestPlanRecord } from '@zorvanta/shared-types';
+
+type Changes = Partial<Pick<TestPlanRecord, 'title' | 'labels' | 'steps'>>;
+
+/** Writes them over the plan as it is stored by now. Fails when the plan has been deleted, in another window perhaps. */
+export async function changePlan(testPlanId: string, changes: Changes): Promise<void> {
+  const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, ...changes });
+  const changed = await appStore.set(changeTestPlanAction, { testPlanId, edit });
+  if (!changed) throw new Error('This test plan has been deleted.');
+}
+
+/** Never fails: the user is told when they are not stored. */
+export async function changePlanLabels(testPlanId: string, labels: string[]): Promise<void> {
+  try {
+    await changePlan(testPlanId, { labels });
+  } catch (error) {
+    showToast(appStore, `Couldn't change the labels: ${hostFailureText(error)}`, { kind: 'error' });
+  }
+}
