@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import type {} from '@zorvanta/platform';
 import { expect, test } from 'vitest';
 import { until } from './openedWindow.ts';
 import { startHost } from './runningHost.ts';
@@ -18,6 +19,19 @@ test('the window asks for an address to test, and closing it ends the host', asy
   await page.close();
   expect(await ended).toBe(0);
   expect(processesWith(userData)).toEqual([]);
+});
+
+test('the browsers of a page that is reloaded close with it', async () => {
+  const { page } = await startHost();
+  await page.getByRole('heading').waitFor();
+  const config = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
+  const request = { sessionId: 'chat:child', action: 'screenshot', args: {}, config } as const;
+  await page.evaluate(request => window.desktopAPI!.computerUse.invoke(request), request);
+  const isOpen = () =>
+    page.evaluate(() => window.desktopAPI!.computerUse.evaluate('chat:child', 'true').catch(() => false));
+  expect(await isOpen()).toBe(true);
+  await page.reload();
+  await until(async () => !(await isOpen()));
 });
 
 test('a host that is killed hard leaves no Chromium behind', async () => {

@@ -164,7 +164,7 @@ describe.each(['openai', 'google', 'anthropic'] as const)('through the client of
     const slow = await model.nextRequest();
     hangUp.abort();
     await expect(call).rejects.toThrow();
-    await vi.waitFor(() => expect(slow.abandoned).toBe(true));
+    await expect.poll(() => slow.abandoned).toBe(true);
   });
 
   it('gives the answers that no service should give', async () => {
