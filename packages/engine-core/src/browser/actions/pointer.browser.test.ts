@@ -52,8 +52,8 @@ const REACHED: Case[] = [
     hits: 'go',
   },
   {
-    what: 'a button that works only when it is held for a moment, as people do',
-    html: `<button id="go" onmousedown="since = performance.now()" onclick="if (performance.now() - since < 40) hits.push('too fast')">Go</button>`,
+    what: 'a button that reads what its field stores a moment after losing the focus',
+    html: `<input autofocus onblur="setTimeout(() => { isStored = true; }, 30)"><button id="go" onclick="if (!window.isStored) hits.push('too fast')">Go</button>`,
     label: 'Go',
     hits: 'go',
   },

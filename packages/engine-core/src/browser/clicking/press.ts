@@ -11,12 +11,14 @@ export interface Press {
   button?: 'left' | 'right';
   clickCount?: number;
   modifiers?: Modifier[];
+  /** The press takes the focus from a field, as `guardPress` tells. */
+  endsInput?: boolean;
 }
 
 const LIMIT_MS = 5000;
 /**
  * People hold a button for a moment, and apps count on it: what was typed is stored as its field loses the focus, when the
- * button goes down, and read from there when it comes up.
+ * button goes down, and read from there when it comes up. Where nobody has typed, the agent need not wait for it.
  */
 const HOLD_MS = 50;
 
@@ -28,12 +30,12 @@ export const opensTab = ({ opens = '' }: PageAim, { button, modifiers = [] }: Pr
 
 /** Presses where the aim points. The page learns of it only if the target is still there. */
 export async function press(page: Page, aim: PageAim, how: Press): Promise<PressReport> {
-  const { button, clickCount, modifiers = [] } = how;
+  const { button, clickCount, modifiers = [], endsInput } = how;
   const { x, y } = aim.point!;
   const click = async () => {
     for (const key of modifiers) await page.keyboard.down(key);
     try {
-      await page.mouse.click(x, y, { button, clickCount, delay: HOLD_MS });
+      await page.mouse.click(x, y, { button, clickCount, delay: endsInput ? HOLD_MS : 0 });
     } finally {
       for (const key of modifiers) await page.keyboard.up(key);
     }

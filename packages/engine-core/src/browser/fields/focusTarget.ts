@@ -75,8 +75,8 @@ async function clickInto(
 ): Promise<string> {
   let aim = aimed ?? (await aimAt(page, target));
   for (let clicks = 1; aim.point; clicks += 1) {
-    await askPage(aim.frame, 'guardPress');
-    const { missed } = await press(page, aim, {});
+    const endsInput = await askPage(aim.frame, 'guardPress');
+    const { missed } = await press(page, aim, { endsInput });
     if (!missed) return '';
     if (clicks === MOST_CLICKS) break;
     aim = await aimAt(page, target);

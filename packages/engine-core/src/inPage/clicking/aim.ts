@@ -3,7 +3,7 @@ import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
-import { optionText } from '../fields/fieldState.ts';
+import { focusedElement, optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
 import { bringIntoReach, findSpot, isDrawnUnder, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
@@ -153,10 +153,10 @@ const placeOf = (element: Element): string => {
 
 /**
  * From now on, the page only learns of a press that hits what the aim has seen, or what has taken its place as soon as
- * the pointer came.
+ * the pointer came. Answers whether the press ends an input.
  */
-export async function guardPress(): Promise<void> {
-  if (!target) return;
+export async function guardPress(): Promise<boolean> {
+  if (!target) return false;
   if (!target.control) await after(0);
   const { element, control, isPoint, place } = target;
   const name = control && callIt(control);
@@ -172,6 +172,14 @@ export async function guardPress(): Promise<void> {
     // A page may have put a new copy in the place of the control.
     return pressed === control || (!control.isConnected && !!pressed && callIt(pressed) === name);
   });
+  return isWritingBeside(element);
+}
+
+/** The field with the focus may also stand in another frame. */
+function isWritingBeside(element: Element): boolean {
+  const field = focusedElement();
+  if (!field) return !document.hasFocus();
+  return (isTextField(field) && !isWithin(element, field)) || field instanceof HTMLIFrameElement;
 }
 
 /** For what the host does with the elements besides pressing them. */
