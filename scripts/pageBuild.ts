@@ -24,8 +24,8 @@ function newestChange(path: string): number {
   const stat = statSync(path);
   if (!stat.isDirectory()) return stat.mtimeMs;
   const inside = readdirSync(path)
-    // What a build writes must not call for the next one.
-    .filter(name => name !== 'node_modules' && name !== 'dist')
+    // What a build writes must not call for the next one, and no page holds a test.
+    .filter(name => !/^(?:node_modules|dist)$|\.(?:test|fixture)\.tsx?$/.test(name))
     .map(name => newestChange(join(path, name)));
   return Math.max(stat.mtimeMs, ...inside);
 }
