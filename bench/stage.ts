@@ -9,7 +9,7 @@ import { build } from 'vite';
 import { findChromium } from '../src/shell/findChromium.mjs';
 
 const ORIGIN = 'https://page.test';
-const PAGE = `<!doctype html><html lang="en"><title>Stage</title>
+const PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Stage</title>
 <link rel="stylesheet" href="/stage.css"><script type="module" src="/stage.js"></script>
 <style>html, body, #root { height: 100% } #root { display: flex; flex-direction: column }</style>
 <main id="root"></main>`;
