@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { IconButton } from './Button.tsx';
+import { Button, IconButton } from './Button.tsx';
 import { classNames } from './classNames.ts';
 import styles from './Notice.module.css';
 
@@ -19,6 +19,8 @@ export interface NoticeProps extends Omit<ComponentProps<'div'>, 'title'> {
   title?: ReactNode;
   /** Buttons at the end. */
   actions?: ReactNode;
+  /** For something that has failed. */
+  onRetry?: () => void;
   onDismiss?: () => void;
 }
 
@@ -27,6 +29,7 @@ export function Notice({
   tone = 'neutral',
   title,
   actions,
+  onRetry,
   onDismiss,
   className,
   children,
@@ -44,7 +47,16 @@ export function Notice({
         {title && <div className={styles.title}>{title}</div>}
         {children}
       </div>
-      {actions && <div className={styles.actions}>{actions}</div>}
+      {(actions || onRetry) && (
+        <div className={styles.actions}>
+          {actions}
+          {onRetry && (
+            <Button size="sm" onClick={() => onRetry()}>
+              Try again
+            </Button>
+          )}
+        </div>
+      )}
       {onDismiss && (
         <IconButton label="Dismiss" size="sm" className={styles.dismiss} onClick={onDismiss}>
           <X size={16} />

@@ -4,6 +4,7 @@ import {
   type ChatSession,
   newId,
   type RunTerminationReason,
+  stoppedByUser,
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
@@ -55,14 +56,8 @@ export async function openRecord(
       storing.then(() => true),
     );
     if (isStored) return record;
-    const now = Date.now();
-    const end = {
-      status: 'cancelled',
-      terminationReason: 'user_stopped',
-      endedAt: now,
-      updatedAt: now,
-    } as const;
-    storing.then(() => repo.upsert({ ...record, ...end })).catch(() => {});
+    const stopped = stoppedByUser(record);
+    storing.then(() => repo.upsert(stopped)).catch(() => {});
     return undefined;
   }
 }

@@ -1,6 +1,6 @@
 // Runs end with the window that they run in, and then nobody is left to say so in their records. Each is noted while it
 // lasts, whoever has started it, and the next window ends the records of those that were cut off.
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { stoppedByUser, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { getPlatform } from '../bridge/platformServices.ts';
 import { appStore } from '../store/appStore.ts';
 import { runsUnderWayAtom, showRunAction } from '../store/latestRuns.ts';
@@ -39,16 +39,9 @@ function show(run: TestPlanV2Run): void {
 export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undefined> {
   abandoned.add(id);
   letGo(id);
-  const now = Date.now();
-  const end = {
-    status: 'cancelled',
-    terminationReason: 'user_stopped',
-    endedAt: now,
-    updatedAt: now,
-  } as const;
   try {
     const run = await getPlatform().data.testPlanRuns.change(id, stored =>
-      stored.status === 'running' ? { ...stored, ...end } : stored,
+      stored.status === 'running' ? stoppedByUser(stored) : stored,
     );
     if (run) appStore.set(showRunAction, run);
     return run ?? undefined;

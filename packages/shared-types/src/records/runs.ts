@@ -134,6 +134,12 @@ export interface TestPlanV2Run {
   supersededByRunId?: string;
 }
 
+/** The run as it is when the user has stopped it and its agent can no longer say so. */
+export function stoppedByUser(run: TestPlanV2Run): TestPlanV2Run {
+  const now = Date.now();
+  return { ...run, status: 'cancelled', terminationReason: 'user_stopped', endedAt: now, updatedAt: now };
+}
+
 /** Several plans started together. */
 export interface BatchRunRecord {
   id: string;

@@ -48,15 +48,7 @@ export function RunFromCliModal({ projectId, plan, onClose }: RunFromCliProps & 
   return (
     <Modal open title="Run from CLI" maxWidth={560} testId="cli-modal" showClose onClose={onClose}>
       {failure && (
-        <Notice
-          tone="danger"
-          data-testid="cli-modal-key-error"
-          actions={
-            <Button size="sm" onClick={retry}>
-              Try again
-            </Button>
-          }
-        >
+        <Notice tone="danger" data-testid="cli-modal-key-error" onRetry={retry}>
           Couldn't generate key. {failure}
         </Notice>
       )}

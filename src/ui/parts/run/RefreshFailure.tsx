@@ -1,4 +1,3 @@
-import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import styles from './RefreshFailure.module.css';
 
@@ -19,13 +18,7 @@ export function RefreshFailure({ failure, hasData, what = 'runs', onRetry }: Ref
       title={hasData ? undefined : `The ${what} could not be loaded`}
       className={styles.failure}
       data-testid="refresh-failure"
-      actions={
-        onRetry && (
-          <Button size="sm" onClick={onRetry}>
-            Try again
-          </Button>
-        )
-      }
+      onRetry={onRetry}
     >
       {hasData ? (
         <span title={failure}>Couldn’t refresh just now — showing the last loaded result.</span>

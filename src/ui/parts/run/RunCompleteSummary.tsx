@@ -1,7 +1,9 @@
 import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { classNames } from '../../kit/classNames.ts';
 import { Markdown } from '../../kit/Markdown.tsx';
 import { formatStepResultSummary } from '../plan/stepResults.ts';
 import { spaceNumberedItems } from '../transcript/messageText.ts';
+import colors from './markColors.module.css';
 import styles from './RunCompleteSummary.module.css';
 import { RunMark } from './RunMark.tsx';
 import { type RunMark as Mark, notGradedTitle } from './runOutcome.ts';
@@ -22,7 +24,11 @@ export function RunCompleteSummary({ status, text = '', stepResults, onOpenLink 
   const mark: Mark = graded ?? (status ? 'warning' : 'failed');
   return (
     <div className={styles.result}>
-      <h3 className={styles.title} data-mark={mark} data-testid="run-complete-title">
+      <h3
+        className={classNames(styles.title, colors.marked)}
+        data-mark={mark}
+        data-testid="run-complete-title"
+      >
         <RunMark mark={mark} />
         {status && !graded ? notGradedTitle(status) : `Test ${mark}`}
       </h3>

@@ -1,5 +1,7 @@
 import { CircleAlert, CircleCheck, CircleSlash, TriangleAlert } from 'lucide-react';
+import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
+import colors from './markColors.module.css';
 import styles from './RunMark.module.css';
 import type { RunMark as Mark } from './runOutcome.ts';
 
@@ -16,7 +18,13 @@ export function RunMark({ mark, size = 16, ...props }: { mark: Mark; size?: numb
   const { Icon, label: usual } = MARKS[mark];
   const { label = usual } = props;
   return (
-    <span role="img" aria-label={label} title={label} className={styles.mark} data-mark={mark}>
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className={classNames(styles.mark, colors.marked)}
+      data-mark={mark}
+    >
       {Icon ? <Icon size={size} /> : <Spinner size={size} />}
     </span>
   );

@@ -45,15 +45,7 @@ function ActivityList({ projectId }: { projectId: string }) {
   return (
     <>
       {failure && (
-        <Notice
-          tone="danger"
-          data-testid="activity-error"
-          actions={
-            <Button size="sm" onClick={load}>
-              Try again
-            </Button>
-          }
-        >
+        <Notice tone="danger" data-testid="activity-error" onRetry={load}>
           Could not load activity. {failure}
         </Notice>
       )}

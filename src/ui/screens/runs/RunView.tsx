@@ -5,6 +5,7 @@ import { Play } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
 import { PageHeader } from '../../kit/PageHeader.tsx';
 import { TIME } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
@@ -12,6 +13,8 @@ import { useAuth } from '../../parts/account/useAuth.ts';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
+import colors from '../../parts/run/markColors.module.css';
+import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { RunSteps } from '../../parts/run/RunSteps.tsx';
@@ -115,7 +118,7 @@ function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boole
   };
   return (
     <div className={styles.verdict} data-testid="run-verdict">
-      <h2 className={styles.outcome} data-mark={mark}>
+      <h2 className={classNames(styles.outcome, colors.marked)} data-mark={mark}>
         <span aria-hidden>
           <RunMark mark={mark} size={28} />
         </span>
@@ -151,7 +154,7 @@ function Facts({ run, messages, onWatch }: FactsProps) {
   const teammate = ranByTeammateBadge(run.ranBy, user?.id);
   const account = runCredentialRoleLabel(messages, id);
   return (
-    <p className={styles.facts}>
+    <RunFacts className={styles.facts}>
       <span>{TIME.format(createdAt)}</span>
       {endedAt && <span>took {formatDuration(endedAt - createdAt)}</span>}
       {account && <span data-testid="run-credential-role">{account}</span>}
@@ -175,10 +178,10 @@ function Facts({ run, messages, onWatch }: FactsProps) {
         </Link>
       )}
       {onWatch && (
-        <button type="button" className={styles.link} onClick={onWatch}>
+        <button type="button" onClick={onWatch}>
           Watch the recording
         </button>
       )}
-    </p>
+    </RunFacts>
   );
 }

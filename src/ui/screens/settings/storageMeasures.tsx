@@ -1,6 +1,5 @@
 import { hostFailureText } from '@zorvanta/platform';
 import { useCallback, useEffect, useState } from 'react';
-import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 
 /** What was measured last, while it is measured anew as well. */
@@ -19,14 +18,7 @@ export function useMeasured<Measure>(measure: () => Promise<Measure>) {
   useEffect(() => void again(), [again]);
 
   const notice = failure ? (
-    <Notice
-      tone="danger"
-      actions={
-        <Button size="sm" onClick={again}>
-          Try again
-        </Button>
-      }
-    >
+    <Notice tone="danger" onRetry={again}>
       Failed to load storage information. {failure}
     </Notice>
   ) : (

@@ -1,7 +1,6 @@
 import { loadProjectsAction, projectsAtom, projectsErrorAtom, projectsLoadedAtom } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { lazy, Suspense, useState } from 'react';
-import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { useAuthGate } from '../../parts/account/authGate.ts';
@@ -56,15 +55,7 @@ function LoadingFailed({ message }: { message: string }) {
   const loadProjects = useSetAtom(loadProjectsAction);
   return (
     <PageColumn className={styles.page}>
-      <Notice
-        tone="danger"
-        title="Your projects could not be read"
-        actions={
-          <Button size="sm" onClick={loadProjects}>
-            Try again
-          </Button>
-        }
-      >
+      <Notice tone="danger" title="Your projects could not be read" onRetry={loadProjects}>
         {message}
       </Notice>
     </PageColumn>

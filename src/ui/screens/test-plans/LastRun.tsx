@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { needsBanner, RunStatusBanner, useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { formatDuration, formatRelativeTime } from '../../parts/run/runTimes.ts';
@@ -64,16 +65,16 @@ function EndedRun({ run, isLost, onRetry, onWatch }: EndedRunProps) {
           <span>{outcome.text}</span>
         </p>
       )}
-      <p className={styles.facts}>
+      <RunFacts className={styles.facts}>
         {!isExplained && <span>{formatRelativeTime(endedAt)}</span>}
         <span>took {formatDuration(endedAt - createdAt)}</span>
         {onWatch && (
-          <button type="button" className={styles.link} onClick={onWatch}>
+          <button type="button" onClick={onWatch}>
             Watch the recording
           </button>
         )}
         <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}>Run details</Link>
-      </p>
+      </RunFacts>
     </div>
   );
 }
