@@ -126,25 +126,12 @@ export interface Bypass {
 
 /** The step's control did nothing, and something that no action step speaks of led on: a pass would hide the defect. */
 export function findBypass(run: PlanRun, step: StepFacts): Bypass | undefined {
+  if (mayBeDoneOtherwise(run, step)) return undefined;
   const own = deedsUnder(run, step);
-  const next = run.steps
-    .slice(step.index)
-    .find(each => !each.isVerify && !each.isSkipped && !isDoneByItself(run, each));
-  // It may have been for the next step, whose marker was forgotten.
-  if (next && deedsUnder(run, next).length === 0) return undefined;
-
-  const working = deedsFor(run, step).filter(({ isInVain }) => !isInVain);
-  // A script may have done anything, but not what people do.
-  if (working.some(({ isNameless, isClick, leadsOn }) => isNameless && (isClick || !leadsOn)))
-    return undefined;
+  const isForStep = deedsMeantBy(run, step);
   const controls = controlsOf(run, step);
-  const planned = [...controls.expected.flatMap(({ names }) => names), ...controls.mentioned].map(wordsOnly);
-  const isPlanned = ({ names, written }: Deed) =>
-    [...names, written].some(name => planned.includes(wordsOnly(name)));
-  // Where the very control of the plan was clicked, one with a similar name is another.
-  const isExact = own.some(deed => deed.isInVain && isPlanned(deed));
-  const isForStep = (deed: Deed) => (isExact ? isPlanned(deed) : speaksOf(run, step, deed));
-  const unused = unusedBy(controls, working.filter(isForStep)).flat();
+  const working = deedsFor(run, step).filter(deed => !deed.isInVain && isForStep(deed));
+  const unused = unusedBy(controls, working).flat();
   const isDead = ({ isInVain, names }: Deed) =>
     isInVain && names.some(name => unused.includes(findNamedControl(controls, name)?.name ?? ''));
   const dead = own.find(isDead);
@@ -154,6 +141,30 @@ export function findBypass(run: PlanRun, step: StepFacts): Bypass | undefined {
   );
   if (!dead || detour < own.indexOf(dead)) return undefined;
   return { name: dead.names[0]!, wasTriedAgain: own.findLastIndex(isDead) > detour };
+}
+
+/** Nobody can tell whose deeds these were, or what they were done with. */
+function mayBeDoneOtherwise(run: PlanRun, step: StepFacts): boolean {
+  const next = run.steps
+    .slice(step.index)
+    .find(each => !each.isVerify && !each.isSkipped && !isDoneByItself(run, each));
+  // They may have been for the next step, whose marker was forgotten.
+  if (next && deedsUnder(run, next).length === 0) return true;
+  // A script may have done anything, but not what people do.
+  return deedsFor(run, step).some(
+    ({ isInVain, isNameless, isClick, leadsOn }) => !isInVain && isNameless && (isClick || !leadsOn),
+  );
+}
+
+/** Tells of a deed whether it was what the step asks for. */
+function deedsMeantBy(run: PlanRun, step: StepFacts): (deed: Deed) => boolean {
+  const { expected, mentioned } = controlsOf(run, step);
+  const planned = [...expected.flatMap(({ names }) => names), ...mentioned].map(wordsOnly);
+  const isPlanned = ({ names, written }: Deed) =>
+    [...names, written].some(name => planned.includes(wordsOnly(name)));
+  // Where the very control of the plan was clicked, one with a similar name is another.
+  const isExact = deedsUnder(run, step).some(deed => deed.isInVain && isPlanned(deed));
+  return isExact ? isPlanned : deed => speaksOf(run, step, deed);
 }
 
 /** Whether anything succeeded that may have been this step, also under another step's marker. */
