@@ -1,6 +1,7 @@
 // Small JSON files that must survive a crash, a power cut and two changes at once.
 import { mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { whenFree } from './busyFiles.ts';
 
 /** What each file is being used for. Kept by path, so that two objects for the same file take turns as well. */
 const turns = new Map<string, Promise<unknown>>();
@@ -24,13 +25,13 @@ export class JsonFile<T extends object> {
   }
 
   /** Writes what `edit` makes of the record. When `edit` throws or alters nothing, the file stays as it is. */
-  change(edit: (record: T) => T): Promise<void> {
+  change(edit: (record: T) => T | Promise<T>): Promise<void> {
     return this.#inTurn(async () => {
       const { record, damaged } = await this.#load();
       const before = toText(record);
-      const after = toText(edit(record));
+      const after = toText(await edit(record));
       if (after === before) return;
-      if (damaged) await rename(this.path, `${this.path}.damaged-${Date.now()}`);
+      if (damaged) await whenFree(() => rename(this.path, `${this.path}.damaged-${Date.now()}`));
       await replaceFile(this.path, after);
     });
   }
@@ -42,7 +43,7 @@ export class JsonFile<T extends object> {
       const name = basename(this.path);
       const files = await readdir(folder).catch(ifMissing([]));
       const own = files.filter(file => file === name || file.startsWith(`${name}.`));
-      await Promise.all(own.map(file => rm(join(folder, file), { force: true })));
+      await Promise.all(own.map(file => whenFree(() => rm(join(folder, file), { force: true }))));
     });
   }
 
@@ -74,16 +75,17 @@ export const UNFINISHED = '.next';
 export async function replaceFile(
   path: string,
   content: string | Uint8Array | Iterable<Uint8Array>,
+  platform: string = process.platform,
 ): Promise<void> {
   const folder = dirname(path);
   const next = path + UNFINISHED;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   // A process that was killed may have left one, perhaps with other rights.
-  await rm(next, { force: true });
+  await whenFree(() => rm(next, { force: true }), platform);
   await writeFile(next, content, { flag: 'wx', mode: 0o600, flush: true });
-  await rename(next, path);
+  await whenFree(() => rename(next, path), platform);
   // The new name itself must reach the disk too; Windows has no such call for folders.
-  if (process.platform !== 'win32') await flushFolder(folder);
+  if (platform !== 'win32') await flushFolder(folder);
 }
 
 async function flushFolder(folder: string): Promise<void> {

@@ -17,13 +17,16 @@ it.runIf(process.platform !== 'win32').each([
   { profile: 'echo Welcome; PATH=/tools:/usr/bin', path: '/tools:/usr/bin:/own:/bin' },
   { profile: 'exit 0', path: '/own:/usr/bin:/bin' },
   { profile: 'sleep 60', path: '/own:/usr/bin:/bin', limit: 500 },
-])('after a profile with "$profile", the search path is $path', async ({ profile, path, limit = 60_000 }) => {
+  // Some terminals there name a shell too, whose paths mean nothing to other programs.
+  { profile: 'PATH=/tools:/usr/bin', path: '/own:/usr/bin:/bin', platform: 'win32' },
+])('after a profile with "$profile", the search path is $path', async row => {
+  const { profile, path, limit = 60_000, platform } = row;
   const shell = join(folder, 'shell');
   await writeFile(shell, `#!/bin/sh\n${profile}\n[ "$1" = -ilc ] && PATH="$PATH" /usr/bin/env sh -c "$2"\n`);
   await chmod(shell, 0o700);
   const environment = { SHELL: shell, PATH: '/own:/usr/bin:/bin' };
   // Whoever waited for the limit, or for the shell that sleeps, would run out of the test's own time.
-  await fixShellPath(environment, limit);
+  await fixShellPath(environment, limit, platform);
   expect(environment.PATH).toBe(path);
 });
 

@@ -10,8 +10,12 @@ const LIMIT_MS = 3000;
  * Takes over the search path of the user's login shell. An application that the desktop has started does not have
  * it, and would miss tools such as adb. A shell that fails changes nothing.
  */
-export async function fixShellPath(environment = process.env, limit = LIMIT_MS): Promise<void> {
-  if (process.platform === 'win32') return;
+export async function fixShellPath(
+  environment = process.env,
+  limit = LIMIT_MS,
+  platform: string = process.platform,
+): Promise<void> {
+  if (platform === 'win32') return;
   const output = await runLoginShell(environment, limit).catch(() => '');
   // Whatever the user's profile prints comes first.
   const shellPath = output.trim().split('\n').at(-1);

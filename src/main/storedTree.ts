@@ -1,6 +1,7 @@
 // Pictures and videos lie in folders that are named after identifiers of the page.
 import { readdir, rm, rmdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { whenFree } from './busyFiles.ts';
 import { replaceFile, UNFINISHED } from './sealedFile.ts';
 import { followLinks } from './storedFiles.ts';
 
@@ -65,14 +66,14 @@ export class StoredTree {
       await replaceFile(path, content);
     } catch (error) {
       // Half a video would keep a full disk full.
-      await rm(path + UNFINISHED, { force: true });
+      await whenFree(() => rm(path + UNFINISHED, { force: true }));
       throw error;
     }
   }
 
   /** Removes a file, or a folder with everything in it, and the folders that are empty then. */
   async remove(path: string): Promise<void> {
-    await rm(path, { recursive: true, force: true });
+    await whenFree(() => rm(path, { recursive: true, force: true }));
     try {
       for (let folder = dirname(path); folder !== this.root; folder = dirname(folder)) await rmdir(folder);
     } catch {

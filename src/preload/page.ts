@@ -15,7 +15,7 @@ import {
   toWire,
 } from '../shell/wire.ts';
 import { createBridge } from './bridge.ts';
-import { keepSmallestSize, stopNewWindowKeys } from './windowHabits.ts';
+import { ignoreBrowserKeys, keepSmallestSize } from './windowHabits.ts';
 
 /** The operating system as Node names it; the shell puts this constant before the script. */
 declare const hostPlatform: string;
@@ -27,7 +27,7 @@ if (window === window.top && location.origin === PAGE_ORIGIN) {
   for (const member of Object.values(bridge)) Object.freeze(member);
   Object.defineProperty(window, 'desktopAPI', { value: Object.freeze(bridge), enumerable: true });
   keepSmallestSize();
-  stopNewWindowKeys();
+  ignoreBrowserKeys(hostPlatform);
 }
 
 function pathFinder(port: PagePort) {

@@ -16,11 +16,27 @@ export function keepSmallestSize(): void {
   addEventListener('resize', () => growToSmallest(5));
 }
 
-/** The shell closes every other window, but the user would see it for a moment. */
-export function stopNewWindowKeys(): void {
+/** Bookmarks, downloads, history, settings, new windows, opening, printing, saving, sources, and the end. */
+const BROWSER_KEYS = { mac: [...'DJNOPSTUWY', ','], others: [...'DHJNOPSTUW', 'F4'] };
+
+type Keys = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
+
+/** Whether Chromium would do something that has no place in an application. Above all Ctrl+W would end it. */
+export function isBrowserKey(event: Keys, platform: string): boolean {
+  const { key, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const isMac = platform === 'darwin';
+  // On a Mac, Ctrl with a letter edits text.
+  if (altKey || !(isMac ? metaKey && !ctrlKey : ctrlKey)) return false;
+  // The deprecated code is what Chromium itself goes by: it is the same for every alphabet.
+  const names = [key.toUpperCase(), String.fromCharCode(keyCode)];
+  // For those who look into the page.
+  if (!isMac && shiftKey && names.includes('J')) return false;
+  return BROWSER_KEYS[isMac ? 'mac' : 'others'].some(name => names.includes(name));
+}
+
+/** Screens may use these keys for themselves. */
+export function ignoreBrowserKeys(platform: string): void {
   addEventListener('keydown', event => {
-    // The deprecated code is what Chromium itself goes by: it is the same for every keyboard layout and alphabet.
-    const key = String.fromCharCode(event.keyCode);
-    if ((event.ctrlKey || event.metaKey) && (key === 'N' || key === 'T')) event.preventDefault();
+    if (isBrowserKey(event, platform)) event.preventDefault();
   });
 }

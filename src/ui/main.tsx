@@ -6,7 +6,6 @@ import { createHashRouter } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
 import './kit/base.css';
 import { AppRoutes } from './routes.tsx';
-import { ignoreBrowserKeys } from './shell/startUp/browserKeys.ts';
 import { installDebuggingHandle } from './shell/startUp/debuggingHandle.ts';
 import { openNotified } from './shell/startUp/openNotified.ts';
 import { refetchOnFocus } from './shell/startUp/refetchOnFocus.ts';
@@ -14,7 +13,6 @@ import { watchErrors } from './shell/startUp/watchErrors.ts';
 
 installDebuggingHandle();
 watchErrors();
-ignoreBrowserKeys();
 // The path stands behind the "#", because the window's address is always that of the one built page. The first screen
 // begins to load here, while the services get ready.
 const router = createHashRouter(AppRoutes);

@@ -20,13 +20,17 @@ test('an address becomes a project with its chat, by keyboard alone, and is ther
   await first.page.getByRole('textbox', { name: 'Enter a URL to start testing.' }).waitFor();
   expect(await accessibilityFaults(first.page)).toEqual([]);
   // Without a display Chromium has no keys and menus of its own, so only the page's refusal can be seen.
-  const isLeftToChromium = await first.page.evaluate(() => [
-    dispatchEvent(new KeyboardEvent('keydown', { key: 'w', ctrlKey: true, cancelable: true })),
-    document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
-    document
-      .querySelector('input')
-      ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
-  ]);
+  const command = process.platform === 'darwin' ? 'metaKey' : 'ctrlKey';
+  const isLeftToChromium = await first.page.evaluate(
+    modifier => [
+      dispatchEvent(new KeyboardEvent('keydown', { key: 'w', [modifier]: true, cancelable: true })),
+      document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
+      document
+        .querySelector('input')
+        ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
+    ],
+    command,
+  );
   expect(isLeftToChromium).toEqual([false, false, true]);
   await keyboard.type('example.con');
   await keyboard.press('Enter');

@@ -1,11 +1,13 @@
 export interface PlatformInfo {
   osName: 'macOS' | 'Windows' | 'Linux';
+  /** Held while clicking, it takes further options of a list, or opens a link in a new tab. Shortcuts begin with it too. */
+  multiSelectModifier: 'Meta' | 'Control';
 }
 
 /** Takes the name that Node gives a system; without one it tells of the machine that the agents run on. */
 export function getPlatformInfo(platform: string | undefined = hostPlatform()): PlatformInfo {
-  if (platform === 'darwin') return { osName: 'macOS' };
-  return { osName: platform === 'win32' ? 'Windows' : 'Linux' };
+  if (platform === 'darwin') return { osName: 'macOS', multiSelectModifier: 'Meta' };
+  return { osName: platform === 'win32' ? 'Windows' : 'Linux', multiSelectModifier: 'Control' };
 }
 
 /** In a page only the browser knows it, under names of its own. */

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { createReadStream, rmSync } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { AttachedFile } from '@zorvanta/engine-core';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
+import { whenFree } from '../busyFiles.ts';
 import { JsonFile } from '../sealedFile.ts';
 import { isStoredFile } from '../storedFiles.ts';
 import { categoryOf, mimeTypeOf } from './fileTypes.ts';
@@ -76,7 +77,7 @@ export class AttachmentStorageService {
     try {
       await writeFile(localPath, content, { flag: 'wx', mode: 0o600, flush: true });
     } catch (error) {
-      await rm(localPath, { force: true });
+      await whenFree(() => rm(localPath, { force: true }));
       await this.#refs.change(({ [id]: _, ...others }) => others);
       throw error;
     }
@@ -148,15 +149,17 @@ export class AttachmentStorageService {
   /** Answers how many files went. */
   async deleteUnreferenced(sessionId: string): Promise<number> {
     let deleted = 0;
-    await this.#refs.change(refs => {
-      const used = Object.entries(refs).filter(([id, { meta, usedBy }]) => {
-        if (meta.sessionId !== sessionId || usedBy.length > 0) return true;
-        // The file goes first and at once: a crash must not leave a file that no record knows any more.
-        rmSync(join(this.folder, storedName(id, meta.originalName)), { force: true });
+    await this.#refs.change(async refs => {
+      const left = { ...refs };
+      for (const [id, { meta, usedBy }] of Object.entries(refs)) {
+        if (meta.sessionId !== sessionId || usedBy.length > 0) continue;
+        // The file goes first: a crash must not leave a file that no record knows any more.
+        const path = join(this.folder, storedName(id, meta.originalName));
+        await whenFree(() => rm(path, { force: true }));
+        delete left[id];
         deleted++;
-        return false;
-      });
-      return Object.fromEntries(used);
+      }
+      return left;
     });
     return deleted;
   }

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, dirname } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { fetchRemoteCopy } from './remoteCopies.ts';
+import { fetchRemoteCopy, nameOfCopy } from './remoteCopies.ts';
 
 const requests: string[] = [];
 const server = createServer(({ url = '' }, response) => {
@@ -43,6 +43,21 @@ it('downloads a file once and keeps its name, which cannot lead out of the folde
   expect(await readFile(path, 'utf8')).toBe('content of /a');
   expect(basename(await fetchCopy('/a', '..'))).toBe('_');
   expect(basename(dirname(await fetchCopy('/b', 'b.pdf')))).not.toBe(basename(dirname(path)));
+});
+
+it.each([
+  ['Plan 12:30 "final"?.pdf', 'Plan 12_30 _final__.pdf'],
+  ['report.pdf. ', 'report.pdf'],
+  ['nul.txt', '_nul.txt'],
+  ['console.log', 'console.log'],
+  ['.env', '.env'],
+  [' ', '_'],
+])('keeps %j as it is, and on Windows as %j', (name, onWindows) => {
+  expect(['darwin', 'linux', 'win32'].map(platform => nameOfCopy(name, platform))).toEqual([
+    name,
+    name,
+    onWindows,
+  ]);
 });
 
 it('leaves nothing of a download that fails, and does not tell the key in the address', async () => {

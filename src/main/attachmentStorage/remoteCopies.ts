@@ -3,11 +3,12 @@ import { createHash, randomUUID } from 'node:crypto';
 import { access, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { whenFree } from '../busyFiles.ts';
 
 /** Downloads the file unless it is here, and answers its path. The app under test sees the file's own name. */
 export async function fetchRemoteCopy(url: string, fileName: string, signal?: AbortSignal): Promise<string> {
   const folder = join(tmpdir(), 'zorvanta-attachments', hashOf(url));
-  const path = join(folder, fileName.replace(/[/\\]/g, '_').replace(/^\.+$/, '_'));
+  const path = join(folder, nameOfCopy(fileName));
   const isHere = await access(path).then(
     () => true,
     () => false,
@@ -24,12 +25,22 @@ export async function fetchRemoteCopy(url: string, fileName: string, signal?: Ab
   const partial = join(folder, `${randomUUID()}.partial`);
   try {
     await writeFile(partial, response.body, { mode: 0o600, signal });
-    await rename(partial, path);
+    await whenFree(() => rename(partial, path));
   } catch (error) {
-    await rm(partial, { force: true });
+    await whenFree(() => rm(partial, { force: true }));
     throw error;
   }
   return path;
+}
+
+/** As close to the file's own name as this system allows. */
+export function nameOfCopy(fileName: string, platform: string = process.platform): string {
+  const name = fileName.replace(/[/\\]/g, '_').replace(/^\.+$/, '_');
+  if (platform !== 'win32') return name;
+  return name
+    .replace(/[\p{Cc}:*?"<>|]/gu, '_')
+    .replace(/[. ]+$/, '')
+    .replace(/^(?=$|(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$))/i, '_');
 }
 
 const hashOf = (url: string): string => createHash('sha256').update(url).digest('hex').slice(0, 16);

@@ -168,7 +168,7 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   }
 
   cleanupOrphanedProfiles(): void {
-    this.#extensionProfiles.removeOrphans();
+    void this.#extensionProfiles.removeOrphans();
   }
 
   protected override async openContext(

@@ -54,10 +54,10 @@ test('whatever a session is called, its folder is its own and stays in the store
 
 test('the start of the application removes all that sessions have left, and keeps the templates', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  profiles.removeOrphans();
+  await profiles.removeOrphans();
   await writeFile(join(await profiles.open('crashed', WALLET), 'file'), 'content');
   await profiles.saveTemplate('crashed', WALLET);
-  profiles.removeOrphans();
+  await profiles.removeOrphans();
   expect(await readdir(join(userData, 'extension-profiles'))).toEqual(['_templates']);
   expect(await filesIn(await profiles.open('next', WALLET))).toEqual(['file']);
 });

@@ -1,9 +1,10 @@
 // Profile folders of browsers that test an extension. Each session has its own; a template keeps what an extension
 // knows in a project, such as an opened wallet, for the sessions to come.
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { whenFree } from '../busyFiles.ts';
 
 /** Off would give each session a new profile. */
 const EXTENSION_PROFILE_PERSISTENCE = true;
@@ -11,7 +12,7 @@ const EXTENSION_PROFILE_PERSISTENCE = true;
 const TEMPLATES = '_templates';
 
 /** They tie a profile to the browser that runs on it. */
-const LEFT_OUT = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'RunningChromeVersion'];
+const LEFT_OUT = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'RunningChromeVersion', 'lockfile'];
 
 export interface ExtensionOfProject {
   extensionPath: string;
@@ -28,11 +29,11 @@ export class ExtensionProfiles {
   }
 
   /** The session's profile folder. A new one begins with what the template holds. */
-  async open(sessionId: string, extension: ExtensionOfProject): Promise<string> {
+  open(sessionId: string, extension: ExtensionOfProject): Promise<string> {
     const profile = this.#profileOf(sessionId);
-    if (existsSync(profile)) return profile;
     const template = this.#templateOf(extension);
-    await this.#inTurn(async () => {
+    return this.#inTurn(async () => {
+      if (existsSync(profile)) return profile;
       try {
         if (EXTENSION_PROFILE_PERSISTENCE && existsSync(template)) await copyProfile(template, profile);
       } catch (error) {
@@ -41,8 +42,8 @@ export class ExtensionProfiles {
         await removeFolder(profile);
       }
       await mkdir(profile, { recursive: true, mode: 0o700 });
+      return profile;
     });
-    return profile;
   }
 
   /** Does nothing for a session without a profile folder. */
@@ -72,16 +73,18 @@ export class ExtensionProfiles {
   }
 
   /** Everything but the templates: at the start of the application no session is open. */
-  removeOrphans(): void {
-    for (const entry of listFolder(this.#folder)) {
-      if (entry === TEMPLATES) continue;
-      try {
-        rmSync(join(this.#folder, entry), { recursive: true, force: true });
-        console.log('[DesktopPlaywright] Cleaned up orphaned extension profile:', entry);
-      } catch (error) {
-        console.warn('[DesktopPlaywright] Failed to clean orphaned profile:', entry, error);
+  removeOrphans(): Promise<void> {
+    return this.#inTurn(async () => {
+      for (const entry of await readdir(this.#folder).catch(() => [])) {
+        if (entry === TEMPLATES) continue;
+        try {
+          await removeFolder(join(this.#folder, entry));
+          console.log('[DesktopPlaywright] Cleaned up orphaned extension profile:', entry);
+        } catch (error) {
+          console.warn('[DesktopPlaywright] Failed to clean orphaned profile:', entry, error);
+        }
       }
-    }
+    });
   }
 
   /** Ids come from the page: they must not lead elsewhere, and two of them must not share a folder. */
@@ -123,26 +126,19 @@ async function replaceFolder(folder: string, next: string): Promise<void> {
   const previous = `${next}-previous`;
   await mkdir(dirname(folder), { recursive: true, mode: 0o700 });
   const hadOne = existsSync(folder);
-  if (hadOne) await rename(folder, previous);
+  if (hadOne) await whenFree(() => rename(folder, previous));
   try {
-    await rename(next, folder);
+    await whenFree(() => rename(next, folder));
   } catch (error) {
-    if (hadOne) await rename(previous, folder);
+    if (hadOne) await whenFree(() => rename(previous, folder));
     throw error;
   }
   await removeFolder(previous);
 }
 
+/** A browser that has just ended may still write a last file. */
 function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 3 });
-}
-
-function listFolder(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
+  return whenFree(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
 }
 
 function ignoreMissing(error: NodeJS.ErrnoException): undefined {

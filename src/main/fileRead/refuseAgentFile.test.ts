@@ -103,5 +103,16 @@ it('refuses whole folders, the data of processes, and other machines', () => {
   expect(refuse(home)).toBe(`Not a file: ${home}`);
   expect(refuse('/proc/self/environ')).toContain('Access denied');
   expect(isSensitivePath('\\\\server\\share\\notes.txt', userData)).toBe(true);
-  expect(isSensitivePath('C:\\project\\.env::$DATA', userData)).toBe(process.platform === 'win32');
+});
+
+it.each([
+  'C:\\project\\.env::$DATA',
+  'C:\\project\\key.pem.',
+  'C:\\project\\key.pem ',
+  'C:\\project\\key.pem.:$DATA',
+  'C:\\Users\\me\\.ssh.\\id',
+])('knows that Windows reads %j by another name, and no other system does', path => {
+  const refusing = ['darwin', 'linux', 'win32'].filter(platform => isSensitivePath(path, userData, platform));
+  expect(refusing).toEqual(['win32']);
+  expect(isSensitivePath('C:\\Users\\me\\v1.2 notes\\a b.txt', userData, 'win32')).toBe(false);
 });

@@ -2,7 +2,7 @@
 // it or opening it in the browser, so this holds for all three.
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, extname, join, resolve, sep } from 'node:path';
+import { join, posix, resolve, sep, win32 } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { followLinks, isStoredFile } from '../storedFiles.ts';
 
@@ -26,6 +26,10 @@ const BLOCKED_IN_HOME = [
   '.gcloud',
   '.config/gcloud',
   '.kube',
+  // Where Windows has the same.
+  'AppData/Roaming/gcloud',
+  'AppData/Roaming/gnupg',
+  'AppData/Roaming/Microsoft/Windows/PowerShell/PSReadLine',
 ];
 
 /** Processes show their environment, with keys in it, below "/proc". */
@@ -61,12 +65,18 @@ export function refuseAgentAddress(address: string, access: AgentFileAccess): st
 }
 
 /** Letter case never counts: disks that ignore it exist on every system. */
-export function isSensitivePath(absolutePath: string, userData: string): boolean {
+export function isSensitivePath(
+  absolutePath: string,
+  userData: string,
+  platform: string = process.platform,
+): boolean {
   const path = absolutePath.toLowerCase();
+  const { basename, extname } = platform === 'win32' ? win32 : posix;
   // Windows reads "key.pem::$DATA" as "key.pem".
   const [name] = basename(path).split(':');
   return (
     isNetworkPath(path) ||
+    (platform === 'win32' && hasLostEnding(path)) ||
     BLOCKED_BASENAMES.includes(name) ||
     BLOCKED_EXTENSIONS.includes(extname(name)) ||
     isDotenvFile(name) ||
@@ -77,6 +87,11 @@ export function isSensitivePath(absolutePath: string, userData: string): boolean
 /** Merely looking at such a path sends the user's Windows sign-in to the machine that it names. */
 function isNetworkPath(path: string): boolean {
   return path.startsWith('\\\\');
+}
+
+/** Windows leaves out dots and spaces at the end of a name: "key.pem." is "key.pem" there. */
+function hasLostEnding(path: string): boolean {
+  return /[. ](?:[\\/:]|$)/.test(path);
 }
 
 function isDotenvFile(name: string): boolean {

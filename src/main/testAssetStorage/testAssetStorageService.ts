@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access, copyFile, mkdir, rm, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
+import { whenFree } from '../busyFiles.ts';
 import { isStoredFile } from '../storedFiles.ts';
 
 export interface TestAssetRef {
@@ -56,7 +57,7 @@ export class TestAssetStorageService {
   async delete(storedPath: string): Promise<void> {
     if (!(await this.exists(storedPath))) return;
     const path = this.#locate(storedPath);
-    await rm(path);
+    await whenFree(() => rm(path));
     console.log(`[TestAssetStorage] Deleted ${path}`);
   }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { VideoSaveRequest, VideoSaveResult } from '@zorvanta/shared/records';
+import { whenFree } from '../busyFiles.ts';
 
 export interface SaveDialog {
   /** The path that the user chose; nothing when they cancelled. */
@@ -32,9 +33,9 @@ async function writeWhole(target: string, request: VideoSaveRequest): Promise<vo
   const unfinished = join(dirname(target), `.${randomUUID()}.part`);
   try {
     await write(unfinished, request);
-    await rename(unfinished, target);
+    await whenFree(() => rename(unfinished, target));
   } catch (error) {
-    await rm(unfinished, { force: true });
+    await whenFree(() => rm(unfinished, { force: true }));
     throw error;
   }
 }

@@ -1,4 +1,5 @@
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { getPlatformInfo } from '../../hostPlatform.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { arrive, type Journey } from '../navigation/arrival.ts';
@@ -50,7 +51,7 @@ async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
   return describeArrival(session, await arrive(page, journey, host.patience.page), url);
 }
 
-const COMMAND = process.platform === 'darwin' ? 'Meta' : 'Control';
+const COMMAND = getPlatformInfo().multiSelectModifier;
 const MODIFIERS = ['Control', 'Meta', 'Alt', 'Shift', 'ControlOrMeta'];
 const MOVES = 'Tab ArrowUp ArrowDown ArrowLeft ArrowRight Home End PageUp PageDown'.split(' ');
 const NAMED = [

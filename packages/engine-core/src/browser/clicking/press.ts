@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { getPlatformInfo } from '../../hostPlatform.ts';
 import type { PressReport } from '../../inPage/clicking/pressGuard.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
@@ -23,7 +24,7 @@ const LIMIT_MS = 5000;
 const HOLD_MS = 50;
 
 /** With one of these held, browsers open a link in a tab or a window of its own. */
-const NEW_TAB_KEYS: Modifier[] = ['Shift', process.platform === 'darwin' ? 'Meta' : 'Control'];
+const NEW_TAB_KEYS: Modifier[] = ['Shift', getPlatformInfo().multiSelectModifier];
 
 export const opensTab = ({ opens = '' }: PageAim, { button, modifiers = [] }: Press): boolean =>
   button !== 'right' && /^https?:/.test(opens) && modifiers.some(key => NEW_TAB_KEYS.includes(key));

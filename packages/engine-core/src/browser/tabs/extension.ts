@@ -43,5 +43,5 @@ async function idOf(folder: string, { key }: Manifest): Promise<string> {
   return digest.replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]!);
 }
 
-const pathBytes = (path: string): Buffer =>
-  Buffer.from(path, process.platform === 'win32' ? 'utf16le' : 'utf8');
+const pathBytes = (path: string, platform: string = process.platform): Buffer =>
+  Buffer.from(path, platform === 'win32' ? 'utf16le' : 'utf8');
