@@ -1,3 +1,4 @@
+// What the feature flags say at the moment. The last ones are asked for by nothing here.
 import { FLAG_REGISTRY, type FlagName, type SessionConfig } from '@zorvanta/shared-types';
 import { readEnv } from './env.ts';
 
@@ -57,21 +58,13 @@ const notDisabled = (name: FlagName) => (): boolean => !killSwitchDisabled(name)
 export const valueGroundingEnforced = enabled('VALUE_GROUNDING_ENFORCE');
 export const resumeInputAskUserEnabled = enabled('RESUME_INPUT_ASK_USER');
 export const reobserveWithholdEnabled = enabled('VERIFY_REOBSERVE_WITHHOLD');
-export const verifyAgentLiteralAbstainActionShapedEnabled = enabled(
-  'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
-);
-export const verifyPlanLiteralCriteriaDegradeEnabled = enabled('VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE');
-export const verifyLiteralProvenanceStepScopedEnabled = enabled('VERIFY_LITERAL_PROVENANCE_STEP_SCOPED');
 export const noteRefutesCriterionEnabled = enabled('VERIFY_NOTE_REFUTES_CRITERION');
-export const strictPassSubstantiationEnabled = enabled('VERIFY_STRICT_PASS_SUBSTANTIATION');
-export const verifyConflictNegationBailWithholdEnabled = enabled('VERIFY_CONFLICT_NEGATION_BAIL_WITHHOLD');
 export const absenceAwareVerifyEnabled = enabled('ABSENCE_AWARE_VERIFY');
 export const groundedStateVerifierEnabled = enabled('GROUNDED_STATE_VERIFIER');
 export const groundedStateExtractEnabled = enabled('GROUNDED_STATE_EXTRACT');
 export const groundedStateDifferentialEnabled = enabled('GROUNDED_STATE_DIFFERENTIAL');
 export const groundedStateInconclusiveEnabled = enabled('GROUNDED_STATE_INCONCLUSIVE');
 export const groundedStateFineTuneMetricEnabled = enabled('GROUNDED_STATE_FINETUNE_METRIC');
-export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
 export const groundedStateFactKindAuthoredEnabled = enabled('GROUNDED_STATE_FACTKIND_AUTHORED');
 export const groundedStateUnifiedEnabled = enabled('GROUNDED_STATE_UNIFIED');
 export const interactionClearsPresenceOracleEnabled = enabled('INTERACTION_CLEARS_PRESENCE_ORACLE');
@@ -79,13 +72,11 @@ export const perActionBilledStepsEnabled = enabled('PER_ACTION_BILLED_STEPS');
 export const stepMarkerFoldFlagSet = enabled('STEP_MARKER_FOLD');
 export const predicateBasisVerifyEnabled = enabled('PREDICATE_BASIS_VERIFY');
 export const verifyConflictReconcileSnapshotEnabled = enabled('VERIFY_CONFLICT_RECONCILE_SNAPSHOT');
-export const verifyConflictWithholdEnabled = enabled('VERIFY_CONFLICT_WITHHOLD');
 export const runCompletenessAllStatusesEnabled = enabled('RUN_COMPLETENESS_ALL_STATUSES');
 export const zeroGradeVerifyBounceEnabled = enabled('ZERO_GRADE_VERIFY_BOUNCE');
 
 export const loopVisionEscalationChatEnabled = notDisabled('LOOP_VISION_ESCALATION_CHAT');
 export const verifyGatedDoneEnabled = notDisabled('VERIFY_GATED_DONE');
-export const verifyAgentLiteralAbstainEnabled = notDisabled('VERIFY_AGENT_LITERAL_ABSTAIN');
 export const canvasStrategyEnabled = notDisabled('CANVAS_STRATEGY');
 export const sameGoalAbortEnabled = notDisabled('SAME_GOAL_ABORT');
 export const loopVisionEscalationEnabled = notDisabled('LOOP_VISION_ESCALATION');
@@ -103,10 +94,6 @@ export const verifyOracleFidelityEnabled = notDisabled('VERIFY_ORACLE_FIDELITY')
 export const typeNewlineSafeEnabled = notDisabled('TYPE_NEWLINE_SAFE');
 export const canvasTypeGroundingEnabled = notDisabled('CANVAS_TYPE_GROUNDING');
 
-/** Switching the reconciliation of conflicts off also switches this lane off. */
-export const verifyPlanLiteralTypedEquivalenceEnabled = (): boolean =>
-  !killSwitchDisabled('VERIFY_CONFLICT_RECONCILE') &&
-  killSwitchEnabled('VERIFY_PLAN_LITERAL_TYPED_EQUIVALENCE');
 /** Without billing by action, a step marker sent together with an action would go uncounted. */
 export const stepMarkerFoldEnabled = (): boolean => stepMarkerFoldFlagSet() && perActionBilledStepsEnabled();
 
@@ -118,3 +105,21 @@ export function clickEffectMode(): 'off' | 'shadow' | 'enforce' {
   if (killSwitchForcedOff('CLICK_EFFECT_SIGNAL')) return 'off';
   return killSwitchEnabled('CLICK_EFFECT_SIGNAL') ? 'enforce' : 'shadow';
 }
+
+// ---- Nothing here asks for these: the Runner weighs all that it has seen, whatever they say ----
+
+export const verifyAgentLiteralAbstainActionShapedEnabled = enabled(
+  'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
+);
+export const verifyPlanLiteralCriteriaDegradeEnabled = enabled('VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE');
+export const verifyLiteralProvenanceStepScopedEnabled = enabled('VERIFY_LITERAL_PROVENANCE_STEP_SCOPED');
+export const strictPassSubstantiationEnabled = enabled('VERIFY_STRICT_PASS_SUBSTANTIATION');
+export const verifyConflictNegationBailWithholdEnabled = enabled('VERIFY_CONFLICT_NEGATION_BAIL_WITHHOLD');
+export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
+export const verifyConflictWithholdEnabled = enabled('VERIFY_CONFLICT_WITHHOLD');
+export const verifyAgentLiteralAbstainEnabled = notDisabled('VERIFY_AGENT_LITERAL_ABSTAIN');
+
+/** Switching the reconciliation of conflicts off also switches this lane off. */
+export const verifyPlanLiteralTypedEquivalenceEnabled = (): boolean =>
+  !killSwitchDisabled('VERIFY_CONFLICT_RECONCILE') &&
+  killSwitchEnabled('VERIFY_PLAN_LITERAL_TYPED_EQUIVALENCE');

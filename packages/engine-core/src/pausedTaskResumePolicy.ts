@@ -1,4 +1,5 @@
 // What an agent that stops to wait tells about it, and when a long wait means that the page hangs.
+import { actionsOf } from './contracts/actionKinds.ts';
 import type { UserPause } from './contracts/explorer.ts';
 import { readEnv } from './env.ts';
 
@@ -53,11 +54,8 @@ function positiveNumber(variable: string, fallback: number): number {
 
 /** After one of these, a wait is for a page to load. */
 export const NAVIGATE_TRIGGER_TOOLS: ReadonlySet<string> = new Set([
-  'navigate',
-  'navigate_to',
-  'open_url',
-  'go_back',
-  'go_forward',
+  ...actionsOf('navigate'),
+  ...['navigate_to', 'open_url'],
 ]);
 
 export interface WaitStreak {

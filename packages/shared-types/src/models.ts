@@ -2,18 +2,28 @@ import { DEFAULT_MODEL, parseModelId } from './basics.ts';
 
 export type ModelProvider = 'google' | 'anthropic' | 'openai';
 
-const PROVIDER_NAMES: Record<ModelProvider, string> = {
-  google: 'Google',
-  anthropic: 'Anthropic',
-  openai: 'OpenAI',
-};
-export const MODEL_PROVIDERS = Object.keys(PROVIDER_NAMES) as readonly ModelProvider[];
+interface Provider {
+  name: string;
+  /** Those that users choose from. They name the others themselves. */
+  models: readonly { id: string; label: string }[];
+}
 
-const isModelProvider = (provider: string): provider is ModelProvider =>
-  Object.hasOwn(PROVIDER_NAMES, provider);
+/** In the order in which users see them and their models; the first model is the default. */
+const PROVIDERS: Record<ModelProvider, Provider> = {
+  google: { name: 'Google', models: [{ id: DEFAULT_MODEL, label: 'Gemini 3 Flash' }] },
+  anthropic: {
+    name: 'Anthropic',
+    models: [{ id: 'anthropic:claude-sonnet-4-6', label: 'Claude Sonnet 4.6' }],
+  },
+  openai: { name: 'OpenAI', models: [] },
+};
+export const MODEL_PROVIDERS = Object.keys(PROVIDERS) as readonly ModelProvider[];
+
+export const isModelProvider = (provider: string): provider is ModelProvider =>
+  Object.hasOwn(PROVIDERS, provider);
 
 export const providerDisplayName = (provider: string): string =>
-  isModelProvider(provider) ? PROVIDER_NAMES[provider] : provider;
+  isModelProvider(provider) ? PROVIDERS[provider].name : provider;
 
 export interface SelectableModel {
   id: string;
@@ -21,11 +31,9 @@ export interface SelectableModel {
   label: string;
 }
 
-/** In the order in which users see them; the first one is the default. */
-export const MODEL_CATALOGUE: readonly SelectableModel[] = [
-  { id: DEFAULT_MODEL, provider: 'google', label: 'Gemini 3 Flash' },
-  { id: 'anthropic:claude-sonnet-4-6', provider: 'anthropic', label: 'Claude Sonnet 4.6' },
-];
+export const MODEL_CATALOGUE: readonly SelectableModel[] = MODEL_PROVIDERS.flatMap(provider =>
+  PROVIDERS[provider].models.map(model => ({ ...model, provider })),
+);
 
 export const DEFAULT_OPENAI_COMPATIBLE_MODEL = 'openai:gpt-5.4';
 

@@ -1,4 +1,5 @@
-// The web service runs one thing at a time in a project. This is how its refusal reaches the user.
+// The web service runs one thing at a time in a project. This is how its refusal reaches the user. Nothing asks for it yet:
+// without a web service nobody refuses.
 import { isRecord } from './isRecord.ts';
 
 /** Other programs compare it literally. */

@@ -1,4 +1,5 @@
-// Accounts that a team shares under one role name. A run borrows one of them for as long as it lasts.
+// Accounts that a team shares under one role name. A run borrows one of them for as long as it lasts. Nobody borrows yet:
+// the web service lends them to runs on a remote engine, and on this machine agents have the user's own.
 import {
   CREDENTIALS_SECTION_PATH,
   collectReferencedCredentialNames,

@@ -1,4 +1,5 @@
 // Whether a run of a saved plan may skip the steps that sign in, because the browser brought the sign-in along.
+// Nothing here calls `mergeSkippedStepResults`: the Runner knows of each step whether it is skipped.
 import {
   detectCredential,
   type PlanStep,
@@ -16,7 +17,8 @@ export type AuthPrepassDecision =
 
 export type AuthPlan = Pick<TestPlanRecord, 'steps' | 'authMode'>;
 
-const SKIPPED_NOTE = 'Auth precondition already satisfied — session authenticated; setup step skipped.';
+export const SKIPPED_SIGN_IN_NOTE =
+  'Auth precondition already satisfied — session authenticated; setup step skipped.';
 
 export function decideAuthPrepass(
   plan: AuthPlan,
@@ -57,7 +59,7 @@ export function mergeSkippedStepResults(
     (index): TestPlanV2StepResult => ({
       stepIndex: index + 1,
       status: 'skipped',
-      note: SKIPPED_NOTE,
+      note: SKIPPED_SIGN_IN_NOTE,
       step: steps[index],
     }),
   );

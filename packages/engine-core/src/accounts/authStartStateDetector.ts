@@ -1,5 +1,6 @@
 // Notices that an agent which was to test sign-in, sign-up or a password reset began its work already signed in.
 import type { AuthSurfaceKind, RevealedFact } from '@zorvanta/shared-types';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget } from '../contracts/browserService.ts';
 
 type AuthEntrance = Extract<AuthSurfaceKind, 'login' | 'signup' | 'password_reset'>;
@@ -12,13 +13,7 @@ const ENTRANCE_PATTERNS: [AuthEntrance, RegExp][] = [
 ];
 const SIGNED_IN_SCREEN = /\b(?:(?:sign|log)[\s-]?out|dashboard|account\s+settings|my\s+account|profile)\b/i;
 
-const WRITING_ACTIONS: readonly string[] = [
-  'type_text_at',
-  'set_focused_input_value',
-  'type_project_credential_at',
-  'mobile_type_text',
-  'mobile_type_credential',
-];
+const WRITING_ACTIONS = actionsOf('write', 'secret');
 const SIGN_IN_BUTTON = /\b(?:(?:log|sign)[\s-]?in|sign[\s-]?up|register|continue with)\b/i;
 
 export function detectWrongStartStateForAuthSurface({
@@ -62,7 +57,7 @@ export function isSignInAttempt(
   actionName: string,
   clickTarget?: Pick<ClickTarget, 'tag' | 'accessibleName'>,
 ): boolean {
-  if (WRITING_ACTIONS.includes(actionName)) return true;
+  if (WRITING_ACTIONS.has(actionName)) return true;
   return (
     clickTarget !== undefined && clickTarget.tag !== 'a' && SIGN_IN_BUTTON.test(clickTarget.accessibleName)
   );

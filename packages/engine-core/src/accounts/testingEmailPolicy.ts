@@ -1,6 +1,8 @@
 // Which e-mail address a session's agents sign up with, and when it takes the place of an address they type.
+// Nothing here calls `extractFirstEmail`.
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../featureFlags.ts';
+import { textOf } from '../reading/words.ts';
 import { describesLoginIdentityFailure, indicatesEmailVerificationIntent } from './testingEmailIntent.ts';
 
 type Config = Partial<SessionConfig> | null | undefined;
@@ -67,21 +69,21 @@ const IDENTITY_HINT = /\b(?:username|user name|login|identifier)\b/i;
 const PASSWORD_HINT = /password|passcode|pwd/i;
 
 export function isEmailLike(value: unknown): value is string {
-  const text = asText(value).trim();
+  const text = textOf(value).trim();
   return text.length <= MAX_EMAIL_LENGTH && EMAIL_LIKE.test(text);
 }
 
 export function normalizeEmail(value: unknown): string {
-  return asText(value).trim().toLowerCase();
+  return textOf(value).trim().toLowerCase();
 }
 
 export function extractFirstEmail(text: unknown): string | null {
-  const found = EMAIL_IN_TEXT.exec(asText(text));
+  const found = EMAIL_IN_TEXT.exec(textOf(text));
   return found && normalizeEmail(found[0]);
 }
 
 export function isTestEmailMarker(value: unknown): boolean {
-  const text = asText(value).trim();
+  const text = textOf(value).trim();
   return text === LEGACY_TEST_EMAIL_MARKER || TEST_EMAIL_TOKEN_PATTERN.test(text);
 }
 
@@ -183,7 +185,7 @@ export function shouldBlockDiscoveryEmailWrite({
 }
 
 /** The actions that write a text of the agent's own, with the argument that holds it. */
-const WRITTEN_ARGUMENT = new Map<string, 'text' | 'value'>([
+export const WRITTEN_ARGUMENT: ReadonlyMap<string, 'text' | 'value'> = new Map([
   ['type_text_at', 'text'],
   ['set_focused_input_value', 'value'],
   ['mobile_type_text', 'text'],
@@ -233,7 +235,7 @@ const ADDRESS_WITH_TOKENS = /(?<![a-z0-9._%+{}-])[a-z0-9._%+{}-]+@[a-z0-9.{}-]+\
 /** Whether the plan step spells out the written address, each of its tokens standing for any value. */
 export function stepTextSpecifiesWrittenEmail(stepText: unknown, written: unknown): boolean {
   if (!isEmailLike(written)) return false;
-  const addresses = asText(stepText).replace(UNIQUE_TOKEN_WITH_BLANKS, '{{$1}}').match(ADDRESS_WITH_TOKENS);
+  const addresses = textOf(stepText).replace(UNIQUE_TOKEN_WITH_BLANKS, '{{$1}}').match(ADDRESS_WITH_TOKENS);
   return (addresses ?? []).some(address => {
     const pattern = address.split(UNIQUE_TOKENS).map(escapeForPattern).join('[a-z0-9._-]+');
     return new RegExp(`^${pattern}$`, 'i').test(written.trim());
@@ -259,7 +261,7 @@ export function issueTextUsesCanonicalTestingIdentity(text: unknown, config: Con
   const inboxName = localPart.split('+')[0];
   if (!inboxName || !domain) return false;
   const alias = `${escapeForPattern(inboxName)}(?:\\+[^@\\s]+)?@${escapeForPattern(domain)}`;
-  return new RegExp(LOCAL_PART_START + alias + DOMAIN_END, 'i').test(asText(text));
+  return new RegExp(LOCAL_PART_START + alias + DOMAIN_END, 'i').test(textOf(text));
 }
 
 /**
@@ -289,20 +291,16 @@ export function shouldRejectFabricatedLoginIdentityIssue(issue: {
 const LOCAL_PART_START = '(?<![a-z0-9._%+-])';
 const DOMAIN_END = '(?![a-z0-9-]|\\.[a-z0-9])';
 
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value : '';
-}
-
 function anyMatches(pattern: RegExp, values: unknown[]): boolean {
-  return values.some(value => pattern.test(asText(value)));
+  return values.some(value => pattern.test(textOf(value)));
 }
 
 function isInputType(inputType: unknown, expected: string): boolean {
-  return asText(inputType).toLowerCase() === expected;
+  return textOf(inputType).toLowerCase() === expected;
 }
 
 function originOf(url: unknown): string | null {
-  const text = asText(url);
+  const text = textOf(url);
   return URL.canParse(text) ? new URL(text).origin : null;
 }
 

@@ -1,10 +1,10 @@
 // What an action brings back to the agent's loop.
 import type { EnvState } from '../contracts/browserService.ts';
-import type { SupervisorActionEntry } from '../contracts/guards.ts';
 import type {
   ActionExecution,
   GroundingSideChannel,
   LoopDetectorUpdate,
+  SupervisorActionEntry,
   ToolCall,
   ToolCallContext,
   ToolCallResult,

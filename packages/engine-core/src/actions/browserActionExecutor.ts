@@ -4,7 +4,11 @@ import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
 } from '../accounts/authStateMutationPolicy.ts';
-import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
+import {
+  normalizeTestingEmailWrite,
+  requireTestingEmail,
+  WRITTEN_ARGUMENT,
+} from '../accounts/testingEmailPolicy.ts';
 import type {
   BrowserActionName,
   BrowserActionRequest,
@@ -223,9 +227,8 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
 }
 
 /** Where agents write the tokens of values that are new in every run, and look for them again. */
-const ARGUMENT_WITH_TOKENS = new Map([
-  ['type_text_at', 'text'],
-  ['set_focused_input_value', 'value'],
+const ARGUMENT_WITH_TOKENS = new Map<string, string>([
+  ...WRITTEN_ARGUMENT,
   ['wait_for_element', 'textContent'],
 ]);
 

@@ -1,19 +1,18 @@
 // What the model reads of a browser action.
+import { actionsOf, browserActionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState, EnvStateMetadata, ScriptResult } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
 import { canvasStrategyEnabled } from '../featureFlags.ts';
 
-const CANVAS_COORDINATE_ACTIONS: readonly string[] = [
-  'click_at',
-  'double_click_at',
-  'right_click_at',
+const CANVAS_COORDINATE_ACTIONS: ReadonlySet<string> = new Set([
+  ...browserActionsOf('click', 'menu'),
   'type_text_at',
-];
+]);
 export const CANVAS_DISPATCH_CAVEAT =
   'dispatched; canvas UI gives no DOM confirmation — verify the effect in the next screenshot.';
 
 /** They took place, and the error is what came of them. All others have not done what they were asked for. */
-const ANSWERED_BY_ERROR = ['run_js', 'wait_for_element', 'http_request'];
+const ANSWERED_BY_ERROR = actionsOf('check', 'ask', 'script');
 
 export interface RunJsResultPayload {
   runJsResultStatus: 'success' | 'empty' | 'undefined_return' | 'error';
@@ -39,7 +38,7 @@ export function describeForModel(
   const fields = METADATA_FOR_MODEL.filter(([field, isTelling]) => isTelling(metadata[field]));
   const response: ToolResponse = {
     url: result.url,
-    status: metadata.error && !ANSWERED_BY_ERROR.includes(actionName) ? 'error' : 'ok',
+    status: metadata.error && !ANSWERED_BY_ERROR.has(actionName) ? 'error' : 'ok',
     ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
     ...(metadata.jsResult && { jsResult: metadata.jsResult }),
     ...(pageSnapshot && { pageSnapshot }),
@@ -116,6 +115,6 @@ function isBlindCanvasAction(
   args: Record<string, unknown>,
   { canvasDominant }: EnvState,
 ): boolean {
-  const isAimedByPoint = CANVAS_COORDINATE_ACTIONS.includes(actionName) && !args.ref && !args.label;
+  const isAimedByPoint = CANVAS_COORDINATE_ACTIONS.has(actionName) && !args.ref && !args.label;
   return canvasDominant === true && isAimedByPoint && canvasStrategyEnabled();
 }

@@ -1,6 +1,7 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
 import { pause } from '../abort.ts';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
+import { kindOf } from '../contracts/actionKinds.ts';
 import type {
   ActionExecution,
   IMobileActionExecutor,
@@ -18,7 +19,7 @@ import { describeIntent } from './actionIntent.ts';
 import { type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
 import { credentialSecret, hideCredential } from './mobileCredentials.ts';
 import { describeElements } from './mobileElements.ts';
-import { answerOf, appIdentifierOf, serverCallFor, textOf } from './mobileServerCalls.ts';
+import { answerOf, appIdentifierOf, serverCallFor, textInAnswer } from './mobileServerCalls.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets } from './writtenSecrets.ts';
 
@@ -124,7 +125,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     );
     const text = (step.credential === undefined && answer) || '';
 
-    const isLooking = actionName === 'mobile_screenshot';
+    const isLooking = kindOf(actionName) === 'look';
     if (context.skipScreenshot && !isLooking) {
       await pause(BATCHED_DELAY);
       return { text };
@@ -218,7 +219,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     if (!this.screenSize) return '';
     try {
       const answer = await this.#mobileMcp.callTool(sessionId, 'mobile_list_elements_on_screen', {});
-      const listing = textOf(answer);
+      const listing = textInAnswer(answer);
       if (!answer.isError && listing)
         return describeElements(listing, this.screenSize, this.#typedCredentials);
       console.warn('[MobileElements] No text content returned from mobile_list_elements_on_screen');

@@ -1,7 +1,10 @@
 // Agents aim on a scale from 0 to 1000 in both directions, whatever the phone; the device wants its own units.
+import { mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ScreenSize } from '../contracts/mobileService.ts';
 
 type Args = Record<string, unknown>;
+
+const TAPS = mobileActionsOf('click', 'menu');
 
 export interface Point {
   x: number;
@@ -10,7 +13,7 @@ export interface Point {
 
 /** Where a tap or long press goes, on the agent's scale. Nothing for other actions. */
 export function tapPointOf(actionName: string, { x, y }: Args): Point | undefined {
-  if (actionName !== 'mobile_tap' && actionName !== 'mobile_long_press') return undefined;
+  if (!TAPS.has(actionName)) return undefined;
   if (typeof x === 'number' && typeof y === 'number') return { x, y };
   throw new Error(`${actionName} needs x and y as numbers from 0 to 1000`);
 }
@@ -25,8 +28,7 @@ export function toDeviceUnits(actionName: string, args: Args, { width, height }:
       distance: scale(args.distance, isVertical ? height : width),
     };
   }
-  const isTap = actionName === 'mobile_tap' || actionName === 'mobile_long_press';
-  return isTap ? { ...args, x: scale(args.x, width), y: scale(args.y, height) } : args;
+  return TAPS.has(actionName) ? { ...args, x: scale(args.x, width), y: scale(args.y, height) } : args;
 }
 
 function scale(value: unknown, length: number): unknown {

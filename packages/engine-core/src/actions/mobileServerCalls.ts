@@ -59,7 +59,7 @@ function given(args: Args): Args {
 
 // ---- Answers ----
 
-export function textOf({ content }: MobileMcpToolResult): string | undefined {
+export function textInAnswer({ content }: MobileMcpToolResult): string | undefined {
   return content.find(item => item.type === 'text')?.text;
 }
 
@@ -68,7 +68,7 @@ const DEVICE_GONE = /\bdevice .{1,100} not found\b/i;
 
 /** What the server says about an action. Throws it when the action failed. */
 export function answerOf(result: MobileMcpToolResult): string | undefined {
-  const text = textOf(result);
+  const text = textInAnswer(result);
   if (result.isError || DEVICE_GONE.test(text ?? ''))
     throw new Error(text || 'The device refused the action');
   return text;

@@ -2,7 +2,7 @@
 import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
-import { isJpeg, ringAt } from './tapIndicator.ts';
+import { isJpeg, ringAt } from './tapRing.ts';
 
 const RING_ALPHA = 200 / 255;
 const JPEG_QUALITY = 85;

@@ -13,6 +13,7 @@ import {
   shouldNormalizeTestingEmailWrite,
   writtenText,
 } from '../accounts/testingEmailPolicy.ts';
+import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
@@ -71,7 +72,7 @@ export function refuseUngroundedCode(
   { name, args }: ToolCall,
 ): ToolCallResult | null {
   const { _emailVerificationExpected, _fetchedEmailTexts: fetchedEmailTexts } = host.emailState;
-  const isCode = args.fieldPurpose === 'verification_code' && WRITES_WITH_PURPOSE.includes(name);
+  const isCode = args.fieldPurpose === 'verification_code' && WRITES_WITH_PURPOSE.has(name);
   if (!isCode || !_emailVerificationExpected || killSwitchDisabled('EMAIL_CODE_PROVENANCE')) return null;
   const userTexts = [necessityContextText(host), host._currentTaskDescription].filter(
     text => text !== undefined,
@@ -84,7 +85,7 @@ export function refuseUngroundedCode(
   return { response: { status: 'error', error: verdict.reason }, isMetaTool: true };
 }
 
-const WRITES_WITH_PURPOSE: readonly string[] = ['type_text_at', 'set_focused_input_value'];
+const WRITES_WITH_PURPOSE = browserActionsOf('write');
 
 const DISCOVERY_WRITE_REFUSAL = [
   'Refused: discovery runs must not submit credentials, sign up, or fill email/login fields.',

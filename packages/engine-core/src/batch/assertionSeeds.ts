@@ -1,4 +1,5 @@
-// What a verify step claims about a change, as a form that can be decided without a model, and the answer in its words.
+// Nothing here calls it. What a verify step claims about a change, as a form that can be decided without a model, and the
+// answer in its words.
 import type { CriterionMatchType } from '@zorvanta/shared-types';
 import type { Denotation, PredicateForm, PredicateTerm, ShadowVerdict } from '../contracts/grading.ts';
 import { parseCountTarget } from '../grading/screens/changes.ts';

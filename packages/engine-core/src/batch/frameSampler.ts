@@ -1,3 +1,5 @@
+// Nothing here calls it: a host that writes videos frame by frame can.
+
 export interface FrameSamplerOptions<Frame> {
   framesPerSecond: number;
   writeFrame(frame: Frame): void;

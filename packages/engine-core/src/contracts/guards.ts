@@ -1,7 +1,7 @@
-// What keeps an agent from going in circles: the loop detector, the supervisor's judges and the run backstop.
+// What keeps an agent from going in circles: the loop detector, the supervisor's judges and the run backstop,
+// and how a turn ends.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallResult } from './loop.ts';
-import type { MeteringContext } from './metering.ts';
 
 // ---- Loop detector ----
 
@@ -43,12 +43,6 @@ export type ProgressMilestone =
   /** An issue was accepted or a fact noted down. */
   | 'novel_finding';
 
-/** Outcome of the wait for the page's outstanding writes, as the detector counts it. */
-export interface DrainObservation {
-  url?: string;
-  drainTimedOut: boolean;
-}
-
 /** What the loop and its judges ask of a loop detector. One detector serves one loop run. */
 export interface ILoopDetector {
   /** Hears of every call and what came of it, and tells whether the agent may go on. */
@@ -60,22 +54,6 @@ export interface ILoopDetector {
 }
 
 // ---- Supervisor ----
-
-/** One row of the action log that the judges read. */
-export interface SupervisorActionEntry {
-  action: string;
-  intent?: string;
-  screen?: string;
-  /** A control's name, "ref=<ref>" or "(<x>,<y>)". */
-  target?: string;
-  outcome?: 'failed' | 'no effect';
-  activeTab?: string;
-  /** Milliseconds spent waiting for the page's outstanding writes. */
-  drainMs?: number;
-  /** Set when the call was answered without touching the page. */
-  skipped?: 'meta';
-  skippedReason?: string;
-}
 
 /** `rawText` is the model's answer as received: logged, never shown. */
 export type SupervisorVerdict =
@@ -135,28 +113,6 @@ export interface JudgeContext {
   supervisorHints?: string;
 }
 
-/** The judge of an agent's recent actions. Neither operation ever fails. */
-export interface ISupervisorService {
-  /** A failed evaluation counts as "continue". Screenshots are base64. */
-  evaluate(
-    actionLog: readonly SupervisorActionEntry[],
-    taskDescription: string,
-    screenshot?: string,
-    hints?: string,
-    meter?: MeteringContext,
-  ): Promise<SupervisorVerdict>;
-  /** A failed consult keeps the stop. */
-  evaluateLoopBreaker(
-    actionLog: readonly SupervisorActionEntry[],
-    taskDescription: string,
-    screenshot?: string,
-    hints?: string,
-    timeoutMs?: number,
-    differential?: LoopBreakerDifferential,
-    meter?: MeteringContext,
-  ): Promise<LoopBreakerOutcome>;
-}
-
 /** The evidence that an evaluation started from; a verdict on outdated evidence is dropped. */
 export interface VerdictFreshnessSnapshot {
   progressEpoch: number;
@@ -191,3 +147,19 @@ export type RunBackstopTerminateReason = 'ceiling_cap' | 'wander' | 'no_judge';
 
 export type RunBackstopAction =
   { action: 'extend' } | { action: 'terminate'; reason: RunBackstopTerminateReason };
+
+// ---- How a turn ends ----
+
+export type TerminationReason = 'completed' | 'user_stopped' | 'error';
+
+/** The guard that ended the latest loop of a turn. */
+export type EndMechanism =
+  | 'run_backstop'
+  | 'loop_block'
+  /** The agent itself reported that it cannot go on. */
+  | 'agent_blocked'
+  | 'supervisor_halted'
+  | 'max_iterations';
+
+/** A stop by the user and an error outweigh any guard. */
+export type SessionEndKind = TerminationReason | EndMechanism;

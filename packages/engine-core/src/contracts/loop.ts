@@ -17,7 +17,6 @@ import type {
   PageChange,
   PageEvents,
 } from './browserService.ts';
-import type { SupervisorActionEntry } from './guards.ts';
 import type { ScreenSize } from './mobileService.ts';
 
 /** What decides which tools the model is offered. */
@@ -119,6 +118,22 @@ export interface ToolCallResult extends GroundingSideChannel {
   noObservedEffect?: boolean;
   /** What is other on the page than at the last look. */
   changes?: PageChange[];
+}
+
+/** One row of the action log that the judges read. */
+export interface SupervisorActionEntry {
+  action: string;
+  intent?: string;
+  screen?: string;
+  /** A control's name, "ref=<ref>" or "(<x>,<y>)". */
+  target?: string;
+  outcome?: 'failed' | 'no effect';
+  activeTab?: string;
+  /** Milliseconds spent waiting for the page's outstanding writes. */
+  drainMs?: number;
+  /** Set when the call was answered without touching the page. */
+  skipped?: 'meta';
+  skippedReason?: string;
 }
 
 /** What the Runner's grading reads of a browser action and the model never sees. */

@@ -1,7 +1,4 @@
-import type { DiagnosticSink } from './sink.ts';
-
-/** Whose key pays for a model call: the user's own ("byok") or one that comes with the product. */
-export type KeySource = 'managed' | 'byok';
+import type { DiagnosticSink, KeySource } from './sink.ts';
 
 /** Whom a model call is counted for. */
 export interface MeteringContext {

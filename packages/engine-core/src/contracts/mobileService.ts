@@ -15,19 +15,6 @@ export interface IMobileMcpService {
   clearFocusedInput(sessionId: string): Promise<void>;
 }
 
-/** The mobile service as the host process runs it. */
-export interface IMobileHostService extends IMobileMcpService {
-  /** Calls at the same time share one attempt. */
-  connect(): Promise<void>;
-  reconnect(): Promise<void>;
-  isConnected(): boolean;
-  /** Forgets every session's device too. */
-  disconnect(): Promise<void>;
-  /** The virtual device's name lets the service start it again when it has quit. */
-  setDevice(sessionId: string, deviceId: string, avdName?: string, platform?: 'android' | 'ios'): void;
-  getScreenSize(sessionId: string): Promise<ScreenSize>;
-}
-
 export interface ScreenSize {
   width: number;
   height: number;

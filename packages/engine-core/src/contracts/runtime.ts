@@ -10,9 +10,8 @@ import type {
 } from '@zorvanta/shared-types';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import type { IComputerUseService } from './browserService.ts';
-import type { ISupervisorService } from './guards.ts';
+import type { SessionEndKind, TerminationReason } from './guards.ts';
 import type { ToolCallContext } from './loop.ts';
-import type { KeySource } from './metering.ts';
 import type { IDeviceManagementService, IMobileMcpService } from './mobileService.ts';
 import type {
   ActionMarker,
@@ -30,12 +29,13 @@ import type {
   ISampleFilesService,
   IScreencastService,
   ISecretsService,
+  ISupervisorService,
   IssuesRepo,
   MemoryRepo,
   UploadVideo,
   VideoRecorder,
 } from './services.ts';
-import type { DiagnosticSink } from './sink.ts';
+import type { DiagnosticSink, KeySource } from './sink.ts';
 
 /** What every runtime is built from. A missing service switches off what needs it. */
 export interface BaseDeps {
@@ -79,8 +79,6 @@ export interface TesterDeps extends BaseDeps {
   sessionMetaExtras?: Record<string, unknown>;
 }
 
-// ---- How a turn ends ----
-
 /** Why a turn is stopped from outside; a stop by the system itself names none. */
 export type StopReason =
   | 'user_stopped'
@@ -88,20 +86,6 @@ export type StopReason =
   | 'user_followup'
   /** A parent stops a failing child. */
   | 'error';
-
-export type TerminationReason = 'completed' | 'user_stopped' | 'error';
-
-/** The guard that ended the latest loop of a turn. */
-export type EndMechanism =
-  | 'run_backstop'
-  | 'loop_block'
-  /** The agent itself reported that it cannot go on. */
-  | 'agent_blocked'
-  | 'supervisor_halted'
-  | 'max_iterations';
-
-/** A stop by the user and an error outweigh any guard. */
-export type SessionEndKind = TerminationReason | EndMechanism;
 
 // ---- Events ----
 

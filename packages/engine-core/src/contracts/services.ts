@@ -15,6 +15,9 @@ import type {
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { ScreencastFrame } from './browserService.ts';
+import type { LoopBreakerDifferential, LoopBreakerOutcome, SupervisorVerdict } from './guards.ts';
+import type { SupervisorActionEntry } from './loop.ts';
+import type { MeteringContext } from './metering.ts';
 
 // ---- Stored records
 
@@ -301,4 +304,28 @@ export interface INotificationService {
 
 export interface ErrorReporter {
   captureException?(error: unknown, context?: { tags?: Record<string, string> }): void;
+}
+
+// ---- The judge of an agent at work
+
+/** Reads what an agent did last. Neither operation ever fails. */
+export interface ISupervisorService {
+  /** A failed evaluation counts as "continue". Screenshots are base64. */
+  evaluate(
+    actionLog: readonly SupervisorActionEntry[],
+    taskDescription: string,
+    screenshot?: string,
+    hints?: string,
+    meter?: MeteringContext,
+  ): Promise<SupervisorVerdict>;
+  /** A failed consult keeps the stop. */
+  evaluateLoopBreaker(
+    actionLog: readonly SupervisorActionEntry[],
+    taskDescription: string,
+    screenshot?: string,
+    hints?: string,
+    timeoutMs?: number,
+    differential?: LoopBreakerDifferential,
+    meter?: MeteringContext,
+  ): Promise<LoopBreakerOutcome>;
 }

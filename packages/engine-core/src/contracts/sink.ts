@@ -1,8 +1,6 @@
 // Where agents report what they do. Analytics and debugging read it; no agent ever does.
 import type { ChatMessage, VerbatimInputSource } from '@zorvanta/shared-types';
-import type { SupervisorVerdict, TaskUnitProgress } from './guards.ts';
-import type { KeySource } from './metering.ts';
-import type { SessionEndKind } from './runtime.ts';
+import type { SessionEndKind, SupervisorVerdict, TaskUnitProgress } from './guards.ts';
 
 export interface DiagnosticSink {
   /** Returns at once and never throws: delivery is the sink's own business. Secrets must be gone by now. */
@@ -88,6 +86,9 @@ export type LogSinkEvent = SinkEventBase & { kind: 'log'; level: LogLevel } & (
     | { source: string; msg: string; data?: unknown }
     | { message: string }
   );
+
+/** Whose key pays for a model call: the user's own ("byok") or one that comes with the product. */
+export type KeySource = 'managed' | 'byok';
 
 export interface LlmUsageSinkEvent extends SinkEventBase {
   kind: 'llm_usage';

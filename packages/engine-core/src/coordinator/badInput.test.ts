@@ -13,8 +13,8 @@ import {
   systemSays,
 } from '../../../../tests/stand/model/index.ts';
 import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
+import { cardsOf } from './chat/cards.ts';
 import { newCoordinator } from './coordinator.fixture.ts';
-import { cardsOf } from './results/storedCards.ts';
 
 const scripted = openScriptedModel();
 const startTimer = globalThis.setTimeout;

@@ -2,7 +2,16 @@ import type { AttachmentMeta, RevealedFact } from '@zorvanta/shared-types';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
-import type { UserRequest } from './routing/modelWork.ts';
+
+/** A message of the user, which stands in the chat already. */
+export interface UserRequest {
+  text: string;
+  attachments: readonly AttachmentMeta[];
+  /** The journal entry behind the suggested action that the user sent. */
+  smartActionEntryId?: string;
+  /** It is the task of an earlier message, whose obstacle is gone now. */
+  isRepeated?: boolean;
+}
 
 /** What a child has found out about the places that it was sent to. */
 interface LedgerFact extends RevealedFact {

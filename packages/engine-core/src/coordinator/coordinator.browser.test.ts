@@ -20,8 +20,8 @@ import {
 import { carryOut, STAND_PLANS, savedPlan } from '../../../../tests/stand/plans/index.ts';
 import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
 import { RunnerRuntime } from '../runner/runnerRuntime.ts';
-import { findingsIn } from './checkpoints/card.fixture.ts';
 import { newCoordinator } from './coordinator.fixture.ts';
+import { findingsIn } from './findings/card.fixture.ts';
 
 const stand = openAgentBrowser();
 const scripted = openScriptedModel();

@@ -107,7 +107,7 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     },
     /** What the lead agent's own loop answers from now on. */
     script: (...next: Answer[]) => void leadAnswers.splice(0, leadAnswers.length, ...next),
-    /** A turn without any route, for tests of what happens within one. Returns what ends it. */
+    /** A turn without any message, for tests of what happens within one. Returns what ends it. */
     beginTurn,
     /** What the model reads of a tool call. */
     answerTo: async (name: string, args: Record<string, unknown> = {}): Promise<ToolResponse> =>

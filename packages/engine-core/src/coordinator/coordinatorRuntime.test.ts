@@ -5,6 +5,7 @@ import { pause } from '../abort.ts';
 import type { SessionModels } from '../contracts/coordinator.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallOptions } from '../llm/modelClient.ts';
+import { cardsOf } from './chat/cards.ts';
 import { stripPriorTurnActionDetailFromTrace } from './conversation/earlierTurns.ts';
 import { runModelLoop } from './conversation/modelLoop.ts';
 import { addUserEntry } from './conversation/openConversation.ts';
@@ -17,7 +18,6 @@ import {
   TESTED,
 } from './coordinator.fixture.ts';
 import type { CoordinatorRuntime } from './coordinatorRuntime.ts';
-import { cardsOf } from './results/storedCards.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();

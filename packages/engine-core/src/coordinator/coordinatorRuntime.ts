@@ -11,32 +11,32 @@ import { BaseRuntime } from '../runtime/baseRuntime.ts';
 import { type MessageHost, postUserMessage } from '../runtime/postMessage.ts';
 import { COORDINATOR_TOOL_SET, saveVerifiedMemory } from '../tools/coordinatorToolDefs.ts';
 import { toToolSet } from '../tools/defineTool.ts';
-import { ChatState } from './chatState.ts';
-import { takeInChildResults, waitForChildResult } from './children/background.ts';
-import { countRunningBackground } from './children/slots.ts';
-import { noteMessage } from './conversation/latency.ts';
-import { applyPersistedScopeAdjustments } from './conversation/pendingScope.ts';
-import { takeBackFrom } from './conversation/takeBack.ts';
-import { setUserProvidedTestEmail } from './conversation/testEmail.ts';
-import { dispatch } from './dispatch.ts';
-import { extractScopeApprovalAreaNames } from './fanOut/approval.ts';
-import { writeJournalEntry } from './knowledge/journal.ts';
+import { workOnMessage } from './carryOut.ts';
+import { noteMessage } from './chat/latency.ts';
+import { applyPersistedScopeAdjustments } from './chat/pendingScope.ts';
+import { takeBackFrom } from './chat/takeBack.ts';
+import { setUserProvidedTestEmail } from './chat/testEmail.ts';
+import { ChatState, type UserRequest } from './chatState.ts';
+import { writeJournalEntry } from './findings/journal.ts';
+import { answeredByGuardrail, countStructuralLoopBlock } from './hearing/guardrails.ts';
+import { extractScopeApprovalAreaNames } from './hearing/scopeReply.ts';
+import { takeUpMessage } from './hearing/takeUpMessage.ts';
+import type { LeadAgent } from './lead.ts';
 import { Patience } from './patience.ts';
-import { answerBesideOthers, isAwaitedBesideOthers } from './routing/besideOthers.ts';
-import { answeredByGuardrail, countStructuralLoopBlock } from './routing/guardrails.ts';
-import type { UserRequest } from './routing/modelWork.ts';
-import { route } from './routing/route.ts';
-import { takeUpMessage } from './routing/takeUpMessage.ts';
+import { answerBesideOthers, isAwaitedBesideOthers } from './resuming/besideOthers.ts';
+import { takeInChildResults, waitForChildResult } from './sending/background.ts';
+import { countRunningBackground } from './sending/slots.ts';
+import { dispatch } from './tools/dispatch.ts';
 import { CoordinatorTurn } from './turn.ts';
 import { announceSession, liveTurn, type TurnRequest } from './turnLife.ts';
 import { TurnLine } from './turnLine.ts';
-import { startWelcomeBootstrap, whyNoWelcome } from './turns/welcome.ts';
+import { startWelcomeBootstrap, whyNoWelcome } from './welcome.ts';
 
 /**
- * The lead agent of one chat, which the user talks to. The class holds what it remembers; the functions in the folders
- * beside it take the runtime first and do the work, in the order in which the folders may use each other.
+ * The lead agent of one chat, which the user talks to. The class holds what it remembers, and functions in the folders
+ * beside it do the work: `carryOut.ts` is the way of a message through them.
  */
-export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
+export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implements LeadAgent {
   /** The latest one. Between two turns it is over. */
   turn = new CoordinatorTurn();
   readonly chat = new ChatState();
@@ -91,7 +91,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> {
         request = await takeUpMessage(this, stored, request);
         return answeredByGuardrail(this, stored, request.text);
       },
-      work: (turn, stored) => route(this, turn, stored, request),
+      work: (turn, stored) => workOnMessage(this, turn, stored, request),
     });
     await Promise.all([message, turn]);
   }

@@ -5,18 +5,31 @@ import type {
   JournalFindings,
   TurnIntent,
 } from '@zorvanta/shared-types';
+import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
 import type { ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
-import type { DraftTestCase, ReportedIssue } from '../contracts/explorer.ts';
-import type { CardToComplete } from './checkpoints/suggestions.ts';
-import { ChildWork } from './children/slots.ts';
-import { draftsByLabel } from './results/childResult.ts';
-
-export type { ChildState, ChildStatus } from '../contracts/coordinator.ts';
+import type { ReportedIssue } from '../contracts/explorer.ts';
+import { ChildWork } from './childWork.ts';
 
 /** What a child's end tells the model, until the conversation takes it in. */
 export interface PendingChildResult {
   childId: string;
   message: string;
+}
+
+/** What a findings card says so far. */
+export interface TestRecord {
+  /** What was asked for. */
+  request: string;
+  summary: string;
+  areas: readonly TestedArea[];
+  issues: readonly FindingsIssue[];
+}
+
+interface CardToComplete {
+  /** Of its message. */
+  id: string;
+  given: readonly FindingsSuggestion[];
+  record: TestRecord;
 }
 
 /**
@@ -55,9 +68,6 @@ export class CoordinatorTurn {
   readonly childWork = new ChildWork();
 
   // What they brought back.
-  get childDraftTestCases(): Map<string, DraftTestCase> {
-    return draftsByLabel(this.childStates.values());
-  }
   /** As each of them filed it: the same defect may stand there more than once. */
   get childReportedIssues(): ReportedIssue[] {
     return [...this.childStates.values()].flatMap(({ result }) => result?.issues ?? []);

@@ -3,14 +3,10 @@ import { messageOf } from '../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../errors/llmErrorText.ts';
 import { contextLimitSummaryMessage, isContextLimitErrorMessage } from '../errors/modelErrors.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
-import type { CoordinatorRuntime } from './coordinatorRuntime.ts';
+import type { LeadAgent } from './lead.ts';
 
 /** What the user reads of a turn that an error ended. Never fails. */
-export async function tellFailure(
-  runtime: CoordinatorRuntime,
-  session: ChatSession,
-  error: unknown,
-): Promise<void> {
+export async function tellFailure(runtime: LeadAgent, session: ChatSession, error: unknown): Promise<void> {
   const { sessionId, baseDeps } = runtime;
   const text = wordsFor(session, error);
   runtime.log('error', 'CoordinatorRuntime', 'The turn failed', { error: messageOf(error) });

@@ -3,14 +3,14 @@ import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { pause } from '../abort.ts';
 import { listTestAccounts } from '../accounts/testAccounts.ts';
 import { emitSessionEnd, emitSessionStart } from '../runtime/sessionRecords.ts';
-import { childrenEnded } from './children/background.ts';
-import { childResultMessage } from './children/childAnswer.ts';
-import { logLatency } from './conversation/latency.ts';
+import { logLatency } from './chat/latency.ts';
+import { restorePendingScope } from './chat/pendingScope.ts';
+import { readChat } from './chat/readChat.ts';
+import { takeUpUnfinishedWork } from './chat/unfinishedWork.ts';
 import { closeConversation } from './conversation/openConversation.ts';
-import { restorePendingScope } from './conversation/pendingScope.ts';
-import { readChat } from './conversation/readChat.ts';
-import { takeUpUnfinishedWork } from './conversation/unfinishedWork.ts';
-import type { CoordinatorRuntime } from './coordinatorRuntime.ts';
+import type { LeadAgent } from './lead.ts';
+import { childrenEnded } from './sending/background.ts';
+import { childResultMessage } from './sending/child/childResult.ts';
 import { CoordinatorTurn } from './turn.ts';
 import { tellFailure } from './turnFailure.ts';
 
@@ -27,7 +27,7 @@ const MOST_ENDING_MS = 5000;
 
 /** Resolves when the next turn may begin: with `false` when this one had no message after all. Never fails. */
 export async function liveTurn(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   request: TurnRequest,
 ): Promise<boolean> {
@@ -46,7 +46,7 @@ export async function liveTurn(
 }
 
 async function live(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   turn: CoordinatorTurn,
   given: ChatSession,
   request: TurnRequest,
@@ -62,7 +62,7 @@ async function live(
   let failure: { error: unknown } | undefined;
   try {
     session = await takeUpChat(runtime, turn, given);
-    await carryOut(runtime, turn, session, request);
+    await workOn(runtime, turn, session, request);
   } catch (error) {
     // Whatever fails after a stop fails because of it.
     if (!turn.signal.aborted) failure = { error };
@@ -84,7 +84,7 @@ async function live(
 
 /** What the turn goes on with, and who works on it. */
 async function takeUpChat(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   turn: CoordinatorTurn,
   given: ChatSession,
 ): Promise<ChatSession> {
@@ -98,8 +98,8 @@ async function takeUpChat(
   return session;
 }
 
-async function carryOut(
-  runtime: CoordinatorRuntime,
+async function workOn(
+  runtime: LeadAgent,
   turn: CoordinatorTurn,
   session: ChatSession,
   request: TurnRequest,
@@ -108,7 +108,7 @@ async function carryOut(
   if (isAnswered || turn.signal.aborted) return;
   runtime.beginRun();
   logLatency(runtime, 'turn_request_received');
-  const announced = runtime.emitSessionStart(session);
+  const announced = announceSession(runtime, session);
   try {
     await request.work(turn, await runtime.emailState.ensureTestingEmailPolicyAttached(session));
   } finally {
@@ -117,13 +117,13 @@ async function carryOut(
 }
 
 /** The user may have chosen others since the last turn. */
-async function selectModels({ baseDeps }: CoordinatorRuntime): Promise<void> {
+async function selectModels({ baseDeps }: LeadAgent): Promise<void> {
   const models = await baseDeps.selectSessionModels?.();
   if (models) Object.assign(baseDeps, { coordinatorModel: undefined, llmProvider: undefined }, models);
 }
 
 /** For the diagnostics. Never fails. */
-export async function announceSession(runtime: CoordinatorRuntime, session: ChatSession): Promise<void> {
+export async function announceSession(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { baseDeps } = runtime;
   const { projectId } = session;
   const [memoryItems, credentials] = await Promise.all([
@@ -134,11 +134,7 @@ export async function announceSession(runtime: CoordinatorRuntime, session: Chat
 }
 
 /** A turn whose work does not end, because somebody whom it waits for never answers. */
-async function leaveBehind(
-  runtime: CoordinatorRuntime,
-  turn: CoordinatorTurn,
-  session: ChatSession,
-): Promise<void> {
+async function leaveBehind(runtime: LeadAgent, turn: CoordinatorTurn, session: ChatSession): Promise<void> {
   const pendingChildren = [...turn.childStates.values()].filter(({ endTime }) => endTime === undefined);
   runtime.log('warn', 'CoordinatorRuntime', 'stop_timeout: forcing end after 5s', {
     pendingChildren: pendingChildren.length,
@@ -150,7 +146,7 @@ async function leaveBehind(
   end(runtime, turn, session);
 }
 
-function end(runtime: CoordinatorRuntime, turn: CoordinatorTurn, { projectId }: ChatSession): void {
+function end(runtime: LeadAgent, turn: CoordinatorTurn, { projectId }: ChatSession): void {
   if (turn.isOver) return;
   turn.end();
   turn.isOver = true;

@@ -1,3 +1,5 @@
+// How the errors of model providers are told apart. Nothing here calls `isTimeoutAbort`: whether somebody has stopped a
+// turn is asked of its signal.
 import { errorText } from './errorText.ts';
 
 export const PROVIDER_UNAVAILABLE_SUMMARY =

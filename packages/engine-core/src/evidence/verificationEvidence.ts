@@ -1,16 +1,17 @@
 // What an agent's check proved: whether it failed, and whether a page outline shows what the check waited for.
+// Nothing here calls `isVerificationOracleClearAction`.
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
 import { type OutlineNode, PASSING_MESSAGE_ROLE, readOutline } from '../reading/outline.ts';
 import { mentions } from '../reading/words.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
 
 /** The tools whose failure speaks against a step, and those whose success makes the failure good. */
-export const VERIFICATION_ORACLE_ACTIONS: readonly string[] = ['wait_for_element'];
-export const VERIFICATION_ORACLE_CLEAR_ACTIONS: readonly string[] = ['wait_for_element', 'run_js'];
+export const VERIFICATION_ORACLE_ACTIONS = actionsOf('check');
+export const VERIFICATION_ORACLE_CLEAR_ACTIONS = actionsOf('check', 'script');
 
-export const isVerificationOracleAction = (name: string) => VERIFICATION_ORACLE_ACTIONS.includes(name);
-export const isVerificationOracleClearAction = (name: string) =>
-  VERIFICATION_ORACLE_CLEAR_ACTIONS.includes(name);
+export const isVerificationOracleAction = (name: string) => VERIFICATION_ORACLE_ACTIONS.has(name);
+export const isVerificationOracleClearAction = (name: string) => VERIFICATION_ORACLE_CLEAR_ACTIONS.has(name);
 
 type CheckResult = Pick<ToolResponse, 'error' | 'valueMismatch'> | null | undefined;
 

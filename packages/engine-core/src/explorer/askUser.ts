@@ -13,13 +13,13 @@ import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
+import type { Explorer } from './types.ts';
 
 // ---- A question to the user
 
 export async function handleAskUser(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -58,7 +58,7 @@ export interface FinalQuestion {
 
 /** Makes a question fit for the user, whoever raised it: the agent, its report or a wait without end. */
 export function finalizeAskUser(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   rawQuestion: string,
   rawOptions: readonly string[] | undefined,
   { config }: { config: SessionConfig },
@@ -107,7 +107,7 @@ const ASK_FOR_MAIL = ' I cannot read that inbox: please send me the link or the 
 
 /** `findings` are what a report brings besides. */
 export async function endTurnWithQuestion(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { question, context, options, waitMarker, userPause }: FinalQuestion,
   findings: Partial<ExplorerResult> = {},
 ): Promise<ToolCallResult> {
@@ -134,7 +134,7 @@ function hideInbox(text: string, { testingEmailPolicy }: SessionConfig): string 
 
 // ---- Waiting for a verification email
 
-function isEmailWait(runtime: ExplorerRuntime, { testingEmailPolicy }: SessionConfig): boolean {
+function isEmailWait(runtime: Explorer, { testingEmailPolicy }: SessionConfig): boolean {
   return (
     testingEmailPolicy?.enabled === true &&
     testingEmailPolicy.canCheckInbox === true &&
@@ -146,7 +146,7 @@ function isEmailWait(runtime: ExplorerRuntime, { testingEmailPolicy }: SessionCo
 const NAMES_DURATION = /\d\s*(?:ms|s\b|sec|min|hour)/i;
 const CLOSING_QUESTION = /what would you like to do\??$/i;
 
-function withEmailWaitNote(runtime: ExplorerRuntime, question: string): string {
+function withEmailWaitNote(runtime: Explorer, question: string): string {
   if (!runtime.emailState._firstCheckEmailAt || NAMES_DURATION.test(question)) return question;
   const note = describeEmailWaitSoFar(runtime.emailState);
   const trimmed = question.trim();
@@ -158,7 +158,7 @@ function withEmailWaitNote(runtime: ExplorerRuntime, question: string): string {
 export function describeEmailWaitSoFar({
   _checkEmailCallCount: checks,
   _firstCheckEmailAt: since,
-}: ExplorerRuntime['emailState']): string {
+}: Explorer['emailState']): string {
   const label = `${checks} inbox check${checks === 1 ? '' : 's'}`;
   const waited = since ? Date.now() - since : 0;
   return waited < 1000
@@ -169,7 +169,7 @@ export function describeEmailWaitSoFar({
 // ---- No way on
 
 export async function handleBlocked(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   _context: ToolCallContext,
 ): Promise<ToolCallResult> {

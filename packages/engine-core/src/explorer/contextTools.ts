@@ -8,9 +8,8 @@ import { credentialToolName, describeCredential } from '../prompts/memorySection
 import { addMessage } from '../runtime/postMessage.ts';
 import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { fuzzyMatch, truncateObservationString } from './text.ts';
-import type { LoggedObservation } from './types.ts';
+import type { Explorer, LoggedObservation } from './types.ts';
 
 // ---- Recalling
 
@@ -20,7 +19,7 @@ const MAX_ARGUMENTS_LENGTH = 200;
 const RECALLED_JOURNAL_ENTRIES = 5;
 
 export async function handleRecallHistory(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -31,10 +30,7 @@ export async function handleRecallHistory(
   return answer({ results: journal ? `${history}\n\n${journal}` : history });
 }
 
-export async function searchHistory(
-  { baseDeps, sessionId }: ExplorerRuntime,
-  query: string,
-): Promise<string> {
+export async function searchHistory({ baseDeps, sessionId }: Explorer, query: string): Promise<string> {
   const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
   const lines = messages.filter(message => matches(message, query)).flatMap(describeMessage);
   if (lines.length === 0) return `No matches found for "${query}". Try different keywords.`;
@@ -55,7 +51,7 @@ function describeMessage({ role, text, actionName, actionArgs = {} }: ChatMessag
 
 /** What earlier sessions tested and found. Nothing when that cannot be read: the session's own history remains. */
 export async function recallProjectJournal(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { session }: Pick<ToolCallContext, 'session'>,
 ): Promise<string | null> {
   const { journalRepo, appMapRepo } = runtime.baseDeps;
@@ -75,7 +71,7 @@ export async function recallProjectJournal(
 }
 
 export async function handleRefreshContext(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   _call: ToolCall,
   { session, isMobile }: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -100,7 +96,7 @@ const MAX_OBSERVATIONS = 8;
 
 /** The agent may leave the screen once it has looked for facts worth keeping, also when there were none. */
 export async function handleLogObservation(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   _context: ToolCallContext,
 ): Promise<ToolCallResult> {

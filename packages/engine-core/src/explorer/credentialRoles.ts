@@ -20,8 +20,7 @@ import { credentialToolName } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
-import type { CredentialRoleSelection } from './types.ts';
+import type { CredentialRoleSelection, Explorer } from './types.ts';
 
 /** Empty for a session without roles. */
 export function buildCredentialRolePromptSection(catalog: CredentialRoleCatalog | undefined): string {
@@ -43,7 +42,7 @@ export const UNAVAILABLE_ROLE_CODES: Readonly<Partial<Record<CredentialRoleSelec
 };
 
 export async function handleSelectCredentialRole(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   { session, isMobile }: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -84,7 +83,7 @@ function selectFrom({ roles, seeded }: CredentialRoleCatalog, requested: string)
   return { role: canonical, status: isSeeded ? 'configured' : 'busy' };
 }
 
-function remember({ turn }: ExplorerRuntime, selection: CredentialRoleSelection): void {
+function remember({ turn }: Explorer, selection: CredentialRoleSelection): void {
   const key = credentialNameKey(selection.role);
   turn._credentialRoleSelections.set(key, selection);
   turn._pendingCredentialRoleSelections.delete(key);
@@ -107,7 +106,7 @@ function pointToStoredCredentials(role: string | null, isMobile: boolean): ToolR
  * Called again when the user has changed them.
  */
 export async function hydrateProjectCredentialContext(
-  { baseDeps, turn }: ExplorerRuntime,
+  { baseDeps, turn }: Explorer,
   session: ChatSession,
 ): Promise<CredentialSummary[]> {
   const { id, projectId } = session;

@@ -1,13 +1,12 @@
 // The pages an Explorer has seen, for turns that end without its own list of them.
 import type { DiscoveredArea } from '../contracts/explorer.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { discoveryAreaKey, pageKey } from './text.ts';
-import type { ObservationCheckpoint } from './types.ts';
+import type { Explorer, ObservationCheckpoint } from './types.ts';
 
 const MAX_DESCRIPTION_CHARS = 200;
 
-type ExploredPages = Pick<ExplorerRuntime, 'turn' | 'conversationTrace'>;
+type ExploredPages = Pick<Explorer, 'turn' | 'conversationTrace'>;
 
 /** Every page once. What the agent noted about a page says more than its address, so notes come first. */
 export function buildInterruptedDiscoveryAreas(runtime: ExploredPages): DiscoveredArea[] {

@@ -11,13 +11,13 @@ import { isMobileAction } from '../tools/mobileTools.ts';
 import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
 import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
+import type { Explorer } from './types.ts';
 import { isDeed } from './untestedPlan.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
 type Handler = (
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   call: ToolCall,
   context: ToolCallContext,
 ) => ToolCallResult | Promise<ToolCallResult>;
@@ -51,7 +51,7 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map<string, Handler>([
 ]);
 
 export function dispatch(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -68,7 +68,7 @@ export function dispatch(
 // ---- Credential roles
 
 /** The next tool that the model must call, if the roles it selected or drafted leave it no choice. */
-export function toolChoiceForTurn({ turn }: ExplorerRuntime, tools: ToolSet): ToolChoice {
+export function toolChoiceForTurn({ turn }: Explorer, tools: ToolSet): ToolChoice {
   if (turn._pendingCredentialRoleSelections.size > 0 && 'select_credential_role' in tools) {
     return { type: 'tool', toolName: 'select_credential_role' };
   }
@@ -79,7 +79,7 @@ export function toolChoiceForTurn({ turn }: ExplorerRuntime, tools: ToolSet): To
 }
 
 /** Once a role cannot be had, all that is left is to say so: another account would test something else. */
-function refuseDriftFromUnavailableRole(runtime: ExplorerRuntime, { name }: ToolCall): ToolCallResult | null {
+function refuseDriftFromUnavailableRole(runtime: Explorer, { name }: ToolCall): ToolCallResult | null {
   const { turn } = runtime;
   const roles = turn.selectedUnavailableCredentialRoles();
   if (roles.length === 0 || name === 'assistant_v2_report' || name === 'select_credential_role') return null;
@@ -100,7 +100,7 @@ function refuseDriftFromUnavailableRole(runtime: ExplorerRuntime, { name }: Tool
 }
 
 function refuseCredentialFill(
-  { turn }: ExplorerRuntime,
+  { turn }: Explorer,
   { name, args }: ToolCall,
   { session }: ToolCallContext,
 ): ToolCallResult | null {
@@ -130,7 +130,7 @@ function refuseCredentialFill(
 
 /** A browser's tool would open a browser beside the phone. What no browser knows either, the browser itself says. */
 function refuseForeignTool(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { name }: ToolCall,
   context: ToolCallContext,
 ): ToolCallResult | null {
@@ -139,11 +139,7 @@ function refuseForeignTool(
   return answer({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
 }
 
-async function act(
-  runtime: ExplorerRuntime,
-  call: ToolCall,
-  context: ToolCallContext,
-): Promise<ToolCallResult> {
+async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.actionPaths.executeAction(call, context);

@@ -17,25 +17,21 @@ import { toolSetFor } from './toolSet.ts';
 import { endTurn } from './turnEnd.ts';
 import { settleFailedTurn } from './turnFailure.ts';
 import { runTurn } from './turnStart.ts';
-import { ExplorerTurn } from './types.ts';
+import { type Explorer, ExplorerTurn } from './types.ts';
 
 /**
  * The agent that explores one area of the app under test. The class holds what an Explorer remembers; the
  * functions beside it take the runtime as their first argument and do the work.
  */
-export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> {
+export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> implements Explorer {
   turn = new ExplorerTurn();
 
   currentProjectId: string | null = null;
-  /** Null when the project has no name to show, and then nobody is notified. */
   currentProjectName: string | null = null;
   currentSessionKind: string | null = null;
-  /** Since this agent exists, it has done something with the app, and not only looked at it. */
   hasActedOnApp = false;
-  /** All files that the user attached since this agent exists. */
   knownAttachments: AttachmentMeta[] = [];
 
-  // How the latest failed turn failed; the lead agent decides by it whether to go on.
   lastClassifiedError: ClassifiedBrowserError | undefined;
   lastProviderRegionUnsupported = false;
   lastDeviceInitError: DeviceInitError | undefined;

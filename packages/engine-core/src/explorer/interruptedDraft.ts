@@ -1,27 +1,13 @@
 import type { TraceEntry } from '@zorvanta/shared-types';
+import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import { killSwitchDisabled } from '../featureFlags.ts';
 import { isFunctionCallPart } from '../trace/parts.ts';
 import { readTurns } from '../trace/turns.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { Explorer } from './types.ts';
 
 /** What a plan can repeat; looking and waiting are no steps. */
-export const INTERRUPTED_PLAN_STEP_TOOLS: ReadonlySet<string> = new Set([
-  'navigate',
-  'click_at',
-  'double_click_at',
-  'right_click_at',
-  'type_text_at',
-  'type_project_credential_at',
-  'set_focused_input_value',
-  'key_combination',
-  'drag_and_drop',
-  'upload_file',
-  'switch_tab',
-  'close_tab',
-  'go_back',
-  'go_forward',
-]);
+export const INTERRUPTED_PLAN_STEP_TOOLS = browserActionsOf(...INPUTS, 'navigate', 'tab');
 /** A step taken this often is the one that the agent got stuck on. */
 export const LOOP_REPEAT_DROP_THRESHOLD = 3;
 export const MAX_INTERRUPTED_PLAN_STEPS = 30;
@@ -31,7 +17,7 @@ const NOT_CARRIED_OUT: ReadonlySet<unknown> = new Set(['observation_required', '
 
 /** A plan out of what the agent did before it was stopped, in its own words, so that its work can be saved. */
 export function buildInterruptedDraftTestCase(
-  runtime: Pick<ExplorerRuntime, 'conversationTrace' | 'log'>,
+  runtime: Pick<Explorer, 'conversationTrace' | 'log'>,
 ): DraftTestCase | undefined {
   if (killSwitchDisabled('BLOCKED_RUN_DRAFT_PLAN')) return undefined;
   const texts = describeActions(runtime.conversationTrace);

@@ -12,11 +12,11 @@ import {
 import { loopBlockAttributionEnabled } from '../featureFlags.ts';
 import { lookAtPage, photographPhone } from '../issues/issueCapture.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { Explorer } from './types.ts';
 
 /** Looks into the first block of a step. No tool call is waiting for it, so a failure to store the issue is only logged. */
 export async function recordLoopBlockIssue(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   session: ChatSession,
   message: string,
   stepIndex: number,
@@ -39,7 +39,7 @@ interface LoopBlock {
   detectorSignal: string;
 }
 
-async function judgeLoopBlock(runtime: ExplorerRuntime, session: ChatSession, block: LoopBlock) {
+async function judgeLoopBlock(runtime: Explorer, session: ChatSession, block: LoopBlock) {
   const log = (outcome: string, details: object = {}) =>
     runtime.log('info', 'ExplorerRuntime', `loop_block: ${outcome}`, { ...block, ...details });
   if (runtime.loopEvidence.recentLoopDrivenByNonCommittedWrites()) {
@@ -96,7 +96,7 @@ export interface StuckScreen {
 }
 
 export async function captureLoopBlockScreenshot(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   session: ChatSession,
 ): Promise<StuckScreen> {
   if (session.config.platform === 'mobile') {

@@ -9,11 +9,10 @@ import { compareAmounts } from '../reading/money.ts';
 import { numbersIn } from '../reading/numbers.ts';
 import { mentions, unifyQuotes } from '../reading/words.ts';
 import { resolveTokens } from '../textTokens.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { normalizeObservationCoverageText } from './text.ts';
-import type { LoggedObservation } from './types.ts';
+import type { Explorer, LoggedObservation } from './types.ts';
 
-type ObservingRuntime = Pick<ExplorerRuntime, 'turn'>;
+type ObservingRuntime = Pick<Explorer, 'turn'>;
 
 /** Of this agent alone: agents that share a chat look at other areas, which are in other plans. */
 export const extractLoggedObservations = ({ turn }: ObservingRuntime): LoggedObservation[] =>

@@ -6,7 +6,6 @@ import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../runtime/postMessage.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import {
   addUserChecks,
   attachFiles,
@@ -29,6 +28,7 @@ import {
   requirePassedChecks,
   requireSoundPlan,
 } from './reportGates.ts';
+import type { Explorer } from './types.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
 
@@ -67,7 +67,7 @@ const GATES: readonly ReportGate[] = [
 ];
 
 export async function handleReport(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -93,7 +93,7 @@ export async function handleReport(
 
 /** A plan is long, and what the report is sent back for often lies elsewhere. */
 function keepPlan(
-  { turn }: ExplorerRuntime,
+  { turn }: Explorer,
   { draftTestCase, coverage }: ToolCall['args'],
   result: ToolCallResult,
 ): ToolCallResult {
@@ -105,7 +105,7 @@ function keepPlan(
   return { ...result, response: { ...response, instruction } };
 }
 
-async function accept(runtime: ExplorerRuntime, report: ExplorerReport): Promise<ToolCallResult> {
+async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCallResult> {
   const { turn, baseDeps } = runtime;
   await postReport(runtime, report);
   const findings = findingsOf(report);
@@ -127,7 +127,7 @@ async function accept(runtime: ExplorerRuntime, report: ExplorerReport): Promise
 }
 
 /** The pages that the agent opened, for a report that names none. */
-function areasOfTrace(runtime: ExplorerRuntime) {
+function areasOfTrace(runtime: Explorer) {
   const areas = extractDiscoveredAreasFromTrace(runtime);
   if (areas.length === 0) return undefined;
   const details = { count: areas.length, urls: areas.map(({ url }) => url) };
@@ -137,7 +137,7 @@ function areasOfTrace(runtime: ExplorerRuntime) {
 
 // ---- The message to the user ----
 
-async function postReport(runtime: ExplorerRuntime, report: ExplorerReport): Promise<void> {
+async function postReport(runtime: Explorer, report: ExplorerReport): Promise<void> {
   const { sessionId } = runtime;
   const { summary, question, status, draft, reflection } = report;
   const id = newId('msg');
@@ -157,7 +157,7 @@ async function postReport(runtime: ExplorerRuntime, report: ExplorerReport): Pro
 
 /** The phone's last screen. A browser's steps have pictures of their own. */
 async function saveScreenshot(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { context: { isMobile, session } }: ExplorerReport,
   messageId: string,
 ): Promise<string | undefined> {

@@ -10,9 +10,9 @@ import type {
 import type { ToolCall, ToolCallContext } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { collectActivePlanObservationFacts } from './observationCoverage.ts';
 import { redactPII } from './text.ts';
+import type { Explorer } from './types.ts';
 
 /** A report on its way through the gates, which complete it or send it back. */
 export interface ExplorerReport {
@@ -40,7 +40,7 @@ const MAX_QUESTION_CHARS = 800;
 const MAX_TEXT_CHARS = 20_000;
 
 export function readReport(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   context: ToolCallContext,
   status: ExplorerReportStatus,

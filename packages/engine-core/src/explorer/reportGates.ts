@@ -20,14 +20,14 @@ import { isFunctionResponsePart } from '../trace/parts.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { describeEmailWaitSoFar, endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
 import { partialFindings } from './result.ts';
+import type { Explorer } from './types.ts';
 
 /** Answers the model, or lets the report pass to the next gate. */
 export type ReportGate = (
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   report: ExplorerReport,
 ) => ToolCallResult | undefined | Promise<ToolCallResult | undefined>;
 
@@ -40,7 +40,7 @@ export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 1;
 
 /** An account that still waits for its verification mail is not created. The user's own inbox is the user's to read. */
 export function buildMissingEmailVerificationRejection(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { args }: ToolCall,
   { session: { config } }: ToolCallContext,
 ): ToolCallResult | undefined {
@@ -178,7 +178,7 @@ export const requirePassedChecks: ReportGate = async (runtime, report) => {
 };
 
 async function blockTurn(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   report: ExplorerReport,
   conflict: VerificationConflict,
 ): Promise<ToolCallResult> {
@@ -208,7 +208,7 @@ export const STRUCTURED_SUMMARY_MARKER_RE =
   /^(?:login_ok|login_failed|signup_failed_already_registered|signup_failed_other|ask_user):/;
 
 const mayLackPlan = (
-  { isDiscoveryRun }: Pick<ExplorerRuntime['baseDeps'], 'isDiscoveryRun'>,
+  { isDiscoveryRun }: Pick<Explorer['baseDeps'], 'isDiscoveryRun'>,
   { summary }: ExplorerReport,
 ): boolean => isDiscoveryRun === true || STRUCTURED_SUMMARY_MARKER_RE.test(summary);
 
@@ -241,7 +241,7 @@ interface PlanFaults {
 }
 
 /** Work that was not completed may leave a rough plan or none, but no broken one. */
-function findPlanFaults({ baseDeps }: ExplorerRuntime, report: ExplorerReport): PlanFaults {
+function findPlanFaults({ baseDeps }: Explorer, report: ExplorerReport): PlanFaults {
   const steps = report.draft?.steps;
   const invalidSteps = validateDraftPlanSteps(steps);
   const isJudgedWhole = invalidSteps.length === 0 && claimsCompletion(report);

@@ -6,12 +6,12 @@ import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
 import { extractLoggedObservations } from './observationCoverage.ts';
+import type { Explorer } from './types.ts';
 
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
-export function getResult(runtime: ExplorerRuntime): ExplorerResult {
+export function getResult(runtime: Explorer): ExplorerResult {
   const { turn } = runtime;
   const result = turn.lastResult ?? resultWithoutOutcome(runtime);
   const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.turnFacts.getRuntimeRevealedFacts());
@@ -26,15 +26,13 @@ export function getResult(runtime: ExplorerRuntime): ExplorerResult {
 }
 
 /** What the turn has brought so far, which no kind of end may lose. */
-export function partialFindings(
-  runtime: ExplorerRuntime,
-): Pick<ExplorerResult, 'issues' | 'discoveredAreas'> {
+export function partialFindings(runtime: Explorer): Pick<ExplorerResult, 'issues' | 'discoveredAreas'> {
   const issues = runtime.turn.reportedIssues;
   const discoveredAreas = runtime.baseDeps.isDiscoveryRun ? buildInterruptedDiscoveryAreas(runtime) : [];
   return { issues, ...(discoveredAreas.length > 0 && { discoveredAreas }) };
 }
 
-function resultWithoutOutcome(runtime: ExplorerRuntime): ExplorerResult {
+function resultWithoutOutcome(runtime: Explorer): ExplorerResult {
   const stopReason = runtime.isRunning ? undefined : runtime.runState.getStopReason();
   const findings = partialFindings(runtime);
   if (stopReason === 'user_followup') {
@@ -45,7 +43,7 @@ function resultWithoutOutcome(runtime: ExplorerRuntime): ExplorerResult {
   return { status: 'error', summary: 'No result available — run may have crashed', ...findings };
 }
 
-function listVisitedUrls({ turn, conversationTrace }: ExplorerRuntime): string[] {
+function listVisitedUrls({ turn, conversationTrace }: Explorer): string[] {
   const start = turn.startPage?.url ?? '';
   const startPage = normalizeObservedUrl(start);
   const visited = extractVisitedUrlsFromTrace(conversationTrace);
@@ -65,7 +63,7 @@ const MAX_SUMMARY_CHARS = 2000;
 
 /** Without a report this is no verdict, and so it carries no `reportedStatus`. */
 export function buildPostLoopFallbackResult(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { blocked, blockedReason, blockKind }: Pick<RunLoopResult, 'blocked' | 'blockedReason' | 'blockKind'>,
 ): ExplorerResult {
   const trace = entriesOfTurn(runtime.conversationTrace);

@@ -13,7 +13,7 @@ import { buildTestPlanPromptSection } from '../prompts/testPlan.ts';
 import { buildEmailSection, buildEquipmentSections, currentDate } from '../runtime/sessionSections.ts';
 import { isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { buildCredentialRolePromptSection } from './credentialRoles.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { Explorer } from './types.ts';
 
 /** What is known when the first turn of an Explorer begins. */
 export interface SystemPromptContext extends ToolSetRequest {
@@ -26,7 +26,7 @@ export interface SystemPromptContext extends ToolSetRequest {
   knownIssues: readonly IssueRecord[];
 }
 
-type PromptRuntime = Pick<ExplorerRuntime, 'baseDeps' | 'log' | 'runtimeName'>;
+type PromptRuntime = Pick<Explorer, 'baseDeps' | 'log' | 'runtimeName'>;
 
 /**
  * Stays the same for the whole conversation. What is the same in all sessions of a kind comes first, so that providers

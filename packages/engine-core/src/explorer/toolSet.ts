@@ -1,6 +1,7 @@
 // The tools that an Explorer is offered. One that cannot work in its session costs the model attention at every call,
 // and a call in vain when it is tried all the same.
 import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { ToolSet } from '../llm/modelClient.ts';
 import { refsFromAttachments } from '../sourceDocumentReader.ts';
@@ -10,9 +11,9 @@ import {
   getMobileAgentToolSet,
 } from '../tools/agentToolDefs.ts';
 import { DISCOVERY_REPORT } from '../tools/assistantReportTool.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { Explorer } from './types.ts';
 
-export function toolSetFor(runtime: ExplorerRuntime, request: ToolSetRequest): ToolSet {
+export function toolSetFor(runtime: Explorer, request: ToolSetRequest): ToolSet {
   const missing = missingTools(runtime, request);
   const offered = Object.entries(allTools(request)).filter(([name]) => !missing.has(name));
   return { ...Object.fromEntries(offered), ...(runtime.baseDeps.isDiscoveryRun && DISCOVERY_REPORT) };
@@ -24,7 +25,7 @@ function allTools({ isMobile, snapshotOnly, devicePlatform = 'android' }: ToolSe
 }
 
 function missingTools(
-  { baseDeps, turn, knownAttachments }: ExplorerRuntime,
+  { baseDeps, turn, knownAttachments }: Explorer,
   { snapshotOnly }: ToolSetRequest,
 ): Set<string> {
   const { isDiscoveryRun, fileReadService } = baseDeps;
@@ -36,12 +37,12 @@ function missingTools(
     // Every turn begins in an open browser.
     [false, 'open_web_browser'],
     [hasInbox, 'check_email'],
-    [turn.hasCredentials, 'type_project_credential_at', 'mobile_type_credential'],
+    [turn.hasCredentials, ...actionsOf('secret')],
     [config?.credentialRoleCatalog, 'select_credential_role'],
     [refsFromAttachments(knownAttachments).length > 0, 'read_source_document'],
     [hasFiles, 'read_file'],
     [hasFiles && !snapshotOnly, 'view_image'],
-    [turn.hasTwoTabs || config?.extensionPath, 'switch_tab', 'close_tab'],
+    [turn.hasTwoTabs || config?.extensionPath, ...actionsOf('tab')],
     [!isDiscoveryRun, ...TESTING_TOOLS],
   ];
   return new Set(needs.flatMap(([present, ...tools]) => (present ? [] : tools)));
@@ -49,12 +50,7 @@ function missingTools(
 
 /** An agent that maps the app changes nothing in it, and needs nobody's help for that. */
 const TESTING_TOOLS = [
-  'check_email',
-  'type_project_credential_at',
-  'mobile_type_credential',
-  'select_credential_role',
-  'upload_file',
-  'drag_and_drop',
+  ...actionsOf('secret', 'upload', 'drag'),
   'http_request',
-  'ask_user',
+  ...['check_email', 'select_credential_role', 'ask_user'],
 ];

@@ -1,9 +1,9 @@
 import { messageOf } from '../errors/errorText.ts';
 import { emitSessionEnd } from '../runtime/sessionRecords.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
+import type { Explorer } from './types.ts';
 
 /** Comes after every turn, however it went. Never throws. */
-export async function endTurn(runtime: ExplorerRuntime): Promise<void> {
+export async function endTurn(runtime: Explorer): Promise<void> {
   const { turn, sessionId, baseDeps } = runtime;
   const teardown = runtime.recording.teardownScreencast(turn.screencast, turn.messageId ?? sessionId);
   await settled(runtime, 'The recording could not be ended', teardown);
@@ -16,11 +16,11 @@ export async function endTurn(runtime: ExplorerRuntime): Promise<void> {
   announceEnd(runtime);
 }
 
-async function readNotices({ turn, sessionId, baseDeps }: ExplorerRuntime): Promise<void> {
+async function readNotices({ turn, sessionId, baseDeps }: Explorer): Promise<void> {
   turn.notices = (await baseDeps.computerUseService?.getSessionNotices?.(sessionId)) ?? [];
 }
 
-async function settled(runtime: ExplorerRuntime, failure: string, work: Promise<unknown>): Promise<void> {
+async function settled(runtime: Explorer, failure: string, work: Promise<unknown>): Promise<void> {
   try {
     await work;
   } catch (error) {
@@ -28,7 +28,7 @@ async function settled(runtime: ExplorerRuntime, failure: string, work: Promise<
   }
 }
 
-function announceEnd(runtime: ExplorerRuntime): void {
+function announceEnd(runtime: Explorer): void {
   const { turn, sessionId, baseDeps, currentProjectId, currentProjectName, currentSessionKind } = runtime;
   if (currentProjectId && currentProjectName && currentSessionKind !== 'self_test') {
     if (turn.endedBlocked) runtime.emit('session:blocked', { sessionId });

@@ -14,18 +14,18 @@ import { extractPreflightReason, recoverPreflightError } from '../errors/preflig
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { tellPageBlock } from '../runtime/tellPageBlock.ts';
 import { trimDanglingToolCalls } from '../trace/upkeep.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { partialFindings } from './result.ts';
+import type { Explorer } from './types.ts';
 
 /** Never throws. */
-export async function settleFailedTurn(runtime: ExplorerRuntime, thrown: unknown): Promise<void> {
+export async function settleFailedTurn(runtime: Explorer, thrown: unknown): Promise<void> {
   // Whatever fails after a stop fails because of it. Error texts are no sign: pages abort requests all the time.
   if (runtime.isRunning) await settleFailure(runtime, thrown);
   await keepConversation(runtime);
 }
 
 /** The next turn goes on from here, and no model takes a conversation with an open call. */
-async function keepConversation(runtime: ExplorerRuntime): Promise<void> {
+async function keepConversation(runtime: Explorer): Promise<void> {
   const { conversationTrace, turn } = runtime;
   // An empty one was never loaded and would overwrite what is stored.
   if (!turn.session || conversationTrace.length === 0) return;
@@ -38,7 +38,7 @@ async function keepConversation(runtime: ExplorerRuntime): Promise<void> {
   }
 }
 
-async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise<void> {
+async function settleFailure(runtime: Explorer, thrown: unknown): Promise<void> {
   const { turn, sessionId, baseDeps } = runtime;
   const error =
     recoverPageGuardError(thrown) ?? recoverPreflightError(thrown) ?? recoverSlowSiteError(thrown) ?? thrown;
@@ -84,7 +84,7 @@ async function settleFailure(runtime: ExplorerRuntime, thrown: unknown): Promise
 }
 
 /** What a provider answers rarely tells the owner of the key what to do. */
-function explain({ turn }: ExplorerRuntime, error: unknown): string {
+function explain({ turn }: Explorer, error: unknown): string {
   const { statusCode } = (error ?? {}) as { statusCode?: number };
   const message = messageOf(error);
   return statusCode
@@ -92,13 +92,13 @@ function explain({ turn }: ExplorerRuntime, error: unknown): string {
     : message;
 }
 
-function logLine({ baseDeps, sessionId }: ExplorerRuntime, message: string): void {
+function logLine({ baseDeps, sessionId }: Explorer, message: string): void {
   baseDeps.sink.emit({ kind: 'log', ts: Date.now(), sessionId, level: 'info', message });
 }
 
 // ---- Pages that let no test in
 
-async function settleBlock(runtime: ExplorerRuntime, block: PageBlock, message: string): Promise<void> {
+async function settleBlock(runtime: Explorer, block: PageBlock, message: string): Promise<void> {
   const { turn } = runtime;
   turn.endedBlocked = true;
   turn.lastResult = {

@@ -26,10 +26,10 @@ import { EXTENSION_HINT } from '../supervision/supervisorPrompt.ts';
 import { isTextPart } from '../trace/parts.ts';
 import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { buildPostLoopFallbackResult } from './result.ts';
 import { assembleSystemPrompt } from './systemPrompt.ts';
 import { redactPII } from './text.ts';
+import type { Explorer } from './types.ts';
 
 // ---- The turn
 
@@ -46,7 +46,7 @@ interface ProjectContext {
 }
 
 export async function runTurn(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   given: ChatSession,
   text: string,
   attachments: AttachmentMeta[],
@@ -112,7 +112,7 @@ const readMode = (session: ChatSession): TurnMode => ({
 
 // ---- What the turn works with
 
-async function openSession(runtime: ExplorerRuntime, given: ChatSession): Promise<ChatSession> {
+async function openSession(runtime: Explorer, given: ChatSession): Promise<ChatSession> {
   const { chatRepo, projectsRepo } = runtime.baseDeps;
   runtime.currentProjectId = given.projectId;
   runtime.currentSessionKind = given.kind ?? null;
@@ -124,13 +124,13 @@ async function openSession(runtime: ExplorerRuntime, given: ChatSession): Promis
   return { ...stored, config: { ...stored.config }, activeRunId: stored.activeRunId ?? null };
 }
 
-function rememberAttachments(runtime: ExplorerRuntime, attachments: AttachmentMeta[]): void {
+function rememberAttachments(runtime: Explorer, attachments: AttachmentMeta[]): void {
   runtime.turn.currentAttachments = attachments;
   const known = new Set(runtime.knownAttachments.map(({ id }) => id));
   runtime.knownAttachments.push(...attachments.filter(({ id }) => !known.has(id)));
 }
 
-async function loadProjectContext(runtime: ExplorerRuntime, session: ChatSession): Promise<ProjectContext> {
+async function loadProjectContext(runtime: Explorer, session: ChatSession): Promise<ProjectContext> {
   const { baseDeps } = runtime;
   const { projectId } = session;
   const memoryItems = await baseDeps.memoryRepo.list(projectId);
@@ -159,7 +159,7 @@ async function loadProjectContext(runtime: ExplorerRuntime, session: ChatSession
 
 /** Loads it, or opens a new one with the system prompt. True when it is new. */
 async function openConversation(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   session: ChatSession,
   mode: TurnMode,
   context: ProjectContext,
@@ -188,7 +188,7 @@ async function openConversation(
 
 /** The user's request, with the app as it looks now. */
 async function addRequest(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   session: ChatSession,
   mode: TurnMode,
   { contextText, screenshot }: StartState,

@@ -1,11 +1,37 @@
 // What an Explorer remembers while it works.
 import type { AttachmentMeta, ChatSession, FileAsset } from '@zorvanta/shared-types';
 import type { SessionNotice } from '../contracts/browserService.ts';
-import type { AgentInteractionBlock, ExplorerResult, ReportedIssue } from '../contracts/explorer.ts';
+import type {
+  AgentInteractionBlock,
+  ExplorerDeps,
+  ExplorerResult,
+  ReportedIssue,
+} from '../contracts/explorer.ts';
 import type { ScreencastState } from '../contracts/runtime.ts';
 import type { ClassifiedBrowserError } from '../errors/browserErrors.ts';
-import type { RefusedIssue } from '../issues/refusedIssues.ts';
+import type { DeviceInitError } from '../errors/deviceErrors.ts';
+import type { RefusedIssue } from '../issues/issueHost.ts';
+import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 import type { ShownPage } from '../runtime/startState.ts';
+
+/** The agent that explores, as its parts see it. */
+export interface Explorer extends BaseRuntime<ExplorerDeps> {
+  turn: ExplorerTurn;
+
+  currentProjectId: string | null;
+  /** Null when the project has no name to show, and then nobody is notified. */
+  currentProjectName: string | null;
+  currentSessionKind: string | null;
+  /** Since this agent exists, it has done something with the app, and not only looked at it. */
+  hasActedOnApp: boolean;
+  /** All files that the user attached since this agent exists. */
+  knownAttachments: AttachmentMeta[];
+
+  // How the latest failed turn failed; the lead agent decides by it whether to go on.
+  lastClassifiedError: ClassifiedBrowserError | undefined;
+  lastProviderRegionUnsupported: boolean;
+  lastDeviceInitError: DeviceInitError | undefined;
+}
 
 /**
  * State of one turn, under the names that its readers know. Every turn begins with a new one, so nothing of an

@@ -8,13 +8,13 @@ import {
   recognizeEvidenceBearingObjective,
 } from '../evidence/completionEvidenceFloor.ts';
 import { readShownPages } from '../issues/shownPages.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import { redactPII } from './text.ts';
+import type { Explorer } from './types.ts';
 
 /** A value that the agent says it read off a page, and that no page showed. Only logged unless switched on. */
 export async function findUngroundedValue(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   report: ExplorerReport,
 ): Promise<VerificationConflict | undefined> {
   const objectiveText = runtime._currentTaskDescription ?? '';

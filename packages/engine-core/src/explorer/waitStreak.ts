@@ -1,6 +1,7 @@
 // An agent that only waits either found a page that hangs or needs the user's word on whether to wait longer.
 
 import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
 import {
@@ -12,15 +13,13 @@ import {
 import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
-import type { ExplorerRuntime } from './explorerRuntime.ts';
 import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
+import type { Explorer } from './types.ts';
 
 /** They only look, so the agent is still waiting. */
 export const PASSIVE_WAIT_TOOLS: ReadonlySet<string> = new Set([
+  ...actionsOf('look'),
   'log_observation',
-  'screenshot',
-  'full_page_screenshot',
-  'snapshot',
   'check_email',
   'view_image',
   'read_file',
@@ -32,7 +31,7 @@ const UNSTATED_WAIT_MS = 15_000;
 
 /** Follows every call. A result takes the place of the call, which is then not carried out. */
 export async function maybeEscalateWaitStreak(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult | null> {
@@ -54,7 +53,7 @@ export async function maybeEscalateWaitStreak(
 }
 
 async function followWait(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult | null> {
@@ -66,7 +65,7 @@ async function followWait(
 }
 
 /** How long the agent has been waiting, once this call would make it too long. Begins the streak where there is none. */
-function elapsedBeforeEscalation(runtime: ExplorerRuntime, call: ToolCall): number | undefined {
+function elapsedBeforeEscalation(runtime: Explorer, call: ToolCall): number | undefined {
   const { turn } = runtime;
   const limitMs = waitEscalateMs();
   const requestedMs = requestedWaitMs(call);
@@ -86,7 +85,7 @@ function elapsedBeforeEscalation(runtime: ExplorerRuntime, call: ToolCall): numb
 }
 
 /** What an earlier wait looked for has appeared, so the next one is for something else. */
-function hasSeenAwaited(runtime: ExplorerRuntime, since: number): boolean {
+function hasSeenAwaited(runtime: Explorer, since: number): boolean {
   return runtime.loopEvidence
     .recentActionsSnapshot()
     .some(
@@ -100,7 +99,7 @@ function requestedWaitMs({ name, args }: ToolCall): number {
   return typeof seconds === 'number' && seconds > 0 ? seconds * 1000 : UNSTATED_WAIT_MS;
 }
 
-function endStreak({ turn }: ExplorerRuntime): void {
+function endStreak({ turn }: Explorer): void {
   turn._waitStreakStartedAt = null;
   turn._waitStreakEscalationCycles = 0;
   turn._waitStreakProgressBaseline = undefined;
@@ -109,7 +108,7 @@ function endStreak({ turn }: ExplorerRuntime): void {
 // ---- Hanging page or patient agent
 
 /** Judged by what the page did, never by what the agent says it waits for. */
-export function classifyCurrentWaitStreak(runtime: ExplorerRuntime, elapsedMs: number) {
+export function classifyCurrentWaitStreak(runtime: Explorer, elapsedMs: number) {
   const { turn } = runtime;
   const baseline = turn._waitStreakProgressBaseline;
   const current = runtime.loopGuards.currentLoopProgressState()?.screenChanges;
@@ -130,7 +129,7 @@ export function classifyCurrentWaitStreak(runtime: ExplorerRuntime, elapsedMs: n
 }
 
 export async function escalateWaitStreak(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   context: ToolCallContext,
   elapsedMs: number,
 ): Promise<ToolCallResult> {
@@ -144,7 +143,7 @@ export async function escalateWaitStreak(
 // ---- The page hangs
 
 export async function escalatePageHangIssue(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { session }: ToolCallContext,
   elapsedMs: number,
 ): Promise<ToolCallResult> {
@@ -194,7 +193,7 @@ function loadNote(pageSettled: boolean | null): string {
 
 /** Ends the turn with the question whether to wait longer. */
 export async function escalateWaitPause(
-  runtime: ExplorerRuntime,
+  runtime: Explorer,
   { session }: ToolCallContext,
   elapsedMsOverride?: number,
 ): Promise<ToolCallResult> {

@@ -1,8 +1,9 @@
 import type { ExplorerDeps, ReportedIssue } from '../contracts/explorer.ts';
+import type { EvidenceAction } from '../contracts/loop.ts';
 import type { TesterDeps } from '../contracts/runtime.ts';
+import type { Refutation } from '../evidence/claims/rule.ts';
 import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 import type { ShownPage } from '../runtime/startState.ts';
-import type { RefusedIssue } from './refusedIssues.ts';
 
 /** An agent that reports issues. */
 export interface IssueHost
@@ -35,4 +36,20 @@ export interface IssueLedger {
   /** Neither filed in other words nor given up since. */
   refusedIssues: RefusedIssue[];
   hasRefusedBlock: boolean;
+}
+
+export interface RefusedIssue {
+  title: string;
+  claim: string;
+  refutation: Refutation;
+  /** What the agent had done by the time when it last reported anything. */
+  done: Done;
+  /** Whether the agent had answered an earlier refusal with it. */
+  isAnswer: boolean;
+}
+
+interface Done {
+  last?: EvidenceAction;
+  /** The names of the controls. */
+  used: ReadonlySet<string | undefined>;
 }

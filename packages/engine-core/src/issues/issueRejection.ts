@@ -1,5 +1,6 @@
 // Which reports of the agent are no defects of the app, and what it is told to do instead.
 import { shouldRejectFabricatedLoginIdentityIssue } from '../accounts/testingEmailPolicy.ts';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
@@ -28,10 +29,7 @@ import type { IssueHost } from './issueHost.ts';
 import { hasHadItsSay, isSettled, reconsider } from './refusedIssues.ts';
 import { readShownPages } from './shownPages.ts';
 
-const INTERACTIONS: readonly string[] = [
-  ...['click_at', 'double_click_at', 'right_click_at'],
-  ...['mobile_tap', 'mobile_long_press'],
-];
+const CLICKS = actionsOf('click', 'menu');
 
 /** Judges a report by what the agent did and what the page shows now. Nothing when it may be filed. */
 export async function refuseReport(
@@ -118,10 +116,10 @@ const describesAutomationLimit = (text: string): boolean =>
 
 /** Whether the page showed for a moment that the agent's last click had worked. */
 function hasObservedTransientFeedbackEvidence(actions: readonly EvidenceAction[]): boolean {
-  const lastInteraction = actions.findLastIndex(({ toolName }) => INTERACTIONS.includes(toolName));
-  if (lastInteraction < 0) return false;
+  const lastClick = actions.findLastIndex(({ toolName }) => CLICKS.has(toolName));
+  if (lastClick < 0) return false;
   return actions
-    .slice(lastInteraction + 1)
+    .slice(lastClick + 1)
     .some(({ pageSnapshot }) => pageSnapshotContainsTransientFeedback(pageSnapshot));
 }
 

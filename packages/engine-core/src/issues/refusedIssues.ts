@@ -7,25 +7,10 @@ import { claimOf } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
 import { contentWords } from '../evidence/claims/sharedWords.ts';
 import { quotesIn, textOf, unifyQuotes, wordsOnly } from '../reading/words.ts';
-import type { IssueHost } from './issueHost.ts';
-
-export interface RefusedIssue {
-  title: string;
-  claim: string;
-  refutation: Refutation;
-  /** What the agent had done by the time when it last reported anything. */
-  done: Done;
-  /** Whether the agent had answered an earlier refusal with it. */
-  isAnswer: boolean;
-}
-
-interface Done {
-  last?: EvidenceAction;
-  /** The names of the controls. */
-  used: ReadonlySet<string | undefined>;
-}
+import type { IssueHost, RefusedIssue } from './issueHost.ts';
 
 type Host = Pick<IssueHost, 'turn' | 'loopEvidence'>;
+type Done = RefusedIssue['done'];
 
 const actionsWithChanges = ({ loopEvidence }: Host): EvidenceAction[] =>
   loopEvidence.actionsOfRun.filter(({ changes }) => changes);

@@ -1,5 +1,11 @@
 // The one place where a model id and the user's keys become a model that can be called.
-import { type ApiKeyRecord, downgradeUnusableByokModel, parseModelId } from '@zorvanta/shared-types';
+import {
+  type ApiKeyRecord,
+  downgradeUnusableByokModel,
+  isModelProvider,
+  type ModelProvider,
+  parseModelId,
+} from '@zorvanta/shared-types';
 import { wrapLanguageModel } from 'ai';
 import { createLoggingMiddleware } from './loggingMiddleware.ts';
 import type { LanguageModel } from './modelClient.ts';
@@ -19,6 +25,7 @@ export function createModel(
   options: ModelFactoryOptions = {},
 ): LanguageModel {
   const { provider, modelName } = parseModelId(downgradeUnusableByokModel(modelId, apiKeys));
+  if (!isModelProvider(provider)) throw new Error(`Unsupported provider: ${provider}`);
   return wrapLanguageModel({
     model: {
       specificationVersion: 'v3',
@@ -37,7 +44,13 @@ interface ClientNeeds extends ModelFactoryOptions {
   apiKeys: ApiKeyRecord;
 }
 
-function clientOf(provider: string, modelName: string, { requestedId, apiKeys, fetch }: ClientNeeds) {
+type Client = Pick<LanguageModel, 'doGenerate' | 'doStream'>;
+
+function clientOf(
+  provider: ModelProvider,
+  modelName: string,
+  { requestedId, apiKeys, fetch }: ClientNeeds,
+): Client {
   switch (provider) {
     case 'google': {
       const apiKey = required(apiKeys.google, `Google API key required for model: ${requestedId}`);
@@ -64,8 +77,6 @@ function clientOf(provider: string, modelName: string, { requestedId, apiKeys, f
         return createOpenAI({ apiKey, fetch, baseURL: apiKeys.openaiBaseURL || OPENAI_URL }).chat(modelName);
       });
     }
-    default:
-      throw new Error(`Unsupported provider: ${provider}`);
   }
 }
 
@@ -75,9 +86,7 @@ function required(key: string | undefined, failure: string): string {
 }
 
 /** Few users need more than one of the clients, and nobody needs one before the first call. */
-function loadedWhenCalled(
-  load: () => Promise<LanguageModel>,
-): Pick<LanguageModel, 'doGenerate' | 'doStream'> {
+function loadedWhenCalled(load: () => Promise<LanguageModel>): Client {
   return {
     doGenerate: async options => (await load()).doGenerate(options),
     doStream: async options => (await load()).doStream(options),

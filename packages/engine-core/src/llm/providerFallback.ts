@@ -1,4 +1,5 @@
-// Some providers refuse calls from certain countries. Another provider's model then answers in their place.
+// Nothing here calls it. It is for hosts whose users live where a provider refuses calls: the model of another provider
+// then answers in its place.
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 import { wrapLanguageModel } from 'ai';
 import { errorText, messageOf } from '../errors/errorText.ts';

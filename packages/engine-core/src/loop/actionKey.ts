@@ -1,26 +1,21 @@
 // When two calls count as the same action, although a model rarely repeats itself to the letter.
+import { actionsOf, browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall } from '../contracts/loop.ts';
 import { checksum } from '../runtime/quickHash.ts';
 import { actionFingerprint } from './actionFingerprint.ts';
 
 /** Give time to the app. */
-export const WAITS: ReadonlySet<string> = new Set(['wait', 'wait_5_seconds', 'signal_step']);
-
-/** Look at the app, and are no attempts at anything. */
-export const LOOKS: ReadonlySet<string> = new Set([
-  'screenshot',
-  'full_page_screenshot',
-  'snapshot',
-  'open_web_browser',
-  'mobile_screenshot',
+export const WAITS: ReadonlySet<string> = new Set([
+  ...actionsOf('wait'),
+  ...['wait_5_seconds', 'signal_step'],
 ]);
 
+/** Look at the app, and are no attempts at anything. */
+export const LOOKS = actionsOf('look', 'open');
+
 export const SCROLL_ACTIONS: ReadonlySet<string> = new Set([
-  'scroll_document',
-  'scroll_to_bottom',
+  ...actionsOf('scroll', 'swipe'),
   'scroll_to_top',
-  'scroll_at',
-  'mobile_swipe',
 ]);
 
 /** They may lead on, through a text or from field to field, although a page's outline stays the same. */
@@ -28,7 +23,8 @@ export const LEAVES_NO_TRACE: ReadonlySet<string> = new Set([
   ...WAITS,
   ...LOOKS,
   ...SCROLL_ACTIONS,
-  'key_combination',
+  // The buttons of a phone lead to another screen.
+  ...browserActionsOf('key'),
 ]);
 
 /** Clicks that miss by less aim at the same thing. In units of the 0 to 1000 scale. */

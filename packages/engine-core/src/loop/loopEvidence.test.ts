@@ -57,8 +57,11 @@ test('what changes late is the doing of the last action', () => {
   );
   evidence.record({ name: 'wait', args: {} }, { response: {}, changes: [saved] }, false);
   evidence.noteLateChanges([{ ...saved, what: 'gone' }]);
+  const menu: PageChange = { what: 'gone', role: 'navigation', name: 'Main menu' };
+  evidence.record({ name: 'switch_layout', args: {} }, { response: {}, changes: [menu] }, false);
   expect(evidence.actionsOfRun).toMatchObject([
     { label: 'Save', changes: [{ what: 'came' }, { what: 'gone' }] },
+    { toolName: 'switch_layout', changes: [menu] },
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { pageKey } from '../explorer/text.ts';
@@ -12,13 +13,8 @@ const MOST_ACTIONS_OF_RUN = 200;
 const MOST_ACTIONS_OF_ISSUE = 30;
 const MOST_CHANGES = 40;
 
-/** After these a change of the page is their doing, until the next one. */
-const DEEDS: ReadonlySet<string> = new Set([
-  ...['navigate', 'go_back', 'go_forward', 'switch_tab', 'close_tab'],
-  ...['click_at', 'double_click_at', 'right_click_at', 'hover_at', 'drag_and_drop'],
-  ...['type_text_at', 'type_project_credential_at', 'set_focused_input_value', 'key_combination'],
-  ...['upload_file', 'run_js'],
-]);
+/** After these a change of the page is their doing, until the next one. A phone tells of no changes. */
+const DEEDS = browserActionsOf(...INPUTS, 'hover', 'script', 'navigate', 'tab', 'resize');
 
 /** What the latest actions of a loop showed. Issues cite it, and loop blocks are explained with it. */
 export class LoopEvidence {

@@ -1,22 +1,15 @@
 // What happens when the loop detector finds that an agent goes in circles.
 import type { LoopForceBlock } from '../contracts/guards.ts';
-import type { ToolCall, ToolCallAnswer, ToolCallResult } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { buildLoopBlockBubbleText, consultLoopBreaker, MECHANISM_LABEL } from '../supervision/loopBreaker.ts';
 import { postStopMessage } from '../supervision/stopMessage.ts';
-import type { LoopRun } from './loopRun.ts';
+import type { LoopEnd, LoopRun } from './loopRun.ts';
 import { salvageSitemap } from './runJsSalvage.ts';
 
 export interface LoopIntervention {
   /** Stands beside the call's result, for the agent to read before it does anything else. */
   warning?: string;
   end?: LoopEnd;
-}
-
-export interface LoopEnd {
-  /** Takes the place of the call's own. */
-  answer: ToolCallAnswer;
-  /** The agent's last word, where the loop speaks for it. */
-  closingText?: string;
 }
 
 export async function interveneInLoop(

@@ -1,11 +1,16 @@
 // What one run of the agent loop keeps in mind while it lasts.
 import type { TracePart } from '@zorvanta/shared-types';
-import type { ILoopDetector, JudgeContext } from '../contracts/guards.ts';
-import type { LoopBlockKind, RunLoopOptions, RunLoopResult, ToolCall } from '../contracts/loop.ts';
-import type { EndMechanism } from '../contracts/runtime.ts';
+import type { EndMechanism, ILoopDetector, JudgeContext } from '../contracts/guards.ts';
+import type {
+  LoopBlockKind,
+  RunLoopOptions,
+  RunLoopResult,
+  ToolCall,
+  ToolCallAnswer,
+} from '../contracts/loop.ts';
 import type { AgentLifecycleEventName, AgentLifecycleSinkEvent } from '../contracts/sink.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
-import type { BaseRuntime } from '../runtime/baseRuntime.ts';
+import type { LoopHost } from './loopHost.ts';
 
 /** A call as the model sent it. */
 export type RequestedCall = ToolCall & Pick<ModelToolCall, 'malformedInput'>;
@@ -17,8 +22,16 @@ const END_MECHANISMS: Record<LoopBlockKind, EndMechanism> = {
   supervisor: 'supervisor_halted',
 };
 
+/** The last that is said of a call, when the loop ends with it. */
+export interface LoopEnd {
+  /** Takes the place of the call's own. */
+  answer: ToolCallAnswer;
+  /** The agent's last word, where the loop speaks for it. */
+  closingText?: string;
+}
+
 export class LoopRun {
-  readonly runtime: BaseRuntime;
+  readonly runtime: LoopHost;
   readonly options: RunLoopOptions;
   readonly detector: ILoopDetector;
   /** The latest iteration begun. */
@@ -44,7 +57,7 @@ export class LoopRun {
   readonly #signal: AbortSignal | undefined;
   #waitedMs = 0;
 
-  constructor(runtime: BaseRuntime, options: RunLoopOptions, detector: ILoopDetector) {
+  constructor(runtime: LoopHost, options: RunLoopOptions, detector: ILoopDetector) {
     this.runtime = runtime;
     this.options = options;
     this.detector = detector;

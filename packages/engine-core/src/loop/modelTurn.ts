@@ -6,11 +6,11 @@ import { isContextLimitErrorMessage } from '../errors/modelErrors.ts';
 import { perActionBilledStepsEnabled } from '../featureFlags.ts';
 import { generate, type ModelAnswer, type ToolSet } from '../llm/modelClient.ts';
 import { billedUnitsPatch, extractCachedInputTokens } from '../llm/usage.ts';
-import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 import { llmSourceMeta } from '../runtime/metering.ts';
 import { quickHash } from '../runtime/quickHash.ts';
 import { withCanvasStrategy } from '../supervision/canvasStrategy.ts';
 import { geminiToModelMessages } from '../trace/messageAdapter.ts';
+import type { LoopHost } from './loopHost.ts';
 import type { LoopRun } from './loopRun.ts';
 
 const MAX_RETRIES = 7;
@@ -62,12 +62,12 @@ async function askOnce(run: LoopRun): Promise<ModelAnswer> {
 }
 
 /** The system prompt is the first entry, but goes to the model apart from the conversation. */
-function conversationOf({ conversationTrace, systemPromptText }: BaseRuntime): TraceEntry[] {
+function conversationOf({ conversationTrace, systemPromptText }: LoopHost): TraceEntry[] {
   return systemPromptText ? conversationTrace.slice(1) : conversationTrace;
 }
 
 async function askWithoutRefusedImages(
-  runtime: BaseRuntime,
+  runtime: LoopHost,
   input: TraceEntry[],
   tools: ToolSet,
 ): Promise<ModelAnswer> {
@@ -83,7 +83,7 @@ async function askWithoutRefusedImages(
   }
 }
 
-function ask(runtime: BaseRuntime, input: TraceEntry[], tools: ToolSet): Promise<ModelAnswer> {
+function ask(runtime: LoopHost, input: TraceEntry[], tools: ToolSet): Promise<ModelAnswer> {
   return generate({
     model: runtime.model,
     system: runtime.systemPromptText ?? undefined,
@@ -133,7 +133,7 @@ function estimateChars(entries: TraceEntry[]): number {
 // ---- What the call cost
 
 /** Empty outside a plan. */
-function planStepOf(runtime: BaseRuntime): PlanStepAttribution {
+function planStepOf(runtime: LoopHost): PlanStepAttribution {
   const planStepType = runtime.currentPlanStepType();
   return planStepType ? { planStepIndex: runtime.currentPlanStepIndex(), planStepType } : {};
 }
@@ -184,7 +184,7 @@ async function meter(run: LoopRun, answer: ModelAnswer, durationMs: number): Pro
 }
 
 /** Models repeat the passwords that they are about to type, or have typed. */
-function describeAnswer({ secrets }: BaseRuntime, { toolCalls, text }: ModelAnswer) {
+function describeAnswer({ secrets }: LoopHost, { toolCalls, text }: ModelAnswer) {
   const chosenActions = toolCalls.map(({ toolName, input: { intent } }) => ({
     toolName,
     ...(typeof intent === 'string' && { intent }),

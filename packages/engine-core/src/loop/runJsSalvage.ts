@@ -2,8 +2,7 @@
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
 import { extractVisibleControlsFromSnapshot } from '../trace/snapshotPruning.ts';
-import type { LoopEnd } from './loopIntervention.ts';
-import { captureScreen, type LoopRun, pictureParts } from './loopRun.ts';
+import { captureScreen, type LoopEnd, type LoopRun, pictureParts } from './loopRun.ts';
 
 export async function salvageSitemap(
   run: LoopRun,

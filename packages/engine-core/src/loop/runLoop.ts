@@ -3,18 +3,18 @@ import { newId } from '@zorvanta/shared-types';
 import type { RunLoopOptions, RunLoopResult } from '../contracts/loop.ts';
 import { processMemory } from '../env.ts';
 import type { ModelAnswer } from '../llm/modelClient.ts';
-import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 import { addMessage, postModelMessage } from '../runtime/postMessage.ts';
 import { modelToGeminiMessages } from '../trace/messageAdapter.ts';
 import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { endedByBackstop } from './backstopCheck.ts';
 import { LoopDetector } from './loopDetector.ts';
+import type { LoopHost } from './loopHost.ts';
 import { captureScreen, LoopRun, pictureParts } from './loopRun.ts';
 import { askModel } from './modelTurn.ts';
 import { runToolCalls } from './toolPhase.ts';
 
 /** Throws "cancelled" when somebody stops the run. The conversation can go on after every kind of end. */
-export async function runLoop(runtime: BaseRuntime, options: RunLoopOptions): Promise<RunLoopResult> {
+export async function runLoop(runtime: LoopHost, options: RunLoopOptions): Promise<RunLoopResult> {
   const run = beginLoop(runtime, options);
   const { session, maxIterations } = options;
   try {
@@ -34,7 +34,7 @@ export async function runLoop(runtime: BaseRuntime, options: RunLoopOptions): Pr
   }
 }
 
-function beginLoop(runtime: BaseRuntime, options: RunLoopOptions): LoopRun {
+function beginLoop(runtime: LoopHost, options: RunLoopOptions): LoopRun {
   runtime.runState._endMechanism = undefined;
   runtime._currentTaskDescription = options.taskDescription;
   runtime.actionPaths._lastNavPageSettled = null;

@@ -1,8 +1,11 @@
+// Nothing here calls it. It is for agents that are to remember where on a phone a thing is that was hard to hit.
 import { newId, type ProjectMemoryItem } from '@zorvanta/shared-types';
+import { mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ActionExecution, ToolCall } from '../contracts/loop.ts';
 import type { MemoryRepo } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { isDuplicateMemory } from '../memory/memoryDedup.ts';
+import { textOf } from '../reading/words.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 
 export interface TapAttempt {
@@ -70,7 +73,7 @@ export interface TapRetryHost {
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
 }
 
-const TAPS: ReadonlySet<string> = new Set(['mobile_tap', 'mobile_long_press']);
+const TAPS = mobileActionsOf('click', 'menu');
 
 /** Follows one mobile call and remembers a place that was hard to hit. A failing store reaches the caller. */
 export async function trackTapRetry(
@@ -111,8 +114,4 @@ export async function trackTapRetry(
   await memoryRepo.upsert(item);
   knownItems.push(item);
   host.log('info', 'TapRetryTracker', 'Memory saved', { text: text.slice(0, 120) });
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

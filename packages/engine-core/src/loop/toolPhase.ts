@@ -69,7 +69,7 @@ export async function runToolCalls(run: LoopRun, requested: ModelToolCall[]): Pr
 /** Where one mobile action follows another, nobody looks at the screen in between. */
 function screenshotsToSkip(calls: readonly ToolCall[]): Set<number> {
   const acts = (call: ToolCall | undefined) =>
-    call !== undefined && isMobileAction(call.name) && call.name !== 'mobile_screenshot';
+    call !== undefined && isMobileAction(call.name) && !LOOKS.has(call.name);
   return new Set(calls.flatMap((call, index) => (acts(call) && acts(calls[index + 1]) ? [index] : [])));
 }
 

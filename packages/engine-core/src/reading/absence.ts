@@ -1,5 +1,5 @@
 // Whether a plan's words want something to be gone. A wait for a text that failed is right for such a step, and wrong for
-// every other.
+// every other. Nothing here but the measurements calls `stepCarriesNegationOrAbsenceMarker`.
 import type { PlanStep } from '@zorvanta/shared-types';
 import { withoutConditions } from './clauses.ts';
 import { ABSENT, clausesOf, denialsIn, isDeniedAt, matcherOf, NEGATION } from './negation.ts';

@@ -12,8 +12,7 @@ import { clearByInteraction } from './evidence/openChecks.ts';
 import { lookAgainForPins } from './evidence/pins.ts';
 import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/waits.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
-import type { PlanRun } from './planRun.ts';
-import type { RunnerRuntime } from './runnerRuntime.ts';
+import type { PlanRun, Runner } from './planRun.ts';
 import { showLife } from './runRecord.ts';
 import { recordClick, refuseForbiddenClick } from './steps/clicks.ts';
 import { useStepAccount } from './steps/credentials.ts';
@@ -81,7 +80,7 @@ type Handler<Owner> = (
 ) => ToolCallResult | Promise<ToolCallResult>;
 
 /** The Runner's own tools, also in a conversation about a plan. */
-const TOOLS: ReadonlyMap<string, Handler<RunnerRuntime>> = new Map<string, Handler<RunnerRuntime>>([
+const TOOLS: ReadonlyMap<string, Handler<Runner>> = new Map<string, Handler<Runner>>([
   ['propose_update', handleProposeUpdate],
   ['run_with_credential_role', handleRunWithCredentialRole],
   ['report_issue', handleReportIssue],
@@ -94,7 +93,7 @@ const TOOLS: ReadonlyMap<string, Handler<RunnerRuntime>> = new Map<string, Handl
 ]);
 
 /** To read a mail may be all that a step asks for. */
-async function readMail(runtime: RunnerRuntime, call: ToolCall, context: ToolCallContext) {
+async function readMail(runtime: Runner, call: ToolCall, context: ToolCallContext) {
   const result = await runtime.emailState.handleCheckEmail(call, context);
   if (runtime.run) recordClick(runtime.run, call, context, result);
   return result;
@@ -109,11 +108,7 @@ const RUN_TOOLS: ReadonlyMap<string, Handler<PlanRun>> = new Map<string, Handler
   ],
 ]);
 
-export function dispatch(
-  runtime: RunnerRuntime,
-  call: ToolCall,
-  context: ToolCallContext,
-): Promise<ToolCallResult> {
+export function dispatch(runtime: Runner, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const { run } = runtime;
   if (run) showLife(run);
   return answerFailures(runtime, call, async () => {

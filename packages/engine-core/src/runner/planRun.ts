@@ -2,6 +2,7 @@ import type {
   CaptureMode,
   ChatSession,
   PlanStep,
+  ProjectMemoryItem,
   SnapshotKind,
   TestPlanRecord,
   TestPlanV2Run,
@@ -9,13 +10,13 @@ import type {
 } from '@zorvanta/shared-types';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
-import type { StartRunOptions } from '../contracts/runner.ts';
+import type { PlanRunner, RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import type { IssueLedger } from '../issues/issueHost.ts';
-import type { RefusedIssue } from '../issues/refusedIssues.ts';
+import type { IssueLedger, RefusedIssue } from '../issues/issueHost.ts';
+import type { Admission } from '../runtime/admission.ts';
+import type { BaseRuntime } from '../runtime/baseRuntime.ts';
 import { type MessageHost, messageHostOf } from '../runtime/postMessage.ts';
 import type { ShownPage } from '../runtime/startState.ts';
-import type { RunnerRuntime } from './runnerRuntime.ts';
 
 /** The app as one action's answer showed it. */
 export interface Look {
@@ -111,9 +112,22 @@ export type SendBackReason =
   | 'pages_say_otherwise'
   | 'user_has_written';
 
+/** The agent that executes plans, as its parts see it. */
+export interface Runner extends BaseRuntime<RunnerDeps>, PlanRunner {
+  /** Made by `startRun`, gone after "run:completed". */
+  run: PlanRun | null;
+  /** Made anew for every message of the user that starts no run. */
+  chat: PlanChat | null;
+  /** What is in progress. Only asked for by its own tools and stages. */
+  readonly turn: PlanTurn;
+  readonly admission: Admission;
+  /** Whose browser the latest turn has used: in a batch, each plan has a session of its own. */
+  browserSessionId: string;
+}
+
 /** What a run has in common with a conversation about a plan. */
 export abstract class PlanTurn implements IssueLedger {
-  readonly runtime: RunnerRuntime;
+  readonly runtime: Runner;
   session: ChatSession;
   plan: TestPlanRecord;
   /** Ends every wait, stage and judge. */
@@ -132,10 +146,7 @@ export abstract class PlanTurn implements IssueLedger {
   refusedIssues: RefusedIssue[] = [];
   hasRefusedBlock = false;
 
-  constructor(
-    runtime: RunnerRuntime,
-    { session, plan, signal }: Pick<PlanTurn, 'session' | 'plan' | 'signal'>,
-  ) {
+  constructor(runtime: Runner, { session, plan, signal }: Pick<PlanTurn, 'session' | 'plan' | 'signal'>) {
     this.runtime = runtime;
     this.session = session;
     this.plan = plan;
@@ -146,6 +157,19 @@ export abstract class PlanTurn implements IssueLedger {
   get messageHost(): MessageHost {
     return messageHostOf(this.runtime, this.session);
   }
+}
+
+/** One message of the user and what comes of it. */
+export class PlanChat extends PlanTurn {
+  /** The change can be written from the request and the plan alone, so the model only proposes it. */
+  isEdit = false;
+  /** The user wants another account for one run. */
+  wantsOtherAccount = false;
+  /** Proposals that would have changed nothing. */
+  emptyProposals = 0;
+  /** The model need not call a tool: it may have to ask the user, or knows of no change. */
+  mayAnswerInWords = false;
+  memoryItems: ProjectMemoryItem[] = [];
 }
 
 type Beginning = Pick<
@@ -189,7 +213,7 @@ export class PlanRun extends PlanTurn {
   /** Somebody outside has given the run up, with these words for the user. */
   givenUp: string | undefined;
 
-  constructor(runtime: RunnerRuntime, beginning: Beginning) {
+  constructor(runtime: Runner, beginning: Beginning) {
     super(runtime, beginning);
     this.record = beginning.record;
     this.authoredPlan = beginning.authoredPlan;

@@ -13,8 +13,7 @@ import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { postModelMessage } from '../runtime/postMessage.ts';
-import { ownNotes, type PlanRun, type StepFacts } from './planRun.ts';
-import type { RunnerRuntime } from './runnerRuntime.ts';
+import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
 import { transcriptOf } from './transcript.ts';
 import { unjudgedSteps } from './unjudgedSteps.ts';
 
@@ -37,7 +36,7 @@ export const STORE_PATIENCE_MS = 5000;
  * answered: should the record turn up later, it says so.
  */
 export async function openRecord(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   session: ChatSession,
   plan: TestPlanRecord,
   options: StartRunOptions,
@@ -63,7 +62,7 @@ export async function openRecord(
 }
 
 function newRecord(
-  { baseDeps: { sessionMetaExtras = {} } }: RunnerRuntime,
+  { baseDeps: { sessionMetaExtras = {} } }: Runner,
   session: ChatSession,
   plan: TestPlanRecord,
   { runId = newId('run'), batchRunId, batchSeq }: StartRunOptions,

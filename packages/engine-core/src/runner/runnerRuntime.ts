@@ -7,16 +7,16 @@ import type {
 } from '@zorvanta/shared-types';
 import { within } from '../abort.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
-import type { PlanRunner, RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
+import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { Admission } from '../runtime/admission.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';
-import { type PlanChat, sendMessage } from './chat/planChat.ts';
+import { sendMessage } from './chat/planChat.ts';
 import { dispatch } from './dispatch.ts';
 import { outcomeOfExhaustion } from './end/unfinishedRun.ts';
-import type { PlanRun, PlanTurn } from './planRun.ts';
+import type { PlanChat, PlanRun, PlanTurn, Runner } from './planRun.ts';
 import { describeProgress } from './progress.ts';
 import { book } from './runRecord.ts';
 import { startRun } from './start/startRun.ts';
@@ -26,16 +26,12 @@ import { toolChoiceFor, toolSetFor } from './toolSet.ts';
 const CLEANUP_PATIENCE_MS = 5000;
 
 /** Executes saved plans, one after the other, and talks about them in between. */
-export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements PlanRunner {
-  /** Made by `startRun`, gone after "run:completed". */
+export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
   run: PlanRun | null = null;
-  /** Made anew for every message of the user that starts no run. */
   chat: PlanChat | null = null;
   readonly admission = new Admission(this, 'Gemini API key not set');
-  /** Whose browser the latest turn has used: in a batch, each plan has a session of its own. */
   browserSessionId = this.sessionId;
 
-  /** What is in progress. Only asked for by its own tools and stages. */
   get turn(): PlanTurn {
     const turn = this.run ?? this.chat;
     if (!turn) throw new Error('No run and no conversation is in progress.');

@@ -10,9 +10,9 @@ import {
   RUNNER_TOOL_SET_SNAPSHOT_ONLY,
   saveToMemory,
 } from '../tools/runnerToolDefs.ts';
-import type { RunnerRuntime } from './runnerRuntime.ts';
+import type { Runner } from './planRun.ts';
 
-type Turns = Pick<RunnerRuntime, 'run' | 'chat'>;
+type Turns = Pick<Runner, 'run' | 'chat'>;
 
 export function toolSetFor({ run, chat }: Turns, request: ToolSetRequest): ToolSet {
   if (chat?.isEdit) return RUNNER_TOOL_SET_EDIT_ONLY;

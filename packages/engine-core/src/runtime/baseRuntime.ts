@@ -6,6 +6,7 @@ import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';
 import { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
 import { TypedValues } from '../actions/typedValues.ts';
 import { WrittenSecrets } from '../actions/writtenSecrets.ts';
+import type { TerminationReason } from '../contracts/guards.ts';
 import type {
   IBrowserActionExecutor,
   IMobileActionExecutor,
@@ -23,7 +24,6 @@ import type {
   RuntimeHooks,
   SilenceNudge,
   StopReason,
-  TerminationReason,
 } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { TypedEmitter } from '../emitter.ts';

@@ -1,5 +1,6 @@
-import type { KeySource, MeteringContext } from '../contracts/metering.ts';
+import type { MeteringContext } from '../contracts/metering.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
+import type { KeySource } from '../contracts/sink.ts';
 import { resolveLlmProvider } from '../llm/usage.ts';
 import type { RunState } from './runState.ts';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AgentSessionEvents, EndMechanism, StopReason } from '../contracts/runtime.ts';
+import type { EndMechanism } from '../contracts/guards.ts';
+import type { AgentSessionEvents, StopReason } from '../contracts/runtime.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { RunState, type RunStateHost } from './runState.ts';
 

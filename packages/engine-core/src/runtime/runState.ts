@@ -1,11 +1,6 @@
 import { newId } from '@zorvanta/shared-types';
-import type {
-  AgentSessionEvents,
-  EndMechanism,
-  SessionEndKind,
-  StopReason,
-  TerminationReason,
-} from '../contracts/runtime.ts';
+import type { EndMechanism, SessionEndKind, TerminationReason } from '../contracts/guards.ts';
+import type { AgentSessionEvents, StopReason } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';

@@ -1,5 +1,5 @@
 // Where the environment under test ends. An agent that leaves it tests somebody else's site or, worse, works on the
-// real data of production while staging is under test.
+// real data of production while staging is under test. Nothing here calls `returnRouteResetsPageState`.
 import { isAuthSurfaceUrl } from './navigationScope.ts';
 
 /** What a judge says about two hosts of one domain. */

@@ -1,11 +1,7 @@
 // The runtime as its judges see it, with judges that answer what a test wants.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import type {
-  ISupervisorService,
-  JudgeContext,
-  LoopBreakerOutcome,
-  SupervisorVerdict,
-} from '../contracts/guards.ts';
+import type { JudgeContext, LoopBreakerOutcome, SupervisorVerdict } from '../contracts/guards.ts';
+import type { ISupervisorService } from '../contracts/services.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
 import { LoopGuards } from './loopGuards.ts';
 

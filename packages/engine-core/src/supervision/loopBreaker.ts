@@ -5,8 +5,8 @@ import type {
   LoopBreakerConsult,
   LoopBreakerOutcome,
   LoopForceBlock,
-  SupervisorActionEntry,
 } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import type { SupervisorVerdictSinkEvent } from '../contracts/sink.ts';
 import { errorText } from '../errors/errorText.ts';
 import { canvasPixelProgressEnabled, loopVisionDifferentialEnabled } from '../featureFlags.ts';

@@ -2,10 +2,10 @@ import type {
   ILoopDetector,
   LoopBreakerConsult,
   LoopProgressSnapshot,
-  SupervisorActionEntry,
   SupervisorVerdict,
   TaskUnitProgress,
 } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import { SameGoalAbortTracker } from './sameGoalAbort.ts';
 import { SteeringVetoTracker } from './steeringVeto.ts';
 import { SupervisorVerdictFreshness } from './verdictFreshness.ts';

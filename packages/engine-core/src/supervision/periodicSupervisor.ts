@@ -1,9 +1,7 @@
-import type {
-  ISupervisorService,
-  JudgeContext,
-  SupervisorActionEntry,
-  SupervisorVerdict,
-} from '../contracts/guards.ts';
+import { actionsOf } from '../contracts/actionKinds.ts';
+import type { JudgeContext, SupervisorVerdict } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
+import type { ISupervisorService } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import type { JudgeHost } from './judgeConsult.ts';
 
@@ -12,15 +10,9 @@ export const SUPERVISOR_MIN_ITERATION = 5;
 export const SUPERVISOR_MIN_SUBSTANTIVE_ACTIONS = 3;
 /** They look or wait, and say nothing about where the agent is heading. */
 export const SUPERVISOR_FILLER_ACTIONS: ReadonlySet<string> = new Set([
-  'mobile_screenshot',
-  'screenshot',
-  'full_page_screenshot',
-  'wait',
+  // Who asks for a whole outline has lost its references, which does say something.
+  ...[...actionsOf('look', 'open', 'wait', 'launch')].filter(name => name !== 'snapshot'),
   'wait_5_seconds',
-  'mobile_restart_app',
-  'mobile_launch_app',
-  'mobile_stop_app',
-  'open_web_browser',
 ]);
 
 export interface PeriodicSupervisorHost extends JudgeHost {

@@ -8,8 +8,8 @@ import type {
   RunBackstopTerminateReason,
   RunBackstopTermination,
   RunBackstopThresholds,
-  SupervisorActionEntry,
 } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import { errorText } from '../errors/errorText.ts';
 import { type MessageHost, postModelMessage } from '../runtime/postMessage.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';

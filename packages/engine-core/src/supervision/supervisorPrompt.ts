@@ -1,5 +1,6 @@
 // What a judge is asked about an agent's recent actions.
-import type { LoopBreakerDifferential, SupervisorActionEntry } from '../contracts/guards.ts';
+import type { LoopBreakerDifferential } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
 
 const CONTEXT_RULES = `Important context:
 - Mobile apps, React Native ones above all, often show loading or splash screens for 10-30+ seconds at start-up. Screens that show "Loading...", splash images or blank white screens early in a session are normal.

@@ -1,11 +1,7 @@
-import type {
-  ISupervisorService,
-  LoopBreakerDifferential,
-  LoopBreakerOutcome,
-  SupervisorActionEntry,
-  SupervisorVerdict,
-} from '../contracts/guards.ts';
+import type { LoopBreakerDifferential, LoopBreakerOutcome, SupervisorVerdict } from '../contracts/guards.ts';
+import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import type { MeteringContext } from '../contracts/metering.ts';
+import type { ISupervisorService } from '../contracts/services.ts';
 import { generateText, type LanguageModel } from '../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
 import { convertUserMessage } from '../trace/messageAdapter.ts';

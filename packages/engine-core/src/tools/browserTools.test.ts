@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { BROWSER_TOOL_SET } from './browserToolDefs.ts';
+import { WRITTEN_ARGUMENT } from '../accounts/testingEmailPolicy.ts';
+import { kindOf } from '../contracts/actionKinds.ts';
+import { BROWSER_TOOL_SET, browserActionTools } from './browserToolDefs.ts';
 import {
   extractFirstUrl,
   extractUrlFromMemory,
@@ -7,6 +9,7 @@ import {
   injectProjectIdIfCredentialAction,
   isBrowserAction,
 } from './browserTools.ts';
+import { mobileActionTools } from './mobileToolDefs.ts';
 import { formatMobileActionName, isMobileVisionOnly } from './mobileTools.ts';
 
 afterEach(() => {
@@ -44,6 +47,15 @@ test('a secret is looked up in the project of the session, whatever project the 
   for (const tool of ['type_project_credential_at', 'mobile_type_credential'])
     expect(injectProjectIdIfCredentialAction(tool, args, 'own')).toEqual({ ...args, projectId: 'own' });
   expect(injectProjectIdIfCredentialAction('click_at', args, 'own')).toBe(args);
+});
+
+test('whoever checks what agents write finds the text of every action that writes', () => {
+  const writing = [...browserActionTools, ...mobileActionTools].filter(
+    ({ name }) => kindOf(name) === 'write',
+  );
+  expect(writing).not.toEqual([]);
+  for (const { name, inputSchema } of writing)
+    expect(Object.keys(inputSchema.shape), name).toContain(WRITTEN_ARGUMENT.get(name));
 });
 
 test('names tell what an action is, unknown ones included', () => {

@@ -1,17 +1,6 @@
 // What the engine knows about browser actions by their name alone.
-import { browserActionTools, browserActionToolsSnapshotOnly } from './browserToolDefs.ts';
-import { toDeclarations, withIntentFields } from './defineTool.ts';
-
-export const BASE_BROWSER_ACTIONS = toDeclarations(browserActionTools);
-export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withIntentFields));
-export const BASE_BROWSER_ACTIONS_SNAPSHOT_ONLY = toDeclarations(browserActionToolsSnapshotOnly);
-export const BROWSER_ACTIONS_WITH_INTENT_SNAPSHOT_ONLY = toDeclarations(
-  browserActionToolsSnapshotOnly.map(withIntentFields),
-);
-export {
-  BASE_BROWSER_ACTIONS as BROWSER_ACTIONS,
-  BASE_BROWSER_ACTIONS_SNAPSHOT_ONLY as BROWSER_ACTIONS_SNAPSHOT_ONLY,
-};
+import { actionsOf, browserActionsOf, kindOf } from '../contracts/actionKinds.ts';
+import { browserActionTools } from './browserToolDefs.ts';
 
 export const BROWSER_ACTION_NAMES: ReadonlySet<string> = new Set(browserActionTools.map(({ name }) => name));
 
@@ -19,31 +8,20 @@ export const BROWSER_ACTION_NAMES: ReadonlySet<string> = new Set(browserActionTo
 export const isBrowserAction = (name: string): boolean => BROWSER_ACTION_NAMES.has(name);
 
 /** Waits for one text, which thereby becomes a check of the page. Old conversations know the second name. */
-export const VERIFICATION_WAIT_TOOLS: ReadonlySet<string> = new Set(['wait_for_element', 'wait_for_text']);
-export const WAIT_TOOLS: ReadonlySet<string> = new Set(['wait', ...VERIFICATION_WAIT_TOOLS]);
+export const VERIFICATION_WAIT_TOOLS: ReadonlySet<string> = new Set([...actionsOf('check'), 'wait_for_text']);
+export const WAIT_TOOLS: ReadonlySet<string> = new Set([...actionsOf('wait'), ...VERIFICATION_WAIT_TOOLS]);
 
 /** They leave the page as it is, but for one field. */
-export const FIELD_WRITES: ReadonlySet<string> = new Set([
-  'type_text_at',
-  'type_project_credential_at',
-  'set_focused_input_value',
-]);
+export const FIELD_WRITES = browserActionsOf('write', 'secret');
 
 /** After these the agent sees another screen, so what it noticed on the last one has to be noted before. */
 export const OBSERVATION_STATE_CHANGING_WEB_ACTIONS: ReadonlySet<string> = new Set([
-  'click_at',
-  'double_click_at',
-  'navigate',
-  'go_back',
-  'go_forward',
+  ...browserActionsOf('click', 'navigate'),
+  // Who closes a tab is done with it.
   'switch_tab',
 ]);
 
-const CREDENTIAL_ACTIONS: ReadonlySet<string> = new Set([
-  'type_project_credential_at',
-  'mobile_type_credential',
-]);
-export const isCredentialAction = (name: string): boolean => CREDENTIAL_ACTIONS.has(name);
+export const isCredentialAction = (name: string): boolean => kindOf(name) === 'secret';
 
 /** Secrets are looked up by project. A project that the model names is replaced, so that it reaches no other one. */
 export function injectProjectIdIfCredentialAction(

@@ -2,7 +2,8 @@ import { MockLanguageModelV3 } from 'ai/test';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { generate } from '../llm/modelClient.ts';
-import { defineTool, toDeclaration, toDeclarations, toToolSet, withIntentFields } from './defineTool.ts';
+import { defineTool, toToolSet, withIntentFields } from './defineTool.ts';
+import { toDeclaration, toDeclarations } from './functionDeclarations.ts';
 
 const criterion = z.looseObject({
   criterionIndex: z.number().int().describe('Printed number'),

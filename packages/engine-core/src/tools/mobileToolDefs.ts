@@ -1,5 +1,6 @@
 // Everything an agent can do on a phone, as the model is told it.
 import { z } from 'zod';
+import type { MobileActionName } from '../contracts/actionKinds.ts';
 import {
   type AiToolDefinition,
   type DefinedTool,
@@ -8,7 +9,15 @@ import {
   withIntentFields,
 } from './defineTool.ts';
 
-const noArguments = z.object({});
+function mobileTool(
+  name: MobileActionName,
+  label: string,
+  description: string,
+  fields: z.ZodRawShape = {},
+): DefinedTool {
+  return defineTool(name, description, z.object(fields), { label });
+}
+
 /** From 0 to 1000 across the screen, as the prompt says. */
 const pointFields = { x: z.number(), y: z.number() };
 const submit = z.boolean().optional().describe('Press Enter afterwards, which also puts the keyboard away');
@@ -16,65 +25,59 @@ const submit = z.boolean().optional().describe('Press Enter afterwards, which al
 const IOS_BUTTON_ENUM = ['HOME', 'ENTER', 'VOLUME_UP', 'VOLUME_DOWN'] as const;
 
 export const mobileActionTools: DefinedTool[] = [
-  defineTool('mobile_screenshot', 'See the screen as it is now.', noArguments, {
-    label: 'Taking screenshot',
-  }),
-  defineTool('mobile_tap', 'Tap.', z.object(pointFields), { label: 'Tapping' }),
-  defineTool('mobile_long_press', 'Press and hold.', z.object(pointFields), { label: 'Long pressing' }),
-  defineTool(
+  mobileTool('mobile_screenshot', 'Taking screenshot', 'See the screen as it is now.'),
+  mobileTool('mobile_tap', 'Tapping', 'Tap.', pointFields),
+  mobileTool('mobile_long_press', 'Long pressing', 'Press and hold.', pointFields),
+  mobileTool(
     'mobile_swipe',
+    'Swiping',
     'Swipe: up and down to scroll, left and right to turn pages, or along a slider.',
-    z.object({
+    {
       direction: z.enum(['up', 'down', 'left', 'right']),
       distance: z.number().optional().describe('500 if left out'),
       from_x: z.number().optional().describe('The middle if left out'),
       from_y: z.number().optional(),
-    }),
-    { label: 'Swiping' },
+    },
   ),
-  defineTool(
+  mobileTool(
     'mobile_type_text',
+    'Typing text',
     'Type into the focused field, in place of what it holds. "{{unique}}" (letters) and "{{timestamp}}" (digits) in the text become new in every run.',
-    z.object({ text: z.string(), submit }),
-    { label: 'Typing text' },
+    { text: z.string(), submit },
   ),
-  defineTool(
-    'mobile_press_button',
-    'Press a button of the device.',
-    z.object({ button: z.enum(['BACK', ...IOS_BUTTON_ENUM]) }),
-    { label: 'Pressing button' },
-  ),
-  defineTool('mobile_open_url', "Open an address in the device's browser.", z.object({ url: z.string() }), {
-    label: 'Opening URL',
+  mobileTool('mobile_press_button', 'Pressing button', 'Press a button of the device.', {
+    button: z.enum(['BACK', ...IOS_BUTTON_ENUM]),
   }),
-  defineTool('mobile_launch_app', 'Bring an app to the front.', z.object({ packageName: z.string() }), {
-    label: 'Launching app',
+  mobileTool('mobile_open_url', 'Opening URL', "Open an address in the device's browser.", {
+    url: z.string(),
   }),
-  defineTool(
+  mobileTool('mobile_launch_app', 'Launching app', 'Bring an app to the front.', {
+    packageName: z.string(),
+  }),
+  mobileTool(
     'mobile_type_credential',
+    'Entering credentials',
     'Type the secret of a stored credential, which you never see, into the focused field.',
-    z.object({ credentialName: z.string().describe('As PROJECT MEMORY lists it'), submit }),
-    { label: 'Entering credentials' },
+    { credentialName: z.string().describe('As PROJECT MEMORY lists it'), submit },
   ),
-  defineTool('mobile_uninstall_app', 'Remove the app under test.', noArguments, {
-    label: 'Uninstalling app',
-  }),
-  defineTool(
+  mobileTool('mobile_uninstall_app', 'Uninstalling app', 'Remove the app under test.'),
+  mobileTool(
     'mobile_install_app',
+    'Installing app',
     "Install the app under test from the project's file. Remove it first if it is there.",
-    noArguments,
-    { label: 'Installing app' },
   ),
-  defineTool('mobile_clear_app_data', 'Make the app forget everything, as if newly installed.', noArguments, {
-    label: 'Clearing app data',
-  }),
-  defineTool('mobile_list_installed_apps', 'List the apps that somebody has installed.', noArguments, {
-    label: 'Listing installed apps',
-  }),
-  defineTool('mobile_stop_app', 'Stop the app under test.', noArguments, { label: 'Stopping app' }),
-  defineTool('mobile_restart_app', 'Stop the app under test and open it again.', noArguments, {
-    label: 'Restarting app',
-  }),
+  mobileTool(
+    'mobile_clear_app_data',
+    'Clearing app data',
+    'Make the app forget everything, as if newly installed.',
+  ),
+  mobileTool(
+    'mobile_list_installed_apps',
+    'Listing installed apps',
+    'List the apps that somebody has installed.',
+  ),
+  mobileTool('mobile_stop_app', 'Stopping app', 'Stop the app under test.'),
+  mobileTool('mobile_restart_app', 'Restarting app', 'Stop the app under test and open it again.'),
 ];
 
 // ---- What an iPhone does differently ----

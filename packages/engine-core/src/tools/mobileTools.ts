@@ -1,17 +1,7 @@
 // What the engine knows about actions on a phone by their name alone.
 import type { MobileConfig } from '@zorvanta/shared-types';
-import { type FunctionDeclaration, toDeclarations, withIntentFields } from './defineTool.ts';
-import { mobileActionTools, mobileActionToolsFor } from './mobileToolDefs.ts';
-
-export const BASE_MOBILE_ACTIONS = toDeclarations(mobileActionTools);
-export { BASE_MOBILE_ACTIONS as MOBILE_ACTIONS };
-export const MOBILE_ACTIONS_WITH_INTENT = toDeclarations(mobileActionTools.map(withIntentFields));
-
-export const getMobileActionsForPlatform = (devicePlatform = 'android'): FunctionDeclaration[] =>
-  toDeclarations(mobileActionToolsFor(devicePlatform));
-
-export const getMobileToolsForPlatform = (devicePlatform = 'android'): FunctionDeclaration[] =>
-  toDeclarations(mobileActionToolsFor(devicePlatform).map(withIntentFields));
+import { mobileActionsOf } from '../contracts/actionKinds.ts';
+import { mobileActionTools } from './mobileToolDefs.ts';
 
 export const MOBILE_TOOL_NAMES: ReadonlySet<string> = new Set(mobileActionTools.map(({ name }) => name));
 export const isMobileAction = (name: string): boolean => MOBILE_TOOL_NAMES.has(name);
@@ -20,11 +10,7 @@ export const isMobileAction = (name: string): boolean => MOBILE_TOOL_NAMES.has(n
  * After these the agent sees another screen, so what it noticed on the last one has to be noted before. Of the
  * device's buttons only BACK and HOME lead away.
  */
-export const OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS: ReadonlySet<string> = new Set([
-  'mobile_tap',
-  'mobile_open_url',
-  'mobile_press_button',
-]);
+export const OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS = mobileActionsOf('click', 'navigate', 'key');
 
 /** Whether the agent works from screenshots alone, without a list of the elements on the screen. */
 export const isMobileVisionOnly = (config: MobileConfig | undefined): boolean =>

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest';
 import { AGENT_TOOL_SET, AGENT_TOOL_SET_SNAPSHOT_ONLY, getMobileAgentToolSet } from './agentToolDefs.ts';
+import { COORDINATOR_TOOL_SET } from './coordinatorToolDefs.ts';
 import {
   AGENT_META_TOOLS,
   ASSISTANT_V2_TOOLS,
   ASSISTANT_V2_TOOLS_SNAPSHOT_ONLY,
   getMobileAssistantV2Tools,
-} from './agentTools.ts';
-import { COORDINATOR_TOOL_SET } from './coordinatorToolDefs.ts';
-import type { FunctionDeclarationGroup, ParameterSchema } from './defineTool.ts';
+  getMobileRunnerTools,
+  RUNNER_TOOLS,
+  RUNNER_TOOLS_EDIT_ONLY,
+  RUNNER_TOOLS_SNAPSHOT_ONLY,
+} from './declaredTools.ts';
+import type { FunctionDeclarationGroup, ParameterSchema } from './functionDeclarations.ts';
 import {
   getMobileRunnerToolSet,
   RUNNER_TOOL_SET,
@@ -15,12 +19,6 @@ import {
   RUNNER_TOOL_SET_EDIT_ONLY,
   RUNNER_TOOL_SET_SNAPSHOT_ONLY,
 } from './runnerToolDefs.ts';
-import {
-  getMobileRunnerTools,
-  RUNNER_TOOLS,
-  RUNNER_TOOLS_EDIT_ONLY,
-  RUNNER_TOOLS_SNAPSHOT_ONLY,
-} from './runnerTools.ts';
 
 const explorerTools =
   'recall_history refresh_context select_credential_role log_observation exploration_blocked ask_user assistant_v2_report report_issue read_file read_source_document view_image check_email';

@@ -1,4 +1,10 @@
 export type IssueSeverity = 'high' | 'medium' | 'low';
+
+/** Mildest first. Models also write "critical", which no record has. */
+const SEVERITIES = ['low', 'medium', 'high', 'critical'];
+/** The higher, the worse; 0 for what is no severity. */
+export const severityRank = (severity = ''): number => SEVERITIES.indexOf(severity.trim().toLowerCase()) + 1;
+
 /** `environment` marks a fault of the surroundings, not of the app under test. */
 export type IssueCategory = 'visual' | 'content' | 'logical' | 'ux' | 'environment';
 /** `draft` waits in a child agent's report, `pending` for the user's decision. */

@@ -4,7 +4,8 @@ import { explainObstacle } from '../clicking/click.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import { aimAt, aimAtElement, type PageAim } from '../targets/aimAt.ts';
-import { type Point, resolveTarget } from '../targets/resolveTarget.ts';
+import { resolveTarget } from '../targets/resolveTarget.ts';
+import type { Point } from '../targets/target.ts';
 import type { ActionHandlers } from './action.ts';
 
 const LIMIT_MS = 10_000;

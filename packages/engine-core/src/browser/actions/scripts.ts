@@ -72,7 +72,7 @@ async function run(
     returnByValue: true,
     userGesture: true,
   });
-  if (exceptionDetails) return { error: `The script failed. ${textOf(exceptionDetails)}` };
+  if (exceptionDetails) return { error: `The script failed. ${messageIn(exceptionDetails)}` };
   const report = result.value as ScriptReport;
   if (report.thrown !== undefined)
     return { error: `The script failed. ${hideSecrets(report.thrown).slice(0, LONGEST_RESULT)}` };
@@ -85,8 +85,8 @@ async function run(
 /** A function that is not called does nothing, but it must be written correctly. */
 async function syntaxErrorIn(devTools: CDPSession, definition: string): Promise<string | undefined> {
   const { exceptionDetails } = await devTools.send('Runtime.evaluate', { expression: `(${definition})` });
-  return exceptionDetails && textOf(exceptionDetails);
+  return exceptionDetails && messageIn(exceptionDetails);
 }
 
-const textOf = ({ exception, text }: { text: string; exception?: { description?: string } }): string =>
+const messageIn = ({ exception, text }: { text: string; exception?: { description?: string } }): string =>
   (exception?.description ?? text).split('\n')[0]!;

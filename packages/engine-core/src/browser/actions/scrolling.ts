@@ -7,7 +7,8 @@ import { waitUntilFilled } from '../navigation/filling.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { aimAt } from '../targets/aimAt.ts';
-import { type Point, resolveTarget } from '../targets/resolveTarget.ts';
+import { resolveTarget } from '../targets/resolveTarget.ts';
+import type { Point } from '../targets/target.ts';
 import type { ActionHandlers, ActionOutcome } from './action.ts';
 
 const WAYS: Record<ScrollDirection, { x: number; y: number }> = {

@@ -1,10 +1,14 @@
 import type { PageChange } from '../../contracts/browserService.ts';
 import { getTransientDomAnnotationLines, transientAnnotationText } from '../../trace/transientAnnotations.ts';
-import type { Moment } from './captureMoment.ts';
 import { SEEN_BEFORE } from './domEvents.ts';
+import type { OutlineNode } from './outline.ts';
 import { findChanges } from './pageChanges.ts';
 
-type Look = Pick<Moment, 'url' | 'documentId' | 'outline'>;
+interface Look {
+  url: string;
+  documentId: string | undefined;
+  outline: OutlineNode[] | undefined;
+}
 
 /** What changed on a session's page from one look to the next, whoever looked. */
 export class ChangeLog {

@@ -1,5 +1,5 @@
 import type { BrowserSession } from '../sessions/session.ts';
-import type { Point } from '../targets/resolveTarget.ts';
+import type { Point } from '../targets/target.ts';
 
 let clicks = 0;
 

@@ -1,10 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
-import {
-  capturedFullPageIsDegraded,
-  classifyCaptureNeed,
-  type PageGeometry,
-} from '../../grading/screens/captureFidelity.ts';
+import { capturedFullPageIsDegraded, classifyCaptureNeed } from '../../grading/screens/captureFidelity.ts';
 import type { PageExtent } from '../../inPage/capture/scrollPanes.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -18,18 +14,13 @@ const LONGEST_SIDE_PX = 8000;
 /** Text that is smaller cannot be read. */
 const SMALLEST_SCALE = 0.5;
 
-/** An unknown page counts as higher than its window, so that no picture of it passes for the whole. */
-export async function measureFullPageGeometry({ page }: BrowserSession): Promise<PageGeometry> {
-  return measure(page);
-}
-
 /** One picture of all that one can scroll to, and how it came about. The page ends up scrolled as it was. */
 export async function fullPageScreenshot(session: BrowserSession): Promise<FullPicture> {
   const { page } = session;
   try {
     await askPage(page, 'hideClickMark').catch(() => {});
     await askPage(page, 'openDocument', LONGEST_SIDE_PX / SMALLEST_SCALE).catch(() => {});
-    const extent = await measure(page);
+    const extent = await measureFullPageGeometry(session);
     for (const way of waysToPicture(extent)) {
       const picture = await way(page, extent).catch(() => undefined);
       if (picture && !capturedFullPageIsDegraded(heightOf(picture.screenshot), extent)) return picture;
@@ -49,7 +40,11 @@ function waysToPicture(extent: PageExtent): Way[] {
   return classifyCaptureNeed(extent) === 'inner_scroll' ? panes : [asDocument, ...panes];
 }
 
-async function measure(page: Page, paneHeight?: number): Promise<PageExtent> {
+/** An unknown page counts as higher than its window, so that no picture of it passes for the whole. */
+export async function measureFullPageGeometry(
+  { page }: Pick<BrowserSession, 'page'>,
+  paneHeight?: number,
+): Promise<PageExtent> {
   try {
     return await askPage(page, 'measurePage', paneHeight);
   } catch {
@@ -81,7 +76,7 @@ const inHigherWindow: Way = async (page, { viewportH, hiddenH, documentH, dpr })
   if (!size || height * dpr > LONGEST_SIDE_PX) return undefined;
   await page.setViewportSize({ ...size, height });
   try {
-    const stretched = await measure(page, viewportH);
+    const stretched = await measureFullPageGeometry({ page }, viewportH);
     if (stretched.tallPanes > 0) return undefined;
     return { screenshot: await takePicture(page), captureMode: 'cdp_full' };
   } finally {

@@ -6,7 +6,7 @@ import { refuseOutsideScope } from '../navigation/scope.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { movePointer, type PageAim } from '../targets/aimAt.ts';
-import type { ResolvedTarget } from '../targets/resolveTarget.ts';
+import type { ResolvedTarget } from '../targets/target.ts';
 import { type FileRequest, nextFileRequest } from './fileChoosers.ts';
 import { judgeClick } from './judgeClick.ts';
 import { operateList } from './nativeLists.ts';

@@ -3,7 +3,7 @@ import type { ClickAffordance, ClickedElement, ClickTarget } from '../../contrac
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import { clickAffordanceCaptureEnabled, clickAtInteractiveDescendEnabled } from '../../featureFlags.ts';
 import { aimAt, aimBeside, type PageAim } from '../targets/aimAt.ts';
-import type { ResolvedTarget } from '../targets/resolveTarget.ts';
+import type { ResolvedTarget } from '../targets/target.ts';
 import { hasClickListener } from './clickListener.ts';
 
 /** A click before it happens, with the record for those who judge it later. */

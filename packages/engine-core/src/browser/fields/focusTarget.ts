@@ -7,7 +7,7 @@ import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { aimAt, type PageAim } from '../targets/aimAt.ts';
 import { elementFromPage } from '../targets/pageElements.ts';
-import type { Point } from '../targets/resolveTarget.ts';
+import type { Point } from '../targets/target.ts';
 import { type FocusedField, findFocusedField } from './focusedField.ts';
 
 type Target = { element: ElementHandle; point?: undefined } | { point: Point; element?: undefined };

@@ -1,4 +1,5 @@
 import type { BrowserContext, Response } from 'playwright-core';
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 
 /** What may have brought news to a page since it was looked at. */
@@ -16,7 +17,7 @@ export type PageEvent =
   /** The agent wrote a text of its own and sent it at once. */
   | 'own text sent';
 
-const CLICKS = ['click_at', 'double_click_at', 'key_combination'];
+const MAY_SUBMIT = actionsOf('click', 'key');
 
 export class RecentEvents {
   private events = new Set<PageEvent>();
@@ -28,7 +29,7 @@ export class RecentEvents {
       context.on('response', response => this.receive(response));
     }
     const sendsText = args.pressEnter === true;
-    if (CLICKS.includes(action) || sendsText) this.events.add('submission');
+    if (MAY_SUBMIT.has(action) || sendsText) this.events.add('submission');
     if (action === 'type_text_at' && sendsText) this.events.add('own text sent');
   }
 

@@ -58,6 +58,10 @@ test('pages to which the start address leads belong to the app, and so do those 
   await scripted.act('screenshot');
   expect((await scripted.act('wait', { seconds: 1 })).url).toBe(home);
 
+  const slow = openSession({ initialUrl: `${site.url}/goes?after=700&to=${encodeURIComponent(home)}` });
+  await slow.act('scroll_document', { direction: 'down' });
+  expect((await slow.act('wait', { seconds: 1 })).url, 'after a look further down').toBe(home);
+
   const outward = openSession({ initialUrl: site.url, allowExternalNavigation: true });
   expect((await outward.act('navigate', { url: home })).url).toBe(home);
 });

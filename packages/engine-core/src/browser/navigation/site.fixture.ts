@@ -96,7 +96,9 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       html(`<a href="${to}">Go</a> <a href="${to}" target="_blank">Open</a>`);
       return;
     case '/goes':
-      html(`<h1>Before</h1><script>setTimeout(() => { location.href = ${JSON.stringify(to)} }, 30)</script>`);
+      html(
+        `<h1>Before</h1><script>setTimeout(() => { location.href = ${JSON.stringify(to)} }, ${searchParams.get('after') ?? 30})</script>`,
+      );
       return;
   }
   const page = PAGES[pathname];

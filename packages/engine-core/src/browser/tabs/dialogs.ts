@@ -1,8 +1,8 @@
-import type { Dialog, Page } from 'playwright-core';
+import type { BrowserContext, Dialog, Page } from 'playwright-core';
 import { devToolsOf } from '../capture/picture.ts';
+import type { SessionView } from '../capture/sessionView.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
-import type { BrowserSession } from '../sessions/session.ts';
 import { closePage } from './newWindows.ts';
 import { stopBusyScript } from './stopScript.ts';
 
@@ -14,18 +14,25 @@ const ENDLESS_AFTER_MS = 2000;
 const AT_ONCE_MS = 500;
 const STOP_LIMIT_MS = 1500;
 
+/** What the windows of a session need of it. */
+export interface WindowHost {
+  readonly context: BrowserContext;
+  readonly view: SessionView;
+  note(text: string): void;
+}
+
 /**
  * Answers the boxes with which a page halts itself. A page does nothing while one is open, not even show itself, so
  * they are accepted at once, and the agent reads about them.
  */
 export class PageDialogs {
   count = 0;
-  private readonly session: BrowserSession;
+  private readonly session: WindowHost;
   private told = 0;
   private rowBegan = 0;
   private lastShown = 0;
 
-  constructor(session: BrowserSession) {
+  constructor(session: WindowHost) {
     this.session = session;
     session.context.on('dialog', dialog => void this.answer(dialog));
   }

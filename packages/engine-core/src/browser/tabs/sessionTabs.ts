@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { withLimit } from '../limits.ts';
-import type { BrowserSession } from '../sessions/session.ts';
-import { PageDialogs } from './dialogs.ts';
+import type { SessionSettings } from '../sessions/settings.ts';
+import { PageDialogs, type WindowHost } from './dialogs.ts';
 import { type Extension, findExtension } from './extension.ts';
 import { closePage, NewWindows } from './newWindows.ts';
 
@@ -14,6 +14,10 @@ const LOAD_LIMIT_MS = 5000;
 
 type TabState = Pick<EnvStateMetadata, 'activeTab' | 'tabCount' | 'tabUrls' | 'pendingExtensionPopup'>;
 
+interface TabHost extends WindowHost {
+  readonly settings: SessionSettings;
+}
+
 /**
  * The session's two tabs, and which of them the agent is on. An agent acts on what it has seen last, so a window that
  * opens or closes by itself counts only when `follow` is called, after the agent's next input.
@@ -21,7 +25,7 @@ type TabState = Pick<EnvStateMetadata, 'activeTab' | 'tabCount' | 'tabUrls' | 'p
 export class SessionTabs {
   /** The page that the agent sees. It may have closed since. */
   active: Page;
-  private readonly session: BrowserSession;
+  private readonly session: TabHost;
   private readonly dialogs: PageDialogs;
   private readonly windows: NewWindows;
   private activeTab: TabName = 'tab1';
@@ -31,7 +35,7 @@ export class SessionTabs {
   /** Opened by the extension while the agent was on the other tab. */
   private unseenPopup: Page | undefined;
 
-  constructor(session: BrowserSession) {
+  constructor(session: TabHost) {
     const { context } = session;
     this.session = session;
     this.dialogs = new PageDialogs(session);

@@ -3,7 +3,7 @@ import type { Aim } from '../../inPage/clicking/aim.ts';
 import { withLimit } from '../limits.ts';
 import { askElement, askPage } from '../pageTools.ts';
 import { elementFromPage } from './pageElements.ts';
-import type { Point, ResolvedTarget } from './resolveTarget.ts';
+import type { Point, ResolvedTarget } from './target.ts';
 
 export interface PageAim extends Aim {
   /** The document that the target belongs to. */

@@ -7,7 +7,7 @@ import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { findByReference } from './findByReference.ts';
 import { elementFromPage } from './pageElements.ts';
-import type { Point, ResolvedTarget } from './resolveTarget.ts';
+import type { Point, ResolvedTarget } from './target.ts';
 
 /** What one document of the page offers for a label. */
 type Offer = NamedControls & { frame: Frame };

@@ -1,22 +1,9 @@
-import type { ElementHandle } from 'playwright-core';
-import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ActionCall } from '../actions/action.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { findByLabel, shorten } from './findByLabel.ts';
 import { findByReference } from './findByReference.ts';
-
-/** CSS pixels from the viewport's top left corner. */
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export type ResolvedTarget =
-  | { element: ElementHandle; point?: undefined; unresolved?: undefined }
-  | { point: Point; element?: undefined; unresolved?: undefined }
-  /** Nothing to act on: the answer tells the model why. */
-  | { unresolved: EnvStateMetadata; element?: undefined; point?: undefined };
+import type { Point, ResolvedTarget } from './target.ts';
 
 /** Finds what the model means: by label, else by reference, else by point. Throws for a point that is none. */
 export async function resolveTarget(

@@ -1,10 +1,10 @@
 import { messageOf } from '../../errors/errorText.ts';
 import { askForText, type SmallQuestion } from '../../llm/askForAnswer.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import type { LeadAgent } from '../lead.ts';
 
 /** One small question outside of the conversation. Empty without an answer; throws only what ends the turn. */
 export async function askAside(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   purpose: string,
   question: Omit<SmallQuestion, 'model' | 'abortSignal' | 'meter'>,
   endsTurn: (error: unknown) => boolean = () => false,

@@ -3,15 +3,16 @@ import type { ChatMessage, TraceEntry } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { nextChildId } from '../chat/childNumbers.ts';
+import { applyPersistedScopeAdjustments } from '../chat/pendingScope.ts';
+import { forgetShownResults, keepChildResult, keepWait } from '../chat/unfinishedWork.ts';
 import { type CoordinatorOptions, newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
-import { nextChildId } from './childNumbers.ts';
+import { childDraftTestCases } from '../findings/drafts.ts';
 import { stripPriorTurnActionDetailFromTrace } from './earlierTurns.ts';
 import { buildPriorTurnGroundingFromCheckpoint, describeCuration } from './grounding.ts';
 import { runModelLoop } from './modelLoop.ts';
 import { emitCoordinatorMessage } from './notices.ts';
 import { addUserEntry, resultsEntry } from './openConversation.ts';
-import { applyPersistedScopeAdjustments } from './pendingScope.ts';
-import { forgetShownResults, keepChildResult, keepWait } from './unfinishedWork.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -218,7 +219,7 @@ test('what children found outlives the application, until a card has shown it', 
   await second.beginTurn();
   const { turn, chat } = second.runtime;
   expect(turn.childReportedIssues.map(({ title }) => title)).toEqual(['Cart', 'Login']);
-  expect([...turn.childDraftTestCases.keys()]).toEqual(['Cart', 'Login']);
+  expect([...childDraftTestCases(turn.childStates.values()).keys()]).toEqual(['Cart', 'Login']);
   expect([...turn.childStates.values()]).toMatchObject([
     { status: 'timed_out', isEarlier: true },
     { isEarlier: true },

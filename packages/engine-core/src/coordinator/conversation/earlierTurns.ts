@@ -2,7 +2,7 @@
 import { type ChatSession, isRecord, type TraceEntry, type TracePart } from '@zorvanta/shared-types';
 import { isSummaryEntry } from '../../trace/contextSummary.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isTextPart } from '../../trace/parts.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import type { LeadAgent } from '../lead.ts';
 import { ensureCoordinatorTraceLoaded } from './openConversation.ts';
 
 const LONGEST_KEPT_PROMPT = 80;
@@ -11,7 +11,7 @@ const PROMPT_OF_EARLIER_TURN =
 
 /** Stores the conversation. What is unfinished stays word for word, with all that came after it. */
 export async function stripPriorTurnActionDetailFromTrace(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
 ): Promise<void> {
   await ensureCoordinatorTraceLoaded(runtime, session);

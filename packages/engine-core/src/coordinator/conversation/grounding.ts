@@ -9,16 +9,16 @@ import {
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { buildPersistedRecallContext } from '../../memory/recallContext.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { cardsOf } from '../results/storedCards.ts';
-import { applyPersistedScopeAdjustments } from './pendingScope.ts';
+import { cardsOf } from '../chat/cards.ts';
+import { applyPersistedScopeAdjustments } from '../chat/pendingScope.ts';
+import type { LeadAgent } from '../lead.ts';
 
 /** More than the prompt recalls: a suggested action may rest on an older entry. */
 const JOURNAL_ENTRIES = 50;
 
 /** Of the journal entry behind a suggested action. */
 export async function buildRehydrationGrounding(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   { projectId }: ChatSession,
   entryId: string,
 ): Promise<string | undefined> {
@@ -39,7 +39,7 @@ const MOST_EARLIER_RUNS = 5;
 
 /** What other chats of the project found. This one's conversation tells of itself, and in more detail. */
 export async function recallOtherChats(
-  { baseDeps }: CoordinatorRuntime,
+  { baseDeps }: LeadAgent,
   { id, projectId }: ChatSession,
   appMap: AppMap | null = null,
 ): Promise<string | undefined> {
@@ -66,7 +66,7 @@ const MOST_STEP_CHARS = 160;
 export function buildPriorTurnGroundingFromCheckpoint({
   turn,
   conversationTrace,
-}: Pick<CoordinatorRuntime, 'turn' | 'conversationTrace'>): string | undefined {
+}: Pick<LeadAgent, 'turn' | 'conversationTrace'>): string | undefined {
   const latest = turn.messages.findLast(({ actionName }) => actionName === 'present_checkpoint');
   const [card] = latest ? cardsOf([latest], 'findings') : [];
   if (!card || holdsPlansOf(card, conversationTrace)) return undefined;
@@ -109,21 +109,21 @@ const TASK_SCOPES = {
     'treat this message as a fresh objective and do only what it asks; do not re-run or re-create work of earlier turns unless it explicitly says to continue or build on it; earlier results and saved plans are history, not a to-do list',
 };
 
+/** How a message belongs to what was done before. */
+export type TaskRelation = keyof typeof TASK_SCOPES;
+
 /** Empty while no card stands in the chat. */
-export function describeCuration(
-  runtime: CoordinatorRuntime,
-  taskMode: keyof typeof TASK_SCOPES = 'fresh',
-): string {
+export function describeCuration(runtime: LeadAgent, relation: TaskRelation = 'fresh'): string {
   const made = decisionsOnLastCard(runtime);
   if (!made) return '';
   const areas = applyPersistedScopeAdjustments(runtime);
   const decisions = [...made, ...(areas ? [`User adjusted scope to only these areas: ${areas}`] : [])];
   const curation = decisions.length > 0 ? `[User curation context: ${decisions.join('. ')}]\n\n` : '';
-  return `${curation}[Per-turn task scope: ${TASK_SCOPES[taskMode]}]`;
+  return `${curation}[Per-turn task scope: ${TASK_SCOPES[relation]}]`;
 }
 
 /** Each in a few words for the model. Nothing while no card stands in the chat. */
-export function decisionsOnLastCard({ turn }: CoordinatorRuntime): string[] | undefined {
+export function decisionsOnLastCard({ turn }: LeadAgent): string[] | undefined {
   const args = turn.messages.findLast(isResultCard)?.actionArgs;
   return args && [...describeDecisions(args), ...describeSavedPlans(args)];
 }

@@ -1,14 +1,14 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { RunLoopResult } from '../../contracts/loop.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import type { LeadAgent } from '../lead.ts';
 import { addInstruction, ensureCoordinatorTraceLoaded } from './openConversation.ts';
 
 /** How many answers the model gets for a kind of work. */
-export const ITERATIONS = { work: 50, afterDiscovery: 20, presentFindings: 15, drain: 10 } as const;
+const ITERATIONS = { work: 50, afterDiscovery: 20, presentFindings: 15, drain: 10 } as const;
 
 /** The model works with the Coordinator's tools until it presents something, asks or answers. */
 export async function runModelLoop(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   taskDescription: string,
   work: keyof typeof ITERATIONS = 'work',

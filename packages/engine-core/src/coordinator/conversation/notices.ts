@@ -1,12 +1,12 @@
 // What the Coordinator says in its own voice, outside of its model's answers.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { postModelMessage } from '../../runtime/postMessage.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
+import type { LeadAgent } from '../lead.ts';
 import { addEntry, ensureCoordinatorTraceLoaded } from './openConversation.ts';
 
 /** Posts a notice, or a card named by its action. The model sees the text in later turns, too. */
 export async function emitCoordinatorMessage(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   text: string,
   card?: Required<Pick<ChatMessage, 'actionName' | 'actionArgs'>>,

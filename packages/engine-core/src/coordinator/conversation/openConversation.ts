@@ -3,16 +3,13 @@ import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-type
 import { memoryWritebackEnabled } from '../../featureFlags.ts';
 import { isFunctionCallPart, isTextPart } from '../../trace/parts.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
-import type { CoordinatorRuntime } from '../coordinatorRuntime.ts';
-import { buildSystemPrompt } from '../prompt/systemPrompt.ts';
+import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import type { LeadAgent } from '../lead.ts';
 import type { PendingChildResult } from '../turn.ts';
-import { withoutTypedSecrets } from './typedCredentials.ts';
+import { buildSystemPrompt } from './prompt/systemPrompt.ts';
 
-/** Every route calls it before it touches the conversation. Works once a turn. */
-export function ensureCoordinatorTraceLoaded(
-  runtime: CoordinatorRuntime,
-  session: ChatSession,
-): Promise<void> {
+/** Whoever touches the conversation calls it first. Works once a turn. */
+export function ensureCoordinatorTraceLoaded(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn } = runtime;
   turn.conversation ??= open(runtime, session).catch(error => {
     turn.conversation = undefined;
@@ -21,7 +18,7 @@ export function ensureCoordinatorTraceLoaded(
   return turn.conversation;
 }
 
-async function open(runtime: CoordinatorRuntime, session: ChatSession): Promise<void> {
+async function open(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { chat, baseDeps } = runtime;
   const trace = await runtime.ensureConversationTraceLoaded(session);
   chat.memoryWritebackEnabled =
@@ -44,7 +41,7 @@ async function open(runtime: CoordinatorRuntime, session: ChatSession): Promise<
 }
 
 /** What children had found when a stop, a failure or a crash kept it from the conversation. */
-function unreadResults({ conversationTrace, turn }: CoordinatorRuntime): string[] {
+function unreadResults({ conversationTrace, turn }: LeadAgent): string[] {
   const { earlierChildResults, childStates } = turn;
   if (earlierChildResults.length === 0) return [];
   const known = JSON.stringify(conversationTrace.slice(1));
@@ -60,7 +57,7 @@ function unreadResults({ conversationTrace, turn }: CoordinatorRuntime): string[
 
 /** They never got a turn, because the user wrote on, but may hold half of what the next one is about. */
 function overtakenMessages(
-  { conversationTrace, turn }: CoordinatorRuntime,
+  { conversationTrace, turn }: LeadAgent,
   { summarizedUpToMessageId }: ChatSession,
 ): ChatMessage[] {
   const known = conversationTrace.slice(1);
@@ -76,7 +73,7 @@ function overtakenMessages(
 
 /** Puts the user's message, stored and shown already, into the conversation. `notes` are for this turn's model only. */
 export async function addUserEntry(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   message: string,
   notes = '',
@@ -91,12 +88,7 @@ export async function addUserEntry(
 }
 
 /** Counts as unfinished until its turn has ended well, so that "continue" finds it word for word after a crash, too. */
-function addUserText(
-  { conversationTrace }: CoordinatorRuntime,
-  text: string,
-  _userTurnAt: number,
-  notes = '',
-): void {
+function addUserText({ conversationTrace }: LeadAgent, text: string, _userTurnAt: number, notes = ''): void {
   addEntry(conversationTrace, {
     role: 'user',
     parts: notes ? [{ text }, { text: notes }] : [{ text }],
@@ -107,7 +99,7 @@ function addUserText(
 
 /** An instruction of the engine itself, and the results that it is about. */
 export async function addInstruction(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   text: string,
   results: readonly string[] = [],
@@ -134,7 +126,7 @@ export const resultsEntry = (results: readonly string[]): TraceEntry => ({
 
 /** Leaves the conversation as any provider and the next turn can take it. Never fails. */
 export async function closeConversation(
-  runtime: CoordinatorRuntime,
+  runtime: LeadAgent,
   session: ChatSession,
   { hasFinished }: { hasFinished: boolean },
 ): Promise<void> {
@@ -147,7 +139,7 @@ export async function closeConversation(
   await runtime.persistConversationTrace(session, trace);
 }
 
-export function awaitsReply({ chat, turn }: CoordinatorRuntime): boolean {
+export function awaitsReply({ chat, turn }: LeadAgent): boolean {
   const { actionName, actionArgs } = turn.lastWord ?? {};
   const isQuestion =
     actionName === 'ask_user' || (actionName === 'present_checkpoint' && actionArgs?.type !== 'findings');
@@ -155,7 +147,7 @@ export function awaitsReply({ chat, turn }: CoordinatorRuntime): boolean {
 }
 
 /** A mere answer leaves open what was open before it. */
-function finishObjectives({ conversationTrace, turn }: CoordinatorRuntime): void {
+function finishObjectives({ conversationTrace, turn }: LeadAgent): void {
   const isAnswer = turn.lane === 'answer' || turn.lane === 'refuse' || turn.lane === 'control';
   for (const entry of conversationTrace) {
     if (!isAnswer || entry._userTurnAt === turn.messageAt) delete entry._pausedTurnObjective;

@@ -1,15 +1,17 @@
 // Which of the agent's actions a claim is about.
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { quotesIn, wordsOnly } from '../../reading/words.ts';
 import { holdsWord } from './sharedWords.ts';
 
-const NAVIGATIONS: ReadonlySet<string> = new Set([
-  ...['navigate', 'go_back', 'go_forward', 'switch_tab', 'close_tab'],
-]);
+/** They read what no outline shows. */
+export const READERS = actionsOf('ask', 'script');
+export const FILL_IN = actionsOf('write', 'secret');
+const OF_BROWSER = actionsOf('navigate', 'tab', 'resize');
 
 /** What the agent did with the app itself, and not just with the browser. */
 export const interactionsIn = (actions: readonly EvidenceAction[]): EvidenceAction[] =>
-  actions.filter(({ changes, error, toolName }) => changes && !error && !NAVIGATIONS.has(toolName));
+  actions.filter(({ changes, error, toolName }) => changes && !error && !OF_BROWSER.has(toolName));
 
 /** Without any of these, a claim may be about how the page was from the beginning. */
 const ACTS =
@@ -67,6 +69,6 @@ export const namesOf = ({ label = '', clickTarget }: EvidenceAction): string[] =
 
 export function describeInteraction({ toolName, label, clickTarget }: EvidenceAction): string {
   const name = label || clickTarget?.accessibleName || clickTarget?.text;
-  const how = /^(?:type|set)/.test(toolName) ? 'Typing into' : 'The use of';
+  const how = FILL_IN.has(toolName) ? 'Typing into' : 'The use of';
   return name ? `${how} "${name}"` : 'Your last action';
 }

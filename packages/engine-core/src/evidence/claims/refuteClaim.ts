@@ -13,7 +13,7 @@ import { type OutlineNode, readOutline } from '../../reading/outline.ts';
 import { textOf, unifyQuotes } from '../../reading/words.ts';
 import type { ClaimArgs } from './claimText.ts';
 import { denialOf } from './denials.ts';
-import { interactionsIn } from './interactions.ts';
+import { interactionsIn, READERS } from './interactions.ts';
 import type { Page, Refutation, Rule } from './rule.ts';
 import { findDeniedEffect } from './rules/deniedEffects.ts';
 import { findFilledPlace } from './rules/emptyPlaces.ts';
@@ -92,8 +92,6 @@ const withoutRest = (node: OutlineNode): OutlineNode =>
 
 /** A page with less text is still loading, or is drawn rather than written. */
 const SHORTEST_PAGE = 40;
-/** They read what no outline shows. */
-const READERS: ReadonlySet<string> = new Set(['run_js', 'http_request']);
 
 /** Texts that no page of the session has shown, though the claim quotes them as shown. */
 export function findMadeUpQuotes(

@@ -1,6 +1,7 @@
 // Notes of preparing steps that claim an action which nobody carried out: the option was selected already, and the agent
 // wrote that it selected it.
 import type { PlanStepType, StepStatus } from '@zorvanta/shared-types';
+import { actionsOf, INPUTS } from '../../contracts/actionKinds.ts';
 import { isDeniedAt } from '../../reading/negation.ts';
 import { clipped } from '../../reading/words.ts';
 
@@ -35,8 +36,7 @@ const STATE_BEFORE = /\b(?:already|still|is|are|remains?|stays?|previously|pre)[
 const LOOKED_AT = /^ (?:that|whether|if|for)\b/i;
 
 /** Scripts can click and type, too. */
-const ACTS =
-  /^(?:(?:double_|right_)?click_at|type_text_at|type_project_credential_at|set_focused_input_value|key_combination|drag_and_drop|upload_file|run_js|mobile_(?:tap|long_press|swipe|type_text|type_credential|press_button))$/;
+const ACTS = actionsOf(...INPUTS, 'swipe', 'script');
 
 const LONGEST_CLAIM = 200;
 
@@ -47,7 +47,7 @@ export function decideSetupNoteGrounding(step: SetupNoteInput): GhostSetupNote |
   const { stepIndex, stepType, status, note = '', toolCallsInWindow } = step;
   if (!['passed', 'warning'].includes(status) || stepType === 'verify') return undefined;
   const verb = claimedVerb(note.replace(/\s+/g, ' '));
-  if (!verb || toolCallsInWindow.some(name => ACTS.test(name))) return undefined;
+  if (!verb || toolCallsInWindow.some(name => ACTS.has(name))) return undefined;
   return {
     stepIndex,
     claim: clipped(note, LONGEST_CLAIM),

@@ -1,4 +1,5 @@
 // Steps that the text of their page could not decide, on their way to somebody who looks at the picture.
+// Nothing here calls `groupCandidatesBySnapshot`: the Runner asks once for each picture.
 import { type CaptureMode, FACT_KINDS, type FactKind, type SnapshotKind } from '@zorvanta/shared-types';
 import type { AssertionKind, EscalationReason, GroundedStateCandidate } from '../../contracts/grading.ts';
 import { captureModeGroundsAbsence } from './captureFidelity.ts';

@@ -64,7 +64,7 @@ function piecesOf(target: string): Piece[] {
  * side by side.
  */
 function belongTogether(text: string, left: Token, right: Token): boolean {
-  const [gap, before, after] = [right.start - left.end, ...[left, right].map(token => textOf(text, token))];
+  const [gap, before, after] = [right.start - left.end, ...[left, right].map(token => tokenIn(text, token))];
   if (!right.word) return false;
   if (gap <= 1 && isUnit(before!, after!)) return true;
   if (!left.word || gap > 1) return false;
@@ -73,7 +73,7 @@ function belongTogether(text: string, left: Token, right: Token): boolean {
   return '._@/'.includes(mark) || (mark.trim() !== '' && (HAS_DIGIT.test(before!) || HAS_DIGIT.test(after!)));
 }
 
-const textOf = (text: string, { start, end }: Token): string => text.slice(start, end);
+const tokenIn = (text: string, { start, end }: Token): string => text.slice(start, end);
 
 /** Behind a number, or a letter as in "Plan B". */
 function isUnit(before: string, word: string): boolean {

@@ -14,8 +14,7 @@ import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '..
 import { matcherOf } from '../../reading/negators.ts';
 import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
-import type { PlanTurn } from '../planRun.ts';
-import type { RunnerRuntime } from '../runnerRuntime.ts';
+import type { PlanTurn, Runner } from '../planRun.ts';
 
 const RUN_ONLY = matcherOf(
   [
@@ -117,7 +116,7 @@ const askForStep = ({ steps }: Pick<TestPlanRecord, 'steps'>): ToolResponse => (
 
 /** The chat's message names the account; whoever shows the chat starts the run with it. */
 export async function handleRunWithCredentialRole(
-  { run, chat }: RunnerRuntime,
+  { run, chat }: Runner,
   { args }: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {

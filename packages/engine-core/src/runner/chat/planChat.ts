@@ -3,7 +3,6 @@ import {
   type AttachmentMeta,
   type ChatSession,
   isExactLaunchCommand,
-  type ProjectMemoryItem,
   type TestPlanRecord,
   type TracePart,
 } from '@zorvanta/shared-types';
@@ -22,26 +21,12 @@ import { readMobileStartState, readWebStartState, surfaceOf } from '../../runtim
 import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
 import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
-import { PlanTurn } from '../planRun.ts';
-import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { PlanChat, type PlanTurn, type Runner } from '../planRun.ts';
 import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
 import { endsWithStop } from '../start/startRun.ts';
 import { startAddress } from '../start/startStages.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
-
-/** One message of the user and what comes of it. */
-export class PlanChat extends PlanTurn {
-  /** The change can be written from the request and the plan alone, so the model only proposes it. */
-  isEdit = false;
-  /** The user wants another account for one run. */
-  wantsOtherAccount = false;
-  /** Proposals that would have changed nothing. */
-  emptyProposals = 0;
-  /** The model need not call a tool: it may have to ask the user, or knows of no change. */
-  mayAnswerInWords = false;
-  memoryItems: ProjectMemoryItem[] = [];
-}
 
 interface Message {
   text: string;
@@ -50,7 +35,7 @@ interface Message {
 
 /** Never fails. */
 export async function sendMessage(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   given: ChatSession,
   plan: TestPlanRecord,
   text: string,
@@ -149,7 +134,7 @@ async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
 
 /** Files that can be had again later belong to the plan's uploads from now on. */
 async function giveFiles(
-  { baseDeps: { testPlanV2Repo: plans } }: RunnerRuntime,
+  { baseDeps: { testPlanV2Repo: plans } }: Runner,
   plan: TestPlanRecord,
   attachments: readonly AttachmentMeta[],
 ): Promise<TestPlanRecord> {

@@ -4,9 +4,8 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/
 import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
 import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
-import type { RunnerRuntime } from '../runnerRuntime.ts';
+import type { PlanChat, Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
-import type { PlanChat } from './planChat.ts';
 
 type Args = ToolCall['args'];
 
@@ -17,7 +16,7 @@ interface StepChange {
 }
 
 export async function handleProposeUpdate(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   call: ToolCall,
   { iteration }: ToolCallContext,
 ): Promise<ToolCallResult> {

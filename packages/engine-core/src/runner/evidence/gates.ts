@@ -1,5 +1,6 @@
 // What a verify step demands before anything else may happen.
 import { getTestingEmailPolicy } from '../../accounts/testingEmailPolicy.ts';
+import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
 import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
@@ -136,7 +137,7 @@ export function demandEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult
   };
 }
 
-const WRITES: ReadonlySet<string> = new Set(['type_text_at', 'set_focused_input_value']);
+const WRITES = browserActionsOf('write');
 
 /** An address that the step spells out must be typed as it is. */
 export function tellStepText({ currentStep }: PlanRun, call: ToolCall): ToolCall {

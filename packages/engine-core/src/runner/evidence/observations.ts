@@ -1,5 +1,6 @@
 // Which page speaks for which step.
 import { pageTextOf } from '../../actions/browserActionResponse.ts';
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
 import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
@@ -11,11 +12,12 @@ import { clearShownText } from './openChecks.ts';
 import { noteTold } from './toldTexts.ts';
 
 /** Their answers show the app to a model that wants to judge it. */
-const LOOKING: ReadonlySet<string> = new Set([
-  ...['screenshot', 'full_page_screenshot', 'snapshot', 'wait_for_element', 'run_js'],
-  'mobile_screenshot',
-]);
+const LOOKING = actionsOf('look', 'check', 'script');
 export const isLooking = (name: string): boolean => LOOKING.has(name);
+
+const IDLE = actionsOf('open', 'wait');
+/** Leaves the app as it is. Only of scripts nobody knows before their changes are seen. */
+export const isPassive = (name: string): boolean => isLooking(name) || IDLE.has(name);
 
 /** A verify step whose page was seen before the step began. */
 export const seenAhead = ownNotes(() => ({ isUnused: false }));
@@ -74,10 +76,9 @@ const newLook = (run: PlanRun, actionName: string) => ({
 });
 
 function hasTouchedApp({ name }: ToolCall, { response, changes = [] }: ToolCallResult): boolean {
-  const onlyLooks = name === 'wait' || isLooking(name);
   // Scripts and failed actions may have done something all the same.
   const isDoubtful = name === 'run_js' || response.status === 'error';
-  return isDoubtful ? changes.length > 0 : !onlyLooks;
+  return isDoubtful ? changes.length > 0 : !isPassive(name);
 }
 
 /** For all steps that the page speaks for. */

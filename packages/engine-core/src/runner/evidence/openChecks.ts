@@ -1,4 +1,5 @@
 // Texts that a wait did not find, until something makes it good.
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import {
@@ -123,7 +124,7 @@ export function wantsItGone({ step: { text, criteria = [] } }: StepFacts, awaite
   return (about.length > 0 ? about : texts).some(each => checkTextAssertsAbsence(each, awaited));
 }
 
-const USING: ReadonlySet<string> = new Set(['click_at', 'type_text_at', 'set_focused_input_value']);
+const USING: ReadonlySet<string> = new Set(['click_at', ...actionsOf('write')]);
 
 /** Whoever uses the very thing that a wait did not find has found it. */
 export function clearByInteraction(

@@ -1,6 +1,9 @@
 // Waiting for a text, which is how most steps are checked.
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
+import {
+  isVerificationFailureResult,
+  isVerificationOracleAction,
+} from '../../evidence/verificationEvidence.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { verifyWaitTargetMatchesOracle } from '../../plans/verifySteps.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
@@ -13,7 +16,7 @@ import { clearFoundText, hasFlashedUp, noteMissingText, noteVanishedText } from 
 const LEAST_PATIENCE_S = 20;
 const USUAL_PATIENCE_S = 5;
 
-const isWait = ({ name }: ToolCall): boolean => name === 'wait_for_element';
+const isWait = ({ name }: ToolCall): boolean => isVerificationOracleAction(name);
 
 /** The step that a wait has left, until its outcome tells to which one it belongs. */
 const notes = ownNotes(

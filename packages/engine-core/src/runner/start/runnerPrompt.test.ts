@@ -1,7 +1,7 @@
 import type { PlanStep, SessionConfig, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { PlanChat } from '../chat/planChat.ts';
+import { PlanChat } from '../planRun.ts';
 import { LAMP_STEPS, newRunner } from '../runner.fixture.ts';
 import { toolSetFor } from '../toolSet.ts';
 import { buildRunnerPrompt } from './runnerPrompt.ts';

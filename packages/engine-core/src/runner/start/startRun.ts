@@ -11,15 +11,14 @@ import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
 import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
 import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
 import { endRun, freeBrowser, type RunEnd } from '../end/endRun.ts';
-import { PlanRun, type PlanTurn } from '../planRun.ts';
-import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { PlanRun, type PlanTurn, type Runner } from '../planRun.ts';
 import { openRecord } from '../runRecord.ts';
 import { stagesUnderWay } from './startBudget.ts';
 import { prepare, startAddress } from './startStages.ts';
 
 /** Resolves when the run has ended or may not begin, and rejects only when it cannot be recorded. */
 export async function startRun(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   given: ChatSession,
   authoredPlan: TestPlanRecord,
   options: StartRunOptions,
@@ -48,11 +47,7 @@ export async function startRun(
 type Request = Pick<PlanRun, 'plan' | 'authoredPlan' | 'options'>;
 
 /** Nothing when the run was stopped before its record was stored. */
-async function openRun(
-  runtime: RunnerRuntime,
-  given: ChatSession,
-  request: Request,
-): Promise<PlanRun | undefined> {
+async function openRun(runtime: Runner, given: ChatSession, request: Request): Promise<PlanRun | undefined> {
   const { plan, options } = request;
   announceRequest(runtime, given, plan);
   const record = await openRecord(runtime, given, plan, options).catch((error: unknown) => {
@@ -84,11 +79,7 @@ async function openRun(
   return run;
 }
 
-function announceRequest(
-  { baseDeps, secrets }: RunnerRuntime,
-  { id }: ChatSession,
-  plan: TestPlanRecord,
-): void {
+function announceRequest({ baseDeps, secrets }: Runner, { id }: ChatSession, plan: TestPlanRecord): void {
   const { title } = plan;
   const steps = plan.steps.map(({ text }) => text);
   // Whatever the run tells repeats them.

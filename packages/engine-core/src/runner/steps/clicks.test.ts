@@ -106,6 +106,7 @@ test.each<[about: string, texts: string[], work: Work, verdicts: string[]]>([
     ['not done'],
   ],
   ['only a look', ['Add the lamp to the cart'], [[1, ['screenshot', {}]]], ['not done']],
+  ['only an open browser', ['Add the lamp to the cart'], [[1, ['open_web_browser', {}]]], ['not done']],
   ['a click that failed', ['Click "Save"'], [[1, 'Save']], ['not done']],
   [
     'one click for two steps',

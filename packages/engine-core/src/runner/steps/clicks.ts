@@ -1,11 +1,12 @@
 // Whether the controls that a step names were used, and no others in their place. In doubt they were.
 import { hasSucceeded } from '../../actions/typedValues.ts';
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { findNamedControl } from '../../plans/controlNames.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
-import { isLooking } from '../evidence/observations.ts';
+import { isPassive } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import {
   controlsOf,
@@ -29,7 +30,7 @@ const inQuotes = (names: readonly string[], joint: string): string =>
 // ---- Controls that a step warns of
 
 /** Others only ask what can be done with a control: "Do not open the file, use its context menu". */
-const USES: ReadonlySet<string> = new Set(['click_at', 'double_click_at']);
+const USES = actionsOf('click');
 
 /** Once for each step: who insists shall not be held up for ever, but the step will not pass. */
 export function refuseForbiddenClick(run: PlanRun, { name, args }: ToolCall): ToolCallResult | undefined {
@@ -85,7 +86,7 @@ export function recordClick(
 ): void {
   const { response, changes = [] } = result;
   // Scripts mostly read.
-  const isDeed = call.name === 'run_js' ? changes.length > 0 : call.name !== 'wait' && !isLooking(call.name);
+  const isDeed = call.name === 'run_js' ? changes.length > 0 : !isPassive(call.name);
   if (!isDeed) noteLateEffect(run, result);
   if (!isDeed || !hasSucceeded(response)) return;
   const [name] = noteDeed(run, call, result).names;

@@ -6,7 +6,7 @@ import {
   computeCredentialLoginBindingOverride,
   shouldDeflectAuthFailureReport,
 } from '../../accounts/credentialBinding.ts';
-import { writtenText } from '../../accounts/testingEmailPolicy.ts';
+import { WRITTEN_ARGUMENT, writtenText } from '../../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { textOf } from '../../reading/words.ts';
@@ -67,7 +67,7 @@ function bindLogin(run: PlanRun, call: ToolCall): ToolCall {
 /** The same write with another text. */
 export const withWrittenText = (call: ToolCall, text: string): ToolCall => ({
   ...call,
-  args: { ...call.args, [call.name === 'set_focused_input_value' ? 'value' : 'text']: text },
+  args: { ...call.args, [WRITTEN_ARGUMENT.get(call.name)!]: text },
 });
 
 /** A failed sign-in is no defect while the account that the step names is untried. */

@@ -1,6 +1,7 @@
 // What was done to the app, and which step it may have been for. Markers come late or not at all, so a deed may belong
 // to a neighbour of the step that was active.
 import { isPropertyOnlyEffectTarget } from '../../clickEffect.ts';
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
 import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
 import { isTicking } from '../../loop/outcome.ts';
@@ -35,9 +36,7 @@ export interface Deed {
 const deedsOf = ownNotes<Deed[]>(() => []);
 export const deedsIn = (run: PlanRun): readonly Deed[] => deedsOf(run);
 
-const CLICKS: ReadonlySet<string> = new Set([
-  ...['click_at', 'double_click_at', 'right_click_at', 'mobile_tap', 'mobile_long_press'],
-]);
+const CLICKS = actionsOf('click', 'menu');
 
 export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): Deed {
   const names = namesOfUsed(call, result);

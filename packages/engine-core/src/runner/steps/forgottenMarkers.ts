@@ -1,11 +1,12 @@
 // A model that forgets to begin a verify step has often looked all the same. To look again later would show another page.
 // One that begins it too early has looked at what was there before the action that the step checks.
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import { wasSeen } from '../evidence/observations.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
 import { type Deed, deedsIn, deedsUnder, speaksOf, textOfStep } from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
 
-const PICTURE = /^(?:full_page_screenshot|(?:mobile_)?screenshot|snapshot)$/;
+const PICTURES = actionsOf('look');
 
 /** Gives verify steps, up to this one, the pages that were seen between the steps around them. */
 export function findForgottenLooks(run: PlanRun, last = Number.POSITIVE_INFINITY): void {
@@ -24,7 +25,7 @@ export function findForgottenLooks(run: PlanRun, last = Number.POSITIVE_INFINITY
     // Those from before the action that it checks go.
     step.looks.splice(0, step.looks.length, ...seen);
     step.wasShown = true;
-    step.isObserved = seen.some(({ actionName }) => PICTURE.test(actionName));
+    step.isObserved = seen.some(({ actionName }) => PICTURES.has(actionName));
   }
 }
 

@@ -14,8 +14,7 @@ import { normalizeNegativeStateText, textOf } from '../../reading/words.ts';
 import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
-import { ownNotes, type PlanRun } from '../planRun.ts';
-import type { RunnerRuntime } from '../runnerRuntime.ts';
+import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
 import { refuseUntriedAccount } from './credentials.ts';
 import { measuredElapsed } from './currentStep.ts';
@@ -64,7 +63,7 @@ function askForSecondTry(
 const refusals = ownNotes(() => ({ inAnswer: -1, hasHeldBack: false }));
 
 export async function handleReportIssue(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
@@ -87,11 +86,7 @@ export function readRefusalFirst(run: PlanRun, { iteration }: ToolCallContext): 
   });
 }
 
-async function fileIssue(
-  runtime: RunnerRuntime,
-  call: ToolCall,
-  context: ToolCallContext,
-): Promise<ToolCallResult> {
+async function fileIssue(runtime: Runner, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const { run } = runtime;
   const { plan } = runtime.turn;
   if (!run) return reportIssue(runtime, call, context, { place: { relatedTestPlanId: plan.id } });
@@ -119,7 +114,7 @@ async function fileIssue(
 // ---- No way on
 
 export async function handleBlocked(
-  runtime: RunnerRuntime,
+  runtime: Runner,
   call: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {

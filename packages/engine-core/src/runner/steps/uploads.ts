@@ -1,4 +1,5 @@
 // A step that uploads the plan's files does so by itself: the model cannot use a file dialog.
+import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../../contracts/loop.ts';
 import { looksLikeAttachControl } from '../../plans/planFileAssets.ts';
 import { textOf } from '../../reading/words.ts';
@@ -19,8 +20,8 @@ interface Upload {
 const uploadOf = ownNotes<Upload>(() => ({ isArmed: false, failures: 0, mayAct: false }));
 
 const MOST_FAILURES = 2;
-const PICTURES: readonly string[] = ['screenshot', 'full_page_screenshot', 'snapshot'];
-const REPLACEABLE: readonly string[] = [...PICTURES, 'click_at', 'wait', 'wait_for_element'];
+const PICTURES = actionsOf('look');
+const REPLACEABLE: ReadonlySet<string> = new Set(['click_at', ...actionsOf('look', 'wait', 'check')]);
 
 const reachedInput = ({ elementType }: ToolResponse): boolean => elementType === 'file';
 
@@ -63,8 +64,8 @@ export async function uploadPlannedFiles(
 
 function mayReplace(step: StepFacts, { name }: ToolCall): boolean {
   const upload = uploadOf(step);
-  if (!REPLACEABLE.includes(name) || upload.failures >= MOST_FAILURES) return false;
-  if (PICTURES.includes(name) && upload.failures > 0) return false;
+  if (!REPLACEABLE.has(name) || upload.failures >= MOST_FAILURES) return false;
+  if (PICTURES.has(name) && upload.failures > 0) return false;
   const isFree = !upload.mayAct;
   upload.mayAct = false;
   return isFree;

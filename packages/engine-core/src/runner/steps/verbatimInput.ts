@@ -1,5 +1,6 @@
 // What the user wrote to be typed character for character.
 import { writtenText } from '../../accounts/testingEmailPolicy.ts';
+import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { verbatimInputPinEnabled } from '../../featureFlags.ts';
 import { isIdentifyingFingerprint } from '../../plans/verbatimInputPin.ts';
@@ -26,7 +27,7 @@ export function releasePinnedField(step: StepFacts): void {
   Object.assign(fieldOf(step), { isBound: false, target: undefined, fingerprint: undefined });
 }
 
-const WRITES: ReadonlySet<string> = new Set(['type_text_at', 'set_focused_input_value']);
+const WRITES = browserActionsOf('write');
 
 function pinFor({ currentStep }: PlanRun, { name }: ToolCall): string | undefined {
   return WRITES.has(name) && verbatimInputPinEnabled()

@@ -1,4 +1,5 @@
 // Whether the report speaks of all that has to be judged.
+import { SKIPPED_SIGN_IN_NOTE } from '../../accounts/authPrepass.ts';
 import { runCompletenessAllStatusesEnabled } from '../../featureFlags.ts';
 import {
   type Coverage,
@@ -13,9 +14,7 @@ import { stepResultsOf } from './rulings.ts';
 
 export const leaveOutSkippedSignIn: Stage = ({ run, steps }) => {
   for (const step of steps.filter(({ facts }) => facts.isSkipped)) {
-    step.note = run.beganSignedIn
-      ? 'Auth precondition already satisfied — session authenticated; setup step skipped.'
-      : 'Nobody was signed in yet, so the plan signs in.';
+    step.note = run.beganSignedIn ? SKIPPED_SIGN_IN_NOTE : 'Nobody was signed in yet, so the plan signs in.';
     step.grades = [];
   }
 };

@@ -2,7 +2,7 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isTicking } from '../../loop/outcome.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
-import { isLooking } from '../evidence/observations.ts';
+import { isPassive } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { deedsIn } from '../steps/deeds.ts';
 import type { SendBack, Stage, StepReport } from './report.ts';
@@ -35,7 +35,7 @@ export function recordServerErrors(
   const notes = errorsOf(run);
   // An answer may come while the next step is looked at already. Then nobody can tell what else the action has done.
   const step = deedsIn(run).at(-1)?.step;
-  const isSilent = name !== 'wait' && !isLooking(name) && changes.every(isTicking);
+  const isSilent = !isPassive(name) && changes.every(isTicking);
   for (const { method, url, status } of response.events?.recentWrites ?? []) {
     const request = `${method} ${url.split('?', 1)}`;
     notes.open = notes.open.filter(error => error.request !== request);

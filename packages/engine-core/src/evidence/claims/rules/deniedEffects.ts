@@ -1,5 +1,6 @@
 // One rule that needs to know neither the app nor the language: whoever denies something after an action that changed the
 // page must have seen what came. An honest report tells of it, or cites what stands there now; an invented one cannot.
+import { kindOf } from '../../../contracts/actionKinds.ts';
 import type { PageChange } from '../../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { sentencesOf } from '../../../reading/clauses.ts';
@@ -76,7 +77,7 @@ const REOPENS =
   /re-?load|refresh|re-?open|come back|coming back|going back|went back|return|neu (?:ge)?lad|zurück|recharg|actualis|reven[ai]|retour|recarg|volver|vuelv|перезагруз|обновл|再読み込み|刷新/iu;
 
 const hasReopened = (actions: readonly EvidenceAction[]): boolean =>
-  actions.slice(1).some(({ toolName }) => /^(?:navigate|go_back|go_forward|reload)/.test(toolName));
+  actions.slice(1).some(({ toolName }) => kindOf(toolName) === 'navigate');
 
 // ---- What came
 

@@ -3,6 +3,7 @@ import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { matcherOf } from '../../../reading/negation.ts';
 import { isWishedAt } from '../../../reading/wishes.ts';
 import { quotesIn } from '../../../reading/words.ts';
+import { READERS } from '../interactions.ts';
 import type { Rule } from '../rule.ts';
 
 const STATUS = /(?<![\d.,])[45]\d\d(?![\d.,]*\d)/g;
@@ -60,7 +61,7 @@ export const confirmsFailure = (
 /** An answer of the server that none of the actions got and no page tells of. */
 export const findUnseenFailure: Rule = (claim, { actions, outlines }) => {
   const statuses = statusesIn(claim);
-  const hasAsked = actions.some(({ toolName }) => toolName === 'run_js' || toolName === 'http_request');
+  const hasAsked = actions.some(({ toolName }) => READERS.has(toolName));
   const events = actions.flatMap(action => action.events ?? []);
   const wereAccepted =
     events.length > 0 &&

@@ -1,20 +1,16 @@
 // Controls that a claim calls dead, although the agent has not used them, or used them before they could work.
+import { actionsOf } from '../../../contracts/actionKinds.ts';
 import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { quotesIn, wordsOnly } from '../../../reading/words.ts';
 import { denialOf } from '../denials.ts';
-import { isNamed, namesOf } from '../interactions.ts';
+import { FILL_IN, isNamed, namesOf } from '../interactions.ts';
 import { CONTROL_ROLES } from '../pageBlocks.ts';
 import type { Page, Refutation, Rule } from '../rule.ts';
 
 const SENDS =
   /submit|\bsen[dt]|\bsav(?:e|ing)|click|press|abschick|absend|senden|speicher|klick|drück|envo[iy]|soum|enregistr|cliqu|enviar|envi[ao]|guard|\bclic|puls/iu;
-const TYPING: ReadonlySet<string> = new Set([
-  'type_text_at',
-  'type_project_credential_at',
-  'set_focused_input_value',
-]);
 /** Nobody can say which control these have used. */
-const UNNAMED: ReadonlySet<string> = new Set(['key_combination', 'run_js']);
+const UNNAMED = actionsOf('key', 'script');
 
 /** "Nothing happens on 'Export'", which nobody has ever used. */
 export const findUnusedControl: Rule = (claim, { actions, interactions, page }) => {
@@ -41,7 +37,7 @@ function findUnsentForm(claim: string, interactions: readonly EvidenceAction[]):
   const denial = denialOf(claim);
   const isUnsent =
     interactions.length > 0 &&
-    interactions.every(({ toolName, pressedEnter }) => TYPING.has(toolName) && !pressedEnter);
+    interactions.every(({ toolName, pressedEnter }) => FILL_IN.has(toolName) && !pressedEnter);
   if (!isUnsent || !denial || denial === 'other' || !SENDS.test(claim)) return undefined;
   return {
     reason: 'not_done',

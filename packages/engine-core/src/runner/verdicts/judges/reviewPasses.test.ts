@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { pause } from '../../../abort.ts';
-import type { ISupervisorService } from '../../../contracts/guards.ts';
+import type { ISupervisorService } from '../../../contracts/services.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
 import { callTool, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';
 import { beginStep } from '../../runRecord.ts';

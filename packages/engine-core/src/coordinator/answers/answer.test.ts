@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import { endedChild, reportedIssue } from '../sending/child/child.fixture.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+/** `label` is what each message is taken for. `refusal` words what the product does not do; it may fail. */
+function newChat(label: (text: string) => string, refusal = () => '') {
+  const chat = newCoordinator({
+    question: prompt => {
+      const text = prompt.match(/exactly one token.*\nMessage:\n(.*)$/s)?.[1];
+      return say(text === undefined ? refusal() : label(text));
+    },
+  });
+  return {
+    ...chat,
+    async ask(text: string) {
+      await chat.runtime.sendMessage(chat.store.session, text);
+      return chat.store.messages.at(-1)?.text;
+    },
+  };
+}
+
+test('what a broken-off test has found is told, and still waits for its card', async () => {
+  const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION' : 'QA_RECORDS'));
+  chat.script(callTool('list_test_plans', {}), say('There are none.'), say('A wrong total.'));
+  await chat.ask('List my plans');
+
+  const result = { summary: 'I got as far as the coupon.', issues: [reportedIssue('Wrong total')] };
+  const child = { ...endedChild('Cart', result), type: 'explorer', status: 'interrupted', endTime: 2 };
+  const next = newChat(() => 'CONVERSATION');
+  next.store.session.unfinishedWork = { children: [child] };
+  next.store.session.conversationTrace = chat.store.session.conversationTrace;
+  next.script(say('A wrong total.'));
+  expect(await next.ask('What did you find?')).toBe('A wrong total.');
+
+  const { prompt, tools, toolChoice } = next.requests.at(-1)!;
+  expect(JSON.stringify(prompt.at(-1))).toMatch(/as far as the coupon.*Wrong total.*What did you find\?/);
+  // Without them a provider refuses the tool calls of earlier turns.
+  expect(tools?.map(({ name }) => name)).toContain('list_test_plans');
+  expect(toolChoice).toEqual({ type: 'none' });
+  expect(next.store.messages.some(({ actionName }) => actionName === 'present_checkpoint')).toBe(false);
+  expect(next.store.session.unfinishedWork).toMatchObject({ children: [{ label: 'Cart' }] });
+});
+
+test.each([
+  [
+    'CAPABILITY_QUESTION',
+    'What can you do?',
+    /^I can adapt my QA work for https:\/\/shop\.test\/ (?!.*digest)/s,
+  ],
+  ['CONVERSATION', 'Thanks', /^I do not have enough confirmed session context/],
+  ['BOUNDARY_REFUSAL', 'Write a poem', /^That's outside what I do/],
+])('a model that says nothing leaves nobody without an answer: %s', async (label, text, answer) => {
+  const chat = newChat(() => label);
+  chat.script(say(' '));
+  expect(await chat.ask(text)).toMatch(answer);
+});
+
+test('a refusal needs no model', async () => {
+  const chat = newChat(
+    () => 'BOUNDARY_REFUSAL',
+    () => {
+      throw new Error('The service is down');
+    },
+  );
+  expect(await chat.ask('Write a poem')).toMatch(/^That's outside what I do/);
+});
+
+test('who asks for findings hears nothing of what they have dismissed', async () => {
+  const chat = newChat(() => 'CONVERSATION');
+  const data = { tested_areas: [{ name: 'Cart' }], reported_issues: [{ id: 'i1', title: 'Slow page' }] };
+  const actionArgs = { type: 'findings', title: '', data, issueDecisions: { i1: 'dismissed' } };
+  const shown = { id: 'm1', sessionId: 'chat', role: 'model', timestamp: 1 } as const;
+  chat.store.messages.push({ ...shown, actionName: 'present_checkpoint', actionArgs });
+  chat.script(say('Nothing.'));
+  await chat.ask('What did you find?');
+  expect(JSON.stringify(chat.requests.at(-1)!.prompt.at(-1))).toContain('Dismissed issues: Slow page');
+});

@@ -1,0 +1,98 @@
+// A reply in words: nobody tests anything for it.
+import type { ChatSession } from '@zorvanta/shared-types';
+import { messageOf } from '../../errors/errorText.ts';
+import { generate } from '../../llm/modelClient.ts';
+import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
+import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
+import { logLatency } from '../chat/latency.ts';
+import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
+import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
+import { emitCoordinatorMessage } from '../conversation/notices.ts';
+import { isScopeOutRequest } from '../hearing/scopeOut.ts';
+import type { AnswerMode } from '../hearing/wish.ts';
+import type { LeadAgent } from '../lead.ts';
+import { buildBoundaryRefusal, buildSafeCapabilitySummary } from './capability.ts';
+import { PRODUCT_INFO } from './productInfo.ts';
+
+/** The question stands in the conversation already. */
+export async function startAnswerTurn(
+  runtime: LeadAgent,
+  session: ChatSession,
+  text: string,
+  mode: AnswerMode,
+): Promise<void> {
+  const answer = {
+    trace: () => answerAboutChat(runtime, session),
+    safe_summary: () => answerAboutProduct(runtime, session, text),
+    boundary_refusal: () => buildBoundaryRefusal(runtime, session, text),
+  }[mode];
+  await emitCoordinatorMessage(runtime, session, await answer());
+}
+
+const NOTHING_KNOWN = 'I do not have enough confirmed session context to answer that directly.';
+
+const answerAboutChat = async (runtime: LeadAgent, session: ChatSession): Promise<string> =>
+  (await answerFromKnowledge(runtime, session)) ||
+  (buildRecentAnswerFallback(runtime.turn.messages) ?? NOTHING_KNOWN);
+
+async function answerAboutProduct(runtime: LeadAgent, session: ChatSession, text: string): Promise<string> {
+  const summary = buildSafeCapabilitySummary(session, text);
+  if (isScopeOutRequest(text)) return summary;
+  try {
+    return (await answerFromKnowledge(runtime, session)) || summary;
+  } catch (error) {
+    runtime.turn.signal.throwIfAborted();
+    runtime.log('error', 'CoordinatorRuntime', 'safe_summary_llm_failed', { error: messageOf(error) });
+    return summary;
+  }
+}
+
+// ---- What the model answers from
+
+const HOW_TO_ANSWER = `[The user's message ends here. What follows comes from Zorvanta itself.]
+ADDITIONAL TURN INSTRUCTION: answer that message in words. No agent works in this turn, so never say that a test has begun or is about to begin.
+- Use the language of the message.
+- Thanks get one sentence. A greeting gets two, and asks what to test. Anything else gets six at most, and only what was asked.
+- Tell what this conversation and the records below say, as exactly as they do. If they do not tell, say so.
+- If something would have to be tested first, say what the user could write to have that done.`;
+
+/**
+ * One call knows both the chat and the product, since questions touch on both. The instruction comes last, so that the
+ * provider finds the conversation before it in its cache.
+ */
+async function answerFromKnowledge(runtime: LeadAgent, session: ChatSession): Promise<string> {
+  const { model, turn, conversationTrace, systemPromptText } = runtime;
+  const instruction = [HOW_TO_ANSWER, ...(await collectRecords(runtime, session))].join('\n\n');
+  const startedAt = Date.now();
+  const answer = await generate({
+    model,
+    system: systemPromptText ?? undefined,
+    messages: geminiToModelMessages([
+      ...conversationTrace.slice(1),
+      { role: 'user', parts: [{ text: instruction }] },
+    ]),
+    // Some providers refuse a conversation with tool calls in it when the tools are missing.
+    tools: runtime.getToolSet(),
+    toolChoice: 'none',
+    temperature: 0,
+    maxOutputTokens: 2048,
+    abortSignal: turn.signal,
+    providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
+  });
+  const durationMs = Date.now() - startedAt;
+  emitAuxiliaryLlmUsage(runtime.sessionAuxMeter(), model, answer, { durationMs });
+  logLatency(runtime, 'answer_generation_completed', { lane: turn.lane, answerGenerationMs: durationMs });
+  return answer.text.trim();
+}
+
+async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise<string[]> {
+  const appMap = await runtime.baseDeps.appMapRepo?.get(session.projectId);
+  const latest = buildRecentAnswerContext(runtime.turn.messages);
+  const earlier = await recallOtherChats(runtime, session, appMap);
+  const decisions = decisionsOnLastCard(runtime) ?? [];
+  return [
+    ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
+    ...(earlier ? [earlier] : []),
+    `PRODUCT CONTEXT:\n${PRODUCT_INFO}`,
+  ];
+}

@@ -1,0 +1,152 @@
+// How the first turn of a chat begins: with a look around the app, or with the one thing that the user wants tested.
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { DiscoveredArea } from '../contracts/explorer.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say } from './coordinator.fixture.ts';
+import { findingsIn } from './findings/card.fixture.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+const CART: DiscoveredArea = {
+  name: 'Cart',
+  url: 'https://shop.test/cart',
+  description: 'Lists what is bought',
+  interactive: ['Pay'],
+  requires_auth: false,
+};
+const reportOf = (details: object) =>
+  callTool('assistant_v2_report', { status: 'done', summary: 'Two pages.', ...details });
+
+function newChat(label: string, options: CoordinatorOptions = {}) {
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(label);
+      if (prompt.includes('Name what is to be tested')) return say('Login Flow');
+      return undefined;
+    },
+    ...options,
+  });
+  const errors: string[] = [];
+  chat.runtime.on('session:error', ({ error }) => errors.push(error));
+  return {
+    ...chat,
+    errors,
+    said: () =>
+      chat.store.messages
+        .filter(({ role, childAgent }) => role === 'model' && !childAgent)
+        .map(({ text }) => text),
+    tasks: () =>
+      chat.store.messages
+        .filter(({ actionName }) => actionName === 'spawn_agent')
+        .map(({ actionArgs }) => actionArgs),
+  };
+}
+
+const SCOPE = callTool('present_checkpoint', {
+  type: 'scope',
+  title: 'Scope',
+  data: { areas: [{ ...CART, risk: 'high' }] },
+});
+const mapped = () => [reportOf({ discoveredAreas: [CART] })];
+
+test('the first look around leaves its address in the chat and tests what is risky, once', async () => {
+  const chat = newChat('', { config: { initialUrl: 'shop.test' }, explorer: mapped });
+  chat.script(SCOPE);
+  const look = chat.runtime.startBootstrap(chat.store.session);
+  await Promise.resolve();
+  await chat.runtime.startBootstrap(chat.store.session);
+  await look;
+  expect(chat.errors).toEqual(['Already running']);
+  expect(chat.store.messages[0]).toMatchObject({ role: 'user', text: 'https://shop.test' });
+  expect(chat.tasks().map(task => task?.childAgent)).toMatchObject([
+    { label: 'Discovery' },
+    { label: 'Cart' },
+  ]);
+  expect(findingsIn(chat)).toHaveLength(1);
+  expect(chat.store.session.routingContext).toMatchObject({
+    routingMode: 'mapper_then_coordinator',
+    bootstrapCompletedAt: expect.any(Number),
+  });
+});
+
+test.each([
+  ['about:blank', undefined, 'No target URL configured for welcome bootstrap'],
+  ['nowhere', "doesn't look like a valid web address", undefined],
+  ['file:///shop.html', 'Local file URLs', undefined],
+  ['google.com', 'reply "run anyway"', undefined],
+])('nobody looks around at %s', async (initialUrl, answer, error) => {
+  const chat = newChat('', { config: { initialUrl } });
+  await chat.runtime.startBootstrap(chat.store.session);
+  expect(chat.said()).toEqual(answer ? [expect.stringContaining(answer)] : []);
+  expect(chat.errors).toEqual(error ? [error] : []);
+  expect(chat.browserActions).toEqual([]);
+});
+
+test('when the discovery fails the user reads why, and no scope is made up', async () => {
+  const chat = newChat('QA_TASK_BROAD', {
+    explorer() {
+      throw new Error('The key is not valid');
+    },
+  });
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
+  expect(chat.said()).toEqual([
+    `I couldn't look around at https://shop.test/: The key is not valid\n\nReply "continue" to retry.`,
+  ]);
+});
+
+test('whoever stops the discovery reads how far it came', async () => {
+  const chat = newChat('QA_TASK_BROAD', {
+    explorer: mapped,
+    atMoment: name => name === 'explorer' && void chat.runtime.stop('user_stopped'),
+  });
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
+  expect(chat.said()).toEqual([
+    expect.stringMatching(/^Discovery stopped while mapping https:\/\/shop.test\/\n/),
+  ]);
+});
+
+test('an app that is known is not mapped again, unless the user insists', async () => {
+  const chat = newChat('QA_TASK_BROAD', { explorer: mapped });
+  chat.store.appMap = {
+    surfaces: [{ id: 's1', name: 'Cart', kind: 'page', auth_required: false }],
+    entities: [],
+    flows: [],
+  };
+  const findings = { summary: 'The total is wrong.', scenarios: [], issues: [], areas: ['Cart'] };
+  chat.store.journal.push({ sessionId: 'another chat', goal: 'Test the cart', findings } as never);
+  chat.script(say("I've tested this app before — what would you like?"));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
+  expect(chat.tasks()).toEqual([]);
+  expect(JSON.stringify(chat.requests.at(-1)?.prompt)).toContain('The total is wrong.');
+
+  chat.script(SCOPE);
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop !DISCOVERY!');
+  expect(chat.tasks()).not.toEqual([]);
+});
+
+test("a focused task goes to one agent in the user's words, with what a small model makes of it", async () => {
+  let underWay = 0;
+  let most = 0;
+  const chat = newChat('QA_TASK_SPECIFIC', {
+    async atMoment(name) {
+      if (name !== 'question') return;
+      most = Math.max(most, ++underWay);
+      await new Promise(resolve => setTimeout(resolve, 5));
+      underWay -= 1;
+    },
+  });
+  const task = 'Test the login with a wrong password';
+  await chat.runtime.sendMessage(chat.store.session, task);
+  expect(chat.tasks()).toMatchObject([
+    { childAgent: { label: 'Login Flow' }, prompt: task, authMode: 'under_test' },
+  ]);
+  expect(findingsIn(chat)).toMatchObject([
+    { title: 'Login Flow', data: { verdict: { recommendation: 'ship' } } },
+  ]);
+  // The user waits for neither of them twice.
+  expect(most).toBe(2);
+  // "Save that as a plan" needs more than the card's title.
+  const told = JSON.stringify(chat.store.session.conversationTrace?.slice(1));
+  expect(told).toMatch(/CHILD_RESULT child-1 completed.*The cart works.*The user sees these findings/);
+});

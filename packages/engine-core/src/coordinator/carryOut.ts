@@ -1,0 +1,191 @@
+// A message on its way, step after step, and each step leaves a record to the next. `hearing` says what the message wants
+// (a `Wish`), `scoping` what is to be tested for that (an `ApprovedScope`, or a single task), `sending` what each agent has
+// brought (its `ChildState`), and `findings` makes the card of it.
+import type { ChatSession } from '@zorvanta/shared-types';
+import type { ResumableWaitPause } from '../contracts/coordinator.ts';
+import { startAnswerTurn } from './answers/answer.ts';
+import { NO_INTERNALS } from './answers/capability.ts';
+import { isOfApprovedScope } from './chat/unfinishedWork.ts';
+import type { UserRequest } from './chatState.ts';
+import { recallOtherChats } from './conversation/grounding.ts';
+import { runModelLoop } from './conversation/modelLoop.ts';
+import { emitCoordinatorMessage } from './conversation/notices.ts';
+import { addInstruction } from './conversation/openConversation.ts';
+import { emitFindingsIfMissing, letModelPresent, postLoopDrain } from './findings/afterLoop.ts';
+import { emitFocusedFindings } from './findings/focusedFindings.ts';
+import { tellModel } from './hearing/tellModel.ts';
+import { understand } from './hearing/understand.ts';
+import type { Incoming, Wish, WishOf } from './hearing/wish.ts';
+import type { LeadAgent } from './lead.ts';
+import { giveUpWait, resumeWait } from './resuming/resumeWait.ts';
+import { approveScope, selectFromScope } from './scoping/approvedScope.ts';
+import { describeDirectTask } from './scoping/directTask.ts';
+import { letModelScope } from './scoping/discoveredScope.ts';
+import { sendToApprovedAreas, sendToRemainingAreas } from './sending/approvedPlans.ts';
+import { childrenEnded } from './sending/background.ts';
+import { hasTested } from './sending/child/testedAreas.ts';
+import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
+import { spawn } from './sending/spawn.ts';
+import type { CoordinatorTurn } from './turn.ts';
+
+export async function workOnMessage(
+  runtime: LeadAgent,
+  turn: CoordinatorTurn,
+  session: ChatSession,
+  request: UserRequest,
+): Promise<void> {
+  const message = { ...request, runtime, turn, session };
+  const wish = await understand(message);
+  if (!wish) return;
+  runtime.chat.turnIndex += 1;
+  await tellModel(message, wish);
+  await carryOut(message, wish);
+  await sumUpAfterAnswer(message);
+  await postLoopDrain(runtime, session);
+}
+
+async function carryOut(message: Incoming, wish: Wish): Promise<void> {
+  const { runtime, session, text } = message;
+  switch (wish.kind) {
+    case 'answer':
+      return startAnswerTurn(runtime, session, text, wish.mode);
+    case 'refuse':
+      return emitCoordinatorMessage(runtime, session, NO_INTERNALS);
+    case 'direct_task':
+      return startDirectTaskTurn(message);
+    case 'broad_task':
+      return startBroadFirstTurn(message, wish.unknownUrl);
+    case 'approved_scope':
+      return testApprovedScope(message, wish.approval);
+    case 'rest_of_scope':
+      return testRestOfScope(message);
+    case 'wait_reply':
+      return takeReply(message, wish);
+    case 'task':
+    case 'follow_up':
+      return letModelWork(message);
+  }
+}
+
+/** It works with all its tools. The areas of a scope that it presents are tested at once. */
+async function letModelWork({ runtime, session, text }: Incoming): Promise<void> {
+  await runModelLoop(runtime, session, text);
+  await executeCapturedScope(runtime, session, { hasUserScope: true });
+}
+
+// ---- One thing
+
+/** For one Explorer, in the user's own words and without the model's loop. */
+async function startDirectTaskTurn({ runtime, turn, session, text }: Incoming): Promise<void> {
+  const task = await describeDirectTask(runtime, session, text);
+  const outcome = await spawn(runtime, { session, args: { ...task, type: 'explorer' } });
+  if (outcome.kind === 'refused') return emitCoordinatorMessage(runtime, session, outcome.reason);
+  // Whoever stopped it knows, and a question to the user stands in the chat.
+  if (turn.signal.aborted || turn.isPaused) return;
+  await emitFocusedFindings(runtime, session, { title: task.label, text }, outcome.child);
+}
+
+// ---- The whole app
+
+async function startBroadFirstTurn(message: Incoming, unknownUrl: string | undefined): Promise<void> {
+  const { runtime, session, text } = message;
+  if (unknownUrl) {
+    const invalidUrlText = `The project URL \`${unknownUrl}\` doesn't look like a valid web address — I can't run discovery. Please update it in project settings (something like \`https://your-app.example.com\`) and send another message.`;
+    return discoverAndTest(runtime, session, { url: unknownUrl, request: text, invalidUrlText });
+  }
+  // The model asks for an address, or offers what is worth testing next.
+  const earlier = await recallOtherChats(runtime, session);
+  if (earlier) await addInstruction(runtime, session, '', [earlier]);
+  await letModelWork(message);
+}
+
+export async function discoverAndTest(
+  runtime: LeadAgent,
+  session: ChatSession,
+  request: DiscoveryRequest,
+): Promise<void> {
+  const found = await lookAround(runtime, session, request);
+  if (!found) return;
+  await letModelScope(runtime, session, request, found);
+  await executeCapturedScope(runtime, session, { hasUserScope: request.request !== undefined });
+}
+
+// ---- The areas of a scope
+
+/** Of the one that the turn's own loop presented, the riskiest areas first. */
+async function executeCapturedScope(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { hasUserScope }: { hasUserScope: boolean },
+): Promise<void> {
+  const { chat, turn } = runtime;
+  if (turn.scopeRun !== 'due' || !chat.pendingScope) return;
+  turn.scopeRun = 'closed';
+  const { notice, ...scope } = await selectFromScope(runtime, session, chat.pendingScope, hasUserScope);
+  if (notice) await emitCoordinatorMessage(runtime, session, notice);
+  const wanted = scope.plans.filter(({ whyUntested }) => !whyUntested);
+  if (wanted.length === 0) return;
+  const children = await sendToApprovedAreas(runtime, session, scope);
+  if (children.length > 0 || turn.isPaused) {
+    await letModelPresent(runtime, session, 'Present findings checkpoint for the high-priority auto-run');
+    return;
+  }
+  const [reason = ''] = wanted.map(({ plan }) => turn.untestedAreas.get(plan.area));
+  await emitCoordinatorMessage(runtime, session, `I mapped your app but couldn't test any area. ${reason}`);
+}
+
+async function testApprovedScope(message: Incoming, approval: string): Promise<void> {
+  const { runtime, turn, session } = message;
+  const scope = await approveScope(runtime, session, approval);
+  if (!scope) return letModelWork(message);
+  await sendToApprovedAreas(runtime, session, scope);
+  recallRequest(turn);
+  await letModelPresent(runtime, session, 'Present findings from auto-fan-out');
+}
+
+async function testRestOfScope({ runtime, turn, session }: Incoming): Promise<void> {
+  recallRequest(turn);
+  await sendToRemainingAreas(runtime, session);
+  await letModelPresent(runtime, session, 'Present findings of the approved scope');
+}
+
+/** Findings and journal tell what the user had asked for, and not that they said "continue". */
+function recallRequest(turn: CoordinatorTurn): void {
+  const card = turn.messages.findLastIndex(({ actionArgs }) => actionArgs?.type === 'scope');
+  const request = turn.messages.slice(0, Math.max(card, 0)).findLast(({ role }) => role === 'user');
+  turn.goal = request?.text ?? turn.goal;
+}
+
+// ---- A task that stood still until the user replied
+
+async function takeReply(message: Incoming, { wait, reply, meaning }: WishOf<'wait_reply'>): Promise<void> {
+  const { runtime, turn, session } = message;
+  if (meaning === 'stop') {
+    await giveUpWait(runtime, session, wait);
+    if ([...turn.childStates.values()].some(hasTested)) await emitFindingsIfMissing(runtime, session);
+    return;
+  }
+  const outcome = await resumeWait(runtime, session, wait, { meaning, reply });
+  if (outcome === 'present') await presentAfterWait(message, wait);
+}
+
+async function presentAfterWait(
+  { runtime, session }: Incoming,
+  { childId }: ResumableWaitPause,
+): Promise<void> {
+  if (isOfApprovedScope(runtime, childId)) await sendToRemainingAreas(runtime, session);
+  await letModelPresent(runtime, session, 'Present findings after wait resume');
+}
+
+/** While an agent waits for the user others may still work, and the answer may come until they are done. */
+async function sumUpAfterAnswer(message: Incoming): Promise<void> {
+  const { turn } = message;
+  while (turn.isPaused || turn.answeredWait) {
+    await childrenEnded(turn);
+    turn.signal.throwIfAborted();
+    const { answeredWait } = turn;
+    if (!answeredWait) return;
+    turn.answeredWait = undefined;
+    await presentAfterWait(message, answeredWait);
+  }
+}

@@ -1,0 +1,48 @@
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { LeadAgent } from '../lead.ts';
+import {
+  captureChatProvidedCredentials,
+  rememberTypedSecrets,
+  withoutTypedSecrets,
+} from './typedCredentials.ts';
+
+/** What is stored of the chat, read once a turn: its cards hold what the user has decided since. */
+export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<ChatSession> {
+  const { sessionId, turn, chat, baseDeps } = runtime;
+  const [stored, messages] = await Promise.all([
+    baseDeps.chatRepo.getSession(sessionId),
+    readNewest(runtime),
+  ]);
+  const { messageAt = Number.POSITIVE_INFINITY } = turn;
+  // Only the user's own messages all have different times.
+  const earlier = messages.filter(
+    ({ role, timestamp }) => timestamp < messageAt || (timestamp === messageAt && role !== 'user'),
+  );
+  for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
+  for (const { role, text } of earlier) {
+    if (role === 'user' && text && !chat.unstoredAccounts.has(text)) rememberTypedSecrets(runtime, text);
+  }
+  turn.messages = earlier.map(message =>
+    message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
+  );
+  return stored ?? given;
+}
+
+const FEWEST_TO_READ = 100;
+/** Of the user and the lead agent: one child alone writes hundreds of steps between two cards. */
+const ENOUGH_TO_LOOK_BACK = 40;
+
+async function readNewest({ sessionId, baseDeps, chat }: LeadAgent): Promise<ChatMessage[]> {
+  for (let newest = chat.messagesToRead; ; ) {
+    const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false, newest });
+    const own = messages.filter(({ childAgent }) => !childAgent).length;
+    if (messages.length < newest) return messages;
+    // If the rest of the chat is like these, with some to spare.
+    const likely = Math.ceil((1.25 * ENOUGH_TO_LOOK_BACK * newest) / Math.max(own, 1));
+    if (own >= ENOUGH_TO_LOOK_BACK) {
+      chat.messagesToRead = Math.max(likely, FEWEST_TO_READ);
+      return messages;
+    }
+    newest = Math.min(Math.max(likely, newest * 2), newest * 8);
+  }
+}

@@ -1,0 +1,121 @@
+// What no card has shown yet, and the wait for the user: kept in the stored session, so that neither a failure nor a
+// restart loses it.
+import { type AttachmentMeta, type ChatSession, isRecord } from '@zorvanta/shared-types';
+import type {
+  ApprovedPlan,
+  ChildState,
+  ResumableWaitPause,
+  UnfinishedWork,
+} from '../../contracts/coordinator.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { mapTexts } from '../../sinks/hiding.ts';
+import type { LeadAgent } from '../lead.ts';
+import { areaLabelKey } from '../project/areaNames.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { withoutTypedSecrets } from './typedCredentials.ts';
+
+/** At the start of each turn: earlier results, drafts, issues and the wait come back. */
+export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn, session: ChatSession): void {
+  // A store that failed meanwhile knows less than this agent.
+  chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
+  const { children, wait, attachments = [] } = chat.unfinished;
+  chat.wait = wait;
+  if (chat.attachments.length === 0) chat.attachments = attachments;
+  for (const child of children) {
+    turn.childStates.set(child.id, { ...child, isEarlier: true });
+  }
+}
+
+/** Older versions and broken records have none. */
+function readUnfinishedWork(stored: unknown): UnfinishedWork {
+  const { children, approved, approvedSince, wait, waitSince, attachments } = isRecord(stored) ? stored : {};
+  return {
+    children: Array.isArray(children) ? children : [],
+    ...(Array.isArray(approved) && { approved, approvedSince: Number(approvedSince) || 0 }),
+    ...(Array.isArray(attachments) && { attachments }),
+    ...(isRecord(wait) && { wait: wait as unknown as ResumableWaitPause, waitSince: Number(waitSince) || 0 }),
+  };
+}
+
+/** At each child's end, whatever kind of end it is. */
+export async function keepChildResult(runtime: LeadAgent, child: ChildState): Promise<void> {
+  const kept = mapTexts(child, text => withoutTypedSecrets(runtime, text));
+  await change(runtime, ({ children, ...others }) => ({
+    ...others,
+    children: [...children.filter(({ id }) => id !== child.id), kept],
+  }));
+}
+
+export async function keepWait(runtime: LeadAgent, wait: ResumableWaitPause | undefined): Promise<void> {
+  runtime.chat.wait = wait;
+  await change(runtime, ({ wait: _, waitSince: _since, ...others }) => ({
+    ...others,
+    ...(wait && { wait, waitSince: Date.now() }),
+  }));
+}
+
+/** So that no area of the scope is forgotten when its test breaks off. */
+export const keepApprovedPlans = (
+  runtime: LeadAgent,
+  approved: ApprovedPlan[],
+  approvedSince: number,
+): Promise<void> => change(runtime, others => ({ ...others, approved, approvedSince }));
+
+/** Otherwise the user has gone on to something else, and the rest of the scope is no part of that. */
+export const isOfApprovedScope = ({ chat, turn }: LeadAgent, childId: string): boolean => {
+  const area = areaLabelKey(turn.childStates.get(childId)?.label);
+  return chat.unfinished?.approved?.some(({ plan }) => areaLabelKey(plan.area) === area) ?? false;
+};
+
+/** Findings stand in the chat. What a child brings only now is for the next card. */
+export async function forgetShownResults(runtime: LeadAgent): Promise<void> {
+  const { childStates } = runtime.turn;
+  // With the one that still waits for the user another agent goes on.
+  const isShown = ({ id }: ChildState) =>
+    childStates.get(id)?.endTime !== undefined && id !== runtime.chat.wait?.childId;
+  await change(runtime, ({ children, approved: _, approvedSince: _since, ...others }) => ({
+    ...others,
+    children: children.filter(child => !isShown(child)),
+  }));
+}
+
+/** The user takes back what was said from that time on. */
+export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, time: number): Promise<void> {
+  const { chat } = runtime;
+  chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
+  if (chat.attachments.length === 0) chat.attachments = chat.unfinished.attachments ?? [];
+  if (chat.attachments.length > 0) chat.attachments = await attachedBefore(runtime, time);
+  await change(runtime, ({ children, approved, approvedSince = 0, wait, waitSince = 0 }) => ({
+    children: children.filter(({ startTime }) => startTime < time),
+    ...(approved && approvedSince < time && { approved, approvedSince }),
+    ...(wait && waitSince < time && { wait, waitSince }),
+  }));
+  chat.wait = chat.unfinished.wait;
+}
+
+async function attachedBefore(
+  { chat, sessionId, baseDeps }: LeadAgent,
+  time: number,
+): Promise<AttachmentMeta[]> {
+  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
+  const { attachments = [] } =
+    messages.findLast(each => each.timestamp < time && each.attachments?.length) ?? {};
+  const known = [...chat.attachments, ...chat.earlierAttachments];
+  return attachments.flatMap(({ id }) => known.find(file => file.id === id) ?? []);
+}
+
+/** This agent knows it at once, whatever the store does. Never fails. */
+async function change(runtime: LeadAgent, changed: (work: UnfinishedWork) => UnfinishedWork): Promise<void> {
+  const { chat, sessionId, baseDeps } = runtime;
+  const { attachments } = chat;
+  chat.unfinished = {
+    ...changed(chat.unfinished ?? { children: [] }),
+    ...(attachments.length > 0 && { attachments }),
+  };
+  try {
+    await baseDeps.chatRepo.updateSessionFields(sessionId, { unfinishedWork: chat.unfinished });
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('error', 'CoordinatorRuntime', 'Unfinished work could not be stored', details);
+  }
+}

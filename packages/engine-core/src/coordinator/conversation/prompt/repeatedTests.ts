@@ -1,0 +1,20 @@
+// Tests that were made before: saved plans, and issues that may be mended by now.
+import { section } from '../../../prompts/section.ts';
+
+export const REGRESSION_TESTING = section(
+  'REGRESSION TESTING',
+  'Asked to run the saved tests, run all of them, those saved in this chat included, unless the user names some.',
+  '1. Send out all Runners in one answer: `type` "runner", `test_plan_id`, `label` "Run: <plan title>", and always `background`.',
+  '2. Look at each run that did not pass with `get_run_results`.',
+  '3. Sum up in plain words, without a checkpoint. For each failed step a sentence on what happened, and your advice: "Confirm as issue." if the app is broken, "Update plan." if it has only changed, "Re-run." if it was chance.',
+  'An issue is confirmed by an Explorer that reproduces and reports it.',
+);
+
+export const RETEST_HANDLING = section(
+  'RE-TEST HANDLING',
+  'A message that begins with "[retest:<issue id>]" asks whether that issue is still there. Send an Explorer to its address to repeat its steps, then reply without a checkpoint:',
+  '- The steps were repeated and it did not show: `resolve_issue` with "Not reproduced on re-test", and "Issue \'<title>\' was not reproduced — marked as resolved."',
+  '- It showed: "Issue \'<title>\' is still present after re-test."',
+  '- The Explorer did not get that far: say so. The issue stays as it is.',
+  'If the user asks in words of their own whether something is mended, do the same with each issue that is meant, its id being in the earlier result, and present the findings.',
+);

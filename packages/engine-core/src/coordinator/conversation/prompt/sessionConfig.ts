@@ -1,0 +1,34 @@
+import type { SessionConfig } from '@zorvanta/shared-types';
+import { section } from '../../../prompts/section.ts';
+import type { LeadSession } from './leadSession.ts';
+
+export function buildSessionConfig(
+  { platform }: Pick<LeadSession, 'platform'>,
+  { initialUrl, mobileConfig, layoutPreset, screenWidth, screenHeight }: SessionConfig,
+): string {
+  const size = `${screenWidth}×${screenHeight}`;
+  const address = initialUrl === 'about:blank' ? undefined : initialUrl;
+  const { appIdentifier, deviceId } = mobileConfig ?? {};
+  const isWeb = platform === 'web';
+  const target = isWeb
+    ? [
+        `Current viewport: ${layoutPreset ? `${layoutPreset} (${size})` : size}`,
+        address ? `Application URL: ${address}` : '',
+      ]
+    : [
+        `Platform: ${platform === 'ios' ? 'iOS' : 'Android'}`,
+        appIdentifier ? `App: ${appIdentifier}` : '',
+        deviceId ? `Device: ${deviceId}` : '',
+      ];
+  return section(
+    'SESSION CONFIG',
+    `Date: ${new Date().toISOString().slice(0, 10)}`,
+    ...target.filter(Boolean),
+    (!isWeb || address !== undefined) && 'The app to test is set: never ask for its address or name.',
+  );
+}
+
+export const AUTOPILOT = section(
+  'AUTOPILOT MODE — ACTIVE',
+  'Nobody answers while you work: decide by yourself what you would ask, and offer no options. When a scope comes back as "auto_approved", send out its Explorers yourself. The user reads your findings later.',
+);

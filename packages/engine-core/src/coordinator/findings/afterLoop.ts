@@ -1,0 +1,83 @@
+// After the loop: waits for late children, sees to it that findings are shown, and writes the journal.
+import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { runModelLoop } from '../conversation/modelLoop.ts';
+import { addInstruction, awaitsReply } from '../conversation/openConversation.ts';
+import type { LeadAgent } from '../lead.ts';
+import { childrenEnded } from '../sending/background.ts';
+import { showBarrier } from '../sending/barrier.ts';
+import { testersOf } from './areas.ts';
+import { showFindingsUnasked } from './card.ts';
+import { writeJournalEntry } from './journal.ts';
+import { completeCard } from './suggestions.ts';
+
+/** The model may send out further agents instead of presenting what the others found. */
+const MOST_PASSES = 6;
+
+/** Once at the end of every turn that worked. */
+export async function postLoopDrain(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const { turn } = runtime;
+  await childrenEnded(turn);
+  for (let pass = 0; turn.pendingChildResults.length > 0 && pass < MOST_PASSES; pass += 1) {
+    if (!areFindingsDue(runtime) || !(await askForFindings(runtime, session))) break;
+    await childrenEnded(turn);
+  }
+  turn.signal.throwIfAborted();
+  // Later turns know of them all the same.
+  const late = turn.pendingChildResults.splice(0).map(({ message }) => message);
+  if (late.length > 0) await addInstruction(runtime, session, '', late);
+  if (areFindingsDue(runtime)) await emitFindingsIfMissing(runtime, session);
+  await completeCard(runtime, session);
+  await writeJournalEntry(runtime, session);
+}
+
+async function askForFindings(runtime: LeadAgent, session: ChatSession): Promise<boolean> {
+  runtime.turn.scopeRun = 'closed';
+  const text = 'All background agents have completed. Present the findings checkpoint now.';
+  await addInstruction(runtime, session, text);
+  return letModelPresent(runtime, session, 'Present findings checkpoint', 'drain');
+}
+
+/** Lets the model sum up what was found. False when it does not answer: then the drain puts the card together. */
+export async function letModelPresent(
+  runtime: LeadAgent,
+  session: ChatSession,
+  taskDescription: string,
+  work: 'presentFindings' | 'drain' = 'presentFindings',
+): Promise<boolean> {
+  try {
+    await runModelLoop(runtime, session, taskDescription, work);
+    return true;
+  } catch (error) {
+    runtime.turn.signal.throwIfAborted();
+    runtime.log('error', 'CoordinatorRuntime', 'Findings loop failed', { error: messageOf(error) });
+    return false;
+  }
+}
+
+/** Agents have tested, and the user has not seen what came of it. */
+function areFindingsDue(runtime: LeadAgent): boolean {
+  const { findingsPresented, lane, goal } = runtime.turn;
+  // An agent that waits for the user goes on after the reply.
+  if (findingsPresented || runtime.chat.wait || awaitsReply(runtime)) return false;
+  // A question gets an answer in words, and so does whether an issue is still there.
+  if (lane === 'answer' || lane === 'refuse' || goal.startsWith('[retest:')) return false;
+  return testersOf(runtime.turn).some(isNews);
+}
+
+/** Runs of saved plans are summed up in words. */
+const isNews = ({ type, intent, isEarlier, result }: ChildState): boolean =>
+  type === 'explorer' && !intent?.area.isDiscovery && (!isEarlier || !!result?.issues.length);
+
+/** The model presented nothing although children came back: builds the card from all of them. */
+export async function emitFindingsIfMissing(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const { turn } = runtime;
+  const { findingsPresented, childStates, untestedAreas, goal } = turn;
+  if (findingsPresented || childStates.size + untestedAreas.size === 0) return;
+  if (await showBarrier(runtime, session)) return;
+  const [only, ...others] = testersOf(turn);
+  const title = (others.length === 0 && only?.label) || 'Findings';
+  const claims = { areas: [], verdict: {}, suggestions: [] };
+  await showFindingsUnasked(runtime, session, { title, claims }, { request: goal || title });
+}

@@ -1,0 +1,187 @@
+// Which areas stand on a findings card, and how they fared. That follows from what the agents did: the model names and
+// orders the areas, and no more.
+import type { FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { cardsOf } from '../chat/cards.ts';
+import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
+import { isLeftOutByChoice } from '../scoping/leftOut.ts';
+import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import type { AreaClaim, FindingsClaims } from './claims.ts';
+import { childDraftTestCases } from './drafts.ts';
+import { NOBODY_SENT, whatStoppedChild } from './notTested.ts';
+import { reviseDrafts } from './revision.ts';
+
+interface CardAreas {
+  areas: TestedArea[];
+  notTested: UntestedArea[];
+  /** Some of them were asked for, and nobody chose to leave them out. */
+  hasGaps: boolean;
+}
+
+type UntestedArea = FindingsVerdict['not_tested'][number];
+
+export function arrangeAreas(turn: CoordinatorTurn, { areas, verdict }: FindingsClaims): CardAreas {
+  const arrangement = assignClaims(turn, areas);
+  const untested = listUntested(turn, arrangement);
+  const stopped = arrangement.works.filter(({ child }) => wasGivenUp(child)).map(({ name }) => name);
+  return {
+    areas: describeAreas(turn, arrangement),
+    notTested: addClaimed(turn, untested, verdict.not_tested),
+    hasGaps: untested.some(({ area, reason }) => !isLeftOutByChoice(reason) && !stopped.includes(area)),
+  };
+}
+
+/** The agents that a findings card is about. A discovery only finds out what there is to test. */
+export function testersOf({ childStates }: Pick<CoordinatorTurn, 'childStates'>): ChildState[] {
+  const children = [...childStates.values()];
+  const testers = children.filter(({ intent }) => !intent?.area.isDiscovery);
+  return testers.length > 0 ? testers : children;
+}
+
+/** The user stopped it, and has asked for something else since. */
+export const wasGivenUp = (child: ChildState): boolean =>
+  child.isEarlier === true && child.status === 'interrupted' && !hasTested(child);
+
+// ---- Who tested what
+
+interface Arrangement {
+  /** Each area with the agent whose result counts for it. */
+  works: { name: string; child: ChildState; claim?: AreaClaim }[];
+  /** No agent of the turn goes by their names. */
+  others: AreaClaim[];
+  /** Some agents go by no name that the model gave: `others` may mean them. */
+  mayBeRenamed: boolean;
+}
+
+function assignClaims(turn: CoordinatorTurn, claims: readonly AreaClaim[]): Arrangement {
+  const children = decisiveChildren(testersOf(turn));
+  const distinct = new Map(claims.toReversed().map(claim => [areaLabelKey(claim.name), claim]));
+  const assigned = [...distinct.values()]
+    .reverse()
+    .map(claim => ({ claim, meant: childrenMeant(children, claim) }));
+  // A name that could mean several agents stands for none: each of them is listed by its own.
+  const claimed = assigned.flatMap(({ claim, meant: [child, ...more] }) =>
+    child && more.length === 0 ? [{ name: claim.name, child, claim }] : [],
+  );
+  // "Cart" and "Cart area" are one area, which has issues if either has.
+  const named = [
+    ...Map.groupBy(claimed, ({ name, child }) => `${child.id} ${namingWordsKey(name)}`).values(),
+  ].map(([first, ...again]) => ({
+    ...first!,
+    claim: again.find(({ claim }) => claim.status === 'issues_found')?.claim ?? first!.claim,
+  }));
+  const unnamed = children
+    .filter(child => !named.some(work => work.child === child))
+    .map(child => ({ name: child.label.trim() || 'Unnamed area', child }));
+  return {
+    works: [...named, ...unnamed],
+    others: assigned.filter(({ meant }) => meant.length === 0).map(({ claim }) => claim),
+    mayBeRenamed: unnamed.length > 0,
+  };
+}
+
+/** By its name, or else by what it says to have tested: one agent may be sent to several areas. */
+function childrenMeant(children: readonly ChildState[], { name, childId }: AreaClaim): ChildState[] {
+  if (childId) return children.filter(({ id }) => id === childId);
+  const byLabel = matchesOfArea(children, name, ({ label }) => label);
+  if (byLabel.length > 0) return byLabel;
+  return children.filter(({ result }) => matchesOfArea(result?.coverage ?? [], name, ({ area }) => area)[0]);
+}
+
+// ---- Tested areas
+
+function describeAreas(turn: CoordinatorTurn, { works, others }: Arrangement): TestedArea[] {
+  const drafts = childDraftTestCases(turn.childStates.values());
+  const tested = works.map(({ name, child, claim }) => {
+    const { steps = [] } = drafts.get(child.label) ?? {};
+    // A plan stands on the card once, also when its agent tested several areas.
+    drafts.delete(child.label);
+    return { name, status: statusOf(turn, child, claim), draft_steps: steps, ...coverageOf(child, name) };
+  });
+  const leftDrafts = [...drafts].map(([label, { steps }]) => ({
+    name: label,
+    status: triesOf(turn, label).some(hasTested) ? ('clean' as const) : ('partial' as const),
+    draft_steps: steps,
+  }));
+  const earlier = earlierAreas(turn);
+  const revised = reviseDrafts(earlier, others).filter(area => !earlier.includes(area));
+  return [...tested, ...leftDrafts, ...revised];
+}
+
+const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildState[] =>
+  [...childStates.values()].filter(({ label }) => areaLabelKey(label) === areaLabelKey(areaLabel));
+
+/** Whoever is sent to an area again has to do what is still missing there. */
+const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
+  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? child;
+
+function statusOf(turn: CoordinatorTurn, child: ChildState, claim?: AreaClaim): TestedArea['status'] {
+  const hasDefects = triesOf(turn, child.label).some(showsDefect);
+  if (hasTested(child)) return hasDefects || claim?.status === 'issues_found' ? 'issues_found' : 'clean';
+  return hasDefects || child.status === 'interrupted' ? 'partial' : 'blocked';
+}
+
+const showsDefect = ({ result, run }: ChildState): boolean =>
+  run?.status === 'failed' ||
+  Boolean(
+    result?.issues.length || result?.observedControlMalfunctions?.length || result?.verificationConflict,
+  );
+
+function coverageOf(
+  child: ChildState,
+  name: string,
+): Pick<TestedArea, 'coverage_tested' | 'coverage_not_tested'> {
+  const all = child.result?.coverage ?? [];
+  const own = matchesOfArea(all, name, ({ area }) => area);
+  const entries = own.length > 0 ? own : all;
+  const notTested = entries.flatMap(entry => entry.notTested ?? []);
+  if (!hasTested(child)) notTested.push(whatStoppedChild(child));
+  return {
+    ...(entries.length > 0 && { coverage_tested: entries.flatMap(({ tested }) => tested) }),
+    ...(notTested.length > 0 && { coverage_not_tested: [...new Set(notTested)] }),
+  };
+}
+
+// ---- Drafts that the model changed
+
+const earlierAreas = ({ messages }: CoordinatorTurn): TestedArea[] =>
+  cardsOf(messages, 'findings')
+    .toReversed()
+    .flatMap(({ data }) => data.tested_areas);
+
+// ---- Areas without a result
+
+function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Arrangement): UntestedArea[] {
+  const earlier = earlierAreas(turn);
+  const invented = mayBeRenamed
+    ? []
+    : others.filter(({ name }) => !matchesOfArea(earlier, name, area => area.name)[0]);
+  return [
+    ...works
+      .map(({ name, child }) => ({ name, child: latestTry(turn, child) }))
+      .filter(({ child }) => !hasTested(child))
+      .map(({ name, child }) => ({ area: name, reason: whatStoppedChild(child) })),
+    ...[...turn.untestedAreas]
+      .filter(([area]) => triesOf(turn, area).length === 0)
+      .map(([area, reason]) => ({ area, reason })),
+    ...invented
+      .filter(({ name }) => ![...turn.untestedAreas.keys()].some(area => areaNamesMatch(area, name)))
+      .map(({ name }) => ({ area: name, reason: NOBODY_SENT })),
+  ];
+}
+
+/** By its own account. */
+const hasTestedAll = (child: ChildState): boolean =>
+  hasTested(child) && !child.result?.coverage?.some(({ notTested = [] }) => notTested.length > 0);
+
+/** The model repeats what it was told, in its own words, and says more at times. */
+function addClaimed(
+  turn: CoordinatorTurn,
+  untested: readonly UntestedArea[],
+  claimed: readonly UntestedArea[] = [],
+): UntestedArea[] {
+  const isNews = ({ area }: UntestedArea) =>
+    !untested.some(known => areaNamesMatch(known.area, area)) && !triesOf(turn, area).some(hasTestedAll);
+  return [...untested, ...claimed.filter(isNews)];
+}

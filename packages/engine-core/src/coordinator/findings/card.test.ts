@@ -1,0 +1,453 @@
+import { expect, test, vi } from 'vitest';
+import { pause } from '../../abort.ts';
+import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { keepChildResult } from '../chat/unfinishedWork.ts';
+import { newCoordinator } from '../coordinator.fixture.ts';
+import { DEFERRED, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
+import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+const typo = reportedIssue('Typo in the footer');
+const wrongTotal = reportedIssue('The total is wrong', { severity: 'high' });
+const unseen = { reportedStatus: undefined, observationCount: 0 } as const;
+const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
+const stopped = { status: 'interrupted', summary: 'Stopped by user' } as const;
+const needsLogin = { reportedStatus: 'blocked', summary: 'A login is needed.' } as const;
+const conflict = { check: 'The order is listed', toolName: 'wait_for_text', error: 'not found', at: 0 };
+const timedOut = { status: 'timed_out', error: 'Timed out after 600s' } as const;
+const lostModel = { status: 'failed', error: 'The model does not answer' } as const;
+const crashed = { status: 'error', summary: 'The model does not answer' } as const;
+
+interface Case {
+  children: Ended[];
+  /** What the model presents. */
+  claims?: unknown;
+  /** Approved areas that nobody was sent to. */
+  unsent?: Record<string, string>;
+  verdict: FindingsVerdict['recommendation'];
+  areas: Record<string, string>;
+  notTested?: string[];
+  issues?: string[];
+}
+
+test.each<[string, Case]>([
+  [
+    'a clean run',
+    { children: [explorer('Cart')], claims: allFine('Cart'), verdict: 'ship', areas: { Cart: 'clean' } },
+  ],
+  [
+    'one area that goes by two names',
+    {
+      children: [explorer('Cart'), explorer('Search')],
+      claims: {
+        ...allFine(),
+        tested_areas: [
+          { name: 'Cart', status: 'clean' },
+          { name: 'Cart area', status: 'issues_found' },
+          { name: 'Search', status: 'clean' },
+        ],
+      },
+      verdict: 'ship',
+      areas: { Cart: 'issues_found', Search: 'clean' },
+    },
+  ],
+  [
+    'four areas of which one was tested',
+    {
+      children: [
+        explorer('Cart'),
+        explorer('Search', { ...crashed, issues: [typo] }, timedOut),
+        explorer('Login', crashed, lostModel),
+        explorer('Orders', needsLogin),
+      ],
+      claims: allFine('Cart', 'Search', 'Login', 'Orders'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean', Search: 'partial', Login: 'blocked', Orders: 'blocked' },
+      notTested: [
+        'Search: Timed out after 600s',
+        'Login: Blocked before completing this area: The model does not answer',
+        'Orders: Blocked before completing this area: A login is needed.',
+      ],
+      issues: [typo.title],
+    },
+  ],
+  [
+    'a severe issue that the model passes over',
+    {
+      children: [explorer('Cart', { issues: [wrongTotal] }), explorer('Search')],
+      claims: allFine('Cart', 'Search'),
+      verdict: 'do_not_ship',
+      areas: { Cart: 'issues_found', Search: 'clean' },
+      issues: [wrongTotal.title],
+    },
+  ],
+  [
+    'areas and issues that the model leaves out',
+    {
+      children: [explorer('Cart', { issues: [typo] }), explorer('Search')],
+      claims: [],
+      verdict: 'ship_with_known_risks',
+      areas: { Cart: 'issues_found', Search: 'clean' },
+      issues: [typo.title],
+    },
+  ],
+  [
+    'an area that only the model has tested',
+    {
+      children: [explorer('Cart')],
+      claims: JSON.stringify(allFine('Cart', 'Checkout')),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean' },
+      notTested: ['Checkout: No agent tested this area.'],
+    },
+  ],
+  [
+    "the model's own name for an area",
+    {
+      children: [explorer('Cart')],
+      claims: allFine('Shopping basket'),
+      verdict: 'ship',
+      areas: { Cart: 'clean' },
+    },
+  ],
+  [
+    'one agent for two areas',
+    {
+      children: [
+        explorer('Whole shop', {
+          coverage: [
+            { area: 'Cart', tested: ['Adds'] },
+            { area: 'Search', tested: ['Finds'] },
+          ],
+        }),
+      ],
+      claims: allFine('Cart', 'Search'),
+      verdict: 'ship',
+      areas: { Cart: 'clean', Search: 'clean' },
+    },
+  ],
+  [
+    'approved areas without an agent',
+    {
+      children: [explorer('Cart')],
+      claims: allFine('Cart', 'Orders'),
+      unsent: { Orders: NEEDS_CREDENTIALS, Imprint: DEFERRED },
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean' },
+      notTested: [`Orders: ${NEEDS_CREDENTIALS}`, `Imprint: ${DEFERRED}`],
+    },
+  ],
+  [
+    'less risky areas left for later',
+    {
+      children: [explorer('Cart')],
+      claims: allFine('Cart'),
+      unsent: { Imprint: DEFERRED },
+      verdict: 'ship',
+      areas: { Cart: 'clean' },
+      notTested: [`Imprint: ${DEFERRED}`],
+    },
+  ],
+  [
+    'a second try that succeeds',
+    {
+      children: [explorer('Cart', looped), explorer('Cart')],
+      claims: allFine('Cart'),
+      verdict: 'ship',
+      areas: { Cart: 'clean' },
+    },
+  ],
+  [
+    'a second try that fails',
+    {
+      children: [explorer('Cart'), explorer('Cart', looped)],
+      claims: allFine('Cart'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean' },
+      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
+    },
+  ],
+  [
+    'a saved plan that passed, and an agent that went in circles',
+    {
+      children: [savedPlan('Login', 'passed'), explorer('Cart', looped)],
+      claims: allFine('Login', 'Cart'),
+      verdict: 'conditional_ship',
+      areas: { Login: 'clean', Cart: 'blocked' },
+      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
+      issues: ['LoopDetector left Cart partially unverified'],
+    },
+  ],
+  [
+    'agents that went in circles',
+    {
+      children: [explorer('Cart', looped), explorer('Search', looped)],
+      claims: allFine('Cart'),
+      verdict: 'inconclusive',
+      areas: { Cart: 'blocked', Search: 'blocked' },
+      notTested: [
+        'Cart: Blocked before completing this area: Went in circles.',
+        'Search: Blocked before completing this area: Went in circles.',
+      ],
+      issues: ['LoopDetector blocked validation for Cart', 'LoopDetector blocked validation for Search'],
+    },
+  ],
+  [
+    'a task in place of one that the user stopped',
+    {
+      children: [explorer('Search', stopped, { isEarlier: true, status: 'interrupted' }), explorer('Cart')],
+      claims: allFine('Cart'),
+      verdict: 'ship',
+      areas: { Cart: 'clean', Search: 'partial' },
+      notTested: ['Search: Stopped by user'],
+    },
+  ],
+  [
+    'agents that ended without looking',
+    {
+      children: [explorer('Cart', unseen), explorer('Search', unseen)],
+      claims: allFine('Cart', 'Search'),
+      verdict: 'inconclusive',
+      areas: { Cart: 'blocked', Search: 'blocked' },
+      notTested: [
+        'Cart: The agent ended its work without reporting anything that it had checked.',
+        'Search: The agent ended its work without reporting anything that it had checked.',
+      ],
+    },
+  ],
+  [
+    'work called done against a failed check',
+    {
+      children: [explorer('Orders', { verificationConflict: conflict })],
+      claims: allFine('Orders'),
+      verdict: 'do_not_ship',
+      areas: { Orders: 'partial' },
+      notTested: ['Orders: The check "The order is listed" did not pass.'],
+      issues: ['Unverified result reported as done for Orders'],
+    },
+  ],
+  [
+    'saved plans, one of which failed',
+    {
+      children: [savedPlan('Login', 'passed'), savedPlan('Payment', 'failed')],
+      claims: allFine('Login', 'Payment'),
+      verdict: 'conditional_ship',
+      areas: { Login: 'clean', Payment: 'issues_found' },
+    },
+  ],
+  [
+    'a verdict that is none',
+    {
+      children: [explorer('Cart'), explorer('Search')],
+      claims: { tested_areas: ['Cart', 'Search'], verdict: { recommendation: 'all green!' } },
+      verdict: 'ship',
+      areas: { Cart: 'clean', Search: 'clean' },
+    },
+  ],
+  [
+    'findings that are written as text',
+    {
+      children: [explorer('Cart')],
+      claims: {
+        tested_areas: JSON.stringify([{ name: 'Cart', status: 'issues_found' }]),
+        verdict: 'Conditional ship',
+        suggestions: 'Test it on a phone',
+      },
+      verdict: 'conditional_ship',
+      areas: { Cart: 'issues_found' },
+    },
+  ],
+  [
+    'a warning of nothing',
+    {
+      children: [explorer('Cart')],
+      claims: { ...allFine('Cart'), verdict: { recommendation: 'conditional_ship', rationale: 'Careful.' } },
+      verdict: 'ship',
+      areas: { Cart: 'clean' },
+    },
+  ],
+  [
+    'discovery and one test',
+    {
+      children: [
+        explorer('Discovery', { ...looped }, { intent: { area: { isDiscovery: true } } as never }),
+        explorer('Cart'),
+      ],
+      claims: allFine('Cart'),
+      verdict: 'ship',
+      areas: { Cart: 'clean' },
+    },
+  ],
+])(
+  'the card after %s',
+  async (_, { children, claims, unsent = {}, verdict, areas, notTested = [], issues = [] }) => {
+    const { chat, turn, end, present } = await turnWith(children);
+    for (const [area, reason] of Object.entries(unsent)) turn.untestedAreas.set(area, reason);
+    const answer = await present(claims);
+    const [card, ...more] = findingsIn(chat);
+    expect(more).toEqual([]);
+    const { data } = card!;
+    expect(answer).toMatchObject({ status: 'awaiting_curation', shown: { verdict: data.verdict } });
+    expect(data.verdict.recommendation).toBe(verdict);
+    expect(data.verdict.rationale).toMatch(/\w/);
+    expect(Object.fromEntries(data.tested_areas.map(area => [area.name, area.status]))).toEqual(areas);
+    expect(data.verdict.not_tested.map(({ area, reason }) => `${area}: ${reason}`)).toEqual(notTested);
+    expect(data.reported_issues?.map(({ title }) => title)).toEqual(issues);
+    await end();
+    expect(chat.session.unfinishedWork).toMatchObject({ children: [] });
+  },
+);
+
+test('findings of tests that nobody made are sent back, and shown for what they are when the model insists', async () => {
+  const { chat, end, present } = await turnWith([]);
+  expect(await present(allFine('Cart'))).toMatchObject({ status: 'error' });
+  expect(findingsIn(chat)).toEqual([]);
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)).toMatchObject([
+    {
+      data: { tested_areas: [], verdict: { recommendation: 'inconclusive', not_tested: [{ area: 'Cart' }] } },
+    },
+  ]);
+  await end();
+});
+
+test('findings wait for agents that are still at work, and what was said before counts for nothing', async () => {
+  const { chat, turn, end, present } = await turnWith([
+    explorer('Cart'),
+    { label: 'Search', status: 'running', endTime: undefined },
+  ]);
+  const work = Promise.withResolvers<void>();
+  void turn.childWork.track(work.promise);
+  const presented = present({ verdict: { recommendation: 'do_not_ship', rationale: 'I fear the worst.' } });
+  expect(await Promise.race([presented, pause(100)])).toBeUndefined();
+  Object.assign(turn.childStates.get('child-2')!, explorer('Search'), { status: 'completed', endTime: 3 });
+  work.resolve();
+  await presented;
+  expect(findingsIn(chat)).toMatchObject([
+    { data: { tested_areas: [{ name: 'Cart' }, { name: 'Search' }], verdict: { recommendation: 'ship' } } },
+  ]);
+  await end();
+});
+
+test('an issue that the user dismisses while agents are at work does not come back', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+  chat.store.issues.set(wrongTotal.id, { id: wrongTotal.id, status: 'dismissed' } as never);
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)).toMatchObject([
+    { data: { reported_issues: [], verdict: { recommendation: 'ship' } } },
+  ]);
+  await end();
+});
+
+test('an issue that the user has confirmed in another chat needs no second judgement', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+  chat.store.issues.set(wrongTotal.id, { id: wrongTotal.id, status: 'confirmed' } as never);
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)).toMatchObject([
+    {
+      issueDecisions: { [wrongTotal.id]: 'confirmed' },
+      data: { verdict: { recommendation: 'do_not_ship' } },
+    },
+  ]);
+  await end();
+});
+
+test('a site that lets no agent in gets a card of its own', async () => {
+  const gated = {
+    status: 'blocked',
+    blockKind: 'captcha',
+    summary: 'shop.test is gated by a CAPTCHA',
+  } as const;
+  const { chat, end, present } = await turnWith([explorer('Cart', gated), explorer('Search', gated)]);
+  expect(await present(allFine('Cart'))).toEqual({ status: 'agent_blocked' });
+  expect(findingsIn(chat)).toEqual([]);
+  expect(chat.store.messages.map(({ actionName }) => actionName)).toEqual(['exploration_blocked']);
+  await end();
+});
+
+test.each<
+  [
+    string,
+    Partial<typeof wrongTotal>,
+    'open' | 'seen again' | 'dismissed' | 'resolved',
+    FindingsVerdict['recommendation'],
+  ]
+>([
+  ['a severe issue', {}, 'open', 'conditional_ship'],
+  ['an issue that an agent told of again, without filing it', {}, 'seen again', 'do_not_ship'],
+  ['a small issue', { severity: 'low' }, 'open', 'ship'],
+  ['a dismissed issue', {}, 'dismissed', 'ship'],
+  ['an issue that a re-test did not find', {}, 'resolved', 'ship'],
+])('%s of an earlier card in a clean run', async (_, more, fate, verdict) => {
+  const issue = { ...wrongTotal, title: 'The cart adds up wrongly', ...more };
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [issue] })]);
+  await present(allFine('Cart'));
+  await end();
+  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
+  if (fate === 'dismissed') shown!.actionArgs!.issueDecisions = { [issue.id]: 'dismissed' };
+  chat.store.issues.set(issue.id, { id: issue.id, status: 'draft' } as never);
+
+  const next = await turnWith([explorer('Cart')], chat);
+  if (fate === 'resolved') await chat.answerTo('resolve_issue', { issue_id: issue.id });
+  const heldBack = { recommendation: 'do_not_ship', rationale: 'As before.' };
+  const isOpen = fate === 'open' || fate === 'seen again';
+  const status = fate === 'seen again' ? 'issues_found' : 'clean';
+  const tested_areas = [{ name: 'Cart', status }];
+  await next.present(isOpen ? { tested_areas, verdict: heldBack } : allFine('Cart'));
+  const { data } = findingsIn(chat).at(-1)!;
+  expect(data.reported_issues).toHaveLength(isOpen ? 1 : 0);
+  expect(data.verdict.recommendation).toBe(verdict);
+  await next.end();
+});
+
+test('a warning of something untested stands, also beside an old issue', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [typo] })]);
+  await present(allFine('Cart'));
+  await end();
+  const next = await turnWith([explorer('Footer')], chat);
+  const not_tested = [{ area: 'Payment', reason: 'The confirmation never came' }];
+  const verdict = { recommendation: 'do_not_ship', rationale: 'Nobody can pay.', not_tested };
+  await next.present({ tested_areas: [{ name: 'Footer', status: 'partial' }], verdict });
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
+    reported_issues: [{ carriedForward: true }],
+    verdict,
+  });
+  await next.end();
+});
+
+test('a stop on the way to the card leaves no card, and everything for the next one', async () => {
+  const chat = newCoordinator({
+    atMoment(name) {
+      if (name === 'issues.list') void chat.runtime.stop('user_stopped');
+    },
+  });
+  const { end, present, turn } = await turnWith([], chat);
+  const child = {
+    ...explorer('Cart'),
+    type: 'explorer',
+    status: 'completed',
+    background: false,
+    startTime: 1,
+    endTime: 2,
+  };
+  turn.childStates.set('child-1', child as ChildState);
+  await keepChildResult(chat.runtime, child as ChildState);
+  await expect(present(allFine('Cart'))).rejects.toThrow();
+  await end();
+  expect(findingsIn(chat)).toEqual([]);
+  expect(chat.session.unfinishedWork).toMatchObject({ children: [{ label: 'Cart' }] });
+});
+
+test('a mere look at the pages is no test', async () => {
+  const isDiscovery = { intent: { area: { isDiscovery: true } } as never };
+  const discoveredAreas = [
+    { name: 'Cart', url: '/cart', description: '', interactive: [], requires_auth: false },
+  ];
+  const { chat, end, present } = await turnWith([explorer('Discovery', { discoveredAreas }, isDiscovery)]);
+  expect(await present(allFine('Cart'))).toMatchObject({ status: 'error' });
+  expect(findingsIn(chat)).toEqual([]);
+  await end();
+});

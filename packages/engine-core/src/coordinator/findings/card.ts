@@ -1,0 +1,205 @@
+// The findings card, on which people ship or hold a release. The model may name areas, sum up and propose; what was
+// tested, what was found and what that is worth follow from the agents' results.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
+import type { ToolCallResult } from '../../contracts/loop.ts';
+import { revisionCriteriaCarryOverEnabled } from '../../featureFlags.ts';
+import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
+import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
+import { cardsOf, postCard } from '../chat/cards.ts';
+import { forgetShownResults } from '../chat/unfinishedWork.ts';
+import { addInstruction } from '../conversation/openConversation.ts';
+import type { LeadAgent } from '../lead.ts';
+import { matchesOfArea } from '../project/areaNames.ts';
+import { childrenEnded } from '../sending/background.ts';
+import { showBarrier } from '../sending/barrier.ts';
+import { hasTested } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn, TestRecord } from '../turn.ts';
+import { arrangeAreas, testersOf, wasGivenUp } from './areas.ts';
+import { collectIssues, decisionsOn } from './cardIssues.ts';
+import type { FindingsClaims } from './claims.ts';
+import { collectPriorDraftSteps } from './drafts.ts';
+import { buildJournalFindings, extractTestProposals } from './journal.ts';
+import { reviseCard } from './revision.ts';
+import { describeSignIn } from './signInState.ts';
+import { settleVerdict } from './verdict.ts';
+
+export async function presentFindings(
+  runtime: LeadAgent,
+  session: ChatSession,
+  title: string,
+  claimed: FindingsClaims,
+): Promise<ToolCallResult> {
+  const { turn } = runtime;
+  const isPremature = [...turn.childStates.values()].some(({ endTime }) => endTime === undefined);
+  await childrenEnded(turn);
+  turn.signal.throwIfAborted();
+  if (turn.isPaused) return endTurnWith({ status: 'awaiting_user' });
+  if (await showBarrier(runtime, session)) return endTurnWith({ status: 'agent_blocked' });
+
+  const latest = cardsOf(turn.messages, 'findings').at(-1);
+  if (!hasTests(turn) && !turn.hasClaimedTests && claimsNews(claimed, latest)) {
+    // Once: a model that insists gets a card that says so.
+    turn.hasClaimedTests = true;
+    return answer({ status: 'error', error: NOTHING_NEW });
+  }
+  if (latest && isRevision(turn, claimed)) {
+    const card = reviseCard(latest, title, claimed);
+    await postFindings(runtime, session, card);
+    return endTurnWith({ status: 'awaiting_curation', shown: outline(card.data) });
+  }
+  // What the model thought before it knew the results is worth nothing.
+  const claims = isPremature ? { ...claimed, verdict: {} } : claimed;
+  const data = await showFindings(runtime, session, title, claims, { request: turn.goal || title });
+  return endTurnWith({ status: 'awaiting_curation', shown: outline(data) });
+}
+
+/** So that the model speaks of the card as the user sees it, and not as it wrote it. */
+const outline = ({ verdict, tested_areas, reported_issues = [] }: FindingsCheckpointData) => ({
+  verdict,
+  areas: tested_areas.map(({ name, status }) => ({ name, status })),
+  issues: reported_issues.map(({ severity, title }) => `[${severity}] ${title}`),
+});
+
+const NOTHING_NEW =
+  'Nothing was presented: no agent has tested that, and a discovery is no test. Present a scope, send an Explorer, or answer in words if nothing is to be tested.';
+
+const hasTests = ({ childStates, childReportedIssues, untestedAreas }: CoordinatorTurn): boolean =>
+  childReportedIssues.length + untestedAreas.size > 0 ||
+  [...childStates.values()].some(({ intent }) => !intent?.area.isDiscovery);
+
+/** Nobody has tested in this turn, and the model changes plans on the card or has no other results to show. */
+function isRevision({ childStates, untestedAreas }: CoordinatorTurn, { areas }: FindingsClaims): boolean {
+  if (childStates.size + untestedAreas.size === 0) return true;
+  const changesPlans = areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
+  return changesPlans && [...childStates.values()].every(({ isEarlier }) => isEarlier);
+}
+
+/** Areas that stand on the latest card may be shown again, with other plans if need be. */
+function claimsNews({ areas }: FindingsClaims, latest: FindingsMessageArgs | undefined): boolean {
+  const known = latest?.data.tested_areas ?? [];
+  const isKnown = (name: string) => matchesOfArea(known, name, area => area.name).length > 0;
+  return !latest || areas.some(({ name, draft_steps = [] }) => draft_steps.length === 0 && !isKnown(name));
+}
+
+// ---- The card
+
+/** Puts all results that the user has not seen into one card. */
+async function showFindings(
+  runtime: LeadAgent,
+  session: ChatSession,
+  title: string,
+  claims: FindingsClaims,
+  request: FindingsRequest,
+): Promise<FindingsCheckpointData> {
+  const { data, record } = await buildFindings(runtime, session, claims, request);
+  const { id } = await postFindings(runtime, session, { type: 'findings', title, data });
+  runtime.turn.cardToComplete = { id, given: claims.suggestions, record };
+  await forgetShownResults(runtime);
+  return data;
+}
+
+/** Without a call of the model, whose answer would tell it of the card. `results` are those that it has not read yet. */
+export async function showFindingsUnasked(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { title, claims, results = [] }: { title: string; claims: FindingsClaims; results?: readonly string[] },
+  request: FindingsRequest,
+): Promise<void> {
+  const data = await showFindings(runtime, session, title, claims, request);
+  const card = `The user sees these findings on a card: ${JSON.stringify(outline(data))}`;
+  await addInstruction(runtime, session, '', [...results, card]);
+}
+
+interface FindingsRequest {
+  /** What the user asked for. */
+  request: string;
+  /** It was one thing, and not what else is known of the area. */
+  isFocused?: boolean;
+}
+
+/** Each line needs those above it. */
+async function buildFindings(
+  runtime: LeadAgent,
+  session: ChatSession,
+  claims: FindingsClaims,
+  { request, isFocused = false }: FindingsRequest,
+): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
+  const { turn } = runtime;
+  const { areas, notTested, hasGaps } = arrangeAreas(turn, claims);
+  const tested_areas = restoreDroppedCriteria(turn, areas);
+  const { issues, elsewhere } = await collectIssues(
+    runtime,
+    session,
+    isFocused ? [] : areas.map(({ name }) => name),
+  );
+  const verdict = settleVerdict(claims.verdict, {
+    children: testersOf(turn).filter(child => !wasGivenUp(child)),
+    areas,
+    issues,
+    elsewhere,
+    notTested,
+    hasGaps,
+  });
+  const record = { request, summary: summaryOf(turn) || verdict.rationale, areas: tested_areas, issues };
+  const { suggestions } = claims;
+  const signIn = await describeSignIn(runtime, session);
+  return { data: { tested_areas, verdict, suggestions, reported_issues: issues, ...signIn }, record };
+}
+
+/** A draft that is written again may lose all its checks on the way. */
+function restoreDroppedCriteria(turn: CoordinatorTurn, areas: TestedArea[]): TestedArea[] {
+  const earlier = collectPriorDraftSteps(cardsOf(turn.messages, 'findings').at(-1)?.data.tested_areas);
+  if (!revisionCriteriaCarryOverEnabled() || !isTotalCriteriaStrip(collectPriorDraftSteps(areas), earlier)) {
+    return areas;
+  }
+  return areas.map(area => ({
+    ...area,
+    draft_steps: carryOverUnchangedCriteria(area.draft_steps ?? [], earlier),
+  }));
+}
+
+/** Of those who tested: what stopped the others stands under "not tested". */
+const summaryOf = (turn: CoordinatorTurn): string =>
+  testersOf(turn)
+    .filter(hasTested)
+    .flatMap(({ result }) => result?.summary.trim() || [])
+    .join(' | ');
+
+// ---- Into the chat
+
+const MAX_SUMMARY_CHARS = 1000;
+
+async function postFindings(
+  runtime: LeadAgent,
+  { projectId }: ChatSession,
+  card: FindingsMessageArgs,
+): Promise<ChatMessage> {
+  const { turn, baseDeps } = runtime;
+  const { tested_areas, verdict, suggestions, reported_issues = [] } = card.data;
+  const stored = await baseDeps.issuesRepo.list(projectId, { status: 'confirmed' });
+  const confirmed = stored.filter(({ status }) => status === 'confirmed').map(({ id }) => [id, 'confirmed']);
+  const decisions = {
+    ...Object.fromEntries(confirmed),
+    ...decisionsOn(cardsOf(turn.messages, 'findings')),
+  };
+  const decided = reported_issues.filter(({ id }) => decisions[id]).map(({ id }) => [id, decisions[id]!]);
+  const message = await postCard(runtime, {
+    ...card,
+    ...(decided.length > 0 && { issueDecisions: Object.fromEntries(decided) }),
+  });
+  turn.findingsPresented = true;
+  turn.proposals = extractTestProposals(suggestions);
+  turn.findings = buildJournalFindings({
+    summary: (summaryOf(turn) || verdict.rationale).slice(0, MAX_SUMMARY_CHARS),
+    verdict: verdict.recommendation,
+    rationale: verdict.rationale,
+    areas: tested_areas.map(({ name }) => name),
+    issues: reported_issues,
+    draftSteps: tested_areas.flatMap(({ name, draft_steps = [] }) =>
+      tested_areas.length > 1 ? draft_steps.map(step => ({ ...step, area: name })) : draft_steps,
+    ),
+    coverage: [...turn.childStates.values()].flatMap(({ result }) => result?.coverage ?? []),
+  });
+  return message;
+}

@@ -1,0 +1,78 @@
+// The issues on a findings card: everything that speaks against the app or against the agents' own results.
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { cardsOf } from '../chat/cards.ts';
+import type { LeadAgent } from '../lead.ts';
+import { hasAnyTokenMatch } from '../project/areaNames.ts';
+import { decisiveChildren } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { testersOf } from './areas.ts';
+import {
+  childControlMalfunctionIssuesFromExplorerResult,
+  loopBlockRiskIssues,
+  verificationConflictIssues,
+} from './childIssues.ts';
+import { dedupeReportedIssues, isSevere } from './sameIssues.ts';
+
+interface CollectedIssues {
+  /** Without any of the turn's own, those of earlier cards that nobody has settled. */
+  issues: FindingsIssue[];
+  /** Severe ones of earlier cards that are no part of this one. People release the whole app. */
+  elsewhere: FindingsIssue[];
+}
+
+export async function collectIssues(
+  { turn, baseDeps }: LeadAgent,
+  { projectId }: ChatSession,
+  areaNames: readonly string[],
+): Promise<CollectedIssues> {
+  const stored = await baseDeps.issuesRepo.list(projectId);
+  const cards = cardsOf(turn.messages, 'findings');
+  const decisions = decisionsOn(cards);
+  const settled = new Set(stored.filter(isSettled).map(({ id }) => id));
+  const isOpen = ({ id }: FindingsIssue) => decisions[id] !== 'dismissed' && !settled.has(id);
+
+  const found = [...foundBy(turn, stored), ...doubtsAbout(turn)].filter(isOpen);
+  const earlier = dedupeReportedIssues(cards.flatMap(({ data }) => data.reported_issues ?? []).filter(isOpen))
+    // Doubts about an earlier run say nothing about this one.
+    .filter(({ risk_path }) => !risk_path);
+  const known = earlier
+    .filter(({ title, description }) => hasAnyTokenMatch(`${title} ${description}`, areaNames))
+    .map(issue => ({ ...issue, carriedForward: true }));
+  const issues = found.length > 0 ? found : known;
+  const shown = new Set(issues.map(({ id }) => id));
+  return { issues, elsewhere: earlier.filter(issue => isSevere(issue) && !shown.has(issue.id)) };
+}
+
+/** The user has dismissed it, or a test has shown that it is gone. */
+const isSettled = ({ status }: IssueRecord): boolean => status === 'dismissed' || status === 'resolved';
+
+/** Defects of the app. */
+function foundBy(
+  { childStates, childReportedIssues }: CoordinatorTurn,
+  stored: readonly IssueRecord[],
+): FindingsIssue[] {
+  const children = [...childStates.values()];
+  const runIds = new Set(children.flatMap(({ run }) => run?.id ?? []));
+  return dedupeReportedIssues<FindingsIssue>([
+    ...childReportedIssues,
+    // A run's record does not hold them.
+    ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
+    ...children.flatMap(({ label, result }) =>
+      result ? childControlMalfunctionIssuesFromExplorerResult(label || 'Tested area', result) : [],
+    ),
+  ]);
+}
+
+/** Whatever speaks against the agents' own results. Never merged: they read alike, and each is about another area. */
+function doubtsAbout(turn: CoordinatorTurn): FindingsIssue[] {
+  const children = decisiveChildren(testersOf(turn));
+  return [...loopBlockRiskIssues(children), ...verificationConflictIssues(children)];
+}
+
+type Decisions = NonNullable<FindingsMessageArgs['issueDecisions']>;
+
+/** What the user said of each issue last. */
+export const decisionsOn = (cards: readonly FindingsMessageArgs[]): Decisions =>
+  Object.assign({}, ...cards.map(({ issueDecisions }) => issueDecisions));

@@ -1,0 +1,122 @@
+// Defects and doubts that a child's result shows although the child filed no issue about them.
+import type { FindingsIssue } from '../../contracts/checkpoints.ts';
+import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
+import { stripWaitToolCoaching } from '../../waitToolCoaching.ts';
+import { wordsOfName } from '../project/areaNames.ts';
+import { stableIssueIdFromText } from '../project/stableIds.ts';
+import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';
+import { issueCombinedText } from './sameIssues.ts';
+
+/** One for each broken control that the child's own issues do not mention. */
+export function childControlMalfunctionIssuesFromExplorerResult(
+  taskTitle: string,
+  result: Pick<ExplorerResult, 'draftTestCase' | 'issues' | 'observedControlMalfunctions'>,
+): FindingsIssue[] {
+  const area = result.draftTestCase?.title || taskTitle;
+  const repro_steps = (result.draftTestCase?.steps ?? []).map(({ text }) => text?.trim()).filter(Boolean);
+  const filed = (result.issues ?? []).map(issue => wordsOfName(issueCombinedText(issue)).join(' '));
+  return (result.observedControlMalfunctions ?? [])
+    .filter(({ control }) => !filed.some(text => mentionsControl(text, control)))
+    .map(({ control, expectedOutcome, observedOutcome, attempts }) => ({
+      id: stableIssueIdFromText(
+        'child_control_malfunction',
+        [area, control, expectedOutcome, observedOutcome].join(' '),
+      ),
+      title: `${area} reported a broken ${control}`,
+      severity: 'high',
+      description: [
+        `Control: ${control}`,
+        `Expected: ${expectedOutcome}`,
+        `Observed: ${observedOutcome}`,
+        ...(attempts ? [`Attempts: ${attempts}`] : []),
+      ].join('\n'),
+      repro_steps,
+      hasScreenshot: false,
+      source: 'ChildControlMalfunction',
+    }));
+}
+
+const ROLES = new Set(
+  'button link field icon menu control input tab checkbox dropdown knopf schaltfläche feld bouton lien champ botón enlace campo кнопка ссылка поле ボタン リンク 按钮 链接'.split(
+    ' ',
+  ),
+);
+
+/** "Pay button" is also the button "Pay". One word alone may mean something else: "Cart" is a button and a page. */
+function mentionsControl(text: string, control: string): boolean {
+  const words = wordsOfName(control);
+  const name = words.filter(word => !ROLES.has(word));
+  const names =
+    name.length > 1
+      ? [name.join(' ')]
+      : [...ROLES].flatMap(role => [`${name.join('')} ${role}`, `${role} ${name.join('')}`]);
+  return name.length > 0 && names.some(each => ` ${text} `.includes(` ${each} `));
+}
+
+const areaOf = ({ label, id }: Pick<EndedChild, 'id' | 'label'>): string =>
+  label.trim() || id || 'Requested area';
+
+/** Children that were stopped because they went in circles, and so left their area open without saying so. */
+export function loopBlockRiskIssues(children: Iterable<EndedChild>): FindingsIssue[] {
+  const ended = decisiveChildren(children);
+  const blocked = ended.filter(({ result }) => result?.status === 'blocked' && result.blockKind === 'loop');
+  const isAll = blocked.length === ended.length;
+  return blocked
+    .filter(({ result }) => result!.issues.length === 0)
+    .map(child => {
+      const area = areaOf(child);
+      const summary =
+        child.result!.summary.trim() ||
+        'LoopDetector stopped this child before reliable validation completed.';
+      return {
+        id: `loopdetector_${child.id || area.toLowerCase().replace(/\s+/g, '_')}`,
+        title: isAll
+          ? `LoopDetector blocked validation for ${area}`
+          : `LoopDetector left ${area} partially unverified`,
+        severity: isAll ? 'high' : 'medium',
+        description: `Source: LoopDetector. ${summary}`,
+        repro_steps: [summary],
+        hasScreenshot: false,
+        source: 'LoopDetector',
+        risk_path: isAll ? 'all_children_blocked' : 'partial_child_blocked',
+      };
+    });
+}
+
+export const verificationConflictIssues = (children: Iterable<EndedChild>): FindingsIssue[] =>
+  [...children].flatMap(child => {
+    const conflict = child.result?.verificationConflict;
+    return conflict ? [buildVerificationConflictIssue(areaOf(child), child.id, conflict)] : [];
+  });
+
+/** The child called its work done although a check speaks against it. */
+function buildVerificationConflictIssue(
+  areaName: string,
+  childId: string,
+  { check, error, source }: VerificationConflict,
+): FindingsIssue {
+  const area = areaName.trim() || 'Requested area';
+  const fact = stripWaitToolCoaching(error);
+  if (source === 'completion_ungrounded') {
+    return {
+      id: stableIssueIdFromText('completion_ungrounded', `${area} ${check}`),
+      title: `Completed without grounded evidence for ${area}`,
+      severity: 'high',
+      description: `Source: CompletionEvidenceFloor. ${area} was reported complete, but ${fact} — no runtime-observed page evidence substantiates the requested value, so the completion is ungrounded.`,
+      repro_steps: [`No observed evidence substantiates: ${check}`],
+      hasScreenshot: false,
+      source: 'CompletionEvidenceFloor',
+      risk_path: 'completion_ungrounded',
+    };
+  }
+  return {
+    id: `verification_unsatisfied_${childId || area.toLowerCase().replace(/\s+/g, '_')}`,
+    title: `Unverified result reported as done for ${area}`,
+    severity: 'high',
+    description: `Source: VerificationGate. The check "${check}" did not pass (${fact}), yet the area was reported complete. It was forced to blocked because the result was never confirmed.`,
+    repro_steps: [`Verification "${check}" failed: ${fact}`],
+    hasScreenshot: false,
+    source: 'VerificationGate',
+    risk_path: 'verification_unsatisfied',
+  };
+}

@@ -1,0 +1,30 @@
+import type { PlanStep } from '@zorvanta/shared-types';
+import type { FindingsCheckpointData } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import type { DraftTestCase } from '../../contracts/explorer.ts';
+import { cardsOf } from '../chat/cards.ts';
+import { SMOKE_PREFIX } from '../project/areaNames.ts';
+import { decisiveTry } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+
+/** Of this turn's agents, or else of the latest findings card: what the model goes by when it writes a plan. */
+export function draftedSteps({ childStates, messages }: CoordinatorTurn): PlanStep[] {
+  const drafts = [...childDraftTestCases(childStates.values()).values()].flatMap(({ steps }) => steps);
+  return drafts.length > 0
+    ? drafts
+    : collectPriorDraftSteps(cardsOf(messages, 'findings').at(-1)?.data.tested_areas);
+}
+
+export const collectPriorDraftSteps = (areas: FindingsCheckpointData['tested_areas'] = []): PlanStep[] =>
+  areas.flatMap(({ draft_steps = [] }) => draft_steps);
+
+/** Of several tries at an area the one that counts: who is sent there again and fails has a plan of its first steps only. */
+export function childDraftTestCases(children: Iterable<ChildState>): Map<string, DraftTestCase> {
+  const drafted = [...children].filter(({ result }) => result?.draftTestCase);
+  const byLabel = Map.groupBy(drafted, ({ label, intent }) =>
+    intent?.area.isDiscovery ? SMOKE_PREFIX + label : label,
+  );
+  return new Map(
+    [...byLabel].map(([label, tries]) => [label, decisiveTry(tries).result!.draftTestCase!] as const),
+  );
+}

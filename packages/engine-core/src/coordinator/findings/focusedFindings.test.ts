@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest';
+import { callTool, newCoordinator } from '../coordinator.fixture.ts';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
+import { type Ended, explorer, findingsIn, turnWith } from './card.fixture.ts';
+import { emitFocusedFindings } from './focusedFindings.ts';
+import { completeCard } from './suggestions.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+const draftTestCase = {
+  title: 'Cart Discount',
+  steps: [{ type: 'action' as const, text: 'Add three lamps' }],
+};
+const malfunction = { control: 'Pay button', expectedOutcome: 'payment', observedOutcome: 'nothing' };
+
+async function cardFor(child: Ended, chat = newCoordinator(), earlier: Ended[] = []) {
+  const { turn, end } = await turnWith([...earlier, child], chat);
+  const task = { title: 'Cart', text: 'Test the discount for three lamps' };
+  await emitFocusedFindings(chat.runtime, chat.session, task, [...turn.childStates.values()].at(-1)!);
+  await end();
+  return findingsIn(chat).at(-1);
+}
+
+test.each([
+  [explorer('Cart', { draftTestCase }), 'ship', 'clean', 'Cart works.'],
+  [
+    explorer('Cart', { issues: [reportedIssue('Typo')], draftTestCase }),
+    'conditional_ship',
+    'issues_found',
+    'An issue was found: Typo.',
+  ],
+  [
+    explorer('Cart', { observedControlMalfunctions: [malfunction], draftTestCase }),
+    'do_not_ship',
+    'issues_found',
+    'A blocking issue was found: Cart Discount reported a broken Pay button.',
+  ],
+  [
+    explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),
+    'conditional_ship',
+    'blocked',
+    'A login is needed.',
+  ],
+])('a focused task is judged by its own result', async (child, recommendation, status, rationale) => {
+  expect(await cardFor(child)).toMatchObject({
+    title: 'Cart',
+    data: {
+      tested_areas: [{ name: 'Cart Discount', status, draft_steps: draftTestCase.steps }],
+      verdict: { recommendation, rationale },
+    },
+  });
+});
+
+test('what an earlier turn left without a card stands on it, too', async () => {
+  const crash = reportedIssue('The search crashes', { severity: 'high' });
+  const search = explorer('Search', { issues: [crash] }, { isEarlier: true });
+  expect((await cardFor(explorer('Cart'), newCoordinator(), [search]))?.data).toMatchObject({
+    tested_areas: [{ name: 'Cart' }, { name: 'Search' }],
+    verdict: { recommendation: 'do_not_ship' },
+    reported_issues: [{ id: crash.id }],
+  });
+});
+
+test('only proposals that the test bears out are offered, once the card is there', async () => {
+  const suggestions = [
+    { type: 'test', text: 'Test the discount with an empty cart', citation: 'discount for three lamps' },
+    { type: 'test', text: 'Test the dark mode of the settings', citation: 'dark mode toggle' },
+    { type: 'test', text: 'Add a button that clears the cart', citation: 'Add three lamps' },
+    { type: 'test', text: 'Run Cart Discount again', citation: 'Cart Discount' },
+    { type: 'ask', text: 'Does the discount hold for four lamps?', citation: '"Add three lamps."' },
+    { type: 'test', text: 'Teste den Rabatt mit vier Lampen', citation: 'three lamps' },
+    'nonsense',
+  ];
+  const shown: unknown[] = [];
+  const question = (_: string, tool?: string) => {
+    const { actionArgs } = chat.store.messages.at(-1)!;
+    shown.push(actionArgs?.data);
+    // Quick users decide at once.
+    chat.store.messages.at(-1)!.actionArgs = { ...actionArgs, savedPlanIdsByIndex: { 0: 'p1' } };
+    return callTool(tool ?? '', { suggestions });
+  };
+  const chat = newCoordinator({ question });
+  const { turn, end } = await turnWith([explorer('Cart', { draftTestCase })], chat);
+  const task = { title: 'Cart', text: 'Test the discount for three lamps' };
+  await emitFocusedFindings(chat.runtime, chat.session, task, [...turn.childStates.values()][0]!);
+  await completeCard(chat.runtime, chat.session);
+  await end();
+  const [card, ...others] = findingsIn(chat);
+  expect([others, card?.savedPlanIdsByIndex]).toEqual([[], { 0: 'p1' }]);
+  expect(shown).toMatchObject([{ suggestions: [], verdict: card?.data.verdict }]);
+  expect(card?.data.suggestions).toEqual([
+    { type: 'test', text: 'Test the discount with an empty cart' },
+    { type: 'ask', text: 'Does the discount hold for four lamps?' },
+    { type: 'test', text: 'Teste den Rabatt mit vier Lampen' },
+  ]);
+});

@@ -1,0 +1,34 @@
+// Why an approved area has no result, in words for the user.
+import type { ChildState } from '../../contracts/coordinator.ts';
+
+export const NOBODY_SENT = 'No agent tested this area.';
+
+/** Of a child that came back without a test. */
+export function whatStoppedChild(child: ChildState): string {
+  const { status, error, result, run } = child;
+  const reason = whyNotTested(child);
+  const isItsOwnAccount = [error, result?.summary, run?.summary].some(text => text?.trim() === reason);
+  const wasStopped = status === 'interrupted' || status === 'timed_out';
+  return isItsOwnAccount && !wasStopped && !/^blocked:/i.test(reason)
+    ? `Blocked before completing this area: ${reason}`
+    : reason;
+}
+
+/** In words for the user, of a child that has not tested its area. */
+export function whyNotTested({
+  status,
+  error = '',
+  result,
+  run,
+}: Partial<Pick<ChildState, 'status' | 'error' | 'result' | 'run'>>): string {
+  const conflict = result?.verificationConflict;
+  if (conflict?.source) return 'Nothing that the agent saw bears out what it reported.';
+  if (conflict) return `The check "${conflict.check}" did not pass.`;
+  if (result?.userPause) return `It waited for an answer: ${result.userPause.question}`;
+  const needsHelp = result?.reportedStatus === 'blocked' || result?.reportedStatus === 'needs_user';
+  // The summary of such a child reads as if all were well.
+  if (result?.status === 'completed' && !needsHelp)
+    return 'The agent ended its work without reporting anything that it had checked.';
+  const end = status === 'timed_out' ? 'Timed out' : 'Stopped';
+  return error.trim() || (result ?? run)?.summary?.trim() || `${end} before producing a formal report.`;
+}

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
+import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+const typo = reportedIssue('Typo in the footer');
+const wrongTotal = reportedIssue('The total is wrong', { severity: 'high' });
+const step = (text: string, more = {}) => ({ type: 'action' as const, text, ...more });
+
+test('a changed plan gets a new card, and everything else on it stands', async () => {
+  const fileAssets = [{ storedPath: '/kept/list.csv', originalName: 'list.csv' }];
+  const { chat, end, present } = await turnWith([
+    explorer('Cart', {
+      issues: [wrongTotal, typo],
+      draftTestCase: { steps: [step('Open the cart'), step('Upload the list', { fileAssets })] },
+    }),
+    explorer('Search', { draftTestCase: { steps: [step('Search for a lamp')] } }),
+  ]);
+  await present(allFine('Cart', 'Search'));
+  await end();
+  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
+  Object.assign(shown!.actionArgs!, {
+    issueDecisions: { [wrongTotal.id]: 'confirmed', [typo.id]: 'dismissed' },
+    savedPlanIdsByIndex: { 0: 'plan-cart', 1: 'plan-search' },
+  });
+  const before = structuredClone(shown);
+
+  const next = await turnWith([], chat);
+  const steps = [{ text: 'Open the cart' }, { text: 'Upload the list' }, { text: 'Read the total' }];
+  await next.present({
+    ...allFine('Cart'),
+    tested_areas: [{ name: 'Cart', status: 'clean', draft_steps: steps }],
+  });
+  const [earlier, revised, ...more] = findingsIn(chat);
+  expect(more).toEqual([]);
+  expect(earlier).toEqual(before?.actionArgs);
+  expect(revised).toMatchObject({
+    issueDecisions: { [wrongTotal.id]: 'confirmed' },
+    savedPlanIdsByIndex: { 1: 'plan-search' },
+    data: { reported_issues: [{ id: wrongTotal.id, carriedForward: true }] },
+  });
+  expect(revised?.data.verdict).toEqual(earlier?.data.verdict);
+  expect(revised?.data.tested_areas).toMatchObject([
+    { name: 'Cart', status: 'issues_found', draft_steps: [{}, { fileAssets }, { text: 'Read the total' }] },
+    { name: 'Search', status: 'clean', draft_steps: [{}] },
+  ]);
+  await next.end();
+});
+
+test('a plan that is changed after a re-test does not bring a better verdict', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [typo] })]);
+  await present(allFine('Cart'));
+  await end();
+  // The re-test was answered in words, so its result waits for a card.
+  const next = await turnWith([explorer('Footer', {}, { isEarlier: true })], chat);
+  const draft_steps = [step('Open the cart')];
+  await next.present({ tested_areas: [{ name: 'Cart', draft_steps }], verdict: { recommendation: 'ship' } });
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([
+    'conditional_ship',
+    'conditional_ship',
+  ]);
+  await next.end();
+});
+
+const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
+
+test.each([
+  ['says so', { issues: [wrongTotal] }, 'ship'],
+  ['still knows that nothing could be tested', looped, 'inconclusive'],
+])('once all issues are dismissed, the next card %s', async (_, result, recommendation) => {
+  const { chat, end, present } = await turnWith([explorer('Cart', result)]);
+  await present(allFine('Cart'));
+  await end();
+  const [shown] = findingsIn(chat);
+  const issues = shown?.data.reported_issues ?? [];
+  shown!.issueDecisions = Object.fromEntries(issues.map(({ id }) => [id, 'dismissed']));
+  const next = await turnWith([], chat);
+  await next.present(allFine('Cart'));
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({ reported_issues: [], verdict: { recommendation } });
+  await next.end();
+});

@@ -1,0 +1,55 @@
+// Whether the app has a login, and whether the project has an account for it: cards offer tests by that.
+import type { AppMapSurface, ChatSession } from '@zorvanta/shared-types';
+import type { FindingsCheckpointData, PlanItem, ScopeArea } from '../../contracts/checkpoints.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { cardsOf } from '../chat/cards.ts';
+import type { LeadAgent } from '../lead.ts';
+import { hasTestAccount } from '../scoping/signIn.ts';
+
+export async function describeSignIn(
+  runtime: LeadAgent,
+  session: ChatSession,
+): Promise<Pick<FindingsCheckpointData, 'has_auth_surface' | 'hasExistingCredentials'>> {
+  const [hasExistingCredentials, has_auth_surface] = await Promise.all([
+    hasTestAccount(runtime, session),
+    hasAuthSurface(runtime, session),
+  ]);
+  return {
+    ...(has_auth_surface !== undefined && { has_auth_surface }),
+    ...(hasExistingCredentials !== undefined && { hasExistingCredentials }),
+  };
+}
+
+async function hasAuthSurface(runtime: LeadAgent, { projectId }: ChatSession): Promise<boolean | undefined> {
+  const { baseDeps, chat, turn } = runtime;
+  const scope = chat.pendingScope ?? cardsOf(turn.messages, 'scope').at(-1)?.data;
+  // A scope is no longer pending when its areas are tested.
+  const tested = [...turn.childStates.values()].flatMap(({ intent }) => intent?.area ?? []);
+  try {
+    return computeHasAuthSurface({
+      areas: scope?.areas,
+      initialPlans: [...(scope?.initial_plans ?? []), ...tested],
+      appMapSurfaces: (await baseDeps.appMapRepo?.get(projectId))?.surfaces,
+      testEmailNeeded: scope?.testEmailNeeded,
+    });
+  } catch (error) {
+    runtime.log('warn', 'CoordinatorRuntime', 'App map unreadable', { error: messageOf(error) });
+    return undefined;
+  }
+}
+
+const computeHasAuthSurface = ({
+  areas = [],
+  initialPlans = [],
+  appMapSurfaces = [],
+  testEmailNeeded,
+}: {
+  areas?: readonly Pick<ScopeArea, 'requires_auth'>[];
+  initialPlans?: readonly Pick<PlanItem, 'authSurfaceKind'>[];
+  appMapSurfaces?: readonly Pick<AppMapSurface, 'auth_required'>[];
+  testEmailNeeded?: boolean;
+}): boolean =>
+  testEmailNeeded === true ||
+  areas.some(({ requires_auth }) => requires_auth === true) ||
+  initialPlans.some(({ authSurfaceKind }) => Boolean(authSurfaceKind?.trim())) ||
+  appMapSurfaces.some(({ auth_required }) => auth_required === true);

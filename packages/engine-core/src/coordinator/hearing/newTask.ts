@@ -1,0 +1,162 @@
+// What a message wants that is no reply. Mostly only a model can tell.
+import type { ChatSession, TurnLane } from '@zorvanta/shared-types';
+import { messageOf } from '../../errors/errorText.ts';
+import { isAppDiscovered } from '../../memory/appMap.ts';
+import { keepIntent } from '../chat/keepIntent.ts';
+import { logLatency } from '../chat/latency.ts';
+import type { TaskRelation } from '../conversation/grounding.ts';
+import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
+import { scopeThatWaits } from './goAhead.ts';
+import { asksToGoOn } from './guardrails.ts';
+import { isScopeOutRequest } from './scopeOut.ts';
+import { isStopReply } from './stopReply.ts';
+import type { AnswerMode, Incoming, Wish } from './wish.ts';
+
+export async function newTask(message: Incoming): Promise<Wish | undefined> {
+  const isFresh = !hasResults(message);
+  // What agrees in plain words was taken before.
+  const scope = scopeThatWaits(message.runtime, 'approved');
+  const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
+  switch (decision.lane) {
+    case 'control':
+      return undefined;
+    case 'refuse':
+      return { kind: 'refuse' };
+    case 'answer':
+      return { kind: 'answer', mode: decision.answerMode ?? 'trace' };
+    case 'explorer_direct':
+      return { kind: 'direct_task' };
+    case 'coordinator':
+      if (decision.isGoAhead && scope) return scope;
+      if (isFresh && decision.scope === 'broad') return broadTask(message);
+      return { kind: 'follow_up', relation: relationOf(message, decision) };
+  }
+}
+
+/** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
+const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
+  chat.isInterrupted ||
+  isAddition(turn) ||
+  turn.messages.some(({ actionName = '' }) => RESULTS.has(actionName));
+const RESULTS = new Set(['present_checkpoint', 'task_result', 'ask_user']);
+
+/** To a message that nobody has answered yet. */
+function isAddition({ messages }: CoordinatorTurn): boolean {
+  const { role, text = '' } = messages.at(-1) ?? {};
+  return role === 'user' && !isStopReply(text);
+}
+
+function relationOf({ turn }: Incoming, decision: TurnPreflightDecision): TaskRelation {
+  if (decision.taskMode === 'continuation' || decision.concernsRecords) return 'continuation';
+  return isAddition(turn) ? 'addition' : 'fresh';
+}
+
+async function broadTask({ runtime, session, text }: Incoming): Promise<Wish> {
+  const { initialUrl: url } = session.config;
+  const isUnknown = url && url !== 'about:blank' && !(await isKnown(runtime, session, text));
+  return { kind: 'broad_task', ...(isUnknown && { unknownUrl: url }) };
+}
+
+async function isKnown(runtime: LeadAgent, { projectId }: ChatSession, text: string): Promise<boolean> {
+  if (text.includes('!DISCOVERY!')) return false;
+  try {
+    return isAppDiscovered(await runtime.baseDeps.appMapRepo?.get(projectId));
+  } catch (error) {
+    runtime.log('warn', 'QAModel', 'App map unreadable', { error: messageOf(error) });
+    return false;
+  }
+}
+
+// ---- Who takes care of it
+
+interface TurnPreflightDecision extends Omit<Classification, 'answerMode'> {
+  lane: TurnLane;
+  /** On the answer lane only. */
+  answerMode?: AnswerMode;
+}
+
+interface ChatPosition {
+  /** Nothing has come of this chat yet. */
+  isFresh: boolean;
+  /** A scope, or the rest of one, is tested as soon as the user says so. */
+  awaitsGoAhead: boolean;
+}
+
+/** Keeps the decision with the turn and with the session, which children add theirs to. */
+async function decideTurn(message: Incoming, position: ChatPosition): Promise<TurnPreflightDecision> {
+  const { runtime, turn, session, text } = message;
+  const startedAt = Date.now();
+  const decision = await resolveTurnPreflightDecision(message, position);
+  const { intent, lane, scope, coveragePlanning = false } = decision;
+  const intentClassificationMs = Date.now() - startedAt;
+  logLatency(runtime, 'turn_lane_selected', {
+    lane,
+    intent,
+    scope,
+    coveragePlanning,
+    intentClassificationMs,
+  });
+  turn.lane = lane;
+  turn.scope = scope;
+  await keepIntent(runtime, turn, session, {
+    turnId: runtime.runState.getCurrentRunId() ?? '',
+    statedIntent: text,
+    kind: intent,
+    lane,
+    scope,
+    coveragePlanning,
+    childIntents: [],
+    provenance: { routing: 'turn_preflight' },
+  });
+  return decision;
+}
+
+async function resolveTurnPreflightDecision(
+  message: Incoming,
+  position: ChatPosition,
+): Promise<TurnPreflightDecision> {
+  const classification = decideWithoutModel(message, position) ?? (await askModel(message, position));
+  const { intent, scope, taskMode, concernsRecords, answerMode } = classification;
+  switch (intent) {
+    case 'control':
+      return { intent, lane: 'control' };
+    case 'internal_info_request':
+      return { intent, lane: 'refuse' };
+    case 'capability_question':
+      return { intent, lane: 'answer', answerMode: answerMode ?? 'safe_summary' };
+    case 'conversation':
+      return { intent, lane: 'answer', answerMode: 'trace' };
+    case 'qa_task': {
+      // An agent that is sent out with nothing but "yes" would know nothing.
+      const isWholeTask = scope === 'specific' && !taskMode && !concernsRecords;
+      const lane = position.isFresh && isWholeTask ? 'explorer_direct' : 'coordinator';
+      return { ...classification, answerMode: undefined, lane };
+    }
+  }
+}
+
+/** "Re-test on mobile" */
+const RERUN =
+  /^\s*(?:run|spawn|re[-\s]?run|re[-\s]?test|execute)\b(?!.*\bplans?\b).{0,160}\b(?:viewport|390|mobile)\b/i;
+
+function decideWithoutModel({ turn, text }: Incoming, { isFresh }: ChatPosition): Classification | undefined {
+  // These have to work also when the model does not: its failures ask for them.
+  if (isStopReply(text)) return { intent: 'control' };
+  if (turn.messages.length > 0 && asksToGoOn(text)) return CONTINUATION;
+  if (isScopeOutRequest(text)) return { intent: 'capability_question' };
+  return !isFresh && RERUN.test(text) ? CONTINUATION : undefined;
+}
+
+function askModel(message: Incoming, { awaitsGoAhead }: ChatPosition): Promise<Classification> {
+  const { runtime, turn, session, text, attachments } = message;
+  const { initialUrl } = session.config;
+  return classifyTurnIntentAndScope(runtime, {
+    text: text.trim(),
+    messages: turn.messages,
+    targetUrl: initialUrl === 'about:blank' ? undefined : initialUrl,
+    attachments,
+    awaitsGoAhead,
+  });
+}

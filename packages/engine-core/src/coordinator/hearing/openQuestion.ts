@@ -1,0 +1,18 @@
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { isStopReply } from './stopReply.ts';
+
+/** Of the lead agent itself, and not of an agent that it has sent out. */
+export const isOwnWord = ({ role, childAgent }: ChatMessage): boolean => role === 'model' && !childAgent;
+
+/** Messages with which the lead agent itself asks for something that its task needs. */
+const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction', 'pause_for_device_setup']);
+
+/** What the lead agent asked last, as long as the user has not ended the matter and no agent has worked since. */
+export function findOpenQuestion(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  const index = messages.findLastIndex(({ role }) => role === 'model');
+  const { actionName = '', actionArgs, childAgent } = messages[index] ?? {};
+  if (!QUESTIONS.has(actionName) || childAgent || actionArgs?.autoApproved) return undefined;
+  // Replies in quick succession interrupt each other, and all of them belong to the question.
+  const isClosed = messages.slice(index + 1).some(({ text = '' }) => isStopReply(text));
+  return isClosed ? undefined : messages[index];
+}

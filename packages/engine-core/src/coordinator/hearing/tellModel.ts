@@ -1,0 +1,41 @@
+import { applyPersistedScopeAdjustments } from '../chat/pendingScope.ts';
+import { stripPriorTurnActionDetailFromTrace } from '../conversation/earlierTurns.ts';
+import {
+  buildPriorTurnGroundingFromCheckpoint,
+  buildRehydrationGrounding,
+  describeCuration,
+} from '../conversation/grounding.ts';
+import { addUserEntry, ensureCoordinatorTraceLoaded } from '../conversation/openConversation.ts';
+import type { Incoming, Wish } from './wish.ts';
+
+/** Puts the message into the conversation, with what the model should know for it. */
+export async function tellModel(message: Incoming, wish: Wish): Promise<void> {
+  const { runtime, session, text, smartActionEntryId } = message;
+  const notes = await notesFor(message, wish);
+  const grounding = smartActionEntryId
+    ? await buildRehydrationGrounding(runtime, session, smartActionEntryId)
+    : undefined;
+  await addUserEntry(runtime, session, text, [...notes, grounding].filter(Boolean).join('\n\n'));
+}
+
+async function notesFor(message: Incoming, wish: Wish): Promise<readonly (string | undefined)[]> {
+  const { runtime, session, smartActionEntryId } = message;
+  switch (wish.kind) {
+    case 'task':
+      return wish.notes;
+    case 'approved_scope': {
+      const areas = applyPersistedScopeAdjustments(runtime);
+      return [areas && `[User curation context: User adjusted scope to only these areas: ${areas}]`];
+    }
+    case 'follow_up':
+      await ensureCoordinatorTraceLoaded(runtime, session);
+      // Whoever goes back to earlier work needs it word for word, and everybody else would do it again.
+      if (wish.relation !== 'continuation') await stripPriorTurnActionDetailFromTrace(runtime, session);
+      return [
+        describeCuration(runtime, wish.relation),
+        smartActionEntryId === undefined ? buildPriorTurnGroundingFromCheckpoint(runtime) : undefined,
+      ];
+    default:
+      return [];
+  }
+}

@@ -1,0 +1,73 @@
+// What a reply means to the agent whose work stands still until then.
+import { EMAIL_WAIT_QUESTION_OPTIONS } from '../../accounts/emailWaitResumePolicy.ts';
+import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
+import { askAside } from '../conversation/askAside.ts';
+import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { isOwnWord } from './openQuestion.ts';
+import { isStopReply } from './stopReply.ts';
+import type { ReplyMeaning } from './wish.ts';
+
+/** People reply briefly and in any language, and what they reply may read like an order: "Cancel my order". */
+const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
+- ANSWER: the reply gives what was asked for or says where it is, says that what the agent waits for is there now, agrees, tells the agent to go on, to try again or to do without it. A bare word, name, number, link or code is an ANSWER.
+- WAIT: the agent shall wait longer and then look again, or the user needs time.
+- QUESTION: the user asks something back, wants to know how it stands, or answers something else that was asked since.
+- OTHER: the user wants something else done instead, or wants the whole thing ended.
+If unsure, respond ANSWER.`;
+
+const MEANINGS: Readonly<Record<string, ReplyMeaning>> = {
+  ANSWER: 'answer',
+  WAIT: 'wait',
+  QUESTION: 'question',
+  OTHER: 'other',
+};
+
+const [, WAIT_OPTION] = EMAIL_WAIT_QUESTION_OPTIONS;
+/** For when no model tells. */
+const WAIT = /\b(?:wait|check again|keep waiting|try again|retry|re-?check|another\s+\d+\s*min)/i;
+
+export async function readReply(
+  runtime: LeadAgent,
+  wait: ResumableWaitPause,
+  text: string,
+): Promise<ReplyMeaning> {
+  if (isStopReply(text)) return 'stop';
+  if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
+  if (text === WAIT_OPTION) return 'wait';
+  const { waitingFor, question, options = [] } = wait;
+  const since = lastWordAfter(question, runtime.turn)?.slice(0, MOST_CHARS);
+  const label = await askAside(runtime, 'Reading the reply to a wait', {
+    system: READER,
+    prompt: [
+      `The agent waits for: ${waitingFor}`,
+      `Its question: ${[question, ...options].join('\n')}`,
+      ...(since ? [`What the user has read since: ${since}`] : []),
+      `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
+    ].join('\n\n'),
+    maxOutputTokens: 1000,
+    timeoutMs: 20_000,
+    maxRetries: 2,
+  });
+  const meaning = MEANINGS[label.toUpperCase()];
+  if (meaning) return meaning;
+  if (wait.kind === 'input_wait') return isGivenUp(wait) ? 'question' : 'answer';
+  return WAIT.test(text) ? 'wait' : 'question';
+}
+const MOST_CHARS = 2000;
+
+/** "The code is 123456", and a moment later "thanks" */
+const textsJustBefore = ({ messages }: CoordinatorTurn): string[] =>
+  messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1).map(({ text = '' }) => text);
+
+/** The lead agent may have asked something of its own in between, and a bare "yes" is for that. */
+function lastWordAfter(question: string, { lastWord, messages }: CoordinatorTurn): string | undefined {
+  const { text } = lastWord ?? messages.findLast(isOwnWord) ?? {};
+  return text === question ? undefined : text;
+}
+
+const MAX_INPUT_WAIT_REASKS = 2;
+
+/** The user was asked often enough, but may still send what is missing. */
+export const isGivenUp = ({ kind, reAskCount }: ResumableWaitPause): boolean =>
+  kind === 'input_wait' && reAskCount >= MAX_INPUT_WAIT_REASKS;

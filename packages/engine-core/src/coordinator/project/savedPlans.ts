@@ -1,0 +1,44 @@
+// The project's saved plans, as the model reads and changes them.
+import type { ChatSession, PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
+import type { z } from 'zod';
+import { textArgument } from '../../runtime/toolAnswer.ts';
+import type { saved_step_schema } from '../../tools/planStepSchemas.ts';
+import type { LeadAgent } from '../lead.ts';
+
+/** The model changes a plan by what it has read of it. */
+export function showPlan({ chat }: LeadAgent, plan: TestPlanRecord) {
+  const { id, title, authMode, steps } = plan;
+  chat.readPlans.set(id, wordsOfPlan(plan));
+  return { id, title, authMode, steps };
+}
+
+/** What people write of a plan. Runs add to the rest. */
+export const wordsOfPlan = ({ title, steps }: TestPlanRecord): string =>
+  JSON.stringify([
+    title,
+    ...steps.map(({ type, text, criteria = [] }) => [
+      type,
+      text,
+      ...criteria.map(({ check, expectedValue }) => [check, expectedValue]),
+    ]),
+  ]);
+
+export const planNotFound = (id: unknown): string =>
+  `Test plan not found: ${textArgument(id) || '(no id)'}. \`list_test_plans\` shows all.`;
+
+/** Models mix up ids, also with those of other projects. */
+export async function findPlan(
+  { baseDeps: { testPlanV2Repo } }: LeadAgent,
+  { projectId }: Pick<ChatSession, 'projectId'>,
+  id: string,
+): Promise<TestPlanRecord | undefined> {
+  const plan = testPlanV2Repo?.get
+    ? await testPlanV2Repo.get(id)
+    : (await testPlanV2Repo?.list?.(projectId))?.find(each => each.id === id);
+  return plan?.projectId === projectId ? plan : undefined;
+}
+
+export const toPlanStep = (step: z.infer<typeof saved_step_schema>): PlanStep => ({
+  ...step,
+  type: step.type ?? (step.criteria?.length ? 'verify' : 'action'),
+});

@@ -1,0 +1,94 @@
+// A focused task goes to its agent in the user's own words. One small model call tells how the agent has to be started.
+import type { ChatSession } from '@zorvanta/shared-types';
+import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
+import { askAside } from '../conversation/askAside.ts';
+import type { LeadAgent } from '../lead.ts';
+import { readCapabilities } from './areaIntent.ts';
+import { completeControls, type IntentProducerControls, normalizeControls } from './intentRepair.ts';
+
+/** The user's own words, with a name for it and how an agent has to approach it. */
+export async function describeDirectTask(runtime: LeadAgent, session: ChatSession, text: string) {
+  const [label, options] = await Promise.all([
+    generateFocusedTaskTitle(runtime, text),
+    resolveDirectTaskSpawnOptions(runtime, session, text),
+  ]);
+  runtime.turn.signal.throwIfAborted();
+  return { ...options, label, prompt: text };
+}
+
+// ---- Its title
+
+const MAX_TITLE_CHARS = 60;
+
+/** Throws only when the turn is over. */
+export async function generateFocusedTaskTitle(runtime: LeadAgent, text: string): Promise<string> {
+  const title = await askAside(runtime, 'Naming a focused task', {
+    prompt: `${TITLE_TASK}\n\n${text}`,
+    // Room for models that cannot help thinking first.
+    maxOutputTokens: 1000,
+    timeoutMs: 8000,
+  });
+  const name = title.replace(/^["']|["']$/g, '').trim();
+  return name.slice(0, MAX_TITLE_CHARS) || 'Focused Task';
+}
+
+const TITLE_TASK = `Name what is to be tested in the task below: the feature, page, flow or thing itself, in 2 to 4 words with capital letters, in the language of the task. Answer with the bare name, without quotes or punctuation, without what is done to it, and never with "test", "check", "verification", "validation", "QA", "guide", "scenario" or "coverage".
+"Test the pricing page" → Pricing Page
+"Make sure that the discount is right for three items" → Cart Discount
+"Check the login flow with invalid credentials" → Login Flow
+"Can people delete their account?" → Account Deletion`;
+
+// ---- How to approach it
+
+/** How the agent has to approach the task. Without an answer the user's wording alone has to tell. */
+async function resolveDirectTaskSpawnOptions(runtime: LeadAgent, { config }: ChatSession, taskText: string) {
+  const { initialUrl } = config;
+  const availableCapabilities = readCapabilities(config.availableCapabilities);
+  const answer = await askAside(runtime, 'Reading how to approach a direct task', {
+    system: DIRECT_TASK_AREA_INTENT_SYSTEM,
+    prompt: directTaskMessage(taskText, { initialUrl, availableCapabilities }),
+    // Room for models that cannot help thinking first.
+    maxOutputTokens: 1000,
+    timeoutMs: 8000,
+    maxRetries: 1,
+  });
+  const { controls, allowAuthStateMutation } = parseDirectTaskSpawnOptions(answer);
+  return {
+    ...completeControls(runtime, 'direct task', controls, { taskText }),
+    ...(allowAuthStateMutation && { allowAuthStateMutation }),
+  };
+}
+
+const DIRECT_TASK_AREA_INTENT_SYSTEM = `Classify the user's direct QA task into typed controls for a browser run.
+Return only JSON:
+{"authMode":null,"authSurfaceKind":null,"identityPosture":null,"requiredCapabilities":[],"allowExternalNavigation":false,"allowAuthStateMutation":false}
+Rules:
+- authMode: "under_test" when login, sign-up, logout, password reset, a wrong password or authentication itself is what is tested; "precondition" when signing in is only needed to reach another area; null when it does not matter.
+- authSurfaceKind: "login", "signup", "logout", "password_reset" or "authenticated_area", when the task is about such a surface or needs it first.
+- identityPosture: "project_credential" (a stored test account), "canonical_test_identity" (the managed test inbox) or "user_provided_identity" (an account that the user gave).
+- requiredCapabilities: only what the task truly needs from outside the app, also when it is not available. "email_verification": check_email, an inbox, or the link or code of a sign-up or password-reset e-mail. "oauth_redirect": completing a sign-in at an outside provider. "sms_verification": reading a code from a text message.
+- allowExternalNavigation: true only when external links or external documentation are to be validated.
+- allowAuthStateMutation: true only when the user explicitly asks to test authentication or roles by changing cookies, local storage or session storage; never to get around missing rights or to reach a protected page.
+- Infer nothing from generic wording: when unsure use null, [] or false.`;
+
+interface DirectTaskOptions {
+  controls: IntentProducerControls;
+  /** Only ever from the model's explicit answer, never from wording. */
+  allowAuthStateMutation?: true;
+}
+
+const directTaskMessage = (
+  task: string,
+  { initialUrl, availableCapabilities }: { initialUrl?: string; availableCapabilities: readonly string[] },
+): string =>
+  `Project target URL: ${initialUrl || '(none)'}\nAvailable capabilities: ${JSON.stringify(availableCapabilities)}\nUser task:\n${task.trim()}`;
+
+export function parseDirectTaskSpawnOptions(answer: string): DirectTaskOptions {
+  const value = readJsonAnswer(answer);
+  if (!value || typeof value !== 'object') return { controls: {} };
+  const given = value as Record<string, unknown>;
+  return {
+    controls: normalizeControls(given),
+    ...(given.allowAuthStateMutation === true && { allowAuthStateMutation: true }),
+  };
+}

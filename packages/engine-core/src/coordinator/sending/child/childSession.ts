@@ -1,0 +1,109 @@
+// What a child is given, and how its session differs from the chat's.
+import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../accounts/authContext.ts';
+import type { AgentDependencies } from '../../../contracts/coordinator.ts';
+import type { ExplorerDeps } from '../../../contracts/explorer.ts';
+import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
+import type { LeadAgent } from '../../lead.ts';
+import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
+import type { ExplorerOrder, FoundBrowser } from '../order.ts';
+import { childChatStore, childImageStore } from './childChatStore.ts';
+
+/** Begins a conversation of its own. `id` also names the browser: children with the same one share page and sign-in. */
+export function childSession(
+  session: ChatSession,
+  changes: Pick<ChatSession, 'id' | 'kind'> & Partial<ChatSession>,
+): ChatSession {
+  const {
+    conversationTrace: _trace,
+    contextSummary: _summary,
+    summarizedUpToMessageId: _covered,
+    lastTokenCount: _count,
+    unfinishedWork: _work,
+    ...rest
+  } = session;
+  return { ...rest, ...changes };
+}
+
+/** What speaks to the user, and what was checked when the turn began, stays with the Coordinator. */
+export function childDeps({ baseDeps, sessionId }: LeadAgent, session: ChatSession) {
+  const {
+    notificationService: _notifications,
+    projectsRepo: _projects,
+    llmAccessService: _access,
+    emailPolicyResolver: _policy,
+    sampleFilesService: _samples,
+    fileReadService: _files,
+    ...shared
+  }: AgentDependencies = baseDeps;
+  return {
+    ...shared,
+    chatRepo: childChatStore(session, baseDeps.chatRepo),
+    imageStorageService: childImageStore(baseDeps.imageStorageService, sessionId),
+    spawnedByCoordinator: true,
+  };
+}
+
+// ---- Explorers
+
+export const authContextOf = ({ session, intent }: ExplorerOrder): ProjectAuthContext =>
+  resolveProjectAuthContext({ runKind: 'live_child', sessionConfig: session.config, areaIntent: intent });
+
+export function newExplorer(
+  runtime: LeadAgent,
+  order: ExplorerOrder,
+  id: string,
+  found: FoundBrowser | undefined,
+): { explorer: ExplorerRuntime; session: ChatSession } {
+  const config = childConfig(order);
+  const beginsAtLastPage = found?.isOpen === false && !entranceOf(order);
+  const session = childSession(order.session, {
+    id,
+    kind: 'assistant_v2',
+    config: beginsAtLastPage ? { ...config, initialUrl: startUrlOf(config, found) } : config,
+  });
+  const deps: ExplorerDeps = {
+    ...childDeps(runtime, session),
+    isChildAgent: true,
+    isDiscoveryRun: config.isDiscoveryRun,
+    takesOverPage: found?.isOpen,
+  };
+  return { explorer: new ExplorerRuntime(id, deps), session };
+}
+
+/**
+ * The user's own address, where it is more than the front door. A link to a preview or a variant leaves something in the
+ * browser, without which all other pages belong to another version of the app, or to none.
+ */
+export function entranceOf({ session, intent }: ExplorerOrder): string | undefined {
+  const { initialUrl } = session.config;
+  const isEntrance = hasNonRootHttpPath(initialUrl) && sameHttpOrigin(intent.startUrl, initialUrl);
+  return isEntrance && comparableUrl(intent.startUrl) !== comparableUrl(initialUrl) ? initialUrl : undefined;
+}
+
+/** Where the other child stopped, unless that was outside of the app. */
+const startUrlOf = ({ initialUrl }: SessionConfig, { lastUrl }: FoundBrowser): string | undefined =>
+  sameHttpOrigin(lastUrl, initialUrl) ? lastUrl : initialUrl;
+
+function childConfig(order: ExplorerOrder): SessionConfig {
+  const { session, intent, allowAuthStateMutation = false } = order;
+  const { config } = session;
+  const { forceLoggedOut } = authContextOf(order);
+  const { isDiscovery = false, requiredCapabilities: capabilities, identityPosture } = intent;
+  // A discovery sends no form, and the user's own address takes the place of any other.
+  const usesTestAddress =
+    !config.userProvidedTestEmail && identityPosture !== 'user_provided_identity' && !isDiscovery;
+  return {
+    ...config,
+    // The browser begins there, and opens the address of the task after it.
+    initialUrl: entranceOf(order) ?? intent.startUrl ?? config.initialUrl,
+    browserNavigationScope: intent.scope ?? config.browserNavigationScope,
+    allowExternalNavigation: intent.allowExternalNavigation,
+    allowAuthStateMutation,
+    requiredCapabilities: capabilities.length > 0 ? { capabilities } : config.requiredCapabilities,
+    testingEmailPolicy: usesTestAddress ? config.testingEmailPolicy : undefined,
+    isDiscoveryRun: isDiscovery,
+    forceLoggedOut,
+    ...(forceLoggedOut && { seedCookies: undefined, seedLocalStorage: undefined }),
+  };
+}

@@ -1,0 +1,65 @@
+// An agent had to stop, and another one went on with its work: what remains of both is one plan.
+import type { PlanStep } from '@zorvanta/shared-types';
+import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.ts';
+
+/** The later agent's result, whose plan begins where the first agent began. */
+export function withEarlierSteps(earlier: ExplorerResult | undefined, later: ExplorerResult): ExplorerResult {
+  const draftTestCase = earlier && stitchPlan(earlier, later);
+  return draftTestCase ? { ...later, draftTestCase } : later;
+}
+
+function stitchPlan(earlier: ExplorerResult, later: ExplorerResult): DraftTestCase | undefined {
+  const [draft, next] = [earlier.draftTestCase, later.draftTestCase];
+  // The agent was asked for the whole plan. What leads to the beginning shows that it wrote it.
+  if (!draft?.steps.length || next?.steps[0]?.type === 'setup') return next;
+  const awaitsMail = earlier.userPause?.kind === 'email_wait';
+  const steps = awaitsMail ? draft.steps.filter(({ text }) => !isPlannedVerification(text)) : draft.steps;
+  const isVerified = awaitsMail && later.status === 'completed';
+  const added = withoutRetold(steps, next?.steps ?? (isVerified ? VERIFICATION : []));
+  return { ...draft, title: draft.title || next?.title, steps: [...steps, ...added] };
+}
+
+/** The agent may begin with what it was told was done. Later on the same step has to be done once more. */
+function withoutRetold(done: readonly PlanStep[], next: readonly PlanStep[]): PlanStep[] {
+  const known = done.map(stepKey);
+  const keys = next.map(stepKey);
+  const retold = known.includes(keys[0]!) ? keys.indexOf(known.at(-1)!) + 1 : 0;
+  return next.filter((_, index) => index >= retold || !known.includes(keys[index]!));
+}
+
+const VERIFICATION: PlanStep[] = [
+  {
+    type: 'action',
+    text: 'Complete email verification using the code or link from the confirmation email in the testing inbox.',
+  },
+  { type: 'verify', text: 'The page confirms the email address was verified (success message shown).' },
+];
+
+/** Equal for steps that differ in case and marks only. */
+const stepKey = ({ text }: PlanStep): string =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}{}@]+/gu, ' ')
+    .trim() || text;
+
+// ---- Steps that the first agent had only planned
+
+/** Words that follow each other within one sentence, each at most so many characters behind the one before it. */
+const inSentence = (first: string, ...others: [distance: number, word: string][]): RegExp =>
+  new RegExp(
+    `\\b(?:${first})\\b${others.map(([distance, word]) => `[^.]{0,${distance}}\\b(?:${word})\\b`).join('')}`,
+    'i',
+  );
+
+const [OPEN, ENTER] = ['open|click|follow|visit', 'enter|type|input|paste|submit'];
+const [LINK, CODE] = ['link|url', 'code|otp|pin'];
+const CONFIRMATION = 'verification|confirmation|confirm';
+const PLANNED_VERIFICATION = [
+  inSentence(OPEN, [80, CONFIRMATION], [40, LINK]),
+  inSentence(OPEN, [40, LINK], [60, CONFIRMATION]),
+  inSentence(ENTER, [60, 'verification|confirmation|otp|one[- ]?time'], [30, CODE]),
+  inSentence(ENTER, [30, CODE], [60, CONFIRMATION]),
+];
+
+const isPlannedVerification = (text: string): boolean =>
+  PLANNED_VERIFICATION.some(pattern => pattern.test(text));

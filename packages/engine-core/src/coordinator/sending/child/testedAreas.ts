@@ -1,0 +1,25 @@
+// That a child's turn came to its end says nothing about the app. An area counts as tested when somebody looked.
+import type { ChildState } from '../../../contracts/coordinator.ts';
+import { areaLabelKey } from '../../project/areaNames.ts';
+
+export type EndedChild = Pick<ChildState, 'id' | 'label' | 'result' | 'run' | 'intent'>;
+
+export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'label'>): boolean {
+  if (run) return run.status === 'passed' || run.status === 'failed';
+  if (result?.status !== 'completed' || result.verificationConflict) return false;
+  if (result.reportedStatus !== 'ok' && result.reportedStatus !== 'done') return false;
+  if (intent?.area.isDiscovery) return !!result.discoveredAreas?.some(({ unverified }) => !unverified);
+  // What it saw is no test when it says itself that everything is left to do.
+  const { coverage = [], observationCount = 0 } = result;
+  return coverage.length > 0 ? coverage.some(({ tested }) => tested.length > 0) : observationCount > 0;
+}
+
+/** The latest that tested the area, else the last. */
+export const decisiveTry = <Child extends Omit<EndedChild, 'id' | 'label'>>(tries: readonly Child[]): Child =>
+  tries.findLast(hasTested) ?? tries.at(-1)!;
+
+/** One child for each area. */
+export function decisiveChildren<Child extends EndedChild>(children: Iterable<Child>): Child[] {
+  const byArea = Map.groupBy(children, ({ id, label }) => areaLabelKey(label) || id);
+  return [...byArea.values()].map(decisiveTry);
+}

@@ -1,0 +1,127 @@
+import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { expect, test, vi } from 'vitest';
+import type { PlanRunner } from '../../contracts/runner.ts';
+import type { AgentSessionEvents } from '../../contracts/runtime.ts';
+import { TypedEmitter } from '../../emitter.ts';
+import { newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
+import { findingsIn } from '../findings/card.fixture.ts';
+import { childRunStepPayload } from './child/runSteps.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+vi.spyOn(console, 'error').mockImplementation(() => {});
+
+const planNamed = (id: string): TestPlanRecord =>
+  ({ id, projectId: 'p1', title: `Plan ${id}`, steps: [{ text: 'Open the cart', type: 'action' }] }) as never;
+const runOf = (plan: string, id: string, status: TestPlanV2Run['status']): TestPlanV2Run =>
+  ({
+    id,
+    testPlanId: plan,
+    projectId: 'p1',
+    sessionId: 's',
+    status,
+    summary: `${id} ${status}`,
+    createdAt: 1,
+  }) as never;
+
+/** Records a run, and then another one appears that somebody else has started. */
+class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner {
+  readonly isRunning = false;
+  readonly store: StoredWorld;
+  readonly sessionId: string;
+
+  constructor(store: StoredWorld, sessionId: string) {
+    super();
+    this.store = store;
+    this.sessionId = sessionId;
+  }
+
+  async startRun(_session: unknown, { id: plan }: TestPlanRecord): Promise<void> {
+    const { sessionId, store } = this;
+    if (plan === 'locked') return;
+    if (plan === 'broken') throw new Error('The run could not be recorded');
+    const run = runOf(plan, `run of ${plan}`, 'passed');
+    store.runs.set(run.id, run);
+    this.emit('run:started', { sessionId, runId: run.id, startedAt: 1 });
+    store.runs.set('later', runOf(plan, 'later', 'failed'));
+  }
+  async sendMessage(): Promise<void> {}
+  async stop(): Promise<void> {}
+}
+
+const runPlan = (id: string) => ({ type: 'runner', test_plan_id: id, background: true });
+
+test('plans run side by side, and each result names its own run', async () => {
+  const store = new StoredWorld();
+  for (const id of ['a', 'b', 'locked', 'broken']) store.plans.set(id, planNamed(id));
+  const createRunner = (id: string) => new FakeRunner(store, id);
+  const chat = newCoordinator({ store, deps: { createRunner } });
+  const end = await chat.beginTurn();
+  const { runtime } = chat;
+  for (const id of ['a', 'b', 'locked', 'broken']) {
+    expect(await chat.answerTo('spawn_agent', runPlan(id))).toMatchObject({ status: 'spawned' });
+  }
+  await runtime.onIterationStart(runtime.conversationTrace);
+  expect(runtime.conversationTrace.map(({ parts }) => parts[0])).toEqual([
+    { text: expect.stringContaining('"Run: Plan a" completed: passed. run of a passed. Run ID: run of a') },
+    { text: expect.stringContaining('"Run: Plan b" completed: passed. run of b passed. Run ID: run of b') },
+    { text: expect.stringContaining('"Run: Plan locked" FAILED after 0s: The run did not begin') },
+    { text: expect.stringContaining('"Run: Plan broken" FAILED after 0s: The run could not be recorded') },
+  ]);
+  expect(await chat.answerTo('spawn_agent', { ...runPlan('a'), background: false })).toMatchObject({
+    status: 'passed',
+    run_id: 'run of a',
+  });
+  await end();
+});
+
+test('a plan that could not run does not hide behind another one of the same name', async () => {
+  const store = new StoredWorld();
+  for (const id of ['a', 'locked']) store.plans.set(id, { ...planNamed(id), title: 'Login' });
+  const createRunner = (id: string) => new FakeRunner(store, id);
+  const chat = newCoordinator({ store, deps: { createRunner } });
+  const end = await chat.beginTurn();
+  for (const id of ['locked', 'a']) await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
+  await chat.answerTo('present_checkpoint', { type: 'findings', title: 'Runs', data: {} });
+  expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
+    recommendation: 'ship_with_known_risks',
+    not_tested: [{ area: 'Run: Login' }],
+  });
+  await end();
+});
+
+test('what cannot be run is said', async () => {
+  const store = new StoredWorld();
+  store.plans.set('a', planNamed('a'));
+  store.plans.set('foreign', { ...planNamed('foreign'), projectId: 'p2' });
+  const chat = newCoordinator({ store });
+  const end = await chat.beginTurn();
+  const errorOf = async (id: string) => (await chat.answerTo('spawn_agent', runPlan(id))).error;
+  expect(await errorOf('')).toContain('No test_plan_id specified');
+  expect(await errorOf('foreign')).toContain('Test plan not found: foreign');
+  expect(await errorOf('a')).toContain('cannot be run yet');
+  await end();
+});
+
+test('rows that nobody graded are no verdicts', () => {
+  const row = (stepIndex: number, more: Partial<TestPlanV2StepResult> = {}): TestPlanV2StepResult => ({
+    stepIndex,
+    status: 'skipped',
+    synthesized: true,
+    ...more,
+  });
+  const stopped = [row(1, { reached: true }), row(2, { status: 'warning', note: 'Stuck' }), row(3)];
+  expect(childRunStepPayload(stopped)).toMatchObject({
+    steps_graded: false,
+    steps_total: 3,
+    stopped_at_step: 2,
+    step_results_note: expect.stringContaining('it stopped at step 2 of 3 before grading'),
+  });
+  expect(childRunStepPayload([row(1), row(2)]).step_results_note).toContain('before it executed any step');
+  const mixed = [row(1, { status: 'failed', note: 'No total' }), row(2)];
+  expect(childRunStepPayload(mixed)).toEqual({
+    step_results: [
+      { stepIndex: 1, status: 'failed', note: 'No total' },
+      { stepIndex: 2, status: 'skipped', note: undefined },
+    ],
+  });
+});

@@ -1,0 +1,126 @@
+// A Runner executes one saved plan for the Coordinator.
+import type { ChatSession, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { AgentDependencies, ChildState } from '../../contracts/coordinator.ts';
+import type { PlanRunner } from '../../contracts/runner.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { nextChildId } from '../chat/childNumbers.ts';
+import type { LeadAgent } from '../lead.ts';
+import { distinctName } from '../project/areaNames.ts';
+import { findPlan, planNotFound } from '../project/savedPlans.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { startAside } from './background.ts';
+import { type ChildEnd, endChild, recordEnd } from './child/childEnd.ts';
+import { announceStart, forwardEvents, senderOf } from './child/childEvents.ts';
+import { childResultMessage } from './child/childResult.ts';
+import { type RunEnd, runAgent } from './child/childRun.ts';
+import { childDeps, childSession } from './child/childSession.ts';
+import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
+
+export async function spawnRunner(
+  runtime: LeadAgent,
+  turn: CoordinatorTurn,
+  { session, args, iteration }: SpawnRequest,
+): Promise<SpawnOutcome> {
+  const { test_plan_id, prompt } = args;
+  const refuse = (reason: string): SpawnOutcome => ({ kind: 'refused', reason });
+  if (!test_plan_id) return refuse('No test_plan_id specified — required for runner type');
+  const plan = await findPlan(runtime, session, test_plan_id);
+  if (!plan) return refuse(planNotFound(test_plan_id));
+  const tools = toolsForRuns(runtime.baseDeps);
+  if (!tools) return refuse('Saved plans cannot be run yet in this installation. Tell the user so.');
+
+  // There is one phone.
+  const background = args.background === true && session.config.platform !== 'mobile';
+  const id = await nextChildId(runtime);
+  const others = [...turn.childStates.values()].filter(({ planId }) => planId !== plan.id);
+  const child: ChildState = {
+    id,
+    // Plans may have the same title, or begin alike.
+    label: distinctName(`Run: ${plan.title}`.slice(0, 60), others),
+    type: 'runner',
+    planId: plan.id,
+    status: background ? 'pending' : 'running',
+    background,
+    startTime: Date.now(),
+  };
+  turn.childStates.set(child.id, child);
+  const entered = { child, sender: senderOf(child, iteration) };
+  await announceStart(runtime, entered, { prompt, test_plan_id });
+
+  const work = async () => {
+    const end = await runPlan(runtime, turn, { session, plan, tools }, entered);
+    endChild(runtime, turn, child, end, background ? childResultMessage : undefined);
+    await recordEnd(runtime, turn, entered);
+  };
+  if (background) return startAside(runtime, turn, entered, work);
+  await work();
+  return { kind: 'ended', child, halted: false };
+}
+
+interface PlanOrder {
+  session: ChatSession;
+  plan: TestPlanRecord;
+  tools: NonNullable<ReturnType<typeof toolsForRuns>>;
+}
+
+/** Nothing where this installation cannot run plans. */
+function toolsForRuns(deps: AgentDependencies) {
+  const { createRunner, computerUseService, secretsService, testPlanV2RunRepo } = deps;
+  if (!createRunner || !computerUseService || !secretsService || !testPlanV2RunRepo) return undefined;
+  return { createRunner, computerUseService, secretsService, testPlanV2RunRepo };
+}
+
+async function runPlan(
+  runtime: LeadAgent,
+  turn: CoordinatorTurn,
+  { session, plan, tools }: PlanOrder,
+  { child, sender }: EnteredChild,
+): Promise<ChildEnd> {
+  const { createRunner, ...services } = tools;
+  const { testPlanV2Repo } = runtime.baseDeps;
+  const own = childSession(session, { id: `${runtime.sessionId}:${child.id}`, kind: 'test_run' });
+  let stopForwarding = () => {};
+  try {
+    const runner = createRunner(own.id, {
+      ...childDeps(runtime, own),
+      ...services,
+      // Runs that go on side by side change no plan.
+      testPlanV2Repo: child.background ? undefined : testPlanV2Repo,
+    });
+    stopForwarding = forwardEvents(runtime, runner, sender);
+    const heard = listenTo(runner);
+    const work = () => runner.startRun(own, plan, { suppressNotifications: true });
+    const how = await runAgent(runtime, turn, runner, work);
+    const run = heard.run ?? (heard.runId && (await services.testPlanV2RunRepo.get?.(heard.runId)));
+    return endOfRun(how, run || undefined, heard.refusal);
+  } catch (thrown) {
+    const error = messageOf(thrown);
+    runtime.log('error', 'CoordinatorRuntime', 'Runner child failed', { childId: child.id, error });
+    return { status: 'failed', error };
+  } finally {
+    stopForwarding();
+  }
+}
+
+/** Which run was this one's, the Runner itself says: the plan's newest record may be that of another. */
+function listenTo(runner: PlanRunner) {
+  const heard: { runId?: string; run?: TestPlanV2Run; refusal?: string } = {};
+  runner.on('run:started', ({ runId }) => {
+    heard.runId = runId;
+  });
+  runner.on('run:completed', ({ run }) => {
+    heard.run = run;
+  });
+  runner.on('session:error', ({ error }) => {
+    heard.refusal = error;
+  });
+  return heard;
+}
+
+function endOfRun(how: RunEnd, record: TestPlanV2Run | undefined, refusal: string | undefined): ChildEnd {
+  const run = record && { id: record.id, status: record.status, summary: record.summary };
+  if (run && run.status !== 'running' && run.status !== 'cancelled') return { status: 'completed', run };
+  if (how === 'stopped' || run)
+    return { status: 'interrupted', run, error: 'Stopped before the run was done' };
+  return { status: 'failed', error: refusal ?? 'The run did not begin' };
+}

@@ -1,0 +1,80 @@
+// Agents for whom the turn waits have one browser, one after the other: pages and sign-in carry over.
+import { captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
+import { isCredentialAction } from '../../tools/browserTools.ts';
+import { isFunctionCallPart } from '../../trace/parts.ts';
+import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { authContextOf } from './child/childSession.ts';
+import type { ChildBrowser, ExplorerOrder } from './order.ts';
+
+/** Tells a child what other ones have left in it. */
+export async function prepareBrowser(
+  runtime: LeadAgent,
+  turn: CoordinatorTurn,
+  order: ExplorerOrder,
+  sessionId: string,
+): Promise<ChildBrowser> {
+  const { computerUseService: browser } = runtime.baseDeps;
+  const { resumes, session } = order;
+  if (resumes) {
+    const isOpen = session.config.platform === 'mobile' || (await hasBrowser(browser, sessionId));
+    const lastUrl = lastUrlOf(turn, resumes) ?? (isOpen ? undefined : resumes.result?.visitedUrls?.at(-1));
+    return { sessionId, found: { isOpen, lastUrl } };
+  }
+  if (authContextOf(order).freshContextRequired) {
+    await browser?.cleanupSession(sessionId).catch(error => {
+      const details = { error: messageOf(error) };
+      runtime.log('warn', 'CoordinatorRuntime', 'spawn_agent: logged-out reset failed', details);
+    });
+    return { sessionId };
+  }
+  return { sessionId, isUsed: !!browser?.getStorageState && (await hasBrowser(browser, sessionId)) };
+}
+
+/** Only an open one has a state to show. */
+const hasBrowser = async (
+  browser: LeadAgent['baseDeps']['computerUseService'],
+  sessionId: string,
+): Promise<boolean> => {
+  if (!browser?.getStorageState) return true;
+  return browser.getStorageState(sessionId).then(
+    () => true,
+    () => false,
+  );
+};
+
+/** Its steps tell where it stood last. Its result does not: that lists pages in the order of the first visit. */
+const lastUrlOf = ({ messages }: CoordinatorTurn, { id }: ChildState): string | undefined =>
+  messages.findLast(({ childAgent, url }) => childAgent?.id === id && url)?.url;
+
+/** The project's next sessions begin signed in, once a child has signed in with one of its accounts. */
+export async function keepSignIn(
+  runtime: LeadAgent,
+  order: ExplorerOrder,
+  sessionId: string,
+  agent: ExplorerRuntime,
+): Promise<void> {
+  const { baseDeps } = runtime;
+  const log = (message: string, details?: object) =>
+    runtime.log('info', 'CoordinatorRuntime', `authPrepass:${message}`, details);
+  try {
+    await baseDeps.computerUseService?.saveExtensionTemplate?.(sessionId);
+    if (!authContextOf(order).profileCaptureAllowed) return;
+    if (!agent.typedValues.hasTypedCredentialThisRun()) return log('capture_skipped_no_auth_evidence');
+    const account = lastAccountOf(agent);
+    const { projectId } = order.session;
+    log('capture', await captureProjectBrowserProfile(sessionId, projectId, baseDeps, account));
+  } catch (error) {
+    log('capture_error', { error: messageOf(error) });
+  }
+}
+
+function lastAccountOf({ conversationTrace }: ExplorerRuntime): string | undefined {
+  const calls = conversationTrace.flatMap(({ parts }) => parts.filter(isFunctionCallPart));
+  const name = calls.findLast(({ functionCall }) => isCredentialAction(functionCall.name))?.functionCall.args
+    .credentialName;
+  return typeof name === 'string' ? name : undefined;
+}

@@ -1,0 +1,131 @@
+// A plan that the model writes from its agents' drafts and the user's words. Before it is stored it gets what a later run
+// needs and a model leaves out.
+import {
+  type ChatSession,
+  newId,
+  normalizeAuthSetup,
+  type PlanStep,
+  type TestPlanRecord,
+} from '@zorvanta/shared-types';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import {
+  backfillUploadStepFileAssets,
+  durableFileAssetsFromAttachments,
+} from '../../plans/planFileAssets.ts';
+import { keepStoredFields } from '../../plans/revisedSteps.ts';
+import {
+  addMissingUserChecks,
+  collectUserProvenanceCorpus,
+  pinVerbatimTexts,
+} from '../../plans/userTexts.ts';
+import { answer } from '../../runtime/toolAnswer.ts';
+import { mapTexts } from '../../sinks/hiding.ts';
+import { saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
+import { validateDraftPlanSteps } from '../../tools/planStepValidation.ts';
+import { readToolArgs } from '../../tools/readToolArgs.ts';
+import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import { draftedSteps } from '../findings/drafts.ts';
+import type { LeadAgent } from '../lead.ts';
+import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
+
+export async function handleSaveTestPlan(
+  runtime: LeadAgent,
+  call: ToolCall,
+  { session }: ToolCallContext,
+): Promise<ToolCallResult> {
+  const { testPlanV2Repo } = runtime.baseDeps;
+  if (!testPlanV2Repo) return refuse('Plans cannot be saved here.');
+  const { args, refusal } = readToolArgs(saveTestPlan, call.args);
+  if (!args) return refuse(refusal);
+  const stored = args.id ? await findPlan(runtime, session, args.id) : undefined;
+  if (args.id && !stored) {
+    return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
+  }
+  const written = mapTexts(args.steps, hiderFor(runtime)).map(toPlanStep);
+  const steps = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn));
+  if (steps.length === 0)
+    return refuse('A plan needs its steps, all of them, also those that stay the same.');
+  const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
+  if (problems.length > 0) return refuse(`Nothing was saved. ${problems.join('. ')}.`);
+
+  const completed = await completeSteps(runtime, steps, stored);
+  const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
+    ...kept,
+    title: args.title,
+    ...normalizeAuthSetup(completed, { authModeHint: args.authMode ?? earlierMode }),
+    updatedAt: Date.now(),
+  });
+  const plan = stored ? await changePlan(runtime, stored, write) : write(newPlan(session));
+  if (!plan) return refuse(CHANGED_SINCE);
+  if (!stored) await testPlanV2Repo.upsert(plan);
+  runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
+  const { id: planId, title } = showPlan(runtime, plan);
+  const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;
+  return answer({
+    status: 'saved',
+    planId,
+    plan: { title, steps: plan.steps },
+    ...(keepsSignIn && { tellUser: SIGN_IN_KEPT }),
+  });
+}
+
+const SIGN_IN_KEPT =
+  'Saved your login as a reusable setup step — future runs reuse your session and skip re-logging-in.';
+
+const CHANGED_SINCE =
+  'Nothing was saved: somebody has changed or deleted this plan since you read it. Read it again with `load_test_plan`, make your change in what stands there, and save that.';
+
+/** Nothing when it reads otherwise than the model knows it: what the user has written since would be lost. */
+async function changePlan(
+  { baseDeps, chat }: LeadAgent,
+  stored: TestPlanRecord,
+  write: (newest: TestPlanRecord) => TestPlanRecord,
+): Promise<TestPlanRecord | undefined> {
+  const read = chat.readPlans.get(stored.id) ?? wordsOfPlan(stored);
+  let written: TestPlanRecord | undefined;
+  await baseDeps.testPlanV2Repo?.change(stored.id, newest => {
+    written = wordsOfPlan(newest) === read ? write(newest) : undefined;
+    return written ?? newest;
+  });
+  return written;
+}
+
+const refuse = (error: string): ToolCallResult => answer({ status: 'error', error });
+
+const hiderFor = (runtime: LeadAgent) => (text: string) => withoutTypedSecrets(runtime, text);
+
+const newPlan = ({ id, projectId }: ChatSession, createdAt = Date.now()) => ({
+  id: newId('tp'),
+  projectId,
+  sourceSessionId: id,
+  createdAt,
+  updatedAt: createdAt,
+  authMode: undefined,
+});
+
+/** Files, texts and checks that the user gave. */
+async function completeSteps(
+  runtime: LeadAgent,
+  steps: PlanStep[],
+  stored: TestPlanRecord | undefined,
+): Promise<PlanStep[]> {
+  const { sessionId, baseDeps, chat, turn } = runtime;
+  const { corpus, collectionFailed } = await collectUserProvenanceCorpus({
+    sessionId,
+    baseDeps,
+    knownAttachments: chat.attachments,
+  });
+  const userTexts = corpus.map(hiderFor(runtime));
+  const withFiles = backfillUploadStepFileAssets(steps, durableFileAssetsFromAttachments(chat.attachments));
+  // What an earlier plan holds was the user's own already, perhaps in another chat.
+  const proven = (stored?.steps ?? []).flatMap(({ verbatimInput }) => verbatimInput ?? []);
+  const pinned = pinVerbatimTexts(runtime, withFiles.map(withoutSource), {
+    corpus: [...userTexts, ...proven],
+    collectionFailed,
+  });
+  // Who changes a plan does not ask for the checks of everything else that this chat was about.
+  return addMissingUserChecks(runtime, pinned, stored ? [hiderFor(runtime)(turn.goal)] : userTexts);
+}
+
+/** The write that proved a text is unknown here, and without it the text itself would be taken for unproven. */
+const withoutSource = ({ verbatimInputSource: _, ...step }: PlanStep): PlanStep => step;
