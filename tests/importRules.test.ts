@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, relative, resolve } from 'node:path';
+import { resolve, sep } from 'node:path';
+import { dirname, join } from 'node:path/posix';
 import { expect, test } from 'vitest';
 
 /**
@@ -20,17 +21,17 @@ const root = resolve(import.meta.dirname, '..');
 const folders = Object.keys(MAY_IMPORT);
 
 const sourceFiles = folders.flatMap(folder =>
-  readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+  readdirSync(resolve(root, folder), { recursive: true, encoding: 'utf8' })
     .filter(
       name =>
         /\.tsx?$/.test(name) && !/\.(?:test|fixture)\.tsx?$/.test(name) && !name.includes('node_modules'),
     )
-    .map(name => join(folder, name)),
+    .map(name => join(folder, name.replaceAll(sep, '/'))),
 );
 
 /** `@zorvanta/engine-core` and `../shared/port.ts` both become a path below the project's folder. */
 function importedPath(file: string, specifier: string): string | undefined {
-  if (specifier.startsWith('.')) return relative(root, resolve(root, dirname(file), specifier));
+  if (specifier.startsWith('.')) return join(dirname(file), specifier);
   const [, name, rest] = /^@zorvanta\/([^/]+)(\/.*)?$/.exec(specifier) ?? [];
   if (!name) return undefined;
   return (name === 'shared' ? 'src/shared' : `packages/${name}`) + (rest ?? '');
@@ -54,8 +55,6 @@ test.each(Object.entries(ENGINE_LAYERS))('%s imports of the engine only [%s]', (
 
 /** The parts of an agent, lower ones first. Types may come from anywhere. */
 const AGENT_LAYERS: Record<string, string[]> = {
-  coordinator:
-    'results intent prompt conversation knowledge children checkpoints fanOut waits turns routing'.split(' '),
   runner: 'planRun.ts runRecord.ts evidence steps verdicts end start chat dispatch.ts runnerRuntime.ts'.split(
     ' ',
   ),
@@ -76,8 +75,49 @@ test.each(Object.entries(AGENT_LAYERS))('the parts of the %s stand on each other
   expect(found).toEqual([]);
 });
 
+type Imports = ReadonlyMap<string | undefined, readonly (string | undefined)[]>;
+
+function isOnCircle(file: string, importsOf: Imports): boolean {
+  const reached = new Set(importsOf.get(file));
+  for (const path of reached) for (const next of importsOf.get(path) ?? []) reached.add(next);
+  return reached.has(file);
+}
+
+test('no files of the engine import each other in a circle, not even for their types', () => {
+  const files = sourceFiles.filter(file => isInside(file, ENGINE));
+  const importsOf: Imports = new Map(
+    files.map(file => [file, specifiersIn(readCode(file)).map(specifier => importedPath(file, specifier))]),
+  );
+  expect(files.filter(file => isOnCircle(file, importsOf))).toEqual([]);
+  const samples: Imports = new Map(Object.entries({ above: ['a'], a: ['b'], b: ['a', 'below'], below: [] }));
+  expect(['above', 'a', 'b', 'below'].filter(file => isOnCircle(file, samples))).toEqual(['a', 'b']);
+});
+
+/** Lower ones first. Types count as well, so that a newcomer can read the folders in this order. */
+const READING_ORDERS: Record<string, string[]> = {
+  'packages/platform/src':
+    'bridge records services state signIn media projects llm chats runs agents lifeCycle index.ts'.split(' '),
+  [`${ENGINE}/coordinator`]: [
+    'patience.ts turnLine.ts childWork.ts turn.ts chatState.ts lead.ts project chat conversation',
+    'hearing answers scoping sending resuming findings tools',
+    'carryOut.ts welcome.ts turnFailure.ts turnLife.ts coordinatorRuntime.ts',
+  ].flatMap(parts => parts.split(' ')),
+};
+
+test.each(Object.entries(READING_ORDERS))('the folders of %s stand on each other', (home, parts) => {
+  const levelOf = (path: string) => parts.findIndex(part => isInside(path, `${home}/${part}`));
+  const files = sourceFiles.filter(file => isInside(file, home));
+  expect(files.filter(file => levelOf(file) < 0)).toEqual([]);
+  const found = files.flatMap(file =>
+    specifiersIn(readCode(file))
+      .filter(specifier => levelOf(importedPath(file, specifier) ?? '') > levelOf(file))
+      .map(specifier => `${file} imports ${specifier}`),
+  );
+  expect(found).toEqual([]);
+});
+
 const readCode = (file: string) =>
-  readFileSync(join(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');
+  readFileSync(resolve(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');
 
 const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
 

@@ -1,9 +1,6 @@
 import type { MemberHandlers } from '@zorvanta/shared/channels';
-import type { ApiKeyRecord } from '@zorvanta/shared-types';
+import { type ApiKeyRecord, isModelProvider, MODEL_PROVIDERS } from '@zorvanta/shared-types';
 import type { SecretsStore } from '../secretsStore.ts';
-
-/** Whose keys are stored by name. Google's has a place of its own: it is the user's Gemini key. */
-const SUPPORTED_PROVIDER_KEYS: ReadonlySet<string> = new Set(['google', 'anthropic', 'openai']);
 
 export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secrets'> {
   return {
@@ -24,22 +21,19 @@ export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secr
 
     'secrets:set-site-sign-in': ({ projectId, signIn }) => store.setSiteSignIn(projectId, signIn),
 
-    'secrets:get-provider-key': ({ provider }) => {
-      if (provider === 'google') return store.getUserGeminiKey();
-      return SUPPORTED_PROVIDER_KEYS.has(provider) ? store.getProviderKey(provider) : null;
-    },
+    'secrets:get-provider-key': ({ provider }) => getProviderKey(store, provider),
     'secrets:set-provider-key': ({ provider, key }) => {
       if (provider === 'google') return store.setUserGeminiKey(key);
-      if (SUPPORTED_PROVIDER_KEYS.has(provider)) return store.setProviderKey(provider, key);
+      if (isModelProvider(provider)) return store.setProviderKey(provider, key);
       throw new Error(`Unsupported provider: ${provider}`);
     },
     'secrets:has-provider-key': ({ provider }) => {
       if (provider === 'google') return store.hasUserGeminiKey();
-      return SUPPORTED_PROVIDER_KEYS.has(provider) && store.hasProviderKey(provider);
+      return isModelProvider(provider) && store.hasProviderKey(provider);
     },
     'secrets:clear-provider-key': async ({ provider }) => {
       if (provider === 'google') await store.clearUserGeminiKey();
-      else if (SUPPORTED_PROVIDER_KEYS.has(provider)) await store.clearProviderKey(provider);
+      else if (isModelProvider(provider)) await store.clearProviderKey(provider);
     },
 
     'secrets:get-openai-base-url': () => store.getOpenaiBaseUrl(),
@@ -48,16 +42,19 @@ export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secr
   };
 }
 
+/** Google's has a place of its own: it is the user's Gemini key. */
+async function getProviderKey(store: SecretsStore, provider: string): Promise<string | null> {
+  if (provider === 'google') return store.getUserGeminiKey();
+  return isModelProvider(provider) ? store.getProviderKey(provider) : null;
+}
+
 /** Only what is present, in the form that model calls carry. */
 async function getAllApiKeys(store: SecretsStore): Promise<ApiKeyRecord> {
-  const google = await store.getUserGeminiKey();
-  const anthropic = await store.getProviderKey('anthropic');
-  const openai = await store.getProviderKey('openai');
-  const openaiBaseURL = openai && (await store.getOpenaiBaseUrl());
-  return {
-    ...(google && { google }),
-    ...(anthropic && { anthropic }),
-    ...(openai && { openai }),
-    ...(openaiBaseURL && { openaiBaseURL }),
-  };
+  const keys: ApiKeyRecord = {};
+  for (const provider of MODEL_PROVIDERS) {
+    const key = await getProviderKey(store, provider);
+    if (key) keys[provider] = key;
+  }
+  const openaiBaseURL = keys.openai && (await store.getOpenaiBaseUrl());
+  return { ...keys, ...(openaiBaseURL && { openaiBaseURL }) };
 }

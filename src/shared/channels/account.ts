@@ -24,7 +24,7 @@ export const auth = {
 const withKey = (key: string) => [{ key }] as const;
 const ofProvider = (provider: string) => [{ provider }] as const;
 
-// Provider names are "google", "anthropic" and "openai"; "google" always means the user's own Gemini key.
+// Providers are those of `ModelProvider`; "google" always means the user's own Gemini key.
 export const secrets = {
   hasGeminiKey: request('secrets:has-gemini-key', nothing).answers<boolean>(),
   getUserGeminiKey: request('secrets:get-user-gemini-key', nothing).answers<string | null>(),

@@ -19,7 +19,7 @@ import { RouterProvider } from 'react-router/dom';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { FakeWebService } from '../../../packages/platform/src/local/cloud/webService.fixture.ts';
+import { FakeWebService } from '../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import '../kit/base.css';
 import { AppRoutes } from '../loadedRoutes.fixture.ts';
 import { createStartProject } from '../parts/start/createStartProject.ts';
@@ -220,6 +220,8 @@ test('where people sign in, a project opens only to them', async () => {
     },
     retryAuth: async () => appStore.set(authStateAtom, signedIn),
     dismissAuthError() {},
+    ensureAuthenticated: async () => true,
+    signOut: async () => {},
   });
   // The web service has just sent the user back, so the page must not send them there once more.
   sessionStorage.setItem('projectAuthGate:redirectedAt', String(Date.now()));

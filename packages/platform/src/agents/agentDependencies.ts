@@ -7,20 +7,21 @@ import {
 } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { ChatSession } from '@zorvanta/shared-types';
-import { llmAccessService } from '../account/llmAccess.ts';
-import { selectSessionModels } from '../account/sessionModel.ts';
 import { postAppCrash } from '../bridge/activityReports.ts';
-import { createDeviceManagement } from '../bridge/desktopServices.ts';
-import { notificationService } from '../bridge/notifications.ts';
-import { getPlatform } from '../bridge/platformServices.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
-import { chatRepo } from '../local/index.ts';
+import { llmAccessService } from '../llm/llmAccess.ts';
+import { selectSessionModels } from '../llm/sessionModel.ts';
 import { ScreencastService } from '../media/screencast.ts';
-import { authDisabledAtom, canReadRecordsAtom, llmAccessAtom } from '../store/account.ts';
-import { appStore } from '../store/appStore.ts';
-import { findProject } from '../store/chatSessionConfig.ts';
+import { findProject } from '../projects/chatSessionConfig.ts';
+import { chatRepo } from '../records/index.ts';
+import { noteChildRunner } from '../runs/runnerRegistry.ts';
+import { createDeviceManagement } from '../services/desktopServices.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { llmAccessAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { notificationService } from '../state/notifications.ts';
+import { signInServiceAtom } from '../state/signInService.ts';
 import { agentRepositories } from './agentRepositories.ts';
-import { noteChildRunner } from './runnerRegistry.ts';
 import { storesOfProject } from './storesOfProject.ts';
 import { resolveEmailPolicy, testInbox } from './testInbox.ts';
 
@@ -60,8 +61,8 @@ async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
     keySource: () => appStore.get(llmAccessAtom).mode,
     llmAccessService,
     authService: {
-      isAuthRequired: () => !appStore.get(authDisabledAtom),
-      ensureAuthenticated: async () => appStore.get(canReadRecordsAtom),
+      isAuthRequired: () => appStore.get(signInServiceAtom) !== null,
+      ensureAuthenticated: async () => (await appStore.get(signInServiceAtom)?.ensureAuthenticated()) ?? true,
     },
     computerUseService: browserOf(host),
     screencastService: screencastOf(host),

@@ -1,9 +1,9 @@
 import type { CoordinatorRuntime } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
-import { chatRepo } from '../local/index.ts';
-import { appStore } from '../store/appStore.ts';
-import type { AgentOrchestrator } from '../store/chatAgents.ts';
-import { chatSessionCacheAtom } from '../store/chatSessions.ts';
+import type { AgentOrchestrator } from '../chats/chatAgents.ts';
+import { chatSessionCacheAtom } from '../chats/chatSessions.ts';
+import { chatRepo } from '../records/index.ts';
+import { appStore } from '../state/appStore.ts';
 
 interface HeldAgent {
   /** Kept from the first moment: a chat asks when it opens and when it sends, and both must get the same agent. */

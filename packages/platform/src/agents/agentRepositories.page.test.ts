@@ -1,13 +1,13 @@
 // Agents and screens work on the same records.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { getPlatform } from '../bridge/platformServices.ts';
-import { appStore } from '../store/appStore.ts';
-import { credentialsAtom, deleteCredentialAction, saveCredentialAction } from '../store/credentials.ts';
-import { issuesAtom, issuesErrorAtom, loadIssuesAction, updateIssueStatus } from '../store/issues.ts';
-import { addMemoryAction, memoryAtom } from '../store/memory.ts';
-import { projectByIdAtom, upsertProjectAction } from '../store/projects.ts';
-import { startPlatform } from '../store/startPlatform.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { credentialsAtom, deleteCredentialAction, saveCredentialAction } from '../projects/credentials.ts';
+import { issuesAtom, issuesErrorAtom, loadIssuesAction, updateIssueStatus } from '../projects/issues.ts';
+import { addMemoryAction, memoryAtom } from '../projects/memory.ts';
+import { projectByIdAtom, upsertProjectAction } from '../projects/projects.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 import { agentRepositories } from './agentRepositories.ts';
 
 const { appMapRepo, issuesRepo, journalRepo, memoryRepo, secretsService } = agentRepositories;

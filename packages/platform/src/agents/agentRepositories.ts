@@ -1,15 +1,15 @@
 // The stored records as agents see them. They read what is stored, and write as the screens do, so that nobody works
 // with an old list.
 import type { AgentDependencies } from '@zorvanta/engine-core';
-import { getPlatform } from '../bridge/platformServices.ts';
-import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../store/appKnowledge.ts';
-import { appStore } from '../store/appStore.ts';
-import { listCredentials, saveCredentialAction } from '../store/credentials.ts';
-import { changeIssueAction, saveIssueAction } from '../store/issues.ts';
-import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../store/memory.ts';
-import { projectByIdAtom, upsertProjectAction } from '../store/projects.ts';
-import { changeTestPlanAction, upsertTestPlanInCache } from '../store/testPlans.ts';
-import { storeRun } from './runsUnderWay.ts';
+import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../projects/appKnowledge.ts';
+import { listCredentials, saveCredentialAction } from '../projects/credentials.ts';
+import { changeIssueAction, saveIssueAction } from '../projects/issues.ts';
+import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../projects/memory.ts';
+import { projectByIdAtom, upsertProjectAction } from '../projects/projects.ts';
+import { changeTestPlanAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
+import { storeRun } from '../runs/runsUnderWay.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 
 const MOST_JOURNAL_ENTRIES = 20;
 

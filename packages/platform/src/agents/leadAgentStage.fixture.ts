@@ -3,12 +3,12 @@ import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { ModelCallRequest } from '@zorvanta/shared/records';
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
-import { writeMessage } from '../local/chatRecords.ts';
-import { runInStores } from '../local/database.ts';
-import { chatRepo } from '../local/index.ts';
-import { LocalDatabase } from '../local/localDatabase.ts';
-import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
-import { startPlatform } from '../store/startPlatform.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
+import { writeMessage } from '../records/chatRecords.ts';
+import { runInStores } from '../records/database.ts';
+import { chatRepo } from '../records/index.ts';
+import { LocalDatabase } from '../records/localDatabase.ts';
 import { LocalAgents } from './agentOrchestrator.ts';
 
 /** Called at each question to a model. */

@@ -4,12 +4,12 @@ import { type ChatSession, newId } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
 import { FakeApp } from '../../../engine-core/src/runner/fakeApp.fixture.ts';
-import { getPlatform } from '../bridge/platformServices.ts';
-import { chatRepo } from '../local/index.ts';
-import { appStore } from '../store/appStore.ts';
-import { DEFAULT_SESSION_CONFIG } from '../store/chatSessionConfig.ts';
-import { deleteProjectAction } from '../store/deleteProject.ts';
-import { startPlatform } from '../store/startPlatform.ts';
+import { deleteProjectAction } from '../lifeCycle/deleteProject.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
+import { chatRepo } from '../records/index.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 import { LocalAgents } from './agentOrchestrator.ts';
 
 const getMemoryInfo = vi.fn(async () => ({ totalMemBytes: 16 * 1024 ** 3 }));

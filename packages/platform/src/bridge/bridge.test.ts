@@ -6,26 +6,41 @@ import { compareNewestFirst, createApiClient, setWebClient, toRequestError } fro
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('requests carry the token of the moment, and none when nobody is signed in', async () => {
-  const sent = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());
-  const tokens = ['t1', null];
-  const client = createApiClient('https://service.test', async () => tokens.shift());
-  const init = { method: 'PUT', headers: { authorization: 'mine', 'X-Kept': 'yes' } };
-  await client.fetch('/api/a', init);
-  await client.fetch('/api/b');
-
-  const [first, second] = sent.mock.calls as [string, { headers: Headers }][];
-  expect(first![0]).toBe('https://service.test/api/a');
-  expect(Object.fromEntries(first![1].headers)).toEqual({
-    authorization: 'Bearer t1',
-    'x-kept': 'yes',
+test('requests carry the token of the moment, a second one when that is refused, and none leaves without', async () => {
+  const sent: [string, Record<string, string>][] = [];
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const headers = Object.fromEntries(init?.headers as Headers);
+    sent.push([String(url), headers]);
+    return new Response(null, { status: headers.authorization === 'Bearer old' ? 401 : 200 });
   });
-  expect([...second![1].headers]).toEqual([]);
+  const tokens = ['good', 'old', 'old', null];
+  const others = ['new', null];
+  const client = createApiClient('https://service.test', {
+    userId: () => 'u1',
+    getToken: async () => tokens.shift() ?? null,
+    replaceToken: async () => others.shift() ?? null,
+  });
+  const headers = { authorization: 'mine', 'X-Kept': 'yes' };
+  const answers = [];
+  for (const path of ['/a', '/b', '/c', '/d']) {
+    answers.push((await client.fetch(path, { method: 'PUT', headers })).status);
+  }
+  await client.fetch('/open', { credentials: 'omit' });
+
+  const kept = { 'x-kept': 'yes' };
+  expect(answers).toEqual([200, 200, 401, 401]);
+  expect(sent).toEqual([
+    ['https://service.test/a', { ...kept, authorization: 'Bearer good' }],
+    ['https://service.test/b', { ...kept, authorization: 'Bearer old' }],
+    ['https://service.test/b', { ...kept, authorization: 'Bearer new' }],
+    ['https://service.test/c', { ...kept, authorization: 'Bearer old' }],
+    ['https://service.test/open', {}],
+  ]);
 });
 
 test('without an address no request leaves, not even to the page itself', async () => {
   const sent = vi.spyOn(globalThis, 'fetch');
-  await expect(createApiClient('', async () => 't').fetch('/api/a')).rejects.toThrow('No web service');
+  await expect(createApiClient('').fetch('/api/a')).rejects.toThrow('No web service');
   expect(sent).not.toHaveBeenCalled();
 });
 

@@ -1,5 +1,5 @@
 import { type DiagnosticSink, NoOpSink } from '@zorvanta/engine-core';
-import { timedId } from '../timedId.ts';
+import { timedId } from '@zorvanta/shared-types';
 
 let sink: DiagnosticSink = new NoOpSink();
 
@@ -12,7 +12,7 @@ export function getTelemetrySink(): DiagnosticSink {
   return sink;
 }
 
-/** For events and the screenshots that go with them; the prefix tells which. */
+/** For events and the screenshots that go with them; the prefix tells which. Nothing sends any yet. */
 export const newAnalyticsId = (prefix: string): string => timedId(prefix, 7);
 
 /** What people do with the product. Never their words: only lengths, kinds and counts. */

@@ -2,7 +2,22 @@ import { isRecord } from '@zorvanta/shared-types';
 
 /** Requests to the web service. Paths begin with "/"; the answer comes as it is, whatever its status. */
 export interface ApiClient {
+  /**
+   * Goes out in the name of whoever is signed in, and where nobody is, not at all: the answer is a 401 then. With
+   * `credentials: 'omit'` it names nobody.
+   */
   fetch(path: string, init?: RequestInit): Promise<Response>;
+  /** Whose records are kept here. Nobody's where people do not sign in. */
+  userId?(): string | null;
+}
+
+/** Whoever is signed in, as requests need to know. */
+export interface RequestAccount {
+  userId(): string | null;
+  /** Null when there is none that the service could accept. Waits a moment for one that is being renewed. */
+  getToken(): Promise<string | null>;
+  /** Another token in place of one that the service has refused; null when there is none. */
+  replaceToken(refused: string): Promise<string | null>;
 }
 
 let current: ApiClient | undefined;
@@ -21,20 +36,36 @@ const NO_WEB_SERVICE: ApiClient = {
   fetch: () => Promise.reject(new Error('No web service is configured')),
 };
 
-export function createApiClient(
-  baseUrl: string,
-  getToken: () => Promise<string | null | undefined>,
-): ApiClient {
+/** Without an account, the service is one that asks nobody to sign in. */
+export function createApiClient(baseUrl: string, account?: RequestAccount): ApiClient {
   if (!baseUrl) return NO_WEB_SERVICE;
+  const send = (path: string, init: RequestInit | undefined, token?: string) => {
+    const headers = new Headers(init?.headers);
+    if (token) headers.set('Authorization', `Bearer ${token}`);
+    return fetch(baseUrl + path, { ...init, headers });
+  };
+  if (!account) return { fetch: send };
   return {
+    userId: account.userId.bind(account),
     async fetch(path, init) {
-      const token = await getToken();
-      const headers = new Headers(init?.headers);
-      if (token) headers.set('Authorization', `Bearer ${token}`);
-      return fetch(baseUrl + path, { ...init, headers });
+      if (init?.credentials === 'omit') return send(path, init);
+      const token = await account.getToken();
+      if (!token) return Response.json({ error: 'Session expired. Please sign in again.' }, { status: 401 });
+      const response = await send(path, init, token);
+      if (!isAuthExpiredStatus(response.status) || isWebPage(response)) return response;
+      const other = await account.replaceToken(token);
+      return other ? send(path, init, other) : response;
     },
   };
 }
+
+/** The sign-in pages of companies, hotels and trains answer everything, and keep nothing of it. */
+export function isWebPage({ redirected, headers }: Response): boolean {
+  return redirected || /^text\/html\b/i.test(headers.get('content-type') ?? '');
+}
+
+export const WEB_PAGE_ANSWERED =
+  'A web page answered instead of the web service. Sign in again, or check your network.';
 
 /** For answers in JSON. Fails with a `RequestError` when the service refuses. */
 export async function askWebService<Answer>(
@@ -48,6 +79,7 @@ export async function askWebService<Answer>(
       headers: { ...init.headers, 'Content-Type': 'application/json' },
     }),
   });
+  if (response.ok && isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
   const body = await response.json().catch(() => undefined);
   if (!response.ok)
     throw toRequestError(response.status, body, `The web service answered ${response.status}`);

@@ -1,7 +1,7 @@
 // Which agents of a chat can be watched, now or afterwards.
 import { atom } from 'jotai';
-import { appStore } from '../store/appStore.ts';
-import { atomPerKey } from '../store/atomPerKey.ts';
+import { appStore } from '../state/appStore.ts';
+import { atomPerKey } from '../state/atomPerKey.ts';
 import { childVideoTurnId, getTurnVideoMetadata, loadLocalTurnVideo, type TurnVideo } from './turnVideos.ts';
 
 export type ChildStream =

@@ -1,6 +1,6 @@
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { appStore } from '../store/appStore.ts';
+import { appStore } from '../state/appStore.ts';
 import { DevicePreview, devicePreviewAtom, devicePreviewFrameAtom } from './devicePreview.ts';
 
 const PHONE: MobileConfig = { platform: 'android', deviceMode: 'connected', deviceId: 'phone' };

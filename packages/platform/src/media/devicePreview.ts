@@ -3,7 +3,7 @@ import type { MobileScreenshot } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
-import { appStore } from '../store/appStore.ts';
+import { appStore } from '../state/appStore.ts';
 
 export interface DevicePreviewState {
   status: 'disconnected' | 'connecting' | 'connected' | 'error';

@@ -1,11 +1,12 @@
 import type { ActionMarker, PlanRunner } from '@zorvanta/engine-core';
 import type { ChildInfo } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { chatRepo } from '../local/index.ts';
-import { appStore } from '../store/appStore.ts';
+import { chatRepo } from '../records/index.ts';
+import { appStore } from '../state/appStore.ts';
 import { liveFrameOf, setChildStream, streamKeyOf } from './childStreams.ts';
+import type { RecordedVideo } from './encoderMessages.ts';
 import { childVideoTurnId, persistTurnVideo } from './turnVideos.ts';
-import { type RecordedVideo, VideoRecorder } from './videoRecorder.ts';
+import { VideoRecorder } from './videoRecorder.ts';
 
 interface Recording {
   recorder: VideoRecorder;

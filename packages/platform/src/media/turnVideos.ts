@@ -3,9 +3,9 @@ import type { ActionMarker } from '@zorvanta/engine-core';
 import type { VideoMetadata, VideoTurnRef } from '@zorvanta/shared/records';
 import { base64Of } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { base64ToBlob } from '../bridge/objectUrls.ts';
 import type { VideoSource } from '../bridge/videoDownloads.ts';
-import type { RecordedVideo } from './videoRecorder.ts';
+import type { RecordedVideo } from './encoderMessages.ts';
+import { base64ToBlob } from './objectUrls.ts';
 
 export interface TurnVideo {
   blob: Blob;

@@ -1,3 +1,4 @@
+// Not in use yet: the host refuses whatever concerns phones.
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { useEffect, useState } from 'react';
 import { getDesktopApi } from '../bridge/desktopApi.ts';

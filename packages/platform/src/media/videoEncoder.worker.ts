@@ -1,20 +1,8 @@
 // Makes videos of still pictures, away from the thread that runs the agents and draws the screens. All recordings take
 // turns: several encoders at once would keep every core of a small machine from the page.
 import { bytesOf } from '@zorvanta/shared-types';
-import type { RecordedVideo } from './videoRecorder.ts';
+import type { FromEncoder, RecordedVideo, ToEncoder } from './encoderMessages.ts';
 import { type EncodedFrame, writeWebm } from './webmFile.ts';
-
-export type ToEncoder =
-  /** `at` counts milliseconds from the recording's start; `picture` is a JPEG as base64. */
-  | { id: number; at: number; picture: string }
-  /** Asks for the video until then. */
-  | { id: number; at: number; question: number; isOver: boolean };
-
-export interface FromEncoder {
-  question: number;
-  /** Absent when nothing was recorded. */
-  video?: RecordedVideo;
-}
 
 const SHORTEST_PAUSE_MS = 200;
 /** So that an encoder that never catches up does not fill the memory. */

@@ -1,12 +1,5 @@
 /// <reference types="vite/client" />
-import type { VideoFormat } from '@zorvanta/shared/records';
-import type { FromEncoder, ToEncoder } from './videoEncoder.worker.ts';
-
-export interface RecordedVideo {
-  blob: Blob;
-  format: VideoFormat;
-  durationMs: number;
-}
+import type { FromEncoder, RecordedVideo, ToEncoder } from './encoderMessages.ts';
 
 /** Makes a video of the pictures that an agent's browser shows. The encoder works in a thread of its own. */
 export class VideoRecorder {

@@ -1,5 +1,5 @@
+import { textOf } from '@zorvanta/engine-core';
 import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
-import { textOf } from '../transcript/textOf.ts';
 import { type CardProps, useTranscript } from '../transcript/transcriptContext.ts';
 import { RunCompleteSummary } from './RunCompleteSummary.tsx';
 import { useRunPage } from './runContext.ts';

@@ -1,10 +1,9 @@
 // What was said and done in a run, from all places that know of it.
-import { scopeRunMessages } from '@zorvanta/engine-core';
+import { scopeRunMessages, textOf } from '@zorvanta/engine-core';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 import { type StepScreenshot, screenshotStepIndexes } from '../plan/stepResults.ts';
 import { sortChatMessages } from '../transcript/chatMessages.ts';
 import { picturesOf } from '../transcript/chatTurns.ts';
-import { textOf } from '../transcript/textOf.ts';
 
 /**
  * One list, oldest first, in which each message stands once. Of several copies the last source's counts, so name the

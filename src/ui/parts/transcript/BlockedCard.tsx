@@ -1,6 +1,6 @@
+import { textOf } from '@zorvanta/engine-core';
 import { Notice } from '../../kit/Notice.tsx';
 import styles from './BlockedCard.module.css';
-import { textOf } from './textOf.ts';
 import type { CardProps } from './transcriptContext.ts';
 
 /** What keeps the agent from its work, and what the user can do about it. */

@@ -1,9 +1,9 @@
+import { textOf } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { type GalleryScreenshot, ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
 import type { ChatTranscriptProps } from './ChatTranscript.tsx';
 import { type ChatTurn, picturesOf } from './chatTurns.ts';
-import { textOf } from './textOf.ts';
 
 export interface TranscriptGalleryProps
   extends Pick<ChatTranscriptProps, 'screenshots' | 'onScreenshotsNeeded'> {

@@ -1,5 +1,5 @@
+import { textOf } from '@zorvanta/engine-core';
 import { type ChatMessage, isRecord } from '@zorvanta/shared-types';
-import { textOf } from './textOf.ts';
 
 /** What the user can decide on in the chat, by the action of its message; a checkpoint by its type. */
 const CARD_NAMES = [

@@ -1,6 +1,6 @@
 // Which child agent a message belongs to, and what it says about that agent.
+import { textOf } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { textOf } from './textOf.ts';
 
 export type AgentStatus = 'running' | 'failed' | 'interrupted' | 'blocked' | 'completed';
 

@@ -1,8 +1,7 @@
 // How turns end, other than as they should: in words for the user, with what can be done about it.
-import { friendlyLlmErrorText } from '@zorvanta/engine-core';
+import { friendlyLlmErrorText, textOf } from '@zorvanta/engine-core';
 import { CUT_OFF } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { textOf } from './textOf.ts';
 
 export interface Ending {
   words: string;

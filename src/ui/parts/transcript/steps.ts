@@ -5,10 +5,10 @@ import {
   isBrowserAction,
   isMobileAction,
   stripWaitToolCoaching,
+  textOf,
 } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { actionLabel } from './actionLabel.ts';
-import { textOf } from './textOf.ts';
 
 export interface Step extends Pick<ActionProgress, 'status' | 'planStepIndex' | 'error'> {
   text: string;

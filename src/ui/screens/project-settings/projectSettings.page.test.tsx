@@ -16,7 +16,7 @@ import type { MobileConfig } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { cleanup } from 'vitest-browser-react';
-import { FakeWebService, json } from '../../../../packages/platform/src/local/cloud/webService.fixture.ts';
+import { FakeWebService, json } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import { routePaths } from '../../routePaths.ts';
 import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 

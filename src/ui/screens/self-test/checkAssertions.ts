@@ -1,4 +1,4 @@
-import { type ChatMessage, type IssueEvidence, isRecord } from '@zorvanta/shared-types';
+import { type ChatMessage, type IssueEvidence, isRecord, severityRank } from '@zorvanta/shared-types';
 import type { ExpectedEvidence, ExpectedIssue, SelfTestAssert } from './testList.ts';
 
 /** Gives the value of an expression in the page that the agent has left open. */
@@ -51,8 +51,6 @@ const argsOf = (messages: readonly ChatMessage[], name: string) => {
   return message && (message.actionArgs ?? {});
 };
 
-const SEVERITIES = ['low', 'medium', 'high'];
-
 function issueFailure(expected: true | ExpectedIssue, messages: readonly ChatMessage[]): string | undefined {
   const issue = argsOf(messages, 'report_issue');
   if (!issue) return 'Expected report_issue call, but none found';
@@ -62,7 +60,7 @@ function issueFailure(expected: true | ExpectedIssue, messages: readonly ChatMes
     return `report_issue category: expected "${category}", got "${issue.category ?? 'none'}"`;
   }
   const severity = String(issue.severity ?? 'none');
-  if (severityAtLeast && SEVERITIES.indexOf(severity) < Math.max(0, SEVERITIES.indexOf(severityAtLeast))) {
+  if (severityAtLeast && severityRank(severity) < Math.max(1, severityRank(severityAtLeast))) {
     return `report_issue severity: expected at least "${severityAtLeast}", got "${severity}"`;
   }
   return evidence && evidenceFailure(evidence, issue.evidence);

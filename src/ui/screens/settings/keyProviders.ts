@@ -1,4 +1,4 @@
-import type { ModelProvider } from '@zorvanta/shared-types';
+import { MODEL_PROVIDERS, type ModelProvider } from '@zorvanta/shared-types';
 
 export interface KeyProvider {
   id: ModelProvider;
@@ -17,9 +17,8 @@ export interface KeyProvider {
   removal: string;
 }
 
-export const KEY_PROVIDERS: readonly KeyProvider[] = [
-  {
-    id: 'google',
+const KEY_DETAILS: Record<ModelProvider, Omit<KeyProvider, 'id'>> = {
+  google: {
     name: 'Google Gemini',
     shortName: 'Gemini',
     prefix: 'AIza',
@@ -28,8 +27,7 @@ export const KEY_PROVIDERS: readonly KeyProvider[] = [
     removal:
       'This will remove your Gemini API key from this device. Gemini models will no longer be available.',
   },
-  {
-    id: 'anthropic',
+  anthropic: {
     name: 'Anthropic (Claude)',
     shortName: 'Anthropic',
     prefix: 'sk-ant-',
@@ -37,8 +35,7 @@ export const KEY_PROVIDERS: readonly KeyProvider[] = [
     removal:
       'This will remove your Anthropic API key from this device. Claude models will no longer be available.',
   },
-  {
-    id: 'openai',
+  openai: {
     name: 'OpenAI-compatible',
     shortName: 'OpenAI',
     prefix: 'sk-',
@@ -47,7 +44,9 @@ export const KEY_PROVIDERS: readonly KeyProvider[] = [
     removal:
       'This will remove your OpenAI-compatible API key from this device. OpenAI-compatible models will no longer be available.',
   },
-];
+};
+
+export const KEY_PROVIDERS: readonly KeyProvider[] = MODEL_PROVIDERS.map(id => ({ id, ...KEY_DETAILS[id] }));
 
 /** What is wrong with the text, or nothing. */
 export function refuseKey(provider: KeyProvider, key: string): string | undefined {

@@ -1,4 +1,10 @@
-import { appStore, changeTestPlanAction, hostFailureText, showToast } from '@zorvanta/platform';
+import {
+  appStore,
+  changeTestPlanAction,
+  hostFailureText,
+  postPlanEdited,
+  showToast,
+} from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 
 type Changes = Partial<Pick<TestPlanRecord, 'title' | 'labels' | 'steps'>>;
@@ -8,6 +14,7 @@ export async function changePlan(testPlanId: string, changes: Changes): Promise<
   const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, ...changes });
   const changed = await appStore.set(changeTestPlanAction, { testPlanId, edit });
   if (!changed) throw new Error('This test plan has been deleted.');
+  postPlanEdited(changed);
 }
 
 /** Never fails: the user is told when they are not stored. */

@@ -175,9 +175,11 @@ test('plans of a label run in turn, and after a stop each tells how it ended', a
   await router.navigate(routePaths.testPlans(projectId));
   await userEvent.click(page.getByTestId('batch-stop-btn'));
   await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('cancelled');
-  expect(plans()).toEqual([
-    expect.stringMatching(/The night passes.*Passed/),
-    expect.stringMatching(/They refuse.*Did not start: .*key not set/),
-    expect.stringMatching(/A slow plan.*Cancelled/),
-  ]);
+  await expect
+    .poll(plans)
+    .toEqual([
+      expect.stringMatching(/The night passes.*Passed/),
+      expect.stringMatching(/They refuse.*Did not start: .*key not set/),
+      expect.stringMatching(/A slow plan.*Cancelled/),
+    ]);
 });

@@ -1,6 +1,5 @@
-import type { PlanItem } from '@zorvanta/engine-core';
+import { type PlanItem, textOf } from '@zorvanta/engine-core';
 import { isRecord } from '@zorvanta/shared-types';
-import { textOf } from '../../../../parts/transcript/textOf.ts';
 
 export interface PlannedStep {
   action: string;

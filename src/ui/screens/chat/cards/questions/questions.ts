@@ -1,6 +1,6 @@
 // What agents ask the user, in the one form that the card of questions draws.
+import { textOf } from '@zorvanta/engine-core';
 import { isRecord } from '@zorvanta/shared-types';
-import { textOf } from '../../../../parts/transcript/textOf.ts';
 
 export interface Question {
   id: string;

@@ -1,0 +1,42 @@
+import type { AttachmentMeta, ChatSession, ProjectFileRecord } from '@zorvanta/shared-types';
+import { getDesktopApi, hostFailureText } from '../bridge/desktopApi.ts';
+import { getWebClient } from '../bridge/webClient.ts';
+import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
+import { extractFileTags, projectFileUrl, resolveFileTags, unknownFiles } from '../records/index.ts';
+import { appStore } from '../state/appStore.ts';
+import { showToast } from '../state/toasts.ts';
+import { rememberFiles } from './chatAttachments.ts';
+import type { ChatDraft } from './chatDrafts.ts';
+
+/**
+ * The project's files that a message names in braces, as copies of the chat: agents read what the host has stored. Rejects
+ * when one cannot be had, and has told the user.
+ */
+export async function copyNamedFiles(session: ChatSession, draft: ChatDraft): Promise<AttachmentMeta[]> {
+  const host = getDesktopApi()?.attachments;
+  if (!host || !getWebClient() || extractFileTags(draft.text).length === 0) return [];
+  try {
+    const files = await findFiles(session.projectId, draft);
+    const copies = await Promise.all(
+      files.map(async file =>
+        host.storeFromPath(session.id, await host.fetchRemoteCopy(projectFileUrl(file), file.name)),
+      ),
+    );
+    rememberFiles(copies);
+    return copies;
+  } catch (error) {
+    showToast(appStore, hostFailureText(error), { kind: 'error' });
+    throw error;
+  }
+}
+
+async function findFiles(projectId: string, { text, attachments }: ChatDraft): Promise<ProjectFileRecord[]> {
+  const files = await appStore
+    .set(loadProjectFilesAction, projectId)
+    .catch(() => appStore.get(projectFilesAtom)[projectId] ?? []);
+  const { resolved, unresolved } = resolveFileTags(text, files);
+  if (unresolved.length > 0) throw new Error(unknownFiles(unresolved));
+  // A message that is sent once more has its copies.
+  const own = new Set(attachments.map(({ originalName }) => originalName));
+  return resolved.filter(({ name }) => !own.has(name));
+}

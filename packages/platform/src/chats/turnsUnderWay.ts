@@ -1,0 +1,63 @@
+// Agents run in this page and end with it. Each turn is noted while it lasts, so that its chat can tell afterwards that
+// it was cut off.
+import { newId } from '@zorvanta/shared-types';
+import { chatRepo } from '../records/index.ts';
+import { appStore } from '../state/appStore.ts';
+import { durableRecordsAtom } from '../state/durableRecords.ts';
+import { CUT_OFF, noteTurnEnding } from './turnEndings.ts';
+
+interface TurnUnderWay {
+  id: string;
+  startedAt: number;
+}
+
+/** By session: its latest turn, unless that has ended. */
+export const turnsUnderWayAtom = durableRecordsAtom<TurnUnderWay>('turnsUnderWay');
+
+/** Notes a turn for as long as `work` takes. */
+export async function duringTurn(sessionId: string, work: () => Promise<void>): Promise<void> {
+  const turn = { id: newId('turn'), startedAt: Date.now() };
+  appStore.set(turnsUnderWayAtom, turns => ({ ...turns, [sessionId]: turn }));
+  try {
+    // The browser takes the lock from a page that goes away.
+    await navigator.locks.request(lockOf(turn), work);
+  } finally {
+    forgetTurn(sessionId, turn);
+  }
+}
+
+let noting: Promise<void> | undefined;
+
+/** Writes into their chats that turns were cut off, when the page that they ran in has gone away. Never fails. */
+export function noteCutOffTurns(): Promise<void> {
+  noting ??= noteAll().finally(() => {
+    noting = undefined;
+  });
+  return noting;
+}
+
+async function noteAll(): Promise<void> {
+  const turns = Object.entries(appStore.get(turnsUnderWayAtom));
+  // The user has been told of a chat that cannot be read, and the others have to open all the same.
+  await Promise.allSettled(turns.map(([sessionId, turn]) => turn && noteIfCutOff(sessionId, turn)));
+}
+
+async function noteIfCutOff(sessionId: string, turn: TurnUnderWay): Promise<void> {
+  await navigator.locks.request(lockOf(turn), { ifAvailable: true }, async lock => {
+    if (!lock) return;
+    const messages = await chatRepo.listMessages(sessionId, { withOutlines: false });
+    // Without a word of it the turn never began: its message is sent anew.
+    const hasBegun = messages.some(({ timestamp }) => timestamp >= turn.startedAt);
+    if (hasBegun) await noteTurnEnding(`${turn.id}_end`, sessionId, { endKind: CUT_OFF });
+    forgetTurn(sessionId, turn);
+  });
+}
+
+/** Without `turn` whichever it is. */
+export function forgetTurn(sessionId: string, turn?: TurnUnderWay): void {
+  // A message that interrupts a turn begins the next one before this one has ended.
+  if (turn && appStore.get(turnsUnderWayAtom)[sessionId]?.id !== turn.id) return;
+  appStore.set(turnsUnderWayAtom, ({ [sessionId]: _ended, ...others }) => others);
+}
+
+const lockOf = ({ id }: TurnUnderWay): string => `zorvanta:${id}`;

@@ -1,0 +1,115 @@
+// Where a web service keeps the user's records: who is signed in to it, and what follows from that. Loaded only where there
+// is one.
+import type { AuthConfig } from '@zorvanta/shared/records';
+import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { type ApiClient, createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { llmAccessService } from '../llm/llmAccess.ts';
+import { keepManagedKey } from '../llm/managedAccess.ts';
+import { loadProjectsAction } from '../projects/projects.ts';
+import { loadAllTestPlansAction } from '../projects/testPlans.ts';
+import { listSyncEntries } from '../records/cloud/syncQueue.ts';
+import {
+  connectivityMonitor,
+  createEntityRepositories,
+  deleteCloudCache,
+  drainSyncQueue,
+  type EntityRepositories,
+  startSyncDrain,
+} from '../records/index.ts';
+import { AuthService } from '../signIn/authService.ts';
+import { authStateAtom, canReadRecordsAtom, hasAuthSessionAtom, recordsOwnerAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { signInServiceAtom } from '../state/signInService.ts';
+import { syncStatusAtom } from '../state/syncStatus.ts';
+
+export async function openWebService(config: AuthConfig): Promise<EntityRepositories> {
+  const apiClient = createApiClient(
+    config.webApiUrl,
+    config.authDisabled ? undefined : await startSignIn(config),
+  );
+  setWebClient(apiClient);
+  const recount = () => void recountSyncQueue(apiClient);
+  followNetwork(apiClient);
+  startSyncDrain({
+    apiClient,
+    onQueueChange: recount,
+    onStateChange: state => appStore.set(syncStatusAtom, status => ({ ...status, ...state })),
+    onDrained: loadLists,
+    telemetry: getTelemetrySink(),
+  });
+  recount();
+  return createEntityRepositories(apiClient, recount);
+}
+
+async function startSignIn({ webApiUrl }: AuthConfig): Promise<AuthService> {
+  const service = new AuthService({ baseUrl: webApiUrl, openAnew: () => location.reload() });
+  const user = await service.start();
+  if (user && user.id !== appStore.get(recordsOwnerAtom)) await emptyCachesFor(user.id);
+  appStore.set(signInServiceAtom, service);
+  followSignIn();
+  return service;
+}
+
+/** Chats stay, and changes that were never sent: they wait for whoever has made them. */
+async function emptyCachesFor(userId: string): Promise<void> {
+  await Promise.all([deleteCloudCache(), keepManagedKey(undefined)]);
+  for (const key of Object.keys(localStorage).filter(name => name.startsWith('cache:'))) {
+    localStorage.removeItem(key);
+    // The state that was read from there already follows, as if another window had emptied it.
+    if (key !== 'cache:auth') dispatchEvent(new StorageEvent('storage', { key, newValue: null }));
+  }
+  appStore.set(recordsOwnerAtom, userId);
+}
+
+/** What could not be done without a sign-in is made up for as soon as there is one. */
+function followSignIn(): void {
+  let isBehind = appStore.get(authStateAtom).status !== 'authenticated';
+  let hadSession = appStore.get(hasAuthSessionAtom);
+  appStore.sub(authStateAtom, () => {
+    const { status } = appStore.get(authStateAtom);
+    if (status === 'auth_error' || status === 'unauthenticated') isBehind = true;
+    if (hadSession && status === 'unauthenticated') void llmAccessService.clear();
+    hadSession = appStore.get(hasAuthSessionAtom);
+    if (status !== 'authenticated') return;
+    void drainSyncQueue();
+    if (!isBehind) return;
+    isBehind = false;
+    void llmAccessService.initialize();
+    loadLists();
+  });
+}
+
+function loadLists(): void {
+  void appStore.set(loadProjectsAction);
+  void appStore.set(loadAllTestPlansAction);
+}
+
+function followNetwork(apiClient: ApiClient): void {
+  const show = (isOnline: boolean) => appStore.set(syncStatusAtom, status => ({ ...status, isOnline }));
+  connectivityMonitor.onChange(isOnline => {
+    show(isOnline);
+    if (isOnline) void llmAccessService.initialize({ revalidate: true });
+  });
+  connectivityMonitor.start(apiClient);
+  show(connectivityMonitor.online);
+}
+
+async function recountSyncQueue({ userId }: ApiClient): Promise<void> {
+  const waiting = await listSyncEntries(userId?.() ?? null).catch(() => []);
+  const failedCount = waiting.filter(({ status }) => status === 'failed').length;
+  const pendingCount = waiting.length - failedCount;
+  appStore.set(syncStatusAtom, status => ({ ...status, pendingCount, failedCount }));
+  if (pendingCount > 0) drainLater();
+}
+
+const DRAIN_PAUSE_MS = 30_000;
+let nextDrain: ReturnType<typeof setTimeout> | undefined;
+
+/** Nothing else would send what the service has not taken although there was a network. */
+function drainLater(): void {
+  if (nextDrain) return;
+  nextDrain = setTimeout(() => {
+    nextDrain = undefined;
+    if (appStore.get(canReadRecordsAtom)) void drainSyncQueue();
+  }, DRAIN_PAUSE_MS);
+}

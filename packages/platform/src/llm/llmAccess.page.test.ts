@@ -1,0 +1,107 @@
+import type { ApiKeyRecord } from '@zorvanta/shared-types';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type ApiClient, setWebClient } from '../bridge/webClient.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { saveAgentSettings } from '../projects/agentSettings.ts';
+import { llmAccessAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { IpcLLM } from './hostModel.ts';
+import { LlmAccessService, llmAccessService } from './llmAccess.ts';
+import { selectSessionModels } from './sessionModel.ts';
+
+beforeAll(async () => {
+  await startPlatform();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  setWebClient(undefined);
+});
+
+/** A host with these keys; `calls` are the signals of the model calls. */
+function startHost(keys: ApiKeyRecord, answers: (() => Promise<unknown>)[] = []) {
+  const calls: (AbortSignal | undefined)[] = [];
+  const managed: { key?: string; timestamp: number } = { timestamp: 0 };
+  vi.stubGlobal('desktopAPI', {
+    secrets: {
+      hasProviderKey: async (provider: 'google') => Boolean(keys[provider]),
+      getAllApiKeys: async () => ({ ...keys }),
+      setProviderKey: async (provider: 'google', key: string) =>
+        void Object.assign(keys, { [provider]: key }),
+      clearProviderKey: async (provider: 'google') => void delete keys[provider],
+      setManagedGeminiKey: async (key: string) => void Object.assign(managed, { key, timestamp: Date.now() }),
+      getManagedGeminiKey: async () => (managed.key ? managed : null),
+      clearManagedGeminiKey: async () => void delete managed.key,
+    },
+    llm: {
+      async doGenerate(_request: unknown, signal?: AbortSignal) {
+        calls.push(signal);
+        return answers.shift()?.();
+      },
+    },
+  });
+  return { calls };
+}
+
+test('each turn uses the model and the keys of that moment, and any key will do', async () => {
+  startHost({});
+  const next = async () => {
+    const { model, llmProvider } = await selectSessionModels('p1');
+    expect(model.provider).toBe(llmProvider);
+    return (model as IpcLLM).fullModelId;
+  };
+  expect(await next()).toBe('google:gemini-3-flash-preview');
+  expect(appStore.get(llmAccessAtom).hasKey).toBe(false);
+  await llmAccessService.setProviderApiKey('openai', 'key');
+  expect(appStore.get(llmAccessAtom)).toMatchObject({ initialized: true, hasKey: true });
+  expect(await next()).toBe('openai:gpt-5.4');
+  await saveAgentSettings('p1', { model: 'openai:own-model' });
+  expect(await next()).toBe('openai:own-model');
+  await llmAccessService.setProviderApiKey('anthropic', 'key');
+  await llmAccessService.clearProviderApiKey('openai');
+  expect(await next()).toBe('anthropic:claude-sonnet-4-6');
+});
+
+test('a call that found no place in the host asks again, until nobody waits for it', async () => {
+  const turnedAway = () => Promise.reject(new Error('Error: LLM request queued too long (timeout)'));
+  const refused = () => Promise.reject(new Error('Error: OpenAI does not accept the API key.'));
+  const stop = new AbortController();
+  const { calls } = startHost({}, [turnedAway, turnedAway, async () => 'answer', refused, turnedAway]);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const model = new IpcLLM('openai:gpt', async () => ({}));
+  const call = () => model.doGenerate({ prompt: [], abortSignal: stop.signal });
+  expect(await call()).toBe('answer');
+  expect(calls).toEqual(Array(3).fill(stop.signal));
+  await expect(call()).rejects.toThrow(/^OpenAI does not accept/);
+  const stopped = call();
+  stop.abort();
+  await expect(stopped).rejects.toThrow('aborted');
+  expect(calls).toHaveLength(5);
+});
+
+test('the web service’s key pays for Google’s models, also while the service is out of reach', async () => {
+  startHost({ google: 'own', anthropic: 'own' });
+  let answer = () => Response.json({ mode: 'managed', apiKey: 'granted' });
+  const client: ApiClient = { fetch: async () => answer() };
+  setWebClient(client);
+  const service = new LlmAccessService();
+  const keys = async (from = service) => {
+    await from.initialize();
+    return (await from.getAllApiKeys()).google;
+  };
+  expect(await keys()).toBe('granted');
+  expect(appStore.get(llmAccessAtom)).toMatchObject({ mode: 'managed', hasKey: true });
+  await service.setPreferByok(true);
+  expect(appStore.get(llmAccessAtom)).toMatchObject({ mode: 'byok', serverMode: 'managed' });
+  expect(await keys()).toBe('own');
+  await service.setPreferByok(false);
+
+  answer = () => new Response(null, { status: 401 });
+  expect(await keys()).toBe('granted');
+  const restarted = new LlmAccessService();
+  expect(await keys(restarted)).toBe('granted');
+  vi.useFakeTimers({ now: Date.now() + 25 * 60 * 60_000, toFake: ['Date'] });
+  const nextDay = new LlmAccessService();
+  expect(await keys(nextDay)).toBe('own');
+  await Promise.all([service, restarted, nextDay].map(each => each.clear()));
+});

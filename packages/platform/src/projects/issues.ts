@@ -1,0 +1,146 @@
+import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import { atom } from 'jotai';
+import { postUserActivity } from '../bridge/activityReports.ts';
+import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { failureText } from '../state/failureText.ts';
+import { loadRecords, showingFailure } from '../state/projectRecords.ts';
+import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+
+/** An issue in a list. Its evidence, which is most of it, stays with the stored record. */
+export type ListedIssue = Omit<IssueRecord, 'evidence'>;
+
+/** Those that the user has confirmed. In memory only: local storage has no room for the issues of a large project. */
+export const issuesAtom = atom<PerProject<ListedIssue[]>>({});
+export const resolvedIssuesAtom = atom<PerProject<ListedIssue[]>>({});
+/** True only while there is nothing to show yet. */
+export const issuesLoadingAtom = atom(false);
+export const issuesErrorAtom = atom<string | null>(null);
+
+/** All other issues are shown by the chats alone that found them. */
+const LISTS = [
+  { status: 'confirmed', lists: issuesAtom, isLoading: issuesLoadingAtom },
+  { status: 'resolved', lists: resolvedIssuesAtom, isLoading: atom(false) },
+] as const;
+
+export const loadIssuesAction = atom(null, async (get, set, projectId: string) => {
+  const load = ({ status, lists, isLoading }: (typeof LISTS)[number]) =>
+    loadRecords(
+      { get, set },
+      { lists, isLoading, error: issuesErrorAtom },
+      projectId,
+      'Failed to load issues',
+      async () => (await getPlatform().data.issues.list({ projectId, status })).map(withoutEvidence),
+    );
+  try {
+    await Promise.all(LISTS.map(load));
+  } catch (error) {
+    log('error', `loadIssues(${projectId}): ${failureText(error, String(error))}`, { projectId });
+    throw error;
+  }
+});
+
+const withoutEvidence = ({ evidence: _, ...issue }: IssueRecord): ListedIssue => issue;
+
+/** Stores an issue as it is, new or changed. */
+export const saveIssueAction = atom(null, async (_get, set, issue: IssueRecord) => {
+  await getPlatform().data.issues.upsert(issue);
+  set(showIssueAction, issue);
+});
+
+const showIssueAction = atom(null, (_get, set, issue: IssueRecord) => {
+  for (const { status, lists } of LISTS) {
+    set(lists, all =>
+      issue.status === status
+        ? putInProject(all, withoutEvidence(issue))
+        : dropFromProject(all, issue.projectId, issue.id),
+    );
+  }
+});
+
+/** Changes an issue as it is stored by now: somebody else may be writing to it. Null when it is gone. */
+export const changeIssueAction = atom(
+  null,
+  async (
+    _get,
+    set,
+    { issueId, edit }: { issueId: string; edit: (stored: IssueRecord) => IssueRecord },
+  ): Promise<IssueRecord | null> => {
+    const changed = await getPlatform().data.issues.change(issueId, edit);
+    if (changed) set(showIssueAction, changed);
+    return changed;
+  },
+);
+
+export interface IssueDecision {
+  issueId: string;
+  status: IssueStatus;
+  /** The issue as the chat tells it, in case that it was never stored. */
+  fallbackIssue?: IssueRecord;
+}
+
+/** Gives the changed issue, or null when there is none. */
+export const updateIssueStatus = atom(
+  null,
+  (_get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
+    showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
+      try {
+        const now = Date.now();
+        const decide = (issue: IssueRecord): IssueRecord => ({
+          ...issue,
+          status,
+          updatedAt: now,
+          ...(status === 'resolved' && { resolvedAt: now }),
+        });
+        const stored = await set(changeIssueAction, { issueId, edit: decide });
+        const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
+        log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
+        const changed = stored ?? (fallbackIssue && decide(fallbackIssue));
+        if (!changed) return null;
+        if (!stored) await set(saveIssueAction, changed);
+        const { projectId, title } = changed;
+        log('info', `updateIssueStatus: upsert OK → ${status}`, { issueId, projectId, title });
+        postUserActivity('issue_status_changed', projectId, { issueId, status, title });
+        return changed;
+      } catch (error) {
+        const message = `updateIssueStatus: failed — ${failureText(error, String(error))}`;
+        log('error', message, { issueId, status });
+        throw error;
+      }
+    }),
+);
+
+const OUTCOMES = { api: 'found', fallback: 'miss, using fallback', none: 'miss, no issue available' };
+
+export interface IssueRef {
+  projectId: string;
+  issueId: string;
+}
+
+/** Takes an issue out of the lists. Nothing is stored. */
+export const dropIssueFromCacheAction = atom(null, (_get, set, { projectId, issueId }: IssueRef) => {
+  for (const { lists } of LISTS) set(lists, all => dropFromProject(all, projectId, issueId));
+});
+
+export const deleteIssueAtom = atom(null, async (_get, set, issue: IssueRef) => {
+  const { data, imageStorage } = getPlatform();
+  await showingFailure(set, issuesErrorAtom, 'Failed to delete issue', () =>
+    data.issues.delete(issue.issueId),
+  );
+  imageStorage.delete({ ...issue, type: 'issue' }).catch((error: unknown) => {
+    console.warn('[deleteIssueAtom] Failed to delete issue screenshot:', error);
+  });
+  set(dropIssueFromCacheAction, issue);
+});
+
+function log(level: 'info' | 'error', msg: string, data: Record<string, unknown>): void {
+  getTelemetrySink().emit({
+    kind: 'log',
+    ts: Date.now(),
+    sessionId: 'issues',
+    level,
+    source: 'issues',
+    msg,
+    data,
+  });
+}

@@ -1,0 +1,118 @@
+import type { LabelRecord } from '@zorvanta/shared-types';
+import { beforeEach, expect, test } from 'vitest';
+import type { EntityRepositories } from '../entityRepositories.ts';
+import { deleteCloudCache } from './cloudCache.ts';
+import { createEntityRepositories } from './cloudEntityRepositories.ts';
+import { countSyncEntries, deleteSyncQueueDatabase, listSyncEntries } from './syncQueue.ts';
+import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
+
+const label = (id: string, name = id, createdAt = 1): LabelRecord => ({
+  id,
+  projectId: 'p1',
+  name,
+  color: '#4ade80',
+  createdAt,
+  updatedAt: createdAt,
+});
+const names = (labels: LabelRecord[]) => labels.map(({ name }) => name);
+
+let service: FakeWebService;
+let data: EntityRepositories;
+beforeEach(async () => {
+  await Promise.all([deleteCloudCache(), deleteSyncQueueDatabase()]);
+  service = new FakeWebService();
+  data = createEntityRepositories(service, () => {});
+});
+
+test('a change made offline is shown everywhere and waits in the outbox', async () => {
+  service.answer = () => json({ items: [label('a'), label('b')] });
+  await data.labels.list({ projectId: 'p1' });
+  service.answer = outOfReach;
+
+  await data.labels.upsert(label('a', 'renamed once'));
+  await data.labels.upsert(label('a', 'renamed'));
+  await data.labels.upsert(label('new'));
+  await data.labels.delete('b');
+
+  expect(names(await data.labels.list({ projectId: 'p1' })).sort()).toEqual(['new', 'renamed']);
+  expect(await data.labels.list({ projectId: 'p2' })).toEqual([]);
+  expect(await data.labels.get('a')).toMatchObject({ name: 'renamed' });
+  expect(await data.labels.get('b')).toBeNull();
+  const waiting = (await listSyncEntries()).map(({ operation, entityId }) => `${operation} ${entityId}`);
+  expect(waiting.sort()).toEqual(['delete b', 'upsert a', 'upsert new']);
+});
+
+test('changes of one record arrive in their order, and leave the outbox only then', async () => {
+  let letThrough = () => {};
+  const slow = new Promise<void>(resolve => {
+    letThrough = resolve;
+  });
+  service.answer = async () => {
+    await slow;
+    return json({});
+  };
+  await data.labels.upsert(label('a/1', 'first'));
+  await expect.poll(() => service.changes).toEqual(['PUT labels/a%2F1 first']);
+  await data.labels.upsert(label('a/1', 'second'));
+  expect(await countSyncEntries()).toBe(1);
+
+  letThrough();
+  await expect.poll(() => countSyncEntries()).toBe(0);
+  expect(service.changes).toEqual(['PUT labels/a%2F1 first', 'PUT labels/a%2F1 second']);
+});
+
+test('what changes while a record is on its way to the cloud still gets there', async () => {
+  const taken = Promise.withResolvers<Response>();
+  service.answer = () => (service.changes.length === 1 ? taken.promise : json({}));
+  const awaited = data.labels.upsert(label('a', 'first'), { awaitCloud: true });
+  await expect.poll(() => service.changes).toEqual(['PUT labels/a first']);
+  await data.labels.upsert(label('a', 'second'));
+  taken.resolve(json({}));
+  await awaited;
+  await expect.poll(() => countSyncEntries()).toBe(0);
+  expect(service.changes).toEqual(['PUT labels/a first', 'PUT labels/a second']);
+});
+
+test('a list that was on its way while a record was taken still shows the record', async () => {
+  service.answer = ({ method }) => (method === 'GET' ? json({ items: [] }) : new Promise(() => {}));
+  await data.labels.upsert(label('new'));
+  expect(names(await data.labels.list())).toEqual(['new']);
+});
+
+test('who waits for the cloud learns of a refusal, and nothing is stored', async () => {
+  service.answer = () => json({ error: 'Too many labels', code: 'LIMIT' }, 400);
+  await expect(data.labels.upsert(label('a'), { awaitCloud: true })).rejects.toMatchObject({
+    message: 'Too many labels',
+    status: 400,
+    code: 'LIMIT',
+  });
+  service.answer = outOfReach;
+  await expect(data.labels.upsert(label('a'), { awaitCloud: true })).rejects.toThrow('could not be reached');
+  expect(await countSyncEntries()).toBe(0);
+  expect(await data.labels.list()).toEqual([]);
+});
+
+test.each([
+  ['no network', outOfReach],
+  ['a page instead of data', () => new Response('<html>')],
+  ['an answer without a list', () => json({})],
+  ['a server error', () => json({}, 500)],
+  ['an expired sign-in', () => json({}, 401)],
+])('%s leaves the records on the screen', async (_, answer) => {
+  service.answer = () => json({ items: [label('old', 'old', 1), label('new', 'new', 2)] });
+  await data.labels.list();
+  // The cache is filled without anybody waiting for it.
+  service.answer = answer;
+  await expect.poll(async () => names(await data.labels.list())).toEqual(['new', 'old']);
+  expect(names(await data.labels.list({ limit: '1', offset: '1' }))).toEqual(['old']);
+});
+
+test('secrets of test accounts are sent and never kept', async () => {
+  const account = { id: 'c1', projectId: 'p1', name: 'ADMIN', secret: 'hunter2', createdAt: 1, updatedAt: 1 };
+  await data.credentials.upsert(account);
+  expect(service.requests[0]!.body).toEqual(account);
+  service.answer = outOfReach;
+  expect(await data.credentials.list()).toEqual([{ ...account, secret: '' }]);
+  await expect(data.credentials.upsert(account)).rejects.toThrow('could not be reached');
+  expect(await countSyncEntries()).toBe(0);
+});

@@ -1,0 +1,146 @@
+import { newId } from '@zorvanta/shared-types';
+import { type DatabaseShape, requestToPromise } from '../connection.ts';
+import { deleteDatabase, openDatabase } from '../database.ts';
+import { RecordStore } from '../recordStore.ts';
+
+/** A change that the web service has not taken yet. */
+export interface SyncOutboxEntry {
+  id: string;
+  entityPath: string;
+  operation: 'upsert' | 'delete';
+  entityId: string;
+  /** Who has made it. In anybody else's name it is neither sent nor shown. Null where people do not sign in. */
+  userId: string | null;
+  /** The whole record; null for a deletion. */
+  payload: ({ id: string } & Record<string, unknown>) | null;
+  createdAt: number;
+  retryCount: number;
+  lastError: string | null;
+  status: 'pending' | 'in-flight' | 'failed';
+}
+
+export const SyncQueueDatabase = {
+  name: 'zorvanta-sync-queue',
+  version: 1,
+  stores: {
+    entries: {
+      keyPath: 'id',
+      indexes: [{ name: 'entityKey', keyPath: ['entityPath', 'entityId'] }, 'status', 'createdAt'],
+    },
+  },
+} satisfies DatabaseShape;
+
+const entries = new RecordStore<SyncOutboxEntry>(SyncQueueDatabase, 'entries');
+
+/** For whoever needs the bare database; nobody does yet. */
+export function openSyncQueue(): Promise<IDBDatabase> {
+  return openDatabase(SyncQueueDatabase);
+}
+
+type Change = Pick<SyncOutboxEntry, 'operation' | 'entityId'> & { payload: { id: string } | null };
+
+/** All or none are queued. A change holds the whole record, so it replaces whatever of its user waited for that record. */
+export function enqueueSyncEntries(
+  entityPath: string,
+  changes: Change[],
+  userId: string | null,
+): Promise<SyncOutboxEntry[]> {
+  const queued = changes.map(
+    change =>
+      ({
+        ...change,
+        id: newId('sync'),
+        entityPath,
+        userId,
+        createdAt: Date.now(),
+        retryCount: 0,
+        lastError: null,
+        status: 'pending',
+      }) as SyncOutboxEntry,
+  );
+  return entries.inStore('readwrite', async store => {
+    for (const entry of queued) {
+      await removeWaiting(store, entry);
+      await requestToPromise(store.put(entry));
+    }
+    return queued;
+  });
+}
+
+/** One change by itself; so far only tests queue one. */
+export async function enqueueSyncEntry(
+  entityPath: string,
+  operation: SyncOutboxEntry['operation'],
+  entityId: string,
+  payload: { id: string } | null,
+  userId: string | null = null,
+): Promise<SyncOutboxEntry> {
+  const [entry] = await enqueueSyncEntries(entityPath, [{ operation, entityId, payload }], userId);
+  return entry!;
+}
+
+export async function markEntryInFlight(id: string): Promise<void> {
+  await entries.change(id, entry => ({ ...entry, status: 'in-flight' }));
+}
+
+/** As if it had never been sent: the service has not even looked at it. */
+export async function markEntryWaiting(id: string): Promise<void> {
+  await entries.change(id, entry => ({ ...entry, status: 'pending' }));
+}
+
+export async function markEntryFailed(id: string, error: string): Promise<void> {
+  await entries.change(id, entry => afterFailure(entry, 'failed', error));
+}
+
+export async function markEntryForRetry(id: string, error: string): Promise<void> {
+  await entries.change(id, entry => afterFailure(entry, 'pending', error));
+}
+
+function afterFailure(
+  entry: SyncOutboxEntry,
+  status: SyncOutboxEntry['status'],
+  lastError: string,
+): SyncOutboxEntry {
+  return { ...entry, status, lastError, retryCount: entry.retryCount + 1 };
+}
+
+async function removeWaiting(
+  store: IDBObjectStore,
+  { entityPath, entityId, userId }: SyncOutboxEntry,
+): Promise<void> {
+  const key = [entityPath, entityId];
+  const waiting: SyncOutboxEntry[] = await requestToPromise(store.index('entityKey').getAll(key));
+  const own = waiting.filter(entry => entry.userId === userId);
+  await Promise.all(own.map(({ id }) => requestToPromise(store.delete(id))));
+}
+
+/** Null when a later change has taken its place. */
+export function getSyncEntry(id: string): Promise<SyncOutboxEntry | null> {
+  return entries.get(id);
+}
+
+/** Oldest first. Without a user: of everybody who has worked on this machine. */
+export async function listSyncEntries(userId?: string | null): Promise<SyncOutboxEntry[]> {
+  const found = await entries.list();
+  return found
+    .filter(entry => userId === undefined || entry.userId === userId)
+    .sort((a, b) => a.createdAt - b.createdAt);
+}
+
+export function removeSyncEntry(id: string): Promise<void> {
+  return entries.delete(id);
+}
+
+/** Not in use yet: signing out deletes the whole database. */
+export function clearSyncEntries(): Promise<void> {
+  return entries.clear();
+}
+
+/** Of everybody who has worked on this machine. */
+export async function countSyncEntries(): Promise<number> {
+  return (await entries.list()).length;
+}
+
+export function deleteSyncQueueDatabase(): Promise<void> {
+  return deleteDatabase(SyncQueueDatabase.name, '[syncQueue]');
+}

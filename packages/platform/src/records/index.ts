@@ -1,0 +1,38 @@
+// The user's data on this machine.
+// - Projects, test plans, runs, issues, labels, memory and so on, for screens and agents: `EntityRepositories`.
+//   `createLocalEntityRepositories()` makes them where there is no web service, `createEntityRepositories()` over
+//   one; the latter needs `connectivityMonitor`, `startSyncDrain` and `countSyncEntries` started and shown.
+// - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`.
+// - The stores beneath, hardly used yet: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`, `testPlanLocalRepo`,
+//   `issueLocalRepo`, `labelLocalRepo`.
+// - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache`, `clearSyncEntries`
+//   and `deleteSyncQueueDatabase`.
+// - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
+// - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
+// - Rules of stored records: `fileTags.ts`, `testPlanOrder.ts`, `shownTexts.ts`.
+export * from './chatRepo.ts';
+export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';
+export { createEntityRepositories } from './cloud/cloudEntityRepositories.ts';
+export { connectivityMonitor } from './cloud/connectivityMonitor.ts';
+export {
+  drainSyncQueue,
+  isProjectOwnershipForbidden,
+  type SyncDrainConfig,
+  type SyncDrainState,
+  startSyncDrain,
+} from './cloud/syncDrain.ts';
+export { clearSyncEntries, countSyncEntries, deleteSyncQueueDatabase } from './cloud/syncQueue.ts';
+export type {
+  AppMapRecord,
+  EntityQuery,
+  EntityRepositories,
+  EntityRepository,
+} from './entityRepositories.ts';
+export * from './fileTags.ts';
+export { clearCachedLocalStorage, deleteLocalDatabase, openLocalDatabase } from './localDatabase.ts';
+export { LocalDataError, type LocalDataProblem, onLocalDataProblem } from './localDataError.ts';
+export { createLocalEntityRepositories, deleteProjectRecords } from './localEntityRepository.ts';
+export * from './localRepos.ts';
+export * from './shownTexts.ts';
+export * from './storageUse.ts';
+export * from './testPlanOrder.ts';

@@ -1,0 +1,59 @@
+import type { DatabaseShape } from './connection.ts';
+import { deleteDatabase, openDatabase } from './database.ts';
+
+/** The only copy of the user's chats; without a web service, of everything else as well. */
+export const LocalDatabase = {
+  name: 'zorvanta-desktop-tovel',
+  version: 8,
+  // In the order in which they are copied: what people made by hand comes first.
+  stores: {
+    projects: { keyPath: 'id', indexes: ['updatedAt'] },
+    testPlansV2: { keyPath: 'id', indexes: ['projectId', 'createdAt', 'updatedAt'] },
+    issues: { keyPath: 'id', indexes: ['projectId', 'status', 'createdAt'] },
+    labels: { keyPath: 'id', indexes: ['projectId'] },
+    projectMemoryItems: { keyPath: 'id', indexes: ['projectId', 'updatedAt', 'kind'] },
+    testPlanV2Runs: { keyPath: 'id', indexes: ['testPlanId', 'projectId', 'createdAt'] },
+    chatRuns: { keyPath: 'id', indexes: ['sessionId', 'projectId', 'createdAt', 'updatedAt'] },
+    chatSessions: { keyPath: 'id', indexes: ['projectId', 'updatedAt'] },
+    // One message id may exist in two sessions.
+    chatMessages: { keyPath: ['sessionId', 'id'], indexes: ['sessionId', 'timestamp'] },
+  },
+} satisfies DatabaseShape;
+
+/**
+ * What agents learned about a project, when no web service keeps it. A database of its own, so that the one above
+ * keeps the form that every release knows.
+ */
+export const LocalKnowledgeDatabase = {
+  name: 'zorvanta-local-knowledge',
+  version: 1,
+  stores: {
+    credentials: { keyPath: 'id', indexes: ['projectId'] },
+    appMap: { keyPath: 'id', indexes: ['projectId'] },
+    journal: { keyPath: 'id', indexes: ['projectId'] },
+  },
+} satisfies DatabaseShape;
+
+/** What the user has begun and not finished: drafts, and messages on their way to an agent. */
+export const UnfinishedDatabase = {
+  name: 'zorvanta-unfinished',
+  version: 1,
+  stores: { records: { keyPath: ['kind', 'id'], indexes: [] } },
+} satisfies DatabaseShape;
+
+/** For whoever needs the bare database; so far only tests do. */
+export function openLocalDatabase(): Promise<IDBDatabase> {
+  return openDatabase(LocalDatabase);
+}
+
+export async function deleteLocalDatabase(): Promise<void> {
+  const databases = [LocalDatabase, LocalKnowledgeDatabase, UnfinishedDatabase];
+  await Promise.all(databases.map(({ name }) => deleteDatabase(name)));
+}
+
+/** What the screens keep for their next start. */
+export function clearCachedLocalStorage(): void {
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith('zorvanta:') || key.startsWith('cache:')) localStorage.removeItem(key);
+  }
+}

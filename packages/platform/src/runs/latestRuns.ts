@@ -1,0 +1,64 @@
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { atom } from 'jotai';
+import { getWebClient } from '../bridge/webClient.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { atomPerKey } from '../state/atomPerKey.ts';
+import { putRunInLists } from './runLists.ts';
+import { runsUnderWayAtom } from './whatRuns.ts';
+
+export interface LatestRun {
+  /** True only while there is nothing to show yet. */
+  isLoading: boolean;
+  run: TestPlanV2Run | null;
+  /** See `isRunLost`. */
+  isStale: boolean;
+}
+
+const UNKNOWN: LatestRun = { isLoading: true, run: null, isStale: false };
+
+/** How a plan's newest run stands, whoever has started it. What runs in this window shows without loading. */
+export const latestRunOf = atomPerKey((_testPlanId: string) => atom(UNKNOWN));
+
+/** Other machines say nothing of a run between its steps. */
+const STALE_RUNNING_RUN_MS = 15 * 60_000;
+
+/** Whether a record says "running" of a run that nobody runs any more. */
+export function isRunLost({ id, status, updatedAt }: TestPlanV2Run): boolean {
+  if (status !== 'running' || appStore.get(runsUnderWayAtom)[id]) return false;
+  // Without a web service there are no runs of other machines.
+  return !getWebClient() || Date.now() - updatedAt > STALE_RUNNING_RUN_MS;
+}
+
+const NEWEST = 10;
+
+/** Never fails: what is known stays. */
+export const loadLatestRunAction = atom(null, async (get, set, testPlanId: string): Promise<void> => {
+  const { testPlanRuns } = getPlatform().data;
+  try {
+    const runs = await testPlanRuns.list({ testPlanId, limit: String(NEWEST) });
+    // Whatever became of it: in place of a run that went wrong, an older pass would look like the last word.
+    const newest = runs.find(run => !isReplaced(run)) ?? runs[0];
+    const run = newest ? ((await testPlanRuns.get(newest.id)) ?? newest) : null;
+    const shown = get(latestRunOf(testPlanId)).run;
+    if (run && shown && isNewer(shown, run)) return;
+    set(latestRunOf(testPlanId), { isLoading: false, run, isStale: run !== null && isRunLost(run) });
+  } catch (error) {
+    console.warn('[runs] The latest run could not be read:', error);
+    set(latestRunOf(testPlanId), latest => ({ ...latest, isLoading: false }));
+  }
+});
+
+/** For whoever stores a run. */
+export const showRunAction = atom(null, (get, set, run: TestPlanV2Run) => {
+  putRunInLists(get, set, run);
+  const shown = get(latestRunOf(run.testPlanId)).run;
+  if (shown && isNewer(shown, run)) return;
+  set(latestRunOf(run.testPlanId), { isLoading: false, run, isStale: false });
+});
+
+const isReplaced = ({ supersededByRunId, terminationReason }: TestPlanV2Run): boolean =>
+  supersededByRunId !== undefined || terminationReason === 'superseded_by_retry';
+
+const isNewer = (a: TestPlanV2Run, b: TestPlanV2Run): boolean =>
+  a.id === b.id ? a.updatedAt > b.updatedAt : a.createdAt > b.createdAt;

@@ -1,0 +1,94 @@
+// What a plan's agent works with: the plan as it is stored by now, with its files, and the chat in which it talks.
+import type { ChatSession, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
+import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
+import { listCredentials } from '../projects/credentials.ts';
+import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
+import { changeTestPlanAction } from '../projects/testPlans.ts';
+import { attachProjectFilesToSteps, chatRepo, missingProjectFiles } from '../records/index.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+
+const DELETED = 'This test plan has been deleted.';
+
+export async function readPlan(testPlanId: string): Promise<TestPlanRecord> {
+  const plan = await getPlatform().data.testPlans.get(testPlanId, { bypassCache: true });
+  if (!plan) throw new Error(DELETED);
+  return plan;
+}
+
+export interface PreparedRun {
+  session: ChatSession;
+  /** As it is stored by now, with the newest files that its steps name. */
+  plan: TestPlanRecord;
+  /** The chat of the run before. */
+  earlierSessionId?: string;
+}
+
+/** Everything that a run needs but its agent. Throws, in words for the user, when it cannot begin. */
+export async function preparePlanRun(testPlanId: string): Promise<PreparedRun> {
+  const stored = await readPlan(testPlanId);
+  const { projectId, chatSessionId: earlierSessionId } = stored;
+  const files = await appStore
+    .set(loadProjectFilesAction, projectId)
+    .catch(() => appStore.get(projectFilesAtom)[projectId] ?? []);
+  const missing = missingProjectFiles(stored.steps, files);
+  if (missing) throw new Error(missing);
+  const { session, plan } = await newPlanChat(stored);
+  return {
+    session,
+    plan: { ...plan, steps: attachProjectFilesToSteps(plan.steps, files) },
+    earlierSessionId,
+  };
+}
+
+/** The plan's chat, with the project's settings as they are by now. A plan without one gets it. */
+export async function openPlanChat(plan: TestPlanRecord): Promise<ChatSession> {
+  const session = await findPlanChat(plan);
+  if (!session) return (await newPlanChat(plan)).session;
+  const config = { ...session.config, ...(await configOf(plan)) };
+  if (JSON.stringify(config) === JSON.stringify(session.config)) return session;
+  await chatRepo.updateSessionFields(session.id, { config });
+  return { ...session, config };
+}
+
+/** Without its link a plan still finds the chat that was used last. */
+async function findPlanChat({ id, projectId, chatSessionId }: TestPlanRecord): Promise<ChatSession | null> {
+  const linked = chatSessionId ? await chatRepo.getSession(chatSessionId) : null;
+  if (linked) return linked;
+  const own = (await chatRepo.listSessions(projectId)).filter(
+    ({ kind, testPlanId, isArchived }) => kind === 'test_case_chat' && testPlanId === id && !isArchived,
+  );
+  const [latest] = own.sort((a, b) => b.updatedAt - a.updatedAt);
+  return latest ? chatRepo.getSession(latest.id) : null;
+}
+
+/** A fresh chat takes the place of the plan's last one, which stays stored. */
+async function newPlanChat(plan: TestPlanRecord): Promise<Pick<PreparedRun, 'session' | 'plan'>> {
+  const { id: testPlanId, projectId, title } = plan;
+  const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId } as const;
+  const session = await chatRepo.createSession(projectId, await configOf(plan), purpose);
+  const linked = await appStore.set(changeTestPlanAction, {
+    testPlanId,
+    edit: stored => ({ ...stored, chatSessionId: session.id }),
+  });
+  if (!linked) throw new Error(DELETED);
+  return { session, plan: linked };
+}
+
+async function configOf({
+  projectId,
+  config,
+}: Pick<TestPlanRecord, 'projectId' | 'config'>): Promise<SessionConfig> {
+  const [project, accounts] = await Promise.all([
+    defaultProjectSessionConfig(projectId),
+    listCredentials(projectId).catch(() => []),
+  ]);
+  const roles = accounts.map(({ name }) => name);
+  return {
+    ...project,
+    ...config,
+    // A plan follows its project to another address.
+    initialUrl: project.initialUrl,
+    credentialRoleCatalog: { roles, seeded: roles, busy: [] },
+  };
+}
