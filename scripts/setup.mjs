@@ -4,21 +4,40 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { findChromium, missingChromium } from '../src/shell/findChromium.mjs';
+import { borrowsBrowser, findChromium, missingChromium } from '../src/shell/findChromium.mjs';
 
 export const projectFolder = fileURLToPath(new URL('..', import.meta.url));
 const packages = join(projectFolder, 'node_modules');
-const stamp = join(packages, '.installed-for');
 
-export const projectNode = () =>
-  join(packages, 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+/** Each says for which lock file and system that was installed. */
+const PACKAGES_STAMP = join(packages, '.installed-for');
+const CHROMIUM_STAMP = join(packages, '.chromium-for');
+
+const wanted = createHash('sha256')
+  .update(readFileSync(join(projectFolder, 'package-lock.json')))
+  .update(process.platform + process.arch)
+  .digest('hex');
+const isCurrent = stamp => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted;
+
+const PROXY_HINT =
+  "Behind a company's proxy, set HTTPS_PROXY to its address first: the system's own setting is not read.";
+
+/** The Node that comes with the packages. Where there is none, as for Windows on ARM, the user's own has to do. */
+export function projectNode() {
+  const [system, program] = process.platform === 'win32' ? ['win', 'node.exe'] : [process.platform, 'node'];
+  const { optionalDependencies } = JSON.parse(readFileSync(join(projectFolder, 'package.json'), 'utf8'));
+  const build = Object.keys(optionalDependencies).find(name => name.endsWith(`-${system}-${process.arch}`));
+  if (build) return join(packages, build, 'bin', program);
+  if (Number.parseInt(process.versions.node, 10) >= 24) return process.execPath;
+  throw new Error(
+    'On this system Zorvanta needs Node.js 24 or later. Install it from https://nodejs.org, then run the same command again.',
+  );
+}
 
 /** Installs the packages when they are missing or the lock file has changed since. */
 export async function ensurePackages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(projectFolder, 'package-lock.json')))
-    .digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const node = projectNode();
+  if (isCurrent(PACKAGES_STAMP)) return;
   console.log('Installing packages…');
   // A clean install deletes what is there, the Node that runs this script included; only a new checkout gets one.
   const action = existsSync(packages) ? ['install', '--no-save'] : ['ci'];
@@ -27,31 +46,45 @@ export async function ensurePackages() {
   const npm = process.env.npm_execpath;
   const installed = npm
     ? await run(process.execPath, [npm, ...options])
-    : await run('npm', options, { shell: process.platform === 'win32' });
-  if (!installed || !existsSync(projectNode()))
+    : await run(`npm ${options.join(' ')}`, [], { shell: true });
+  // npm calls it a success when it cannot download what only some systems need, such as this Node.
+  if (!installed || !existsSync(node)) {
+    // By hand, npm runs on the user's own Node. Windows does not replace the project's while it runs this script.
     throw new Error(
-      'The packages could not be installed: see the lines above, then run the same command again.',
+      `Not all packages could be installed. Run "npm install --no-save", then the same command again.\n${PROXY_HINT}`,
     );
-  writeFileSync(stamp, lock);
+  }
+  writeFileSync(PACKAGES_STAMP, wanted);
 }
 
 /** Installs a Chromium where there is none: the system's package as root on Debian, else the driver's own download. */
 export async function ensureChromium() {
-  if (findChromium()) return;
+  const found = findChromium();
+  // Tried once: where the download is barred, no later start has to wait for it.
+  if (found && (isCurrent(CHROMIUM_STAMP) || !borrowsBrowser())) return;
   // The user has chosen one, so installing another would not help.
   if (process.env.ZORVANTA_CHROMIUM) throw new Error(missingChromium());
   console.log('Installing Chromium…');
-  if (existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
-    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    await run('apt-get', ['update', '-qq'], { env: environment });
-    await run('apt-get', ['install', '-y', '-qq', 'chromium'], {
-      env: environment,
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-  } else {
-    await run(projectNode(), [join(packages, 'playwright-core', 'cli.js'), 'install', 'chromium']);
+  if (installsSystemPackages()) await installSystemPackage('chromium');
+  else {
+    const installer = join(packages, 'playwright-core', 'cli.js');
+    await run(projectNode(), [installer, 'install', '--no-shell', 'chromium']);
   }
-  if (!findChromium()) throw new Error(missingChromium());
+  if (!findChromium()) throw new Error(`${missingChromium()}\n${PROXY_HINT}`);
+  writeFileSync(CHROMIUM_STAMP, wanted);
+}
+
+const installsSystemPackages = () => existsSync('/usr/bin/apt-get') && process.getuid?.() === 0;
+
+async function installSystemPackage(name) {
+  const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  // A machine that has just started often installs its own updates at that moment.
+  const patiently = ['-qq', '-o', 'DPkg::Lock::Timeout=300'];
+  await run('apt-get', ['update', ...patiently], { env: environment });
+  await run('apt-get', ['install', '-y', ...patiently, name], {
+    env: environment,
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
 }
 
 /** Whether the program could be started and ended well. */

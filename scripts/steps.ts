@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 
 export interface Step {
   name: string;
-  command: [program: string, ...options: string[]];
+  command: string;
   /** Shows the output while the step runs; otherwise only a failing step's output is printed. */
   live?: boolean;
 }
@@ -14,14 +14,12 @@ export interface StepResult {
 }
 
 /** Runs one step and prints a line that tells how it went. */
-export async function runStep({ name, command: [program, ...options], live }: Step): Promise<StepResult> {
+export async function runStep({ name, command, live }: Step): Promise<StepResult> {
   const started = performance.now();
   let output = '';
   const passed = await new Promise<boolean>(resolve => {
-    const child = spawn(program, options, {
-      stdio: live ? 'inherit' : ['ignore', 'pipe', 'pipe'],
-      shell: process.platform === 'win32',
-    });
+    // On Windows only a shell starts the tools that packages install.
+    const child = spawn(command, { stdio: live ? 'inherit' : ['ignore', 'pipe', 'pipe'], shell: true });
     child.stdout?.on('data', chunk => (output += chunk));
     child.stderr?.on('data', chunk => (output += chunk));
     child.on('error', error => {
@@ -38,7 +36,7 @@ export async function runStep({ name, command: [program, ...options], live }: St
 
 const types = (name: string, project: string): Step => ({
   name,
-  command: ['tsc', '-p', project, '--pretty'],
+  command: `tsc -p ${project} --pretty`,
 });
 
 /** What tells in seconds whether a change is sound. */
@@ -46,5 +44,5 @@ export const STATIC_CHECKS: Step[] = [
   types('types of the engine', 'packages'),
   types('types of the page', 'src/ui'),
   types('types of the host, the tests and the scripts', '.'),
-  { name: 'format and lint', command: ['biome', 'check', '--colors=force', '--error-on-warnings', '.'] },
+  { name: 'format and lint', command: 'biome check --colors=force --error-on-warnings .' },
 ];

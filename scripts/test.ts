@@ -11,7 +11,7 @@ mkdirSync('dist', { recursive: true });
 rmSync(REPORT, { force: true });
 const tests = await runStep({
   name: 'tests',
-  command: ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${REPORT}`],
+  command: `vitest run --reporter=default --reporter=json --outputFile.json=${REPORT}`,
   live: true,
 });
 

@@ -39,8 +39,12 @@ export function userDataFolder(environment = process.env, platform: string = pro
   return join(base ?? (environment.XDG_CONFIG_HOME || join(home, '.config')), APPLICATION_NAME);
 }
 
-export function hasDisplay(environment = process.env, platform: string = process.platform): boolean {
-  return platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY);
+/** Only Linux tells by itself whether there is one. An empty DISPLAY asks every system to do without. */
+export function hasDisplay(
+  { DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv = process.env,
+  platform: string = process.platform,
+): boolean {
+  return platform === 'linux' ? Boolean(DISPLAY || WAYLAND_DISPLAY) : DISPLAY !== '';
 }
 
 /** What the system must run to start this same application. */
@@ -49,7 +53,10 @@ export function startCommand(): string[] {
 }
 
 /** Starts Chromium at once, so that its window appears while the host still loads its own parts. */
-export function startShell({ userData, headless, debuggingPort }: ShellOptions): Shell {
+export function startShell(
+  { userData, headless, debuggingPort }: ShellOptions,
+  platform: string = process.platform,
+): Shell {
   const chromium = startChromium({
     profile: join(userData, 'Chromium'),
     headless,
@@ -60,7 +67,8 @@ export function startShell({ userData, headless, debuggingPort }: ShellOptions):
   return {
     openWindow: async options => {
       try {
-        return await openWindow(chromium, { ...options, messages: join(userData, 'Messages'), headless });
+        const messages = join(userData, 'Messages');
+        return await openWindow(chromium, { ...options, messages, headless, platform });
       } catch (error) {
         throw error instanceof ShellError ? error : await explainFailure(error, chromium);
       }
@@ -69,11 +77,18 @@ export function startShell({ userData, headless, debuggingPort }: ShellOptions):
   };
 }
 
+/** It then never had a window that the user could have closed. */
+const NEVER_ANSWERED = [
+  'Chromium ended by itself before the window opened.',
+  `Start ${APPLICATION_NAME} again, from a terminal without administrator's rights.`,
+  'If that does not help, set ZORVANTA_CHROMIUM to the path of another Chromium or Chrome.',
+].join(' ');
+
 /** Messages to Chromium fail a moment before it has ended, and only its end tells why. */
-async function explainFailure(failure: unknown, { exited }: Chromium): Promise<unknown> {
+async function explainFailure(failure: unknown, { answered, exited }: Chromium): Promise<unknown> {
   const exit = await Promise.race([exited, pause(END_LIMIT_MS)]);
   if (!exit) return failure;
-  if (exit.code === 0) return new WindowClosedError();
+  if (exit.code === 0) return (await answered) ? new WindowClosedError() : new ShellError(NEVER_ANSWERED);
   return new ShellError(
     exit.code === PROFILE_IN_USE
       ? `${APPLICATION_NAME} is running already.`
@@ -83,7 +98,7 @@ async function explainFailure(failure: unknown, { exited }: Chromium): Promise<u
 
 async function openWindow(
   chromium: Chromium,
-  options: WindowOptions & { messages: string; headless: boolean },
+  options: WindowOptions & { messages: string; headless: boolean; platform: string },
 ): Promise<ShellWindow> {
   const { connection } = chromium;
   const { browser } = connection;
@@ -92,14 +107,14 @@ async function openWindow(
   }
   const target = await claimWindow(connection);
   const { page, id: topFrame } = target;
-  const { page: folder, openOutside, messages, headless, answer, onPageGone } = options;
+  const { page: folder, openOutside, messages, headless, platform, answer, onPageGone } = options;
   const transport = new Transport(page, { topFrame, folder: messages, answer, onPageGone });
   // All of it is answered before the way to the page begins: Chromium holds messages back while a page is on its way,
   // so waiting for them then could last forever.
   await Promise.all([
     page.send('Page.enable'),
     page.send('Inspector.enable'),
-    transport.open(`{ const hostPlatform = ${JSON.stringify(process.platform)};\n${options.earlyScript}\n}`),
+    transport.open(`{ const hostPlatform = ${JSON.stringify(platform)};\n${options.earlyScript}\n}`),
     servePages(page, { folder, topFrame, openOutside }),
     openDialogs(browser, page, headless),
   ]);

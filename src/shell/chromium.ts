@@ -21,6 +21,8 @@ export interface ChromiumOptions {
 
 export interface Chromium {
   connection: CdpConnection;
+  /** Whether it has ever said anything: false only once it can no longer. */
+  answered: Promise<boolean>;
   /** Resolves when the process is gone. */
   exited: Promise<ChromiumExit>;
   kill(): void;
@@ -52,14 +54,20 @@ const FLAGS = [
   '--disable-backgrounding-occluded-windows',
   // The window is dark from the first moment, also while Chromium has only drawn its own part of it.
   '--force-dark-mode',
-  // The profile keeps no passwords, and Linux would ask the user to unlock a keyring.
+  // The profile keeps no passwords, and Linux and macOS would ask the user to unlock a keyring.
   '--password-store=basic',
+  '--use-mock-keychain',
+  // On Windows, a browser with an administrator's rights starts itself anew, and the new one lacks the debugging pipe.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   // The window shows a single origin, so nothing in it needs a process of its own. The application's page takes over
   // the process of the first page, where it would wait for the start of another.
   '--disable-site-isolation-trials',
   '--renderer-process-limit=1',
   // Without this, a bar across the window calls such flags unsupported.
   '--test-type',
+  // The same for the bar with which Chrome for Testing sends people to another Chrome.
+  '--disable-infobars',
 ];
 
 export function startChromium(options: ChromiumOptions): Chromium {
@@ -72,8 +80,13 @@ export function startChromium(options: ChromiumOptions): Chromium {
     env: { ...browserEnvironment(), GTK_THEME: 'Adwaita:dark' },
   });
   const [, , , input, output] = child.stdio;
+  const connection = new CdpConnection(input as Writable, output as Readable);
   return {
-    connection: new CdpConnection(input as Writable, output as Readable),
+    connection,
+    answered: connection.browser.send('Browser.getVersion').then(
+      () => true,
+      () => false,
+    ),
     exited: exitOf(child),
     kill: () => child.kill('SIGKILL'),
   };

@@ -1,4 +1,5 @@
 type Environment = Record<string, string | undefined>;
 
-export function findChromium(environment?: Environment): string | undefined;
+export function findChromium(environment?: Environment, platform?: string): string | undefined;
+export function borrowsBrowser(environment?: Environment, platform?: string): boolean;
 export function missingChromium(environment?: Environment): string;

@@ -1,5 +1,5 @@
 // Finds the Chromium that the window, the agents' browser and the tests use. Runs on Node 18 and later.
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 
@@ -18,7 +18,7 @@ const NAMES = {
 
 const PLACES = {
   linux: ['/usr/bin/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium'],
-  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map(
+  darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'].map(
     name => `/Applications/${name}.app/Contents/MacOS/${name}`,
   ),
   win32: [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA]
@@ -41,31 +41,45 @@ const runs = path => {
   }
 };
 
-/** Where the browser driver keeps a Chromium that it downloaded itself. */
+/** The Chromium that the browser driver has downloaded for itself. */
 function driversOwn() {
   try {
-    return createRequire(import.meta.url)('playwright-core').chromium.executablePath();
+    const program = createRequire(import.meta.url)('playwright-core').chromium.executablePath();
+    // A download that was broken off may have left the program without the rest.
+    const [folder] = /^.*chromium-\d+/.exec(program) ?? [];
+    return runs(program) && (!folder || existsSync(join(folder, 'INSTALLATION_COMPLETE')))
+      ? program
+      : undefined;
   } catch {
     return undefined;
   }
 }
 
-/**
- * The setting, then PATH, then the usual places, then the driver's own; undefined when there is none.
- * @returns {string | undefined}
- */
-export function findChromium(environment = process.env) {
-  const chosen = environment.ZORVANTA_CHROMIUM;
-  if (chosen) return runs(chosen) ? chosen : undefined;
-  const names = NAMES[process.platform] ?? NAMES.linux;
+function installed(environment, platform) {
+  const names = NAMES[platform] ?? NAMES.linux;
   const onPath = (environment.PATH ?? '')
     .split(delimiter)
     .filter(Boolean)
     .flatMap(folder => names.map(name => join(folder, name)));
-  const found = [...onPath, ...(PLACES[process.platform] ?? PLACES.linux)].find(runs);
-  if (found) return found;
-  const own = driversOwn();
-  return own && runs(own) ? own : undefined;
+  return [...onPath, ...(PLACES[platform] ?? PLACES.linux)].find(runs);
+}
+
+/**
+ * The setting, then PATH, then the usual places, then the driver's own; undefined when there is none. On a Mac the
+ * driver's own comes first: while the user's browser shows the window, the system sends all links there, and none opens.
+ * @returns {string | undefined}
+ */
+export function findChromium(environment = process.env, platform = process.platform) {
+  const chosen = environment.ZORVANTA_CHROMIUM;
+  if (chosen) return runs(chosen) ? chosen : undefined;
+  return platform === 'darwin'
+    ? (driversOwn() ?? installed(environment, platform))
+    : (installed(environment, platform) ?? driversOwn());
+}
+
+/** Whether the driver's own Chromium should still be fetched although `findChromium` may find another. */
+export function borrowsBrowser(environment = process.env, platform = process.platform) {
+  return platform === 'darwin' && !environment.ZORVANTA_CHROMIUM && !driversOwn();
 }
 
 /** Says, for the user, why `findChromium` finds none. */

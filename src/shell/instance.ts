@@ -30,11 +30,16 @@ const MESSAGE_LIMIT = 2_000_000;
 const ACCEPTED = 'accepted';
 
 /** Gives nothing when the application runs already; it has then received the command line. */
-export async function claimInstance(options: InstanceOptions): Promise<Instance | undefined> {
+export async function claimInstance(
+  options: InstanceOptions,
+  platform: string = process.platform,
+): Promise<Instance | undefined> {
   const { userData, commandLine, onLaterStart } = options;
   openFolder(userData);
   let retired = false;
-  const server = createServer({ allowHalfOpen: true }, async socket => {
+  const server = createServer(async socket => {
+    // Whoever asks may vanish at any moment.
+    socket.on('error', () => {});
     const received = await receiveCommandLine(socket);
     if (!received) {
       socket.destroy();
@@ -50,7 +55,7 @@ export async function claimInstance(options: InstanceOptions): Promise<Instance 
     },
   };
   try {
-    const place = process.platform === 'win32' ? new PipePlace(userData) : new SocketPlace(userData);
+    const place = platform === 'win32' ? new PipePlace(userData) : new SocketPlace(userData);
     return (await takePlace(place, server, commandLine)) ? instance : undefined;
   } catch (error) {
     if (error instanceof ShellError) throw error;
@@ -194,31 +199,34 @@ function handOver(address: string, commandLine: readonly string[]): Promise<'acc
     const socket = connect(address);
     socket.setEncoding('utf8');
     socket.setTimeout(PATIENCE_MS, () => socket.destroy());
-    socket.on('data', piece => (answer += piece));
+    socket.on('data', piece => {
+      answer += piece;
+      if (answer === ACCEPTED) socket.destroy();
+    });
     socket.on('error', error => {
       if (['ECONNREFUSED', 'ENOTSOCK', 'ENOENT'].includes(codeOf(error))) resolve('dead');
     });
     socket.on('close', () => resolve(answer === ACCEPTED ? 'accepted' : 'silent'));
-    socket.end(JSON.stringify(commandLine));
+    // A line break ends the message: Windows cannot end one half of a connection and keep the other.
+    socket.write(`${JSON.stringify(commandLine)}\n`);
   });
 }
 
 /** Gives nothing for a message that no start of ours would send. */
 function receiveCommandLine(socket: Socket): Promise<string[] | undefined> {
   return new Promise(resolve => {
-    const pieces: Buffer[] = [];
-    let length = 0;
+    let message = '';
     const tooLate = setTimeout(resolve, MESSAGE_LIMIT_MS);
-    socket.on('data', piece => {
-      pieces.push(piece);
-      length += piece.length;
-      if (length > MESSAGE_LIMIT) resolve(undefined);
+    socket.setEncoding('utf8');
+    socket.on('data', (piece: string) => {
+      message += piece;
+      if (piece.includes('\n')) resolve(parseCommandLine(message));
+      else if (message.length > MESSAGE_LIMIT) resolve(undefined);
     });
-    socket.on('end', () => {
+    socket.on('close', () => {
       clearTimeout(tooLate);
-      resolve(parseCommandLine(Buffer.concat(pieces).toString()));
+      resolve(undefined);
     });
-    socket.on('error', () => resolve(undefined));
   });
 }
 

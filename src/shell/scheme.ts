@@ -9,16 +9,20 @@ import { APPLICATION_NAME } from '@zorvanta/shared/settings';
 
 export const LINK_SCHEME = 'zorvanta';
 
-const run = promisify(execFile);
+type Run = (program: string, parameters: string[]) => Promise<unknown>;
 
 /** The command is a program with its parameters; the link becomes the last of them. */
-export async function registerScheme(command: readonly string[]): Promise<void> {
-  if (process.platform === 'darwin') await registerOnMac(command);
-  else if (process.platform === 'win32') await registerOnWindows(command);
-  else await registerOnLinux(command);
+export async function registerScheme(
+  command: readonly string[],
+  platform: string = process.platform,
+  run: Run = promisify(execFile),
+): Promise<void> {
+  if (platform === 'darwin') await registerOnMac(command, run);
+  else if (platform === 'win32') await registerOnWindows(command, run);
+  else await registerOnLinux(command, run);
 }
 
-async function registerOnLinux(command: readonly string[]): Promise<void> {
+async function registerOnLinux(command: readonly string[], run: Run): Promise<void> {
   const dataFolder = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const applications = join(dataFolder, 'applications');
   const entry = `${LINK_SCHEME}-links.desktop`;
@@ -46,7 +50,7 @@ function quoteForDesktopEntry(part: string): string {
 }
 
 /** Only an application bundle can receive links there, so a tiny one passes them on. */
-async function registerOnMac(command: readonly string[]): Promise<void> {
+async function registerOnMac(command: readonly string[], run: Run): Promise<void> {
   const bundle = join(homedir(), 'Applications', `${APPLICATION_NAME} Links.app`);
   const properties = join(bundle, 'Contents', 'Info.plist');
   const source = join(bundle, 'Contents', 'Resources', 'links.applescript');
@@ -73,7 +77,7 @@ async function registerOnMac(command: readonly string[]): Promise<void> {
   );
 }
 
-async function registerOnWindows(command: readonly string[]): Promise<void> {
+async function registerOnWindows(command: readonly string[], run: Run): Promise<void> {
   const key = `HKCU\\Software\\Classes\\${LINK_SCHEME}`;
   const opener = [...command, '%1'].map(part => `"${part}"`).join(' ');
   await run('reg', ['add', key, '/ve', '/d', `URL:${APPLICATION_NAME}`, '/f']);

@@ -66,10 +66,10 @@ export class UpdateFeed {
   }
 
   /** The newest release for this system, be it newer than the running one or not; nothing when there is none. */
-  async findRelease(): Promise<Release | undefined> {
+  async findRelease(platform: string = process.platform): Promise<Release | undefined> {
     const { address, publicKey, channel } = this.#options;
     if (!address || !publicKey) return undefined;
-    const text = await this.#readDescription(`${channel}-${process.platform}-${process.arch}.json`);
+    const text = await this.#readDescription(`${channel}-${platform}-${process.arch}.json`);
     if (text === undefined) return undefined;
     const release = openRelease(JSON.parse(text), publicKey);
     return channel === 'latest' && isPreRelease(release.version) ? undefined : release;
