@@ -9,6 +9,7 @@ import type { Shell, ShellWindow } from '../shell/shell.ts';
 import { createHostServices, type HostServices } from './hostServices.ts';
 import { createHandlers } from './ipc/handlers.ts';
 import { createDispatcher, createEmitter } from './ipc/register.ts';
+import { patientFetch } from './network.ts';
 
 const builtFile = (name: string) => fileURLToPath(new URL(`../../dist/${name}`, import.meta.url));
 
@@ -42,8 +43,10 @@ export async function createWindow(
       chooseSavePath: async suggestedName => window?.chooseSavePath(suggestedName),
     },
   });
+  const service = URL.parse(services.auth.getWebApiUrl());
   window = await shell.openWindow({
     page,
+    webService: service ? { origin: service.origin, fetch: patientFetch } : undefined,
     earlyScript: await readFile(builtFile('preload.js'), 'utf8'),
     answer: createDispatcher(createHandlers(services)),
     openOutside: url => {

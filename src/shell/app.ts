@@ -107,7 +107,7 @@ async function openWindow(
   }
   const target = await claimWindow(connection);
   const { page, id: topFrame } = target;
-  const { page: folder, openOutside, messages, headless, platform, answer, onPageGone } = options;
+  const { page: folder, webService, openOutside, messages, headless, platform, answer, onPageGone } = options;
   const transport = new Transport(page, { topFrame, folder: messages, answer, onPageGone });
   // All of it is answered before the way to the page begins: Chromium holds messages back while a page is on its way,
   // so waiting for them then could last forever.
@@ -115,7 +115,7 @@ async function openWindow(
     page.send('Page.enable'),
     page.send('Inspector.enable'),
     transport.open(`{ const hostPlatform = ${JSON.stringify(platform)};\n${options.earlyScript}\n}`),
-    servePages(page, { folder, topFrame, openOutside }),
+    servePages(page, { folder, topFrame, webService, openOutside }),
     openDialogs(browser, page, headless),
   ]);
   await load(target);

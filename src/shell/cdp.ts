@@ -29,7 +29,12 @@ export interface CdpEvents {
     requestId: string;
     frameId: string;
     resourceType: string;
-    request: { url: string; method: string };
+    request: {
+      url: string;
+      method: string;
+      headers: Record<string, string>;
+      postDataEntries?: { bytes: Buffer }[];
+    };
   };
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number };
   'Runtime.executionContextCreated': {

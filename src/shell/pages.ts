@@ -4,6 +4,7 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
 import { PAGE_ORIGIN } from '@zorvanta/shared/settings';
 import type { CdpEvents, CdpSession } from './cdp.ts';
+import { answerServiceRequest, type WebService } from './serviceRequests.ts';
 
 type PausedRequest = CdpEvents['Fetch.requestPaused'];
 
@@ -25,17 +26,21 @@ const CONTENT_TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-const CONTENT_SECURITY_POLICY = [
+const contentSecurityPolicy = (service?: WebService): string =>
+  `${RULES}${service ? ` ${service.origin}` : ''}`;
+
+const RULES = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob:",
   "media-src 'self' data: blob:",
-  "connect-src 'self' data: blob:",
   "worker-src 'self' blob:",
   "frame-src 'none'",
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
+  // Last, because the web service is added to it.
+  "connect-src 'self' data: blob:",
 ].join('; ');
 
 export interface PageSource {
@@ -43,6 +48,8 @@ export interface PageSource {
   folder: string;
   /** The window's own frame: only there does a foreign address mean that the user wants to go somewhere. */
   topFrame: string;
+  /** None in local-only use. */
+  webService?: WebService;
   openOutside(url: string): void;
 }
 
@@ -64,8 +71,10 @@ async function answerRequest(page: CdpSession, source: PageSource, paused: Pause
     await page.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
     if (frameId === source.topFrame) leave(source, request.url);
   } else if (isOurs) {
-    const file = await readPageFile(source.folder, pathname);
+    const file = await readPageFile(source, pathname);
     await page.send('Fetch.fulfillRequest', { requestId, ...(file ?? { responseCode: 404 }) });
+  } else if (origin === source.webService?.origin) {
+    await answerServiceRequest(page, source.webService, paused);
   } else {
     // The content-security-policy has let it pass.
     await page.send('Fetch.continueRequest', { requestId });
@@ -77,7 +86,7 @@ function leave({ openOutside }: PageSource, address: string): void {
   if (url && /^https?:$/.test(url.protocol) && url.origin !== PAGE_ORIGIN) openOutside(url.href);
 }
 
-async function readPageFile(folder: string, pathname: string) {
+async function readPageFile({ folder, webService }: PageSource, pathname: string) {
   const path = await findPageFile(folder, pathname);
   const body = path && (await readFile(path).catch(() => undefined));
   if (!path || body === undefined) return undefined;
@@ -85,7 +94,7 @@ async function readPageFile(folder: string, pathname: string) {
     responseCode: 200,
     responseHeaders: [
       { name: 'content-type', value: CONTENT_TYPES[extname(path)] ?? 'application/octet-stream' },
-      { name: 'content-security-policy', value: CONTENT_SECURITY_POLICY },
+      { name: 'content-security-policy', value: contentSecurityPolicy(webService) },
       { name: 'x-content-type-options', value: 'nosniff' },
       { name: 'cache-control', value: 'no-store' },
     ],

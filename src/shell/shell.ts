@@ -20,6 +20,12 @@ export interface WindowOptions {
   /** Script that runs in the page before the page's own scripts. */
   earlyScript: string;
   answer: AnswerPage;
+  /** What the page may ask besides its host; absent in local-only use. */
+  webService?: {
+    origin: string;
+    /** How this host sends requests. */
+    fetch: typeof fetch;
+  };
   /** Receives the web addresses that the page tried to go to: the window itself never leaves the application. */
   openOutside(url: string): void;
   /** The page is loaded anew or has left. */

@@ -1,0 +1,38 @@
+// What the application reports of its use.
+import type { Routes } from './routes.ts';
+
+export interface Report {
+  path: string;
+  /** Absent when nobody was signed in. */
+  sender?: string;
+  body: Record<string, unknown>;
+}
+
+export class Reports {
+  readonly received: Report[] = [];
+  #pictures = 0;
+
+  readonly routes: Routes = {
+    'POST /api/analytics/activity': this.#taking(
+      '/api/analytics/activity',
+      'eventType actionType projectId? metadata?',
+    ),
+    'POST /api/analytics/ingest': this.#taking('/api/analytics/ingest', 'session events'),
+    'POST /api/analytics/upload-image': this.#taking(
+      '/api/analytics/upload-image',
+      'sessionId eventId imageBase64',
+      () => ({ success: true, url: `https://pictures.test/${++this.#pictures}` }),
+    ),
+    'POST /api/feedback': this.#taking('/api/feedback', 'sessionId messageId rating freeText'),
+  };
+
+  #taking(path: string, fields: string, answer: () => object = () => ({})): Routes[string] {
+    return {
+      fields: fields.split(' '),
+      answer: ({ member, body }) => {
+        this.received.push({ path, sender: member.name, body });
+        return answer();
+      },
+    };
+  }
+}
