@@ -16,6 +16,7 @@ import {
 import type { ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { median, type Report } from './figure.ts';
+import { measureModelCost } from './modelCost.ts';
 import { outlineOf } from './outline.ts';
 
 const ITERATIONS = 300;
@@ -24,6 +25,11 @@ const WARMED_UP = 100;
 const SCREENSHOT_CHARS = 150_000;
 
 export async function measure(report: Report): Promise<void> {
+  await measureOwnTime(report);
+  await measureModelCost(report);
+}
+
+async function measureOwnTime(report: Report): Promise<void> {
   const log = console.log;
   // An agent tells the console what it does; the figures go there too.
   console.log = () => {};

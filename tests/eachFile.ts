@@ -1,5 +1,6 @@
 // Runs in every test file.
 import { afterAll, afterEach, vi } from 'vitest';
+import { learned } from '../packages/engine-core/src/llm/learned.ts';
 
 /** Base64: no word and no address of a test is that long. */
 const PICTURE = /[\w+/=-]{1000,}/g;
@@ -44,4 +45,5 @@ afterAll(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   vi.unstubAllGlobals();
+  for (const each of Object.values(learned)) each.clear();
 });

@@ -1,13 +1,24 @@
 import { createModel } from '@zorvanta/engine-core';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import {
+  type Conditions,
   fetchThroughStand,
+  type HomeServer,
   type Scenario,
   type ScriptedModel,
   STAND_KEY,
   say,
   startScriptedModel,
 } from './model/index.ts';
+
+/** One of each way in which models are spoken to. */
+export const DIALECTS = {
+  google: { modelId: 'google:gemini-flash-latest' },
+  anthropic: { modelId: 'anthropic:claude-sonnet-5-5' },
+  'openai, older interface': { modelId: 'openai:gpt-5.5' },
+  'openai, newer interface': { modelId: 'openai:gpt-6.1' },
+  'a server at home': { modelId: 'openai:home-model', home: 'llama.cpp' },
+} satisfies Record<string, { modelId: string; home?: HomeServer }>;
 
 /** The model of the agents in one test file: its answers are scripted, the client of its provider is the real one. */
 export function openScriptedModel() {
@@ -21,13 +32,18 @@ export function openScriptedModel() {
     for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
   });
   return {
-    play: (scenario: Scenario) => server.play(scenario),
+    play: (scenario: Scenario, conditions?: Conditions) => server.play(scenario, conditions),
     get requests() {
       return server.requests;
     },
     get model() {
-      const client = { fetch: fetchThroughStand(server.url) };
-      return createModel('google:gemini-3-flash-preview', { google: STAND_KEY }, client);
+      return this.modelIn('google');
+    },
+    modelIn(dialect: keyof typeof DIALECTS) {
+      const { modelId, home }: { modelId: string; home?: HomeServer } = DIALECTS[dialect];
+      const openaiBaseURL = home && server.homeURL(home);
+      const keys = { google: STAND_KEY, anthropic: STAND_KEY, openai: STAND_KEY, openaiBaseURL };
+      return createModel(modelId, keys, { fetch: fetchThroughStand(server.url) });
     },
   };
 }

@@ -18,7 +18,8 @@ export function timedId(prefix: string, randomLength: number): string {
   return `${prefix}_${Date.now()}_${random}`;
 }
 
-export const DEFAULT_MODEL = 'google:gemini-3-flash-preview';
+/** A name that its provider keeps alive: behind it stands whatever is newest. */
+export const DEFAULT_MODEL = 'google:gemini-flash-latest';
 
 /** Takes "provider:model name"; an id without a provider is one of Google's. */
 export function parseModelId(modelId: string): { provider: string; modelName: string } {

@@ -10,7 +10,13 @@ interface Provider {
 
 /** In the order in which users see them and their models; the first model is the default. */
 const PROVIDERS: Record<ModelProvider, Provider> = {
-  google: { name: 'Google', models: [{ id: DEFAULT_MODEL, label: 'Gemini 3 Flash' }] },
+  google: {
+    name: 'Google',
+    models: [
+      { id: DEFAULT_MODEL, label: 'Gemini Flash' },
+      { id: 'google:gemini-pro-latest', label: 'Gemini Pro' },
+    ],
+  },
   anthropic: {
     name: 'Anthropic',
     models: [{ id: 'anthropic:claude-sonnet-4-6', label: 'Claude Sonnet 4.6' }],

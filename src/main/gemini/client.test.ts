@@ -30,14 +30,14 @@ afterEach(() => {
 
 const client = new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY });
 const contents = [{ role: 'user', parts: [{ text: 'Name\n this chat' }] }];
-const request = { model: ' gemini-2.5-flash-lite ', contents, generationConfig: { temperature: 0.1 } };
+const request = { model: ' gemini-flash-lite-latest ', contents, generationConfig: { temperature: 0.1 } };
 
 it("asks with the user's stored key when the request has none, and prints what went by", async () => {
   stand.play(() => say('Cart totals'));
   const answer = await client.generateContent({ ...request, apiKey: '' });
   expect(answer.candidates?.[0]?.content?.parts).toEqual([{ text: 'Cart totals' }]);
   expect(stand.requests[0]).toMatchObject({
-    conversation: { model: 'gemini-2.5-flash-lite' },
+    conversation: { model: 'gemini-flash-lite-latest' },
     raw: { body: { contents, generationConfig: { temperature: 0.1 } } },
   });
   expect(printed).toEqual([

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { GeminiRequest } from '@zorvanta/shared/records';
 import { hideKeys, withoutKeys } from '../hideKeys.ts';
-import { patientFetch } from '../network.ts';
+import { modelFetch } from '../modelFetch.ts';
 import type { SecretsStore } from '../secretsStore.ts';
 import { type GeminiResponse, summarizeContents, summarizeResponse } from './summaries.ts';
 
@@ -79,7 +79,7 @@ async function send(
   body: string,
   signal: AbortSignal | undefined,
 ): Promise<GeminiResponse> {
-  const response = await patientFetch(`${SERVICE_URL}/models/${encodeURIComponent(model)}:generateContent`, {
+  const response = await modelFetch(`${SERVICE_URL}/models/${encodeURIComponent(model)}:generateContent`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'x-goog-api-key': apiKey },
     body,

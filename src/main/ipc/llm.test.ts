@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { inspect } from 'node:util';
+import { asideWithin } from '@zorvanta/engine-core/llm';
 import type { ModelCallRequest } from '@zorvanta/shared/records';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import {
@@ -13,6 +14,7 @@ import {
   cutOff,
   fail,
   fetchThroughStand,
+  type HomeServer,
   inOrder,
   invalidJson,
   lastUserText,
@@ -34,6 +36,7 @@ let channels: ReturnType<typeof createLlmHandlers>;
 let pageGone: AbortController;
 let diagnosed: MainDiagEvent[];
 let printed: unknown[];
+const waits: boolean[] = [];
 
 beforeAll(async () => {
   stand = await startScriptedModel({ scenario: () => say('') });
@@ -55,6 +58,7 @@ beforeEach(() => {
   proxy = new LanguageModelProxy({
     gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
     diagnose: event => diagnosed.push(event),
+    announceWait: isWaiting => waits.push(isWaiting),
     times: {
       firstPause: 1,
       longestPause: 15,
@@ -138,7 +142,7 @@ it('fifty calls at once, whatever the service does to them, each get their outco
     const call =
       name === 'gemini'
         ? channels['llm:generate-content']({
-            model: 'gemini-2.5-flash-lite',
+            model: 'gemini-flash-lite-latest',
             contents: [{ role: 'user', parts: [{ text }] }],
           })
         : ask(text);
@@ -245,6 +249,8 @@ describe('a call that fails', () => {
       new RegExp(`^${provider} does not offer the model "${modelId.split(':')[1]}"`),
     );
     stand.play(() => fail(429));
+    expect(await failureOf()).toContain(`${provider} limits how much it takes in a minute`);
+    stand.play(() => fail(429, { message: 'You have reached your limit of requests per day.' }));
     expect(await failureOf()).toContain(`quota of ${provider}.`);
   });
 
@@ -272,6 +278,33 @@ describe('a call that fails', () => {
   });
 });
 
+it('waits for as long as a provider says, with all who ask it, and tells that it does', async () => {
+  for (const modelId of ['google:gemini-flash-latest', 'anthropic:claude-sonnet-4-6', 'openai:gpt-4.1']) {
+    // Each of the requests is larger than what is left after one of them.
+    stand.play(() => say('Fine'), { limit: { tokens: 40, seconds: 1 } });
+    waits.length = 0;
+    const calls = [1, 2].map(() => ask('A question '.repeat(5), { modelId }));
+    for (const call of calls) expect((await call).content).toMatchObject([{ text: 'Fine' }]);
+    expect(stand.requests.filter(({ isEarly }) => isEarly)).toEqual([]);
+    expect(stand.requests.length).toBe(3);
+    expect(waits).toEqual([true, false]);
+  }
+}, 30_000);
+
+it('a judge is heard while agents wait for their long answers', async () => {
+  stand.play(conversation =>
+    lastUserText(conversation) === 'Judge' ? after(50, say('Fair')) : after(1000, say('Long')),
+  );
+  const agents = [1, 2, 3, 4].map(() => ask('Work'));
+  const judge = {
+    prompt: [{ role: 'user' as const, content: [{ type: 'text' as const, text: 'Judge' }] }],
+    providerOptions: asideWithin(300),
+  };
+  const verdicts = await Promise.all([1, 2, 3, 4, 5, 6, 7, 8, 9].map(() => ask('', { options: judge })));
+  expect(verdicts.map(({ content }) => content)).toMatchObject(Array(9).fill([{ text: 'Fair' }]));
+  await Promise.all(agents);
+});
+
 it('ends calls that nobody waits for, the waiting ones too, and meanwhile other providers answer', async () => {
   stand.play(conversation =>
     lastUserText(conversation) === 'hang' ? after(60_000, say('Too late')) : say('At once'),
@@ -289,6 +322,24 @@ it('ends calls that nobody waits for, the waiting ones too, and meanwhile other 
   const abandoned = () => stand.requests.slice(0, 2).map(request => request.abandoned);
   await expect.poll(() => abandoned()).toEqual([true, true]);
   expect(diagnosed.filter(event => event.level === 'error')).toEqual([]);
+});
+
+it("a server of one's own that hangs holds up neither the next one nor OpenAI", async () => {
+  stand.play(conversation => (lastUserText(conversation) === 'hang' ? after(60_000, say('')) : say('Here')));
+  const at = (home: HomeServer) => ({ openai: STAND_KEY, openaiBaseURL: stand.homeURL(home) });
+  const stopped = new AbortController();
+  const modelId = 'openai:own';
+  const hung = [1, 2].map(() => ask('hang', { modelId, apiKeys: at('vllm') }, stopped.signal));
+  await expect.poll(() => stand.requests).toHaveLength(2);
+  expect((await ask('Hi', { modelId: 'openai:gpt-4.1' })).content).toMatchObject([{ text: 'Here' }]);
+  stopped.abort();
+  await Promise.allSettled(hung);
+});
+
+it('an error that would fill the memory is not read to its end', async () => {
+  stand.play(() => fail(400, { message: 'x'.repeat(2 * 2 ** 20) }));
+  await expect(ask('Hi')).rejects.toThrow('more than 1 MB');
+  expect(stand.requests).toHaveLength(1);
 });
 
 it('generates text with tools that came as plain JSON Schema, and calls none of them', async () => {
@@ -328,7 +379,7 @@ it.each([
       const text = `It is ${time}`;
       await ask(text);
       await channels['llm:generate-content']({
-        model: 'gemini-2.5-flash-lite',
+        model: 'gemini-flash-lite-latest',
         contents: [{ role: 'user', parts: [{ text }] }],
       });
     }

@@ -1,13 +1,14 @@
+import { setTimeout as pause } from 'node:timers/promises';
+
 /** Providers turn callers away that ask for too much at once. */
 export const LLM_MAX_CONCURRENT = 2;
 export const LLM_QUEUE_TIMEOUT_MS = 120_000;
 
-/** Lets a few calls of one provider through at a time; the others wait in the order in which they came. */
+/** Lets a few calls through to one address at a time; the others wait in the order in which they came. */
 export class LlmGate {
   /** Calls that hold a slot. */
   llmActiveCount = 0;
   readonly llmQueue: (() => void)[] = [];
-  readonly outage = new Outage();
 
   /** The signal also ends the wait for a slot. */
   async withLlmSlot<Answer>(work: () => Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
@@ -50,6 +51,30 @@ export class LlmGate {
     const next = this.llmQueue.shift();
     if (next) next();
     else this.llmActiveCount--;
+  }
+}
+
+/** What is known of one address that answers model calls, and the ways to it. */
+export class ModelAddress {
+  readonly agents = new LlmGate();
+  /** A judge is asked while agents wait for their long answers, and somebody waits for the judge. */
+  readonly asides = new LlmGate();
+  readonly outage = new Outage();
+  #closedUntil = 0;
+
+  /** Its limit is reached: whoever asks in the meantime only makes that last longer. */
+  closeFor(milliseconds: number): void {
+    this.#closedUntil = Math.max(this.#closedUntil, performance.now() + milliseconds);
+  }
+
+  get isOpen(): boolean {
+    return performance.now() >= this.#closedUntil;
+  }
+
+  async untilOpen(signal?: AbortSignal): Promise<void> {
+    while (!this.isOpen) {
+      await pause(Math.ceil(this.#closedUntil - performance.now()), undefined, { signal });
+    }
   }
 }
 

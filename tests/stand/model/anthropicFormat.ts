@@ -1,6 +1,11 @@
 import type { Part, SentRequest } from './conversation.ts';
-import { asList, asRecord, asText, parseIfJson } from './json.ts';
-import { freshId, refusal, type WireFormat } from './wireFormat.ts';
+import { asCount, asList, asRecord, asText, parseIfJson } from './json.ts';
+import { freshId, refusal, retryHeaders, type WireFormat } from './wireFormat.ts';
+
+/** What the scripted model thought, sealed for the way back. */
+export const THOUGHTS = Buffer.from('thoughts of the scripted model').toString('base64');
+
+const thinksAlways = (model: string): boolean => /^claude-[a-z]+-[5-9]/.test(model);
 
 /** Anthropic messages. */
 export const anthropicFormat: WireFormat = {
@@ -44,6 +49,7 @@ export const anthropicFormat: WireFormat = {
         };
       }),
       toolChoice: readToolChoice(asRecord(request.tool_choice)),
+      maxOutputTokens: asCount(request.max_tokens),
     };
   },
 
@@ -60,7 +66,11 @@ export const anthropicFormat: WireFormat = {
       type: 'message',
       role: 'assistant',
       model: request.model,
-      content: [...(reply.text === '' ? [] : [{ type: 'text', text: reply.text }]), ...calls],
+      content: [
+        ...(thinksAlways(request.model) ? [{ type: 'thinking', thinking: '', signature: THOUGHTS }] : []),
+        ...(reply.text === '' ? [] : [{ type: 'text', text: reply.text }]),
+        ...calls,
+      ],
       stop_reason: stopped ?? (calls.length > 0 ? 'tool_use' : 'end_turn'),
       stop_sequence: null,
       usage: {
@@ -84,6 +94,8 @@ export const anthropicFormat: WireFormat = {
       request_id: freshId('req_'),
     };
   },
+
+  retryHeaders,
 
   refusedImage: refusal(400, 'Could not process image'),
 
@@ -127,6 +139,9 @@ function readContent(content: unknown): Part[] {
         const kind = block.type === 'image' ? 'image' : 'file';
         return source.type === 'url' ? { kind, ...media, url: asText(source.url) } : { kind, ...media };
       }
+      case 'thinking':
+      case 'redacted_thinking':
+        return { kind: 'reasoning', seal: asText(block.signature ?? block.data) };
       case 'tool_use':
         return { kind: 'toolCall', id: asText(block.id), name: asText(block.name), args: block.input };
       case 'tool_result': {

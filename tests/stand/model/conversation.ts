@@ -30,7 +30,13 @@ export interface ToolResultPart {
 
 /** `unreadable` is a part that carries nothing the service could use; the rules refuse it. */
 export type Part =
-  { kind: 'text'; text: string } | MediaPart | ToolCallPart | ToolResultPart | { kind: 'unreadable' };
+  | { kind: 'text'; text: string }
+  | MediaPart
+  | ToolCallPart
+  | ToolResultPart
+  /** What the model had thought, sealed by its service. */
+  | { kind: 'reasoning'; seal: string }
+  | { kind: 'unreadable' };
 
 export interface Message {
   role: 'user' | 'assistant';
@@ -58,6 +64,8 @@ export interface SentRequest {
   tools: OfferedTool[];
   /** Must the model call a tool? A name asks for that very tool. */
   toolChoice: 'auto' | 'none' | 'required' | { name: string };
+  /** Thoughts count, too. */
+  maxOutputTokens?: number;
 }
 
 export interface RawRequest {

@@ -1,5 +1,6 @@
 import { type Answer, callTool, say } from './answers.ts';
 import type { Conversation } from './conversation.ts';
+import { carryOutSimplePlan } from './demoPlan.ts';
 import { asRecord } from './json.ts';
 import { currentOutline, type OutlineElement, outlineElements } from './outline.ts';
 import { byRole, lastToolResult, lastUserText, offersTool, systemSays, userSays } from './scenarios.ts';
@@ -13,10 +14,21 @@ export const demoScenario = byRole({
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
+  // It has nothing to add to what it found by comparing texts.
+  reviewer: { when: asksForDoubts, answer: () => callTool('return_answer', { doubts: [] }) },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
+  phone: { when: offersTool('mobile_swipe'), answer: scrollDown },
+  runner: {
+    when: offersTool('run_complete'),
+    answer: conversation => carryOutSimplePlan(conversation) ?? lookAround(conversation),
+  },
   agent: { when: offersTool('click_at'), answer: lookAround },
   chat: { answer: chat },
 });
+
+function asksForDoubts({ tools: [tool] }: Conversation): boolean {
+  return tool?.name === 'return_answer' && 'doubts' in asRecord(tool.schema.properties);
+}
 
 const introduction = 'I am the scripted model of the test stand, not a real language model.';
 const clicksATurn = 3;
@@ -31,7 +43,10 @@ function chat(conversation: Conversation): Answer {
 
 function classify(conversation: Conversation): Answer {
   const message = lastUserText(conversation).split('Message:').at(-1) ?? '';
-  const isTask = /https?:\/\/|\b(test|check|verify|explore|open|click)\b/i.test(message);
+  const isTask =
+    /https?:\/\/|(?<!\p{L})(?:test|check|verify|explore|open|click|(?:über)?prüf|öffne|klick|untersuch|erkund|schau)/iu.test(
+      message,
+    );
   return say(isTask ? 'QA_TASK_SPECIFIC' : 'CAPABILITY_QUESTION');
 }
 
@@ -79,6 +94,13 @@ function lookAround(conversation: Conversation): Answer {
   return finish(conversation, tried.map(String));
 }
 
+/** It cannot read pictures, and a phone shows nothing else. */
+function scrollDown(conversation: Conversation): Answer {
+  const isDone = offersTool('run_complete')(conversation) || actionsThisTurn(conversation).length > 1;
+  const swipe = { direction: 'up', intent: 'See what is further down' };
+  return isDone ? finish(conversation, []) : act(conversation, 'mobile_swipe', swipe);
+}
+
 /** The label of a button that was just clicked, when it is all that the page shows since. */
 function deadButton(conversation: Conversation, last?: { name: string; args: Record<string, unknown> }) {
   if (last?.name !== 'click_at') return undefined;
@@ -122,7 +144,8 @@ function finish(conversation: Conversation, tried: string[]): Answer {
     return act(conversation, 'exploration_blocked', {
       stepIndex: 1,
       attempted: summary,
-      obstacle: 'A scripted model cannot judge the steps of a test plan.',
+      obstacle:
+        'A scripted model can only click on what a step quotes, and look for quoted texts. This plan asks for more.',
       question: 'Which real model shall run this plan? Add its key in the settings.',
     });
   }
@@ -133,7 +156,9 @@ function finish(conversation: Conversation, tried: string[]): Answer {
     status: 'done',
     summary,
     reflection: 'None: this was a script.',
-    coverage: [{ area: 'Page', tested: tried.map(label => `A click on "${label}"`) }],
+    coverage: [
+      { area: 'Page', tested: tried.length > 0 ? tried.map(label => `A click on "${label}"`) : ['Its look'] },
+    ],
     draftTestCase: {
       title: 'Look around',
       steps: [
@@ -175,7 +200,7 @@ const isRequest = ({ role, parts }: Conversation['messages'][number]): boolean =
   !parts.some(part => part.kind === 'toolResult');
 
 const addressIn = (conversation: Conversation): string | undefined =>
-  /https?:\/\/[^\s"'<>)]+/.exec(requestOf(conversation))?.[0];
+  /https?:\/\/[^\s"'<>)]*[^\s"'<>).,;:!?]/.exec(requestOf(conversation))?.[0];
 
 const requestOf = ({ messages }: Conversation): string =>
   lastUserText({ messages: messages.filter(isRequest) });

@@ -1,6 +1,6 @@
 import type { ScriptedCall } from './answers.ts';
 import type { Part, SentRequest } from './conversation.ts';
-import { asList, asRecord, asText, isRecord, type JsonRecord } from './json.ts';
+import { asCount, asList, asRecord, asText, isRecord, type JsonRecord } from './json.ts';
 import { freshId, refusal, type WireFormat } from './wireFormat.ts';
 
 const troubleshooting =
@@ -9,11 +9,12 @@ const troubleshooting =
 /** Models from Gemini 3 on sign their calls, and want the signature back with the call. */
 export const signsThoughts = (model: string): boolean => /gemini-(?!1\b|2\b|pro\b)/.test(model);
 
-/** Recognisable without memory, so that a stored conversation is still good after a restart. */
-const thoughtSignature = Buffer.from('signed by the scripted model').toString('base64');
+/** Made of the call alone, so that a stored conversation is still good after a restart. */
+const signatureOf = (callId: string): string => Buffer.from(`signed: ${callId}`).toString('base64');
 
 /** The client puts the second one in where the application lost the signature. */
-export const acceptedSignatures: readonly string[] = [thoughtSignature, 'skip_thought_signature_validator'];
+export const isSignatureOf = (signature: string, callId: string): boolean =>
+  [signatureOf(callId), 'skip_thought_signature_validator'].includes(signature);
 
 /** Gemini generate-content. */
 export const geminiFormat: WireFormat = {
@@ -69,6 +70,7 @@ export const geminiFormat: WireFormat = {
         };
       }),
       toolChoice: readToolChoice(asRecord(asRecord(request.toolConfig).functionCallingConfig)),
+      maxOutputTokens: asCount(asRecord(request.generationConfig).maxOutputTokens),
     };
   },
 
@@ -100,10 +102,12 @@ export const geminiFormat: WireFormat = {
   writeFailure(failure) {
     const usual = usualFailures[failure.status];
     const retryDelay = failure.retryAfterSeconds;
+    const usualMessage =
+      retryDelay === undefined ? usual?.message : `${QUOTA_MESSAGE}\nPlease retry in ${retryDelay}s.`;
     return {
       error: {
         code: failure.status,
-        message: failure.message ?? usual?.message ?? `The server answered with status ${failure.status}.`,
+        message: failure.message ?? usualMessage ?? `The server answered with status ${failure.status}.`,
         status: failure.type ?? usual?.status ?? 'UNKNOWN',
         ...(retryDelay !== undefined && {
           details: [{ '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: `${retryDelay}s` }],
@@ -123,6 +127,10 @@ export const geminiFormat: WireFormat = {
   }),
 };
 
+/** The same for every limit, whether it ends in a moment or with a payment. */
+const QUOTA_MESSAGE =
+  'You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits.\n* Quota exceeded for metric: generativelanguage.googleapis.com/generate_content_paid_tier_input_token_count, limit: 1000000';
+
 const usualFailures: Record<number, { status: string; message?: string }> = {
   400: { status: 'INVALID_ARGUMENT' },
   403: { status: 'PERMISSION_DENIED' },
@@ -135,9 +143,10 @@ const usualFailures: Record<number, { status: string; message?: string }> = {
 function writeCall(call: ScriptedCall, index: number, model: string) {
   // Of several calls in one answer, only the first is signed.
   const signed = index === 0 && signsThoughts(model);
+  const id = call.id ?? freshId('');
   return {
-    functionCall: { id: call.id ?? freshId(''), name: call.name, args: call.args },
-    ...(signed && { thoughtSignature }),
+    functionCall: { id, name: call.name, args: call.args },
+    ...(signed && { thoughtSignature: signatureOf(id) }),
   };
 }
 

@@ -13,8 +13,10 @@
  *   createOpenAI({ baseURL: model.baseURLs.openai, apiKey: STAND_KEY }).chat('any-name')
  */
 export * from './answers.ts';
+export type { Conditions } from './conditions.ts';
 export type * from './conversation.ts';
 export { demoScenario } from './demoScenario.ts';
+export { HOME_SERVERS, type HomeServer } from './homeFormat.ts';
 export * from './outline.ts';
 export type { RecordedRequest } from './requestLog.ts';
 export { STAND_KEY } from './respond.ts';

@@ -10,6 +10,9 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 
 export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
+export const asCount = (value: unknown): number | undefined =>
+  typeof value === 'number' ? value : undefined;
+
 /** Tool results travel as text in two of the formats, whatever they were before. */
 export function parseIfJson(text: string): unknown {
   try {

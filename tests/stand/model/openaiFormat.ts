@@ -1,6 +1,6 @@
 import type { Part, SentMessage, SentRequest } from './conversation.ts';
-import { asList, asRecord, asText, isRecord, parseIfJson } from './json.ts';
-import { freshId, type Refusal, refusal, type WireFormat } from './wireFormat.ts';
+import { asCount, asList, asRecord, asText, isRecord, parseIfJson } from './json.ts';
+import { freshId, type Refusal, refusal, retryHeaders, type WireFormat } from './wireFormat.ts';
 
 /** OpenAI chat completions, which most self-hosted model servers speak too. */
 export const openaiFormat: WireFormat = {
@@ -46,6 +46,7 @@ export const openaiFormat: WireFormat = {
         };
       }),
       toolChoice: readToolChoice(request.tool_choice),
+      maxOutputTokens: asCount(request.max_completion_tokens ?? request.max_tokens),
     };
   },
 
@@ -93,6 +94,8 @@ export const openaiFormat: WireFormat = {
       },
     };
   },
+
+  retryHeaders,
 
   refusedImage: refusal(
     400,
@@ -151,7 +154,7 @@ function readContent(content: unknown): Part[] {
   });
 }
 
-function readDataUrl(kind: 'image' | 'file', url: string): Part {
+export function readDataUrl(kind: 'image' | 'file', url: string): Part {
   const [, mediaType = '', data = ''] = /^data:([^;,]+);base64,(.*)$/s.exec(url) ?? [];
   return mediaType ? { kind, mediaType, data } : { kind, mediaType: '', data: '', url };
 }

@@ -11,6 +11,8 @@ export interface RecordedRequest {
   refusal?: string;
   /** What is wrong with the scenario: the test is at fault. */
   problem?: string;
+  /** The client had been told to wait for longer. */
+  isEarly?: boolean;
   /** The client hung up before it had the answer. */
   abandoned: boolean;
 }

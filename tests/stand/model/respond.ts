@@ -1,4 +1,13 @@
-import type { Answer, Reply, Scenario, TokenUsage } from './answers.ts';
+import {
+  type Answer,
+  emptyAnswer,
+  type Failure,
+  type Reply,
+  type Scenario,
+  stoppedBy,
+  type TokenUsage,
+} from './answers.ts';
+import { type Conditions, type RateLimit, readableTokens, refuseModel, wordAnswer } from './conditions.ts';
 import { type Conversation, joinTurns, type SentRequest } from './conversation.ts';
 import { parseIfJson } from './json.ts';
 import type { RecordedRequest } from './requestLog.ts';
@@ -43,25 +52,40 @@ export function readConversation(exchange: Exchange, earlierRequests: number): v
 }
 
 /** Everything the service would refuse comes first; only a sound request reaches the scenario. */
-export async function respond(exchange: Exchange, scenario: Scenario, models: string[]): Promise<Response> {
-  const { format, record, query, sent } = exchange;
+export async function respond(
+  exchange: Exchange,
+  { scenario, conditions, limit }: { scenario: Scenario; conditions: Conditions; limit: RateLimit },
+): Promise<Response> {
+  const { format, record, query, sent, text } = exchange;
   const { method, path, headers } = record.raw;
   const route = format.route(method, path);
   if (!route) return refused(exchange, format.unknownPath(method, path));
   const headerFault = format.refuseHeaders(headers, query, STAND_KEY);
   if (headerFault) return refused(exchange, headerFault);
-  if (route.kind === 'listModels') return { status: 200, body: format.listModels(models) };
+  if (route.kind === 'listModels')
+    return { status: 200, body: format.listModels(conditions.offers ?? ['scripted-model']) };
   if (route.kind === 'stream' || wantsStream(record.raw.body)) {
     return failed(exchange, 'it answers in one piece only, and the client asked for a stream.');
   }
   if (!sent || !record.conversation) {
     return refused(exchange, refusal(400, 'We could not parse the JSON body of your request.'));
   }
-  const fault = refuse(format.provider, sent);
+  const tokens = tokensOf(text);
+  const fault =
+    refuse(format.provider, sent) ?? refuseModel(format, sent, conditions, { ...record.raw, tokens });
   if (fault) return refused(exchange, fault);
+  const closed = limit.take(tokens);
+  if (closed) {
+    record.isEarly = closed.isEarly;
+    return failureOf(format, { kind: 'failure', status: 429, retryAfterSeconds: closed.waitSeconds });
+  }
+  const readable = readableTokens(format, conditions);
+  const isCut = tokens > readable;
+  const { conversation } = record;
+  if (isCut) Object.assign(conversation, { system: '', messages: conversation.messages.slice(-1) });
   try {
-    const answer = await play(scenario, record.conversation);
-    return { ...write(answer, exchange, sent), delayMs: answer.delayMs };
+    const answer = ponder(wordAnswer(await play(scenario, conversation), sent, conditions), sent, conditions);
+    return { ...write(answer, exchange, sent, Math.min(tokens, readable)), delayMs: answer.delayMs };
   } catch (error) {
     return failed(exchange, error instanceof Error ? error.message : String(error));
   }
@@ -89,31 +113,45 @@ async function play(scenario: Scenario, conversation: Conversation): Promise<Ans
   );
 }
 
-function write(answer: Answer, { format, text }: Exchange, sent: SentRequest): Response {
+/** Whoever has no tokens left after thinking says nothing. */
+function ponder(answer: Answer, { maxOutputTokens }: SentRequest, { thinking = 0 }: Conditions): Answer {
+  const isMute = answer.kind === 'reply' && maxOutputTokens !== undefined && maxOutputTokens <= thinking;
+  return isMute ? stoppedBy('length', emptyAnswer()) : answer;
+}
+
+function write(answer: Answer, { format }: Exchange, sent: SentRequest, tokens: number): Response {
   switch (answer.kind) {
     case 'reply':
-      return { status: 200, body: format.write(answer, sent, estimateUsage(answer, text)) };
+      return { status: 200, body: format.write(answer, sent, estimateUsage(answer, tokens)) };
     case 'refusedImage':
       return { status: format.refusedImage.status, body: format.writeFailure(format.refusedImage) };
     case 'brokenBody':
       return { broken: answer.how };
-    case 'failure': {
-      const { status, retryAfterSeconds } = answer;
-      const headers = retryAfterSeconds === undefined ? undefined : { 'retry-after': `${retryAfterSeconds}` };
-      return { status, body: format.writeFailure(answer), headers };
-    }
+    case 'failure':
+      return failureOf(format, answer);
   }
+}
+
+function failureOf(format: WireFormat, failure: Failure): WholeResponse {
+  const { status, retryAfterSeconds } = failure;
+  const headers = retryAfterSeconds === undefined ? undefined : format.retryHeaders?.(retryAfterSeconds);
+  return { status, body: format.writeFailure(failure), headers };
 }
 
 const wantsStream = (body: unknown): boolean => (body as { stream?: unknown } | undefined)?.stream === true;
 
 /** About four characters make a token; a picture costs the same whatever its size in bytes. */
-function estimateUsage(reply: Reply, requestText: string): TokenUsage {
-  const base64 = /[A-Za-z0-9+/]{1000,}={0,2}/g;
-  const pictures = requestText.match(base64)?.length ?? 0;
+function tokensOf(requestText: string): number {
+  const texts = requestText.split(/["\\,]/);
+  const pictures = texts.filter(text => text.length > 1000 && !/[^A-Za-z0-9+/=]/.test(text));
+  const length = pictures.reduce((rest, { length }) => rest - length, requestText.length);
+  return Math.ceil(length / 4) + pictures.length * 258;
+}
+
+function estimateUsage(reply: Reply, input: number): TokenUsage {
   const output = reply.text + reply.calls.map(call => JSON.stringify(call)).join('');
   return {
-    input: Math.ceil(requestText.replace(base64, '').length / 4) + pictures * 258,
+    input,
     output: Math.ceil(output.length / 4),
     cached: 0,
     ...reply.usage,

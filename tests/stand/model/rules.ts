@@ -1,3 +1,4 @@
+import { THOUGHTS } from './anthropicFormat.ts';
 import {
   joinTurns,
   type MediaPart,
@@ -7,7 +8,7 @@ import {
   type SentRequest,
   type ToolCallPart,
 } from './conversation.ts';
-import { acceptedSignatures, geminiFormat, signsThoughts } from './geminiFormat.ts';
+import { geminiFormat, isSignatureOf, signsThoughts } from './geminiFormat.ts';
 import { readImage } from './images.ts';
 import { isRecord } from './json.ts';
 import { openaiFormat } from './openaiFormat.ts';
@@ -162,15 +163,17 @@ function* signatureFaults(messages: SentMessage[]): Generator<Refusal> {
   const begin = messages.findLastIndex(
     ({ role, parts }) => role === 'user' && parts.some(part => part.kind === 'text'),
   );
-  for (const { parts } of messages.slice(begin + 1)) {
-    const [call] = callsIn(parts);
-    if (call && !call.thoughtSignature) {
+  for (const [index, { parts }] of messages.entries()) {
+    const [first, ...others] = callsIn(parts);
+    if (index > begin && first && !first.thoughtSignature) {
       yield invalid(
-        `Function call is missing a thought_signature in functionCall parts. This is required for tools to work correctly, and missing thought_signature may lead to degraded model performance. Additional data, function call \`default_api:${call.name}\`.`,
+        `Function call is missing a thought_signature in functionCall parts. This is required for tools to work correctly, and missing thought_signature may lead to degraded model performance. Additional data, function call \`default_api:${first.name}\`.`,
       );
     }
-    if (call?.thoughtSignature && !acceptedSignatures.includes(call.thoughtSignature)) {
-      yield invalid('Corrupted thought signature.');
+    for (const { id, thoughtSignature } of first ? [first, ...others] : []) {
+      if (thoughtSignature && !isSignatureOf(thoughtSignature, id)) {
+        yield invalid('Corrupted thought signature.');
+      }
     }
   }
 }
@@ -221,6 +224,9 @@ function* anthropicFaults(request: SentRequest): Generator<Refusal> {
         yield invalid('messages: text content blocks must contain non-whitespace text');
       }
       if (part.kind === 'image') yield* anthropicImageFaults(part, at);
+      if (part.kind === 'reasoning' && part.seal !== THOUGHTS) {
+        yield invalid(`${at}: Invalid \`signature\` in \`thinking\` block`);
+      }
       if (part.kind !== 'toolCall') continue;
       if (!/^[a-zA-Z0-9_-]+$/.test(part.id)) {
         yield invalid(`${at}.tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'`);

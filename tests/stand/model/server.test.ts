@@ -145,7 +145,10 @@ describe.each(['openai', 'google', 'anthropic'] as const)('through the client of
     model.play(() => answer);
     const error = await errorOf(ask(provider));
     expect(error.statusCode).toBe(status);
-    if (status === 429) expect(error.responseHeaders?.['retry-after']).toBe('3');
+    if (status === 429) {
+      const told = `${error.message} after ${error.responseHeaders?.['retry-after']}s`;
+      expect(told).toMatch(provider === 'google' ? 'Please retry in 3s' : 'after 3s');
+    }
     // Where the client cannot read the error's form, it falls back to the bare status text.
     expect(error.message).not.toMatch(/^(Bad Request|Too Many Requests|Internal Server Error)$/);
   });

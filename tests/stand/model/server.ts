@@ -4,24 +4,27 @@ import { text as readText } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Scenario } from './answers.ts';
 import { anthropicFormat } from './anthropicFormat.ts';
+import { type Conditions, RateLimit } from './conditions.ts';
 import type { Provider } from './conversation.ts';
 import { geminiFormat } from './geminiFormat.ts';
+import { type HomeServer, homeFormats } from './homeFormat.ts';
 import { openaiFormat } from './openaiFormat.ts';
 import { type RecordedRequest, RequestLog } from './requestLog.ts';
 import { type Exchange, type Response, readConversation, respond } from './respond.ts';
+import { responsesFormat } from './responsesFormat.ts';
+import type { WireFormat } from './wireFormat.ts';
 
-const formats = [openaiFormat, geminiFormat, anthropicFormat];
+const formats = [openaiFormat, responsesFormat, geminiFormat, anthropicFormat, ...homeFormats];
 
 export interface ScriptedModelOptions {
   scenario: Scenario;
   /** Absent: any free one. */
   port?: number;
-  /** Names to answer when a client asks for the list of models. Requests may name any model. */
-  models?: string[];
+  conditions?: Conditions;
 }
 
 export async function startScriptedModel(options: ScriptedModelOptions): Promise<ScriptedModel> {
-  const model = new ScriptedModel(options.scenario, options.models ?? ['scripted-model']);
+  const model = new ScriptedModel(options.scenario, options.conditions);
   await model.listen(options.port ?? 0);
   return model;
 }
@@ -29,8 +32,9 @@ export async function startScriptedModel(options: ScriptedModelOptions): Promise
 export class ScriptedModel {
   url = '';
   private readonly log = new RequestLog();
-  private scenario: Scenario;
-  private readonly models: string[];
+  scenario: Scenario;
+  conditions: Conditions;
+  limit: RateLimit;
   private readonly server = createServer((request, response) => {
     this.serve(request, response).catch(error => {
       console.error('Scripted model:', error);
@@ -38,9 +42,10 @@ export class ScriptedModel {
     });
   });
 
-  constructor(scenario: Scenario, models: string[]) {
+  constructor(scenario: Scenario, conditions: Conditions = {}) {
     this.scenario = scenario;
-    this.models = models;
+    this.conditions = conditions;
+    this.limit = new RateLimit(conditions.limit);
   }
 
   /** What a provider client takes as its base URL. */
@@ -50,6 +55,11 @@ export class ScriptedModel {
       google: this.url + geminiFormat.basePath,
       anthropic: this.url + anthropicFormat.basePath,
     };
+  }
+
+  /** The address of a server of one's own, whose model reads text alone. */
+  homeURL(home: HomeServer): string {
+    return this.url + homeFormats.find(format => format.home === home)!.basePath;
   }
 
   /** Every request since the start or the last `play`, the refused ones too. */
@@ -63,8 +73,10 @@ export class ScriptedModel {
   }
 
   /** Goes on with another scenario and forgets the requests so far. */
-  play(scenario: Scenario): void {
+  play(scenario: Scenario, conditions: Conditions = {}): void {
     this.scenario = scenario;
+    this.conditions = conditions;
+    this.limit = new RateLimit(conditions.limit);
     this.log.clear();
   }
 
@@ -90,7 +102,10 @@ export class ScriptedModel {
     response.setHeader('access-control-allow-private-network', 'true');
     const { method = 'GET', headers } = request;
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://stand');
-    const format = formats.find(({ basePath }) => pathname.startsWith(`${basePath}/`));
+    const isOf = ({ basePath }: WireFormat) => pathname.startsWith(`${basePath}/`);
+    const format =
+      formats.find(each => isOf(each) && each.route(method, pathname.slice(each.basePath.length))) ??
+      formats.find(isOf);
     if (method === 'OPTIONS') {
       response.writeHead(204).end();
       return;
@@ -118,7 +133,7 @@ export class ScriptedModel {
       record.abandoned = record.status === undefined;
       hungUp.abort();
     });
-    const answer = await respond(exchange, this.scenario, this.models);
+    const answer = await respond(exchange, this);
     if (answer.delayMs) await wait(answer.delayMs, undefined, { signal: hungUp.signal }).catch(() => {});
     if (hungUp.signal.aborted) return;
     record.status = 'broken' in answer ? 200 : answer.status;

@@ -1,11 +1,18 @@
 import { parseModelId, providerDisplayName } from '@zorvanta/shared-types';
-import { isContextLimitErrorMessage, isProviderLocationUnsupportedErrorMessage } from './modelErrors.ts';
+import {
+  isContextLimitErrorMessage,
+  isProviderLocationUnsupportedErrorMessage,
+  refusesPicture,
+  saysNoPictures,
+} from './modelErrors.ts';
+import { isUsedUp } from './providerLimits.ts';
 
 /** What is known of a failed model call besides the provider's words. */
 export interface FailedModelCall {
   modelId?: string;
   /** Of the provider's HTTP answer. */
   statusCode?: number;
+  responseBody?: string;
   /** The user's own choice of a service that speaks OpenAI's protocol. */
   openaiBaseURL?: string;
 }
@@ -21,16 +28,32 @@ export const isRefusedForGood = (text: string, call?: FailedModelCall): boolean 
 
 /** Nothing where the provider's own words say it best, or where agents look for those words. */
 export function explainModelFailure(text: string, call: FailedModelCall = {}): string | undefined {
-  if (isContextLimitErrorMessage(text) || isProviderLocationUnsupportedErrorMessage(text)) return undefined;
+  if (HEARD_BY_AGENTS.some(isHeard => isHeard(text))) return undefined;
   const { statusCode = 0 } = call;
-  const kind = KINDS.find(({ statuses, words }) => statuses?.includes(statusCode) || words.test(text));
+  if (statusCode === 429 && !isUsedUp({ message: text, ...call })) return explainLimit(serviceOf(call));
+  const kind = KINDS.find(({ statuses, words }) => statuses?.includes(statusCode) || words?.test(text));
   const sentence = kind?.explain({ ...call, text, service: serviceOf(call) });
   return sentence && sentence.charAt(0).toUpperCase() + sentence.slice(1);
 }
 
+const HEARD_BY_AGENTS = [
+  isContextLimitErrorMessage,
+  isProviderLocationUnsupportedErrorMessage,
+  saysNoPictures,
+  refusesPicture,
+];
+
+const REFUSED = 'refused the request: ';
+
+/** The request itself was at fault, and nothing is known that explains it. */
+export const isOddRefusal = (text: string): boolean => text.includes(REFUSED);
+
+const explainLimit = (service: string): string =>
+  `${service.charAt(0).toUpperCase()}${service.slice(1)} limits how much it takes in a minute, and the limit did not end in time. Please try again in a few minutes, choose a plan with a higher limit, or enter another provider's key in Settings.`;
+
 interface FailureKind {
   statuses?: readonly number[];
-  words: RegExp;
+  words?: RegExp;
   /** `service` is who was asked, as it stands within a sentence. */
   explain(call: FailedModelCall & { text: string; service: string }): string;
 }
@@ -43,6 +66,7 @@ const KINDS: readonly FailureKind[] = [
       'It looks like you are using a free-tier API key. Unfortunately, free-tier rate limits are too low for agentic testing. Please upgrade to a paid Gemini API plan or add billing to your Google AI project.',
   },
   {
+    // Others with this meaning come as too many requests.
     statuses: [402, 429],
     words: /exceeded your current quota|quota exceeded|insufficient_quota|credit balance is too low/i,
     explain: ({ service }) =>
@@ -77,6 +101,10 @@ const KINDS: readonly FailureKind[] = [
     statuses: [500, 502, 503, 504, 529],
     words: /^overloaded$/i,
     explain: ({ service, text }) => `${service} cannot answer at the moment: ${text}`,
+  },
+  {
+    statuses: [400, 413, 422],
+    explain: ({ service, text }) => `${service} ${REFUSED}${text}`,
   },
 ];
 

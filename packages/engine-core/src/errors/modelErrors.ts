@@ -19,6 +19,26 @@ const CONTEXT_LIMITS = [
   'context window',
   'prompt is too long',
   'too many tokens',
+  'available context size',
+  'context size has been exceeded',
+  'exceed context limit',
+];
+/** Of servers whose model reads text alone. */
+const NO_PICTURES = [
+  'image input is not supported',
+  'missing data required for image input',
+  'not a multimodal model',
+  'does not support image',
+  'endpoints found that support image input',
+  'at most 0 image',
+];
+/** Of a picture that the model cannot read, though it reads others. */
+const PICTURE_REFUSALS = [
+  'unable to process input image',
+  'could not process image',
+  'unsupported image',
+  'image exceeds',
+  'image dimensions exceed',
 ];
 
 const containsAny = (text: string, parts: string[]): boolean => {
@@ -34,6 +54,10 @@ export const providerUnavailableSummaryMessage = (): string => PROVIDER_UNAVAILA
 
 /** The conversation has grown larger than the model can read. */
 export const isContextLimitErrorMessage = (message: string): boolean => containsAny(message, CONTEXT_LIMITS);
+
+export const saysNoPictures = (message: string): boolean => containsAny(message, NO_PICTURES);
+
+export const refusesPicture = (message: string): boolean => containsAny(message, PICTURE_REFUSALS);
 
 export function contextLimitSummaryMessage(options?: { isChildAgent?: boolean }): string {
   return options?.isChildAgent

@@ -1,6 +1,10 @@
+import { isRecord } from '@zorvanta/shared-types';
 import type { z } from 'zod';
 import type { MeteringContext } from '../contracts/metering.ts';
+import { asideWithin, keepsTime } from './asides.ts';
+import { readJsonAnswer } from './jsonAnswer.ts';
 import { generate, type LanguageModel, type ModelAnswer, type ModelRequest } from './modelClient.ts';
+import { NoPicturesError, readsPictures } from './pictures.ts';
 import { emitAuxiliaryLlmUsage } from './usage.ts';
 
 export interface SmallQuestion {
@@ -9,7 +13,9 @@ export interface SmallQuestion {
   prompt: string;
   /** Base64 PNG, shown behind the prompt. */
   images?: readonly string[];
-  maxOutputTokens: number;
+  /** Without what a model needs that cannot help thinking first. */
+  maxOutputTokens?: number;
+  /** For the provider: waiting for a free place does not count. */
   timeoutMs: number;
   /** None when absent: most callers can do without an answer. */
   maxRetries?: number;
@@ -34,9 +40,12 @@ export async function askForAnswer({
 }: FixedFormQuestion): Promise<Record<string, unknown> | undefined> {
   const answer = await ask(question, {
     tools: { [ANSWER_TOOL]: { description: 'Return the answer', inputSchema: schema } },
-    toolChoice: { type: 'tool', toolName: ANSWER_TOOL },
+    // There is but one, and some servers know no tool by its name.
+    toolChoice: 'required',
   });
-  return answer.toolCalls[0]?.input;
+  const [call] = answer.toolCalls;
+  const written = call && !call.malformedInput ? call.input : readJsonAnswer(answer.text);
+  return isRecord(written) ? written : undefined;
 }
 
 /** The same for an answer in plain text. One that was cut off counts as none: half a value is another value. */
@@ -50,7 +59,16 @@ async function ask(
   { prompt, images = [], timeoutMs, maxRetries = 0, abortSignal, meter, ...settings }: SmallQuestion,
   form: Pick<ModelRequest, 'tools' | 'toolChoice'> = {},
 ): Promise<ModelAnswer> {
-  const timeout = AbortSignal.timeout(timeoutMs);
+  const { model } = settings;
+  // Who is asked about a picture without it makes an answer up.
+  const requirePictures = () => {
+    if (images.length > 0 && !readsPictures(model)) throw new NoPicturesError();
+  };
+  requirePictures();
+  const signals = [
+    ...(keepsTime(model) ? [] : [AbortSignal.timeout(timeoutMs)]),
+    ...(abortSignal ? [abortSignal] : []),
+  ];
   const startedAt = Date.now();
   const pictures = images.map(image => ({ type: 'image' as const, image }));
   const answer = await generate({
@@ -59,11 +77,12 @@ async function ask(
     ...form,
     temperature: 0,
     maxRetries,
-    abortSignal: abortSignal ? AbortSignal.any([timeout, abortSignal]) : timeout,
-    // Thinking would use up the whole allowance and leave no answer.
-    providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
+    abortSignal: AbortSignal.any(signals),
+    providerOptions: asideWithin(timeoutMs),
   });
   emitAuxiliaryLlmUsage(meter, settings.model, answer, { durationMs: Date.now() - startedAt });
+  // The model may have told only now that it reads none.
+  requirePictures();
   return answer;
 }
 

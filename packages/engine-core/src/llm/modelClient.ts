@@ -10,6 +10,8 @@ import type {
 } from '@ai-sdk/provider';
 import { APICallError, asSchema, createIdGenerator, jsonSchema, type Schema } from 'ai';
 import { pause, unlessAborted } from '../abort.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { LONGEST_LIMIT_MS, mayPass, waitAskedFor } from '../errors/providerLimits.ts';
 import type { AiToolDefinition } from '../tools/defineTool.ts';
 import {
   type AssistantModelMessage,
@@ -18,7 +20,10 @@ import {
   type ProviderData,
   toPrompt,
   type UserContent,
+  withoutPictures,
 } from './modelMessages.ts';
+
+import { learnFrom, readsPictures } from './pictures.ts';
 
 export type * from './modelMessages.ts';
 
@@ -100,19 +105,28 @@ export const newToolCallId = createIdGenerator({ prefix: 'call', separator: '_',
 /** Throws the provider's own error once the retries are used up, and an "AbortError" after a stop. */
 export async function generate(request: ModelRequest): Promise<ModelAnswer> {
   const { model, system, messages, tools = {}, toolChoice, maxRetries = 2, ...settings } = request;
-  const options: ModelCallOptions = {
+  const options: Omit<ModelCallOptions, 'prompt'> = {
     ...settings,
-    prompt: toPrompt(system, messages),
     ...(Object.keys(tools).length > 0 && {
       tools: await offered(tools),
       toolChoice: typeof toolChoice === 'object' ? toolChoice : { type: toolChoice ?? 'auto' },
     }),
   };
-  const answer = await withRetries(maxRetries, options.abortSignal, async () => {
-    // Model objects that hand their request to another process cannot be aborted, but nobody waits for them.
-    const received = await unlessAborted(options.abortSignal, () => model.doGenerate(options));
-    refuseBroken(received);
-    return received;
+  const ask = () => {
+    const prompt = toPrompt(system, readsPictures(model) ? messages : withoutPictures(messages));
+    return withRetries(maxRetries, options.abortSignal, async () => {
+      // Model objects that hand their request to another process cannot be aborted, but nobody waits for them.
+      const received = await unlessAborted(options.abortSignal, () =>
+        model.doGenerate({ ...options, prompt }),
+      );
+      refuseBroken(received);
+      return received;
+    });
+  };
+  const readsAny = readsPictures(model);
+  const answer = await ask().catch(error => {
+    if (!readsAny || !learnFrom(messageOf(error), model)) throw error;
+    return ask();
   });
   return readAnswer(answer, tools);
 }
@@ -178,7 +192,6 @@ const isEmptyObject = (value: unknown): boolean =>
 // ---- The request
 
 const LONGEST_PAUSE_MS = 30_000;
-const LONGEST_REQUESTED_PAUSE_MS = 60_000;
 
 async function withRetries<T>(
   maxRetries: number,
@@ -189,18 +202,18 @@ async function withRetries<T>(
     try {
       return await attempt();
     } catch (error) {
-      if (retry >= maxRetries || !APICallError.isInstance(error) || !mayPass(error)) throw error;
-      await pause(pauseBefore(retry, error.responseHeaders), signal);
+      if (retry >= maxRetries || !APICallError.isInstance(error) || !isWorthRetry(error)) throw error;
+      await pause(pauseBefore(retry, error), signal);
     }
   }
 }
 
 /** A success that cannot be read comes from something on the way, such as a proxy's own page. */
-const mayPass = ({ isRetryable, statusCode }: APICallError): boolean => isRetryable || statusCode === 200;
+const isWorthRetry = (error: APICallError): boolean => mayPass(error) || error.statusCode === 200;
 
-function pauseBefore(retry: number, headers: Record<string, string> = {}): number {
-  const requested = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1000);
-  if (requested >= 0 && requested <= LONGEST_REQUESTED_PAUSE_MS) return requested;
+function pauseBefore(retry: number, error: APICallError): number {
+  const requested = waitAskedFor(error);
+  if (requested !== undefined && requested <= LONGEST_LIMIT_MS) return requested;
   return Math.min(2000 * 2 ** retry, LONGEST_PAUSE_MS);
 }
 

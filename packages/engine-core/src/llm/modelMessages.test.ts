@@ -12,11 +12,12 @@ const look = (step: number): ModelMessage[] => [
     content: [
       {
         ...{ type: 'tool-result', toolCallId: `c${step}`, toolName: 'click' },
-        output: { type: 'json', value: { step } },
+        // Of earlier pages only a note is left.
+        output: { type: 'json', value: step > 1 ? { step, pageSnapshot: '- main' } : { step } },
       },
     ],
   },
-  { role: 'user', content: [{ type: 'image', image: 'UE5H' }] },
+  { role: 'user', content: step > 2 ? [{ type: 'image', image: 'UE5H' }] : 'Go on' },
 ];
 
 test('what an agent sends again and again is marked where a provider asks for that', async () => {
@@ -32,7 +33,10 @@ test('what an agent sends again and again is marked where a provider asks for th
   const { system, messages: sent } = JSON.parse(body);
   const cache_control = { type: 'ephemeral' };
   expect(system).toEqual([{ type: 'text', text: 'You test.', cache_control }]);
-  // The newest two pictures will go, so the mark stands right before them.
+  // The picture will go, and so will the pages at another time: a mark stands right before each.
   const parts: Record<string, unknown>[] = sent.flatMap((message: { content: object[] }) => message.content);
-  expect(parts.filter(part => part.cache_control)).toMatchObject([{ tool_use_id: 'c2' }]);
+  expect(parts.filter(part => part.cache_control)).toMatchObject([
+    { type: 'tool_use', id: 'c2' },
+    { tool_use_id: 'c3' },
+  ]);
 });

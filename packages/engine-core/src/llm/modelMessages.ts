@@ -63,6 +63,8 @@ export interface ModelImagePart {
   image: string;
   /** "image/png" when absent. */
   mediaType?: string;
+  /** It stays in the conversation, unlike screenshots. */
+  isKept?: boolean;
 }
 
 export interface ModelFilePart {
@@ -79,15 +81,24 @@ export interface ModelToolResultPart {
   output: { type: 'json' | 'error-json'; value: unknown } | { type: 'text' | 'error-text'; value: string };
 }
 
+/** For models that read text alone. */
+export const withoutPictures = (messages: ModelMessage[]): ModelMessage[] =>
+  messages.map(message =>
+    message.role === 'user' && typeof message.content !== 'string'
+      ? { ...message, content: message.content.filter(({ type }) => type === 'text') }
+      : message,
+  );
+
 /** Providers refuse empty texts and messages, so these are left out. */
 export function toPrompt(system: string | undefined, messages: ModelMessage[]): LanguageModelV3Prompt {
-  const prompt = messages.map(toPromptMessage).filter(message => message.content.length > 0);
-  if (!system) return prompt;
-  const settled = lastSettled(prompt);
-  return [
-    { role: 'system', content: system, providerOptions: KEPT },
-    ...prompt.map((message, index) => (index === settled ? { ...message, providerOptions: KEPT } : message)),
-  ];
+  const settled = system ? settledMessages(messages) : [];
+  const prompt = messages
+    .map((message, index) => {
+      const written = toPromptMessage(message);
+      return settled.includes(index) ? { ...written, providerOptions: KEPT } : written;
+    })
+    .filter(message => message.content.length > 0);
+  return system ? [{ role: 'system', content: system, providerOptions: KEPT }, ...prompt] : prompt;
 }
 
 /**
@@ -96,12 +107,29 @@ export function toPrompt(system: string | undefined, messages: ModelMessage[]): 
  */
 const KEPT: ProviderData = { anthropic: { cacheControl: { type: 'ephemeral' } } };
 
-/** Of a conversation only the newest two pictures stay, so what stands before them does not change any more. */
-function lastSettled(prompt: LanguageModelV3Prompt): number {
-  const withPicture = prompt.flatMap(({ role, content }, index) =>
-    role === 'user' && content.some(({ type }) => type === 'file') ? [index] : [],
-  );
-  return (withPicture.at(-2) ?? 0) - 1;
+/**
+ * Screenshots leave the conversation when newer ones come, and earlier pages are shortened, which happens at different
+ * times. So what stands before the first of each lasts for a while.
+ */
+function settledMessages(messages: readonly ModelMessage[]): number[] {
+  const before = (isPassing: (part: ContentPart) => boolean) => {
+    const index = messages.findIndex(
+      ({ role, content }) =>
+        (role === 'user' || role === 'tool') && typeof content !== 'string' && content.some(isPassing),
+    );
+    return (index < 0 ? messages.length : index) - 1;
+  };
+  return [before(isScreenshot), before(holdsPage)];
+}
+
+type ContentPart = Exclude<(UserModelMessage | ToolModelMessage)['content'], string>[number];
+
+const isScreenshot = (part: ContentPart): boolean => part.type === 'image' && !part.isKept;
+
+function holdsPage(part: ContentPart): boolean {
+  if (part.type !== 'tool-result') return part.type === 'text' && /^Page snapshot:\n-/m.test(part.text);
+  const { value } = part.output;
+  return typeof value === 'object' && value !== null && 'pageSnapshot' in value;
 }
 
 function toPromptMessage(message: ModelMessage): LanguageModelV3Message {
@@ -118,7 +146,8 @@ function toPromptMessage(message: ModelMessage): LanguageModelV3Message {
 
 function partsOf<Part extends { type: string }>(content: string | Part[]): (Part | ModelTextPart)[] {
   const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
-  return parts.filter(part => !('text' in part && part.text === ''));
+  // Thoughts may be sealed and have no words.
+  return parts.filter(part => !(part.type === 'text' && 'text' in part && part.text === ''));
 }
 
 function toUserPart(part: ModelTextPart | ModelImagePart | ModelFilePart) {

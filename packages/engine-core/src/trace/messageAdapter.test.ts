@@ -165,6 +165,28 @@ describe('a damaged conversation', () => {
   );
 });
 
+test('an address is told when it is a new one, and a write in a line', () => {
+  const at = (url: string, more = {}) => ({ status: 'ok', url, ...more });
+  const recentWrites = [{ method: 'PUT', url: 'https://a.test/cart?x=1', status: 204, durationMs: 5 }];
+  const trace = [
+    user(text('Go')),
+    model(call('a'), call('b'), call('c')),
+    user(
+      result('a', at('/')),
+      result('b', at('/', { events: { recentWrites } })),
+      result('c', at('/', { status: 'error' })),
+    ),
+    model(call('d')),
+    user(result('d', at('/cart'))),
+  ];
+  expect(answersIn(geminiToModelMessages(trace))).toEqual([
+    ['a', { url: '/' }],
+    ['b', { events: { recentWrites: ['PUT /cart?x=1 204'] } }],
+    ['c', { status: 'error' }],
+    ['d', { url: '/cart' }],
+  ]);
+});
+
 test('a model reads of a clicked control what is so, and not what is not', () => {
   const control = { tag: 'button', role: '', text: 'Pay', accessibleName: 'Pay', inert: false };
   const response = {
@@ -184,37 +206,37 @@ test('a model reads of a clicked control what is so, and not what is not', () =>
     disabled: true,
     disabledReason: 'native-disabled',
   };
-  expect(answersIn(geminiToModelMessages(trace))).toEqual([['a', { status: 'ok', clickTarget }]]);
+  expect(answersIn(geminiToModelMessages(trace))).toEqual([['a', { clickTarget }]]);
   // Guards and gates read the rest there.
   expect(trace).toEqual(before);
 });
 
-test('an answer of the model goes back to it as it was, signatures included', () => {
+test('an answer of the model goes back to it as it was, each seal on the part that it came with', () => {
   const signature = { google: { thoughtSignature: 'sig' } };
+  const sealed = { openai: { itemId: 'rs_1', reasoningEncryptedContent: 'abc' } };
   const trace = modelToGeminiMessages([
     { role: 'system', content: 'You test.' },
     {
       role: 'assistant',
       content: [
-        { type: 'reasoning', text: 'Hm', providerMetadata: signature },
+        { type: 'reasoning', text: 'Seen by nobody' },
         { type: 'text', text: 'I click' },
-        { type: 'tool-call', toolCallId: 'a', toolName: 'click_at', input: { x: 1 } },
-      ],
-    },
-  ]);
-  expect(trace).toEqual([
-    {
-      role: 'model',
-      parts: [
-        { text: 'I click', thoughtSignature: 'sig' },
-        { functionCall: { name: 'click_at', args: { x: 1 }, id: 'a' }, thoughtSignature: 'sig' },
+        { type: 'reasoning', text: 'Hm', providerMetadata: sealed },
+        ...['a', 'b'].map(toolCallId => ({
+          type: 'tool-call' as const,
+          toolCallId,
+          toolName: 'click_at',
+          input: { x: 1 },
+          ...(toolCallId === 'a' && { providerMetadata: signature }),
+        })),
       ],
     },
   ]);
   expect(geminiToModelMessages([user(text('Go')), ...trace])[1]).toEqual({
     role: 'assistant',
     content: [
-      { type: 'text', text: 'I click', providerOptions: signature },
+      { type: 'text', text: 'I click' },
+      { type: 'reasoning', text: 'Hm', providerOptions: sealed },
       {
         type: 'tool-call',
         toolCallId: 'a',
@@ -222,6 +244,7 @@ test('an answer of the model goes back to it as it was, signatures included', ()
         input: { x: 1 },
         providerOptions: signature,
       },
+      { type: 'tool-call', toolCallId: 'b', toolName: 'click_at', input: { x: 1 } },
     ],
   });
 });

@@ -4,6 +4,7 @@ import {
   type FunctionResponsePart,
   type InlineDataPart,
   isRecord,
+  type SealedThought,
   type TraceEntry,
   type TracePart,
 } from '@zorvanta/shared-types';
@@ -12,6 +13,7 @@ import {
   type ModelFilePart,
   type ModelImagePart,
   type ModelMessage,
+  type ModelReasoningPart,
   type ModelTextPart,
   type ModelToolCallPart,
   type ModelToolResultPart,
@@ -21,6 +23,7 @@ import {
   type UserModelMessage,
 } from '../llm/modelClient.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
+import { Place } from './shortResponse.ts';
 import { readTurns } from './turns.ts';
 
 export { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart };
@@ -29,9 +32,10 @@ export { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPar
 
 /** The conversation in a form that every provider accepts, whatever state it is in. */
 export function geminiToModelMessages(entries: readonly TraceEntry[]): ModelMessage[] {
+  const place = new Place();
   const messages = readTurns(entries).flatMap(({ said, answers, heard }) => [
     ...(said.length > 0 ? [convertAssistantMessage(said)] : []),
-    ...(answers.length > 0 ? [convertToolMessage(answers)] : []),
+    ...(answers.length > 0 ? [convertToolMessage(answers, place)] : []),
     ...(heard.length > 0 ? [convertUserMessage(heard)] : []),
   ]);
   // The first word and the last one belong to the user.
@@ -45,18 +49,23 @@ export function geminiToModelMessages(entries: readonly TraceEntry[]): ModelMess
 }
 
 export function convertAssistantMessage(parts: readonly TracePart[]): AssistantModelMessage {
-  const content = parts.flatMap((part): (ModelTextPart | ModelToolCallPart)[] => {
+  const content = parts.flatMap((part): Exclude<AssistantModelMessage['content'], string> => {
     const signature = part.thoughtSignature && {
       providerOptions: { google: { thoughtSignature: part.thoughtSignature } },
     };
-    if (isTextPart(part)) return [{ type: 'text', text: wellFormed(part.text), ...signature }];
-    return isFunctionCallPart(part) ? [{ ...toToolCall(part), ...signature }] : [];
+    const thoughts = (part._thoughts ?? []).map(
+      ({ text, seal }): ModelReasoningPart => ({
+        type: 'reasoning',
+        text,
+        providerOptions: seal as ProviderData,
+      }),
+    );
+    if (isTextPart(part)) return [...thoughts, { type: 'text', text: wellFormed(part.text), ...signature }];
+    return isFunctionCallPart(part) ? [...thoughts, { ...toToolCall(part), ...signature }] : [];
   });
   const [first] = content;
-  return {
-    role: 'assistant',
-    content: content.length === 1 && first?.type === 'text' ? first.text : content,
-  };
+  const isPlain = content.length === 1 && first?.type === 'text' && !first.providerOptions;
+  return { role: 'assistant', content: isPlain ? first.text : content };
 }
 
 function toToolCall({ functionCall: { id, name, args } }: FunctionCallPart): ModelToolCallPart {
@@ -68,55 +77,16 @@ function toToolCall({ functionCall: { id, name, args } }: FunctionCallPart): Mod
   };
 }
 
-export function convertToolMessage(parts: readonly FunctionResponsePart[]): ToolModelMessage {
+function convertToolMessage(parts: readonly FunctionResponsePart[], place: Place): ToolModelMessage {
   return {
     role: 'tool',
     content: parts.map(({ functionResponse: { id, name, response } }) => ({
       type: 'tool-result',
       toolCallId: id || newToolCallId(),
       toolName: name,
-      output: { type: 'json', value: wellFormed(withoutIdleDetails(response)) },
+      output: { type: 'json', value: wellFormed(place.tell(response)) },
     })),
   };
-}
-
-type Response = FunctionResponsePart['functionResponse']['response'];
-const shortened = new WeakMap<object, Response>();
-
-/**
- * Leaves out what only the runtime needs: which write a plan may name, what kind of outline this is, the way to an address
- * (a note tells of surprises), and all that is not so of a clicked control. The conversation keeps it, since guards and gates read it there.
- */
-function withoutIdleDetails(response: Response): Response {
-  if (!isRecord(response)) return response;
-  const known = shortened.get(response);
-  if (known) return known;
-  const {
-    verbatimInputSource: _,
-    snapshotKind: __,
-    navigateMeta: ___,
-    clickTarget,
-    clickedElement,
-    events,
-    ...facts
-  } = response;
-  const control = isRecord(clickTarget) ? { clickTarget: describeControl(clickTarget) } : { clickedElement };
-  const short = { ...facts, ...tellingOf({ events, ...control }) };
-  shortened.set(response, short);
-  return short;
-}
-
-function describeControl({ affordance: _, text, ...control }: Record<string, unknown>): object {
-  return tellingOf({ ...control, ...(text !== control.accessibleName && { text }) });
-}
-
-const tellingOf = (members: Record<string, unknown>): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(members).filter(([, value]) => isTelling(value)));
-
-/** False and empty say nothing, nor does a record of such. */
-function isTelling(value: unknown): boolean {
-  if (Array.isArray(value)) return value.length > 0;
-  return isRecord(value) ? Object.values(value).some(isTelling) : Boolean(value);
 }
 
 export function convertUserMessage(parts: readonly TracePart[]): UserModelMessage {
@@ -132,11 +102,16 @@ export function convertUserMessage(parts: readonly TracePart[]): UserModelMessag
 /** Other kinds are refused by one provider or another, and with them the whole conversation. */
 const READABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp'];
 
-function toMedia({ inlineData }: InlineDataPart): ModelTextPart | ModelImagePart | ModelFilePart {
+function toMedia({
+  inlineData,
+  _attachment,
+}: InlineDataPart): ModelTextPart | ModelImagePart | ModelFilePart {
   const { data, mimeType } = inlineData;
   if (mimeType === 'application/pdf' && data) return { type: 'file', data, mediaType: mimeType };
   const mediaType = mimeType.startsWith('image/') ? imageTypeOf(data, mimeType) : mimeType;
-  if (READABLE_IMAGES.includes(mediaType) && data) return { type: 'image', image: data, mediaType };
+  if (READABLE_IMAGES.includes(mediaType) && data) {
+    return { type: 'image', image: data, mediaType, ...(_attachment && { isKept: true }) };
+  }
   return { type: 'text', text: `[A file of the type ${mediaType} stood here, which you cannot read.]` };
 }
 
@@ -215,17 +190,31 @@ export function convertToGeminiUser({ content }: UserModelMessage): TraceEntry {
 
 export function convertToGeminiModel({ content }: AssistantModelMessage): TraceEntry {
   if (typeof content === 'string') return { role: 'model', parts: [{ text: content }] };
-  // The signature may stand on the reasoning alone, which is not kept.
-  const shared = content.map(signatureOf).find(Boolean);
+  let thoughts: SealedThought[] = [];
   const parts = content.flatMap((part): TracePart[] => {
-    const thoughtSignature = signatureOf(part) ?? shared;
-    const signed = thoughtSignature ? { thoughtSignature } : {};
+    if (part.type === 'reasoning') {
+      thoughts.push(...sealedThoughtsIn(part));
+      return [];
+    }
+    const thoughtSignature = signatureOf(part);
+    const signed = {
+      ...(thoughtSignature && { thoughtSignature }),
+      ...(thoughts.length > 0 && { _thoughts: thoughts }),
+    };
+    thoughts = [];
     if (part.type === 'text') return [{ text: part.text, ...signed }];
-    if (part.type !== 'tool-call') return [];
     const { toolName: name, input: args = {}, toolCallId: id } = part;
     return [{ functionCall: { name, args, id }, ...signed }];
   });
   return { role: 'model', parts };
+}
+
+/** What a model thought before it called a tool has to go back with the call, where its provider has sealed it. */
+function sealedThoughtsIn({ text, providerMetadata, providerOptions }: ModelReasoningPart): SealedThought[] {
+  const seal = providerOptions ?? providerMetadata;
+  const { openai, anthropic } = seal ?? {};
+  const isSealed = openai?.reasoningEncryptedContent || anthropic?.signature || anthropic?.redactedData;
+  return seal && isSealed ? [{ text, seal }] : [];
 }
 
 interface ReturnedPart {

@@ -41,30 +41,24 @@ test('after a stop, no call is left open at the end or in the middle', () => {
   expect(patchDanglingToolCalls(host, stopped)).toBe(false);
 });
 
-test('the newest two screenshots stay, wherever they are, and all other files', () => {
+test('the model gets the pictures of its latest answer, and of the others only what the user attached', () => {
   const nested = result({});
-  const trace = [
+  const begin = [
     user(picture('1'), picture('photo', 'image/jpeg')),
-    user({ functionResponse: { ...nested.functionResponse, parts: [picture('2'), picture('3')] } }),
-    user(picture('4')),
+    user({ functionResponse: { ...nested.functionResponse, parts: [picture('2')] } }),
   ];
+  const answer = model({ text: 'Filling in the form' });
+  const trace = [...structuredClone(begin), answer, user(picture('3'), picture('4'))];
   stripOldScreenshots(trace);
-  expect(trace).toEqual([
-    user(picture('photo', 'image/jpeg')),
-    user({ functionResponse: { ...nested.functionResponse, parts: [picture('3')] } }),
-    user(picture('4')),
-  ]);
-});
+  const photo = user(picture('photo', 'image/jpeg'));
+  const emptied = user({ functionResponse: { ...nested.functionResponse, parts: [] } });
+  expect(trace).toEqual([photo, emptied, answer, user(picture('3'), picture('4'))]);
 
-test('the model gets the pictures of all actions of its latest answer', () => {
-  const newest = user(picture('3'), picture('4'), picture('5'));
-  const trace = [user(picture('1'), picture('2')), model({ text: 'Filling in the form' }), newest];
+  // An answer without a picture leaves the app as it was seen last.
+  trace.push(answer, user({ text: 'Noted' }));
   stripOldScreenshots(trace);
-  expect(trace).toEqual([
-    user(),
-    model({ text: 'Filling in the form' }),
-    user(picture('3'), picture('4'), picture('5')),
-  ]);
+  const last = { ...picture('4'), _caption: 'The latest picture of the app:' };
+  expect(trace.slice(3)).toEqual([user(), answer, user({ text: 'Noted' }, last)]);
 });
 
 const page = (name: string) => `- main "${name}":\n  - text: ${'x'.repeat(6000)}\n  - button "Buy" [ref=e1]`;

@@ -24,7 +24,6 @@ import {
   structuralStripSnapshot,
 } from './snapshotPruning.ts';
 
-export const MAX_INLINE_SCREENSHOTS_IN_TRACE = 2;
 export const MAX_SNAPSHOTS_IN_TRACE = resolvePositiveIntEnv('ZV_MAX_SNAPSHOTS', 2);
 /** Without pictures, the model compares pages by their outlines. */
 export const MAX_SNAPSHOTS_IN_TRACE_SNAPSHOT_ONLY = 5;
@@ -75,24 +74,36 @@ const callsOf = (entry: TraceEntry | undefined) =>
 // ---- Pictures
 
 /**
- * Attached files and photos stay, and so do all pictures of the newest answer's actions: the model has yet to see them.
+ * Attached files and photos stay. Of the screenshots only those of the newest answer's actions do: the model has seen the
+ * others. When there is none among them, the latest one goes along to the end, where it still shows the app.
  */
 export function stripOldScreenshots(trace: readonly TraceEntry[]): void {
-  let found = 0;
-  const removeOld = (parts: TracePart[], isNewest: boolean) => {
-    for (let index = parts.length - 1; index >= 0; index--) {
-      const part = parts[index] as TracePart;
-      if (isScreenshot(part)) {
-        if (++found > MAX_INLINE_SCREENSHOTS_IN_TRACE && !isNewest) parts.splice(index, 1);
-      } else if (isFunctionResponsePart(part) && Array.isArray(part.functionResponse.parts)) {
-        removeOld(part.functionResponse.parts, isNewest);
-      }
-    }
-  };
   const newestAnswer = trace.findLastIndex(({ role }) => role === 'model');
-  for (let index = trace.length - 1; index >= 0; index--) {
-    removeOld((trace[index] as TraceEntry).parts, newestAnswer >= 0 && index > newestAnswer);
+  // Before the first answer, and after the last word of a turn, nobody has seen anything new.
+  if (newestAnswer < 0 || newestAnswer === trace.length - 1) return;
+  const isNew = trace.slice(newestAnswer + 1).some(({ parts }) => screenshotsIn(parts).length > 0);
+  const old = trace.slice(0, newestAnswer).flatMap(({ parts }) => removeScreenshots(parts));
+  const latest = old.at(-1);
+  if (latest && !isNew) trace.at(-1)?.parts.push({ ...latest, _caption: 'The latest picture of the app:' });
+}
+
+function screenshotsIn(parts: readonly TracePart[]): InlineDataPart[] {
+  return parts.flatMap(part => {
+    if (isScreenshot(part)) return [part];
+    const nested = isFunctionResponsePart(part) && part.functionResponse.parts;
+    return Array.isArray(nested) ? screenshotsIn(nested) : [];
+  });
+}
+
+function removeScreenshots(parts: TracePart[]): InlineDataPart[] {
+  const found = screenshotsIn(parts);
+  if (found.length === 0) return found;
+  for (const part of parts) {
+    const nested = isFunctionResponsePart(part) && part.functionResponse.parts;
+    if (Array.isArray(nested)) removeScreenshots(nested);
   }
+  parts.splice(0, parts.length, ...parts.filter(part => !isScreenshot(part)));
+  return found;
 }
 
 /** A picture that the user attached is no screenshot; the Explorer puts a hint in its place when it goes. */

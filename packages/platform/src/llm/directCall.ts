@@ -1,11 +1,22 @@
 // For an ordinary browser, which calls the models' providers itself. In a file of its own, because it loads their clients.
-import { createModel, generate } from '@zorvanta/engine-core';
+import { asideWithin, createModel, generate } from '@zorvanta/engine-core';
 import type { TextGenerationRequest, TextGenerationResult } from '@zorvanta/shared/records';
+
+/** A screen waits for the answer. */
+const LONGEST_WAIT_MS = 120_000;
 
 export function generateDirectly(
   { modelId, apiKeys, temperature = 0.2, maxOutputTokens = 8192, ...question }: TextGenerationRequest,
   abortSignal?: AbortSignal,
 ): Promise<TextGenerationResult> {
   const model = createModel(modelId, apiKeys);
-  return generate({ ...question, model, temperature, maxOutputTokens, maxRetries: 3, abortSignal });
+  return generate({
+    ...question,
+    model,
+    temperature,
+    maxOutputTokens,
+    maxRetries: 3,
+    abortSignal,
+    providerOptions: asideWithin(LONGEST_WAIT_MS),
+  });
 }

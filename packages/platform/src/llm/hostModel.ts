@@ -1,4 +1,9 @@
-import type { LanguageModel, ModelCallAnswer, ModelCallOptions } from '@zorvanta/engine-core';
+import {
+  keepingTime,
+  type LanguageModel,
+  type ModelCallAnswer,
+  type ModelCallOptions,
+} from '@zorvanta/engine-core';
 import { type ApiKeyRecord, parseModelId } from '@zorvanta/shared-types';
 import { getDesktopApi, hostFailureText } from '../bridge/desktopApi.ts';
 
@@ -20,6 +25,7 @@ export class IpcLLM implements LanguageModel {
     this.provider = provider;
     this.modelId = modelName;
     this.#resolveApiKeys = resolveApiKeys;
+    keepingTime(this);
   }
 
   async doGenerate({ abortSignal, ...options }: ModelCallOptions): Promise<ModelCallAnswer> {

@@ -1,5 +1,6 @@
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { type ApiClient, setWebClient } from '../bridge/webClient.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { saveAgentSettings } from '../projects/agentSettings.ts';
@@ -7,7 +8,7 @@ import { llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { IpcLLM } from './hostModel.ts';
 import { LlmAccessService, llmAccessService } from './llmAccess.ts';
-import { selectSessionModels } from './sessionModel.ts';
+import { askQuickModel, selectSessionModels } from './sessionModel.ts';
 
 beforeAll(async () => {
   await startPlatform();
@@ -50,7 +51,7 @@ test('each turn uses the model and the keys of that moment, and any key will do'
     expect(model.provider).toBe(llmProvider);
     return (model as IpcLLM).fullModelId;
   };
-  expect(await next()).toBe('google:gemini-3-flash-preview');
+  expect(await next()).toBe('google:gemini-flash-latest');
   expect(appStore.get(llmAccessAtom).hasKey).toBe(false);
   await llmAccessService.setProviderApiKey('openai', 'key');
   expect(appStore.get(llmAccessAtom)).toMatchObject({ initialized: true, hasKey: true });
@@ -60,6 +61,32 @@ test('each turn uses the model and the keys of that moment, and any key will do'
   await llmAccessService.setProviderApiKey('anthropic', 'key');
   await llmAccessService.clearProviderApiKey('openai');
   expect(await next()).toBe('anthropic:claude-sonnet-4-6');
+});
+
+test('where the quick model is refused or says nothing, the model of the agents answers', async () => {
+  startHost({ google: 'key' });
+  await saveAgentSettings('p1', { model: 'google:own' });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const asked: string[] = [];
+  const refuse = () => Promise.reject(new Error('gone'));
+  for (const quick of [refuse, async () => ({ text: ' ' }), async () => ({ text: 'Quick' })]) {
+    getDesktopApi()!.llm.generateText = (async ({ modelId }: { modelId: string }) => {
+      asked.push(modelId);
+      return modelId === 'google:own' ? { text: 'Own' } : quick();
+    }) as never;
+    asked.push(await askQuickModel('p1', { messages: [] }));
+  }
+  const quickModel = 'google:gemini-flash-lite-latest';
+  expect(asked).toEqual([
+    quickModel,
+    'google:own',
+    'Own',
+    quickModel,
+    'google:own',
+    'Own',
+    quickModel,
+    'Quick',
+  ]);
 });
 
 test('a call that found no place in the host asks again, until nobody waits for it', async () => {

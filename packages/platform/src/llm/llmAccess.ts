@@ -2,7 +2,7 @@ import type { ILlmAccessService } from '@zorvanta/engine-core';
 import { type ApiKeyRecord, MODEL_PROVIDERS, type ModelProvider } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
-import { getWebClient } from '../bridge/webClient.ts';
+import { getWebClient, type RequestError } from '../bridge/webClient.ts';
 import { hasAuthSessionAtom, llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
@@ -10,6 +10,8 @@ import { fetchLlmAccess, keepManagedKey, type LlmGrant, readManagedKey } from '.
 import { type KeyStore, webKeys } from './webKeys.ts';
 
 const LLM_ACCESS_REVALIDATE_INTERVAL_MS = 60 * 60_000;
+/** While the web service is away. */
+const RETRY_DELAYS_MS = [2000, 5000, 15_000, 30_000, 60_000];
 
 /** 1 for those who want to use their own keys although the web service grants one. */
 const prefersOwnKeysAtom = persistedAtom('zorvanta:llm:prefer-byok', 0);
@@ -21,6 +23,10 @@ const prefersOwnKeysAtom = persistedAtom('zorvanta:llm:prefer-byok', 0);
 export class LlmAccessService implements ILlmAccessService {
   #grant: LlmGrant = { mode: 'byok' };
   #timer: ReturnType<typeof setInterval> | undefined;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #failures = 0;
+  /** Whoever asks later knows more. */
+  #questions = 0;
   #publications = 0;
 
   get #ownKeys(): KeyStore {
@@ -29,6 +35,8 @@ export class LlmAccessService implements ILlmAccessService {
 
   /** Without a web service, or without a sign-in there, the user's own keys are all there is. Never fails. */
   async initialize({ revalidate = false } = {}): Promise<void> {
+    const question = ++this.#questions;
+    clearTimeout(this.#retry);
     const client = getWebClient();
     if (!client || !appStore.get(hasAuthSessionAtom)) return this.#accept({ mode: 'byok' });
     this.#timer ??= setInterval(
@@ -37,17 +45,30 @@ export class LlmAccessService implements ILlmAccessService {
     );
     try {
       const grant = await fetchLlmAccess(client, `/api/llm/access${revalidate ? '?revalidate=1' : ''}`);
+      if (question !== this.#questions) return;
+      this.#failures = 0;
       if (grant.mode === 'managed') await keepManagedKey(grant.apiKey);
       await this.#accept(grant);
     } catch (error) {
+      if (question !== this.#questions) return;
+      this.#retryAfter(error as Partial<RequestError>);
       log('warn', 'llm_access_fetch_failed', { reason: String(error) });
       const apiKey = this.#grant.apiKey ?? (await readManagedKey());
       await this.#accept(apiKey ? { mode: 'managed', apiKey } : { mode: 'byok' });
     }
   }
 
+  #retryAfter({ status = 500 }: Partial<RequestError>): void {
+    const delay = RETRY_DELAYS_MS[this.#failures++];
+    if (status < 500 || delay === undefined) return;
+    this.#retry = setTimeout(() => void this.initialize({ revalidate: true }), delay);
+  }
+
   /** For the end of a sign-in. */
   async clear(): Promise<void> {
+    this.#questions++;
+    this.#failures = 0;
+    clearTimeout(this.#retry);
     clearInterval(this.#timer);
     this.#timer = undefined;
     appStore.set(prefersOwnKeysAtom, 0);

@@ -1,6 +1,6 @@
 // The key that the web service gives to whoever is signed in.
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { type ApiClient, toRequestError } from '../bridge/webClient.ts';
+import { type ApiClient, isWebPage, toRequestError, WEB_PAGE_ANSWERED } from '../bridge/webClient.ts';
 
 /** What the web service grants: a key of its own, or the use of the user's keys. */
 export interface LlmGrant {
@@ -29,6 +29,8 @@ async function ask(client: ApiClient, path: string): Promise<LlmGrant> {
   const response = await client.fetch(path, { signal: AbortSignal.timeout(PATIENCE_MS) });
   const body = await response.json().catch(() => ({}));
   if (!response.ok) throw toRequestError(response.status, body, 'The model access could not be read');
+  // Else the key of the web service would be given up because a network wants its users to sign in.
+  if (isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
   return body;
 }
 

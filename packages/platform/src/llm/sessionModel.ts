@@ -1,8 +1,10 @@
 import type { SessionModels } from '@zorvanta/engine-core';
+import type { TextGenerationRequest } from '@zorvanta/shared/records';
 import { DEFAULT_MODEL, downgradeUnusableByokModel, parseModelId } from '@zorvanta/shared-types';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { IpcLLM } from './hostModel.ts';
 import { llmAccessService } from './llmAccess.ts';
+import { llmService } from './llmService.ts';
 
 /**
  * What a project's agents use for their next turn: the model that the user has chosen by now, or another one that a key is
@@ -25,9 +27,25 @@ async function readProjectModel(projectId: string): Promise<string> {
   return model?.trim() || DEFAULT_MODEL;
 }
 
-/** For small questions of the screens. Google's quickest answers at once; without its key the agents' own model has to do. */
-export async function selectQuickModel(projectId: string): Promise<string> {
+const QUICK_MODEL = 'google:gemini-flash-lite-latest';
+
+/**
+ * For small questions of the screens. Google's quickest model answers at once; without its key, or when it is refused,
+ * the agents' own model has to do.
+ */
+export async function askQuickModel(
+  projectId: string,
+  question: Omit<TextGenerationRequest, 'modelId' | 'apiKeys'>,
+): Promise<string> {
   const apiKeys = await llmAccessService.getAllApiKeys();
-  if (apiKeys.google) return 'google:gemini-2.5-flash-lite';
-  return downgradeUnusableByokModel(await readProjectModel(projectId), apiKeys);
+  const ask = async (modelId: string) => (await llmService.generateText({ ...question, modelId })).text;
+  if (apiKeys.google) {
+    try {
+      const text = await ask(QUICK_MODEL);
+      if (text.trim()) return text;
+    } catch (error) {
+      console.warn(`[llm] ${QUICK_MODEL} did not answer:`, error);
+    }
+  }
+  return ask(downgradeUnusableByokModel(await readProjectModel(projectId), apiKeys));
 }

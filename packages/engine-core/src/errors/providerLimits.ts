@@ -1,0 +1,48 @@
+// A provider that takes no more requests may mean the next minute or the end of the user's credit, often in the same words.
+import { saysNoPictures } from './modelErrors.ts';
+
+export interface RefusedCall {
+  message: string;
+  statusCode?: number;
+  responseHeaders?: Record<string, string>;
+  responseBody?: string;
+}
+
+/** Longer than that, nobody waits without a word. */
+export const LONGEST_LIMIT_MS = 90_000;
+
+const USED_UP = /insufficient_quota|credit balance|billing|per ?day|free_tier/i;
+
+/** Only a payment or another day helps. */
+export function isUsedUp({ message, statusCode, responseBody = '' }: RefusedCall): boolean {
+  if (statusCode === 402) return true;
+  // Google sends everybody to the plan and its billing, also those who have to wait for some seconds.
+  const text = `${message} ${responseBody}`.replace(/check your plan and billing details/g, '');
+  return USED_UP.test(text);
+}
+
+/** In milliseconds; nothing when the provider does not say. */
+export function waitAskedFor({
+  message,
+  responseHeaders = {},
+  responseBody = '',
+}: RefusedCall): number | undefined {
+  const inHeaders = Number(
+    responseHeaders['retry-after-ms'] ?? Number(responseHeaders['retry-after'] ?? Number.NaN) * 1000,
+  );
+  if (inHeaders >= 0) return inHeaders;
+  const [, minutes = 0, seconds = 0, milliseconds = 0] =
+    /(?:(?:re)?try(?: again)? in |"retryDelay":\s*")(?=\d)(?:(\d+)m(?!s))?(?:([\d.]+)s)?(?:([\d.]+)ms)?/i.exec(
+      `${message} ${responseBody}`,
+    ) ?? [];
+  const told = (Number(minutes) * 60 + Number(seconds)) * 1000 + Number(milliseconds);
+  return told > 0 ? told : undefined;
+}
+
+/** Whether the same request may succeed in a moment: overload and lost connections, as the provider's client judges. */
+export function mayPass(call: RefusedCall & { isRetryable?: boolean }): boolean {
+  // Some servers answer what they can never do as if they had broken down.
+  if (isUsedUp(call) || saysNoPictures(call.message)) return false;
+  // And some services hide a passing fault of theirs.
+  return call.isRetryable || /internal error/i.test(call.message);
+}

@@ -1,0 +1,63 @@
+// An outline as models read it: every line is paid for with every request, and browsers tell much of a page twice.
+
+interface OutlineLine {
+  text: string;
+  indent: number;
+  /** What a control is called; empty without a name. */
+  name: string;
+  isControl: boolean;
+}
+
+const NODE = /^(\s*)- '?(\w+|\/\w+:)(?: "((?:[^"\\]|\\.)*)")?/;
+const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|combobox|searchbox|textbox)$/;
+/** Holds others, and says nothing itself. */
+const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;
+const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
+const PLAIN_TEXT = /^\s*- (?:text|generic|strong|emphasis|paragraph)(?: \[ref=[^\]]*\])?: (.+)$/;
+
+export function shortOutline(outline: string): string {
+  const lines = outline.split('\n').map(readLine);
+  const kept: string[] = [];
+  /** Those that enclose the next line. `shift` is how far it moves to the left. */
+  const open: (OutlineLine & { shift: number })[] = [];
+  for (const [index, line] of lines.entries()) {
+    if (line.indent < 0) {
+      open.length = 0;
+      kept.push(line.text);
+      continue;
+    }
+    while ((open.at(-1)?.indent ?? -1) >= line.indent) open.pop();
+    const parent = open.at(-1);
+    const shift = parent?.shift ?? 0;
+    if (EMPTY_ADDRESS.test(line.text) || isSaidBy(open, line)) continue;
+    const isIdle = BARE_BOX.test(line.text) && hasOneChild(lines, index);
+    open.push({ ...line, shift: isIdle ? shift + 2 : shift });
+    if (isIdle) continue;
+    const text = line.isControl ? line.text.replace(' [cursor=pointer]', '') : line.text;
+    kept.push(text.slice(Math.min(shift, line.indent)));
+  }
+  return kept.join('\n');
+}
+
+function readLine(text: string): OutlineLine {
+  const [, blanks, role = '', name = ''] = NODE.exec(text) ?? [];
+  return { text, name, indent: blanks?.length ?? -1, isControl: CONTROL.test(role) };
+}
+
+/** The name of a control is mostly made of the texts in it. */
+function isSaidBy(enclosing: readonly OutlineLine[], { text }: OutlineLine): boolean {
+  const [, said] = PLAIN_TEXT.exec(text) ?? [];
+  if (!said) return false;
+  const { name = '' } = enclosing.findLast(({ isControl }) => isControl) ?? {};
+  // Whole words: a "1" beside a name with "10" in it is news.
+  return ` ${name} `.includes(` ${said.replace(/^"(.*)"$/, '$1')} `);
+}
+
+function hasOneChild(lines: readonly OutlineLine[], index: number): boolean {
+  const { indent } = lines[index]!;
+  let children = 0;
+  for (let next = index + 1; next < lines.length && lines[next]!.indent > indent; next++) {
+    if (lines[next]!.indent === lines[index + 1]!.indent && ++children > 1) return false;
+  }
+  return children === 1;
+}

@@ -1,0 +1,95 @@
+// The result of a tool as models read it. The conversation keeps all of it, since guards and gates read it there.
+import { type FunctionResponsePart, isRecord } from '@zorvanta/shared-types';
+import { shortOutline } from './shortOutline.ts';
+
+type Response = FunctionResponsePart['functionResponse']['response'];
+
+/** Where the agent is, from result to result: the address is told when it is another one. */
+export class Place {
+  #url: unknown;
+
+  tell(response: Response): Response {
+    const { url } = isRecord(response) ? response : {};
+    const isKnown = url !== undefined && url === this.#url;
+    this.#url = url ?? this.#url;
+    return shorten(response, isKnown ? withoutUrl : withUrl);
+  }
+}
+
+type Shortened = WeakMap<object, Response>;
+const withUrl: Shortened = new WeakMap();
+const withoutUrl: Shortened = new WeakMap();
+
+/**
+ * Leaves out what only the runtime needs: which write a plan may name, what kind of outline this is, the way to an address
+ * (a note tells of surprises), that all went well, and all that is not so of a clicked control.
+ */
+function shorten(response: Response, shortened: Shortened): Response {
+  if (!isRecord(response)) return response;
+  const known = shortened.get(response);
+  if (known) return known;
+  const {
+    verbatimInputSource: _,
+    snapshotKind: __,
+    navigateMeta: ___,
+    status,
+    url,
+    pageSnapshot,
+    clickTarget,
+    clickedElement,
+    events,
+    ...facts
+  } = response;
+  const control = isRecord(clickTarget)
+    ? { clickTarget: describeControl(clickTarget, url) }
+    : { clickedElement };
+  const short = {
+    ...(status !== undefined && status !== 'ok' && { status }),
+    ...(url !== undefined && shortened === withUrl && { url }),
+    ...facts,
+    ...(pageSnapshot !== undefined && {
+      pageSnapshot: typeof pageSnapshot === 'string' ? shortOutline(pageSnapshot) : pageSnapshot,
+    }),
+    ...tellingOf({ events: isRecord(events) ? describeEvents(events) : events, ...control }),
+  };
+  // Some providers take no empty result.
+  const told = Object.keys(short).length > 0 ? short : { status };
+  shortened.set(response, told);
+  return told;
+}
+
+function describeControl(
+  { affordance: _, text, href, ...control }: Record<string, unknown>,
+  url: unknown,
+): object {
+  return tellingOf({
+    ...control,
+    ...(text !== control.accessibleName && { text }),
+    // The page that it led to is told already.
+    ...(href !== url && { href }),
+  });
+}
+
+/** "PUT /cart 204" */
+function describeEvents({ recentWrites, ...events }: Record<string, unknown>): object {
+  if (!Array.isArray(recentWrites)) return { ...events, recentWrites };
+  return {
+    ...events,
+    recentWrites: recentWrites.map(write => (isRecord(write) ? describeWrite(write) : write)),
+  };
+}
+
+function describeWrite({ method, url, status, durationMs: _, ...others }: Record<string, unknown>): unknown {
+  const { pathname = url, search = '' } = URL.parse(String(url)) ?? {};
+  const line = `${method} ${pathname}${search} ${status}`;
+  return Object.values(others).some(isTelling) ? { request: line, ...others } : line;
+}
+
+const tellingOf = (members: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => isTelling(value)));
+
+/** False and empty say nothing, nor does a record of such. */
+function isTelling(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length > 0;
+  return isRecord(value) ? Object.values(value).some(isTelling) : Boolean(value);
+}
