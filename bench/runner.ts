@@ -1,12 +1,15 @@
 // What a saved plan's run costs beside the model, the browser and the store: the gates and recorders around each action,
 // and the judgement of a report.
 import type { PlanStep } from '@zorvanta/shared-types';
+import type { ISupervisorService } from '../packages/engine-core/src/contracts/services.ts';
+import { recordLook } from '../packages/engine-core/src/runner/evidence/observations.ts';
 import {
   type Answer,
   callTool,
   type FakePage,
   newRunner,
 } from '../packages/engine-core/src/runner/runner.fixture.ts';
+import { beginStep } from '../packages/engine-core/src/runner/runRecord.ts';
 import { median, type Report } from './figure.ts';
 import { outlineOf } from './outline.ts';
 
@@ -83,13 +86,54 @@ async function timesOfRun(round: number): Promise<{ actions: number[]; report: n
   return { actions, report };
 }
 
+const LONG_RUN = { pages: 300, checks: 30, outlineChars: 20_000 };
+
+/** The longest time for which the window stands still while a long run is judged, in milliseconds of this thread's work. */
+async function longestPieceOfLongRun(round: number): Promise<number> {
+  const { pages, checks, outlineChars } = LONG_RUN;
+  const steps = Array.from({ length: checks }, (_, index): PlanStep => {
+    return { type: 'verify', text: `Check list ${index}`, criteria: [{ check: 'The list is right' }] };
+  });
+  // With the judge of passes, who is shown all pages.
+  const runner = newRunner({ steps, deps: { supervisorService: {} as ISupervisorService } });
+  const run = runner.beginRun();
+  for (let page = 0; page < pages; page++) {
+    beginStep(run, run.steps[Math.floor((page * checks) / pages)]!);
+    const pageSnapshot = outlineOf(round * pages + page).slice(0, outlineChars + 7 * page);
+    const result = { response: { status: 'ok', pageSnapshot }, groundingSnapshotKind: 'full' as const };
+    recordLook(run, { name: 'screenshot', args: {} }, runner.context(), result);
+  }
+  const stepResults = steps.map((_, index) => {
+    const note = `It lists "Something like ${index} that nobody has seen"`;
+    const grade = { criterionIndex: 1, check: 'The list is right', passed: true, note };
+    return { stepIndex: index + 1, status: 'passed', criteriaResults: [grade] };
+  });
+  const worked = () => process.threadCpuUsage().user / 1000;
+  let [longest, last, isOver] = [0, worked(), false];
+  const watch = () => {
+    const now = worked();
+    longest = Math.max(longest, now - last);
+    last = now;
+    if (!isOver) setImmediate(watch);
+  };
+  setImmediate(watch);
+  const report = { status: 'passed', summary: '', reflection: '', stepResults };
+  // It comes back once before the judge is asked.
+  for (let times = 0; times < 2; times++) await runner.call('run_complete', report);
+  await new Promise(resolve => setImmediate(resolve));
+  isOver = true;
+  return longest;
+}
+
 export async function measure(report: Report): Promise<void> {
   const { log, warn } = console;
   // An agent tells the console what it does; the figures go there too.
   console.log = console.warn = () => {};
   const runs: Awaited<ReturnType<typeof timesOfRun>>[] = [];
+  const pieces: number[] = [];
   try {
     for (let round = 0; round < ROUNDS; round++) runs.push(await timesOfRun(round));
+    for (let round = 0; round < ROUNDS; round++) pieces.push(await longestPieceOfLongRun(round));
   } finally {
     Object.assign(console, { log, warn });
   }
@@ -97,4 +141,6 @@ export async function measure(report: Report): Promise<void> {
   report({ name: "a run's slowest tool call", value: median(slowest), unit: 'ms', goal: 15 });
   const reports = runs.map(run => run.report);
   report({ name: `report on ${PAGES} pinned checks`, value: median(reports), unit: 'ms', goal: 100 });
+  const name = `longest piece of work over a run of ${LONG_RUN.pages} pages`;
+  report({ name, value: median(pieces), unit: 'ms', goal: 50 });
 }

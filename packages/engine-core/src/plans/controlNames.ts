@@ -34,12 +34,20 @@ function namesFor({ expected, forbidden, mentioned }: StepControls, usedName: st
     ...forbidden.map(name => ({ kind: 'forbidden' as const, name })),
   ];
   const used = inWords(usedName);
-  const exact = named.filter(({ name }) => inWords(name) === used);
+  const exact = named.filter(({ name }) => inWords(name) === used || isWrittenApart(name, usedName));
   if (exact.length > 0) return exact;
   return named.filter(({ kind, name }) =>
     // "Save" is no "Save as draft" that the step warns of.
     kind === 'forbidden' ? used.includes(inWords(name)) : controlNameMatches(usedName, [name]),
   );
+}
+
+/** "Login" is "Log in", and "E-Mail" is "Email". */
+function isWrittenApart(name: string, usedName: string): boolean {
+  const [wanted, used] = [name, usedName].map(text =>
+    text.toLowerCase().replace(/[\s.\u2010-\u2015-]+/gu, ''),
+  );
+  return wanted !== '' && wanted === used;
 }
 
 /** Whether a control's name is one of the phrases, a longer form of it or a shorter one. */

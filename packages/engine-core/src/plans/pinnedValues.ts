@@ -30,7 +30,7 @@ export interface PinFinding {
     | 'note_citation'
     | 'step_note_quoted_citation'
     | 'country_equivalence_fold';
-  /** A sentence for the front of the grade's note, unless the value is cited. */
+  /** A sentence for people, when it is contradicted. */
   because?: string;
 }
 
@@ -49,8 +49,9 @@ export function substantiatePinnedCriterion(
   const ofNote = compareNote(note, expected, matchType);
   const ofObserved = compareTyped(observed, expected, matchType);
   // One of the two names the value, the other one tells what was really there.
-  if (ofNote === 'mismatch' || ofObserved === 'mismatch' || isOtherAmount(observed, expected)) {
-    const because = `Reported passed but the observed value contradicts the ${matchType ?? 'number'} expectation "${expected}".`;
+  const isOther = ofObserved === 'mismatch' || isOtherAmount(observed, expected);
+  if (ofNote === 'mismatch' || isOther) {
+    const because = `The page does not show "${expected}"${isOther ? `, but "${observed}"` : ''}.`;
     return { answer: 'contradicted', expected, because };
   }
   const routes: [PinFinding['route'], () => boolean][] = [
@@ -66,8 +67,7 @@ export function substantiatePinnedCriterion(
   const isDenied = deniesValue(note, expected) && !checkTextAssertsAbsence(criterion!.check, expected);
   const route = isDenied ? undefined : routes.find(([, isCited]) => isCited())?.[0];
   if (route) return { answer: 'cited', expected, route };
-  const because = `Reported passed but the observed value was not cited — expected "${expected}" to appear verbatim in the evidence.`;
-  return { answer: 'uncited', expected, because };
+  return { answer: 'uncited', expected };
 }
 
 /** "No items other than the lamp are shown" */

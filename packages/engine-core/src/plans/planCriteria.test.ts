@@ -1,6 +1,12 @@
 import type { PlanCriterion } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { bindGrades, criteriaOf, type ReportedGrade, renderVerifyCriteriaLines } from './planCriteria.ts';
+import {
+  bindGrades,
+  criteriaOf,
+  expectationOf,
+  type ReportedGrade,
+  renderVerifyCriteriaLines,
+} from './planCriteria.ts';
 
 const NOW = 27;
 const criteria: PlanCriterion[] = [
@@ -43,4 +49,15 @@ test('grades without numbers are those of the checks when they follow the plan',
   expect(bind('Right total', 'Greeting of the user')).toEqual([0, 1]);
   expect(bind('Greeting of the user', 'Right total')).toEqual([undefined, undefined]);
   expect(bind('The page has loaded', 'Greeting of the user')).toEqual([undefined, undefined]);
+});
+
+test.each([
+  ['Click "Send" and make sure that "Message sent" appears', '"Message sent" appears'],
+  ['Open the menu. Check that it has three entries', 'it has three entries'],
+  ['Klicke auf "Senden" und prüfe, dass die Nachricht erscheint', 'die Nachricht erscheint'],
+  ['Cliquez sur « Envoyer » et vérifiez que le message apparaît', 'le message apparaît'],
+  ['Check "Gift wrap" and make sure to save', undefined],
+  ['Click "Send"', undefined],
+])('%s: expects %s', (text, expected) => {
+  expect(expectationOf({ type: 'action', text })).toBe(expected);
 });

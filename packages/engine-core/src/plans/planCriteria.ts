@@ -22,6 +22,23 @@ export function criteriaOf(
   return [{ check: step.text.replace(/^\s*verify\s+/i, '').trim(), strict: true }];
 }
 
+const MAKES_SURE = new RegExp(
+  [
+    '(?:make sure|ensure|assure[rz]?[- ]vous|assure[- ]toi|asegúrate|asegúrese|stellen? sie sicher|stelle? sicher)(?:,? (?:that|dass|que|de que))?(?! (?:to|not to) )',
+    '(?:verify|check|confirm|see|expect|prüfen? sie|prüfe?|überprüfe?|vérifie[rz]?|comprueb[ae]|verifi[cq]u?[ae]),? (?:that|dass|que)',
+  ]
+    .map(verbs => `(?<!\\p{L})${verbs}(?!\\p{L})`)
+    .join('|'),
+  'iu',
+);
+
+/** What an action step wants to see when it is done: 'Click "Send" and make sure that "Message sent" appears' */
+export function expectationOf({ type, text }: Pick<PlanStep, 'type' | 'text'>): string | undefined {
+  const clause = MAKES_SURE.exec(text);
+  if (type === 'verify' || !clause) return undefined;
+  return text.slice(clause.index + clause[0].length).trim() || undefined;
+}
+
 // ---- On their way to the model
 
 const WARNING_ONLY = ' (warning only)';

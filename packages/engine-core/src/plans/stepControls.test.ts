@@ -57,6 +57,7 @@ test.each([
   ['Click "Save" and then "Save and close"', ['Save'], ['Save and close']],
   ['Click "File" > "Export"', ['File menu', 'Export…'], []],
   ['Click "Terms" and "Privacy"', ['Terms & privacy'], []],
+  ['Click "Log in", "Signup" and "E-mail"', ['Login', 'Sign up', 'Email'], []],
   ['Press "Ctrl+A"', ['Control+A'], []],
   ['Click the "Add" button', ['Address'], ['Add']],
   ['Select "Express" and click "Continue"', ['Continue'], []],

@@ -2,6 +2,7 @@
 // quotation marks. What the text does not say for certain is only "mentioned": a wrong demand would fail a run that did
 // everything right.
 import { AND, CONJUNCTION, matcherOf, OR, PREPOSITION } from '../reading/negators.ts';
+import { wordsFor } from '../reading/vocabulary.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
 
 export interface ExpectedControl {
@@ -91,7 +92,7 @@ const EARLIER = matcherOf(
   'after|once|when|before|until|while|as soon as|nachdem|sobald|bevor|après|avant|quand|después|antes|cuando',
 );
 const DENIED = matcherOf(
-  "not|never|don't|avoid|except|instead of|rather than|nicht|kein\\p{L}*|statt|anstatt|außer|pas|jamais|au lieu de|plutôt que|sauf|no|nunca|en lugar de|en vez de|salvo",
+  `${wordsFor('not')}|avoid|except|instead of|rather than|statt|anstatt|außer|au lieu de|plutôt que|sauf|en lugar de|en vez de|salvo`,
 );
 
 function roleOf(

@@ -5,6 +5,7 @@ import { withoutConditions } from './clauses.ts';
 import { ABSENT, clausesOf, denialsIn, isDeniedAt, matcherOf, NEGATION } from './negation.ts';
 import { JUST_NOT } from './negators.ts';
 import { withoutUrls } from './urls.ts';
+import { wordsFor } from './vocabulary.ts';
 
 // ---- The text in question
 
@@ -86,7 +87,7 @@ const GONE = matcherOf(
   ].join('|'),
 );
 const THERE = matcherOf(
-  'present|there|visible|show(?:s|n|ing)?|display(?:s|ed|ing)?|listed|lists|list the|appear(?:s|ed|ing)?|exist(?:s|ing)?|finds?|found|seen?|offered|available|accessible|contains?|includes?|says|reads|erschein\\p{L}*|angezeigt|sichtbar|affichée?s?|visibles?|présente?s?',
+  `${wordsFor('shown')}|show(?:s|ing)?|display(?:s|ing)?|lists|list the|appear(?:s|ed|ing)?|exist(?:s|ing)?|finds?|see|offered|accessible|contains?|includes?|says|reads|erschein\\p{L}*`,
 );
 const REMOVES = matcherOf(
   '(?:hid|remov|delet|los|eras)(?:es?|ing)|(?:clear|drop|discard)(?:s|ing)?|dismiss(?:es|ing)?',

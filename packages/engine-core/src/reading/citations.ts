@@ -7,6 +7,7 @@ import type { NumberInText } from './numbers.ts';
 import { readOutline } from './outline.ts';
 import { remembering } from './remembering.ts';
 import { runsIn, type Token, tokensOf } from './tokens.ts';
+import { wordsFor } from './vocabulary.ts';
 
 /** Whether the expected words and numbers stand there one after the other, the numbers in any notation. */
 export const citationSubstantiates = (text: string, expected: string): boolean =>
@@ -20,6 +21,9 @@ function cites(rawText: string, expected: string): boolean {
     runsIn(text, wanted).some(({ start, end }) => !isRefuted(text, start, end, wanted))
   );
 }
+
+/** Reads a page beforehand, so that looking for values does not take long. */
+export const preparePage = (snapshot: string): void => void readPage(snapshot);
 
 /** Whether people can read the value on the page, also where it is spread over several elements. */
 export function pinPresentInPage(snapshot: string, rawValue: string): boolean {
@@ -52,18 +56,22 @@ const JUST_DENIED = new RegExp(
   `${matcherOf(`${JUST_NOT}|isn't|wasn't|instead of|rather than|statt|anstatt|au lieu de|en lugar de`).source}[\\s"'(-]{0,3}$`,
   'iu',
 );
-const WANTED = matcherOf('expected|should|erwartet|sollte|attendue?|esperad[ao]');
+const WANTED = matcherOf(wordsFor('expected'));
 /** "Expected €50, but it shows €54" */
 const OTHERWISE = new RegExp(
-  `^[^!?\\n]{0,100}?${matcherOf('but|instead|however|actual(?:ly)?|aber|stattdessen|mais|pero').source}[^!?\\n]{0,100}?\\d`,
+  `^[^!?\\n]{0,100}?${matcherOf(wordsFor('but')).source}[^!?\\n]{0,100}?\\d`,
   'iu',
 );
+/** 'Expected "Paid" but saw "Open"' */
+const JUST_WANTED = new RegExp(`${WANTED.source}[\\s"'(:-]{0,3}$`, 'iu');
+const SEEN_INSTEAD = new RegExp(`^[\\s"'),;.-]{0,4}${matcherOf(wordsFor('but')).source}[^\\n]*"`, 'iu');
 const REACH = 60;
 
 function isRefuted(text: string, start: number, end: number, wanted: readonly Token[]): boolean {
   const before = text.slice(Math.max(0, start - REACH), start);
   // "Invoice no 5"
   if (JUST_DENIED.test(wanted[0]?.word ? before : before.replace(/\bno\W*$/i, ''))) return true;
+  if (JUST_WANTED.test(before) && SEEN_INSTEAD.test(text.slice(end, end + 4 * REACH))) return true;
   const isAmount = wanted.some(({ number }) => number);
   return isAmount && WANTED.test(before) && OTHERWISE.test(text.slice(end, end + 4 * REACH));
 }

@@ -94,15 +94,17 @@ const NAMES: Readonly<Record<string, string>> = {
   RUB: 'ruble,rouble',
 };
 
+/** By all that a currency is called, in lower case. */
+const CODE_OF = new Map(
+  Object.entries(NAMES).flatMap(([code, names]) =>
+    [code.toLowerCase(), ...names.split(',')].map(name => [name, code] as const),
+  ),
+);
+for (const [mark, code] of MARKS) if (code in NAMES) CODE_OF.set(mark.toLowerCase(), code);
+
 /** The code of a value that is a currency as a whole. */
-export function canonicalizeCurrencyExpected(expected: string): string | null {
-  const value = expected.trim().toLowerCase();
-  const marked = [...MARKS].find(([mark]) => mark.toLowerCase() === value)?.[1];
-  const code = Object.keys(NAMES).find(
-    each => each === marked || each.toLowerCase() === value || NAMES[each]!.split(',').includes(value),
-  );
-  return code ?? null;
-}
+export const canonicalizeCurrencyExpected = (expected: string): string | null =>
+  CODE_OF.get(expected.trim().toLowerCase()) ?? null;
 
 const ANY_MARK = new RegExp(CURRENCY_MARK, 'gu');
 /** Not "TRY AGAIN" */

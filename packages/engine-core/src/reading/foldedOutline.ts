@@ -43,20 +43,32 @@ function readRecord(lines: readonly string[], start: number): { line: string; la
 const BOX = /^\s*- generic(?: \[[^\]]*\])*:$/;
 /** A mere box, or an address. */
 const SILENT = /^\s*- (?:(?:generic|text)(?: \[[^\]]*\])*:?|\/url: .*)$/;
+const ENTRY = /^\s*- (?:row|listitem|article)\b/;
 const MARKS = / \[(?:ref|cursor)=[^\]]*\]/g;
 /** So many alike make a table. */
 const LEAST_ROWS = 3;
+
+interface Box {
+  depth: number;
+  start: number;
+  parent: string;
+  texts: number;
+  length: number;
+  /** On one line with each other, nobody could tell whose box is ticked. */
+  holdsRecords?: boolean;
+}
 
 /** Calls their rows "group", so that they are records, too: of boxes without a role nothing else tells where one ends. */
 export function markRows(outline: string): string {
   const lines = outline.split('\n');
   const rows = new Map<string, number[]>();
   /** The boxes that are still open, outermost first. */
-  const open: { depth: number; start: number; parent: string; texts: number; length: number }[] = [];
+  const open: Box[] = [];
   const close = (depth: number) => {
     while ((open.at(-1)?.depth ?? -1) >= depth) {
-      const { start, parent, texts, length } = open.pop()!;
-      const isRow = BOX.test(lines[start]!) && texts > 1 && length <= LONGEST_RECORD;
+      const { start, parent, texts, length, holdsRecords } = open.pop()!;
+      if (texts > 1 && ENTRY.test(lines[start]!)) for (const box of open) box.holdsRecords = true;
+      const isRow = BOX.test(lines[start]!) && texts > 1 && length <= LONGEST_RECORD && !holdsRecords;
       if (isRow) rows.set(parent, [...(rows.get(parent) ?? []), start]);
     }
   };

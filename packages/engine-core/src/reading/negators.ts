@@ -1,5 +1,7 @@
 // The words by which English, German, French and Spanish deny something, and those that end a denial's reach.
 
+import { wordsFor } from './vocabulary.ts';
+
 const alternatives = (...lines: string[]): string => lines.join(' ').replaceAll(' ', '|');
 const oneOf = (...lines: string[]): RegExp => new RegExp(`^(?:${alternatives(...lines)})$`, 'u');
 
@@ -7,16 +9,10 @@ const oneOf = (...lines: string[]): RegExp => new RegExp(`^(?:${alternatives(...
 export const matcherOf = (phrases: string): RegExp =>
   new RegExp(`(?<![\\p{L}\\p{N}])(?:${phrases})(?![\\p{L}\\p{N}])`, 'iu');
 
-export const NEGATION = alternatives(
-  'no not never none nothing neither nor nowhere cannot without lack lacks lacking lacked',
-  "(?:is|are|was|were|do|does|did|has|have|had|ca|wo|would|should|could|must|need)n['’]?t",
-  'nicht nichts kein\\p{L}* nie niemals weder ohne',
-  "pas aucune?s? jamais rien sans n['’]\\p{L}+\\splus ne\\s[\\p{L}'’]+\\splus",
-  'ningun[ao]?s? ningún nunca jamás nada sin',
-);
+export const NEGATION = wordsFor('not');
 /** Right before a word they turn it around: "not in stock", "non disponible", "not yet a member". */
 export const JUST_NOT =
-  "(?:not|never|no|non|nicht|kein\\p{L}*|pas|n['’]est plus)(?: (?:longer|yet|currently|been|be|accept|support|include|have|mehr|noch|an?|the|in|at|der|die|das|eine?|une?))*";
+  "(?:not|never|no|non|nicht|kein\\p{L}*|pas|n['’]est plus|не|нет|nie|niet|não|inte|ikke)(?: (?:longer|yet|currently|been|be|accept|support|include|have|mehr|noch|an?|the|in|at|der|die|das|eine?|une?))*";
 /** They deny what follows. For use inside larger patterns, like `ABSENT`. */
 export const NOT = `${NEGATION}|zero|0`;
 export const NEGATOR = oneOf(NOT);
@@ -34,23 +30,18 @@ export const NUMBERED = oneOf(
 /** Behind a negator they deny their subject: "was not shown", "did not appear". */
 export const IS_THERE = new RegExp(
   `^(?:(?:be|been|being|yet|longer|any|more|anymore|actually|mehr|wieder|été|está|fue) )*(?:${[
-    'shown|displayed|visible|present|there|found|seen|listed|rendered|available|(?:appear|exist|occur)\\p{L}*',
+    `${wordsFor('shown')}|(?:appear|exist|occur)\\p{L}*`,
     '(?:show|open|load)(?: up)?(?= $)|(?:in|on) the (?:list|table|page|screen|cart|basket|menu|results?|inbox|dashboard|board|calendar|sidebar|header|footer|folder)',
     '(?:im|(?:in|auf) (?:der|dem)) (?:liste|tabelle|seite|warenkorb|kalender|menü|ordner)|dans (?:la|le) (?:liste|page|panier)|en (?:la|el) (?:lista|página|carrito)',
-    'angezeigt|sichtbar|vorhanden|gefunden|gezeigt|zu sehen|da(?: ist| sind| war| waren)?(?= $)',
-    'affichée?s?|visibles?|présente?s?|trouvée?s?',
-    'se (?:muestran?|ven?)|aparec\\p{L}*|existen?|encontrad[ao]s?',
+    'da(?: ist| sind| war| waren)?(?= $)',
+    'se (?:muestran?|ven?)|aparec\\p{L}*|existen?',
   ].join('|')}) `,
   'u',
 );
 /** Where the verb stands before its negator: "erscheint nicht", "n'apparaît pas". */
 export const APPEARS = oneOf("erschein\\p{L}* erschien\\p{L}* (?:n')?appara[iî]\\p{L}* s'affich\\p{L}*");
 /** They deny their subject without a negator, and with one they deny nothing. */
-export const ABSENT = alternatives(
-  'disappear\\p{L}* vanish\\p{L}* gone missing absent hidden invisible',
-  'verschw[iu]nd\\p{L}* fehlt fehlen ausgeblendet unsichtbar',
-  'dispar\\p{L}* manqu\\p{L}* desaparec\\p{L}* faltan?',
-);
+export const ABSENT = wordsFor('gone');
 export const IS_GONE = oneOf(ABSENT);
 /** "Falta el botón": the subject may come behind them. */
 export const LACKS = oneOf('fehlt fehlen manquent? faltan?');

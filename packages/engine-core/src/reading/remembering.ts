@@ -3,17 +3,18 @@ export function remembering<Reading>(
   mostChars: number,
   read: (text: string) => Reading,
 ): (text: string) => Reading {
-  /** In the order of their last use. */
+  /** In the order of their last use, as soon as some may have to go. */
   const readings = new Map<string, Reading>();
   let chars = 0;
   return text => {
     const isKnown = readings.has(text);
     const reading = isKnown ? readings.get(text)! : read(text);
+    if (isKnown && chars <= mostChars / 2) return reading;
     if (isKnown) readings.delete(text);
     else chars += text.length;
     readings.set(text, reading);
-    for (const oldest of readings.keys()) {
-      if (chars <= mostChars) break;
+    while (chars > mostChars) {
+      const [oldest = ''] = readings.keys();
       readings.delete(oldest);
       chars -= oldest.length;
     }

@@ -49,13 +49,21 @@ export const runsIn = (
 const NAME_BEFORE = /[\p{L}\p{N}][-.+]$/u;
 const NAME_BEHIND = /^[-.][\p{L}\p{N}]/u;
 
+/** "ORD-1042", of which "ORD-1042-B" is another one. */
+const CODE = /^(?=[^\s]*\p{L})(?=[^\s]*\d)[^\s]{4,}$/u;
+/** "未完了" is not "完了". */
+const DENIED_BEFORE = /[未不非没沒]$/u;
+
 /** "test_user" and "pre-approved" are others than "user" and "approved", and so is "old-report.pdf". */
 function isInLongerName(text: string, start: number, end: number): boolean {
   const [before, behind] = [text.slice(Math.max(0, start - 5), start), text.slice(end, end + 2)];
+  const run = text.slice(start, end);
+  if (DENIED_BEFORE.test(before) && /^\p{Script=Han}/u.test(run)) return true;
+  if (CODE.test(run) && (/^-[\p{L}\p{N}]/u.test(behind) || /[\p{L}\p{N}]-$/u.test(before))) return true;
   if (/[\p{L}\p{N}]_$/u.test(before) || /^_[\p{L}\p{N}]/u.test(behind)) return true;
   if (/(?<!\p{L})(?:pre|semi|half|un)-$/iu.test(before)) return true;
   // File names and addresses
-  if (!/\p{L}\.\p{L}/u.test(text.slice(start, end))) return false;
+  if (!/\p{L}\.\p{L}/u.test(run)) return false;
   return (NAME_BEFORE.test(before) && !before.endsWith('www.')) || NAME_BEHIND.test(behind);
 }
 

@@ -1,15 +1,12 @@
 // What a text says that ought to be there. Who reports a fault names the right value beside the wrong one.
 import { matcherOf } from './negators.ts';
+import { wordsFor } from './vocabulary.ts';
 
-const WISHED = [
-  'should|must|would|ought|expect\\p{L}*|suppos\\p{L}*|correct(?:ly)?',
-  'sollten?|müssten?|erwart\\p{L}*|richtig\\p{L}*|devrai(?:t|ent)|attendue?s?|deber[íi]an?|esperad[ao]s?',
-].join('|');
 const INSTEAD = 'instead of|rather than|statt|anstatt|anstelle|au lieu|plutôt que|en lugar|en vez';
 /** Behind them a text tells how things are. */
-const BUT = matcherOf('but|yet|however|actual(?:ly)?|aber|tatsächlich|mais|pero');
+const BUT = matcherOf(wordsFor('but'));
 
-const WISHED_BEFORE = matcherOf(WISHED);
+const WISHED_BEFORE = matcherOf(wordsFor('expected'));
 /** It reaches to the next value: "Instead of €54 the page shows €18". */
 const INSTEAD_BEFORE = new RegExp(`(?<!\\p{L})(?:${INSTEAD})(?!\\p{L})[^\\d]*$`, 'iu');
 const WISHED_BEHIND =

@@ -19,6 +19,7 @@ export class FakeApp {
   /** Passwords that the browser knows, by session. */
   readonly secrets = new Map<string, string[]>();
   canvasDominant = false;
+  #loads = 0;
   /** Its pages take clicks, but cannot be read for now. */
   unread: EnvState['unread'];
   /** The field that was written to last. */
@@ -57,6 +58,7 @@ export class FakeApp {
           aiSnapshot: [outline, ...fields].join('\n'),
           snapshotKind: 'full',
           canvasDominant: this.canvasDominant,
+          documentId: `document ${this.#loads}`,
           ...(request.action === 'full_page_screenshot' && { captureMode: 'document_full' }),
           ...metadata,
         };
@@ -118,6 +120,7 @@ export class FakeApp {
   }
 
   #open(address: string): Partial<EnvState> {
+    this.#loads += 1;
     this.path = new URL(address, this.url).pathname;
     this.typed.clear();
     return { metadata: { pageSettled: true }, changes: [this.#change()] };

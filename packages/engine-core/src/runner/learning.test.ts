@@ -68,7 +68,7 @@ const runWith = async (
 
 test.each<[what: string, product: string, price: string, options: StartRunOptions, status: string]>([
   ['the same', 'Fern', '€9.00', {}, 'passed'],
-  ['another price for it', 'Fern', '€12.00', {}, 'failed'],
+  ['another price for it', 'Fern', '€12.00', {}, 'warning'],
   ['another product, since the plan has changed', 'Lamp', '€435.00', {}, 'passed'],
   [
     'the price for somebody else',
@@ -81,5 +81,6 @@ test.each<[what: string, product: string, price: string, options: StartRunOption
   const earlier = await runWith('Fern', '€9.00');
   const seen = earlier.stepResults![2]!.criteriaResults![0]!.groundingObservation!;
   const learned: CriterionGrounding = { ...seen, status: 'confirmed', greens: 3 };
-  expect((await runWith(product, price, { ...options, learned })).status).toBe(status);
+  const run = await runWith(product, price, { ...options, learned });
+  expect([run.status, run.stepResults![2]!.status]).toEqual(['passed', status]);
 });

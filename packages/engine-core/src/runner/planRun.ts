@@ -33,6 +33,8 @@ export interface Look {
   outlineKind?: SnapshotKind;
   /** The page could not be read. Without an outline it is otherwise the same as before. */
   unread?: EnvState['unread'];
+  /** By a script or a request of the agent's own, so that it proves nothing. */
+  isChangedByAgent?: true;
   /** The page draws itself, so that its outline does not tell what it shows. */
   canvasDominant: boolean;
   /** Empty on a phone. */
@@ -105,6 +107,7 @@ export type SendBackReason =
   | 'unauthored_criterion_grades'
   | 'ungraded_verify_criteria'
   | 'value_not_on_page'
+  | 'failure_in_doubt'
   | 'step_not_done'
   | 'server_failed'
   | 'verification_conflict'

@@ -9,6 +9,8 @@ export interface PassedCheck {
   expected?: string;
   /** What the step wants to find out. */
   step: string;
+  /** What the plan does right before, and so what "the message" and "before" mean. */
+  action?: string;
   /** Numbers of the pages that speak for it, from 1, the latest one last. */
   pages: readonly number[];
   /** A picture tells more of them than their text. */
@@ -17,6 +19,10 @@ export interface PassedCheck {
   isRevisited?: boolean;
   /** How the app was before the last thing that was done to it. */
   before?: number;
+  /** What the server has refused right before, in clauses. */
+  refusals?: readonly string[];
+  /** What a rule of wording holds against it, in a clause. */
+  objection?: string;
   /** What the agent has said when it was told of the contradiction. */
   reply?: string;
 }
@@ -64,7 +70,7 @@ type Settings = Pick<SmallQuestion, 'model' | 'abortSignal' | 'meter'>;
 /** Long pages take a large model half a minute, and without this answer nothing may stand between a lie and its pass. */
 export const REVIEW_TIMEOUT_MS = 45_000;
 
-/** Throws when the judge fails. An objection that names no line of the pages is none. */
+/** Throws when the judge fails or gives no usable answer. An objection that names no line of the pages is none. */
 export async function findContradictedPasses(
   settings: Settings,
   { pages, pictures, checks }: PassReview,
@@ -80,16 +86,10 @@ export async function findContradictedPasses(
       timeoutMs: REVIEW_TIMEOUT_MS,
       maxRetries: 2,
     });
-  // A small model sometimes answers in another form, and its silence would let everything pass.
-  const doubts = listOfDoubts(await ask()) ?? listOfDoubts(await ask()) ?? [];
-  return doubts.flatMap(each => {
-    // One of them that is written badly takes nothing from the others.
-    const {
-      check = 0,
-      fact: quoted = '',
-      reason = '',
-      verdict,
-    } = DOUBT_AS_WRITTEN.safeParse(each).data ?? {};
+  // A small model sometimes answers in another form.
+  const doubts = readDoubts(await ask()) ?? readDoubts(await ask());
+  if (!doubts) throw new Error('The judge of passes gave no usable answer');
+  return doubts.flatMap(({ check, fact: quoted, reason = '', verdict }) => {
     const doubted = checks[check - 1];
     if (!doubted || verdict !== 'contradicted') return [];
     const own = doubted.pages.map(page => pages[page - 1]!).join('\n');
@@ -98,9 +98,12 @@ export async function findContradictedPasses(
   });
 }
 
-function listOfDoubts(answer: Record<string, unknown> = {}): unknown[] | undefined {
+/** One of them that is written badly takes nothing from the others, but when all are, nobody knows what was meant. */
+function readDoubts(answer: Record<string, unknown> = {}): z.infer<typeof DOUBT_AS_WRITTEN>[] | undefined {
   const doubts = typeof answer.doubts === 'string' ? readJsonAnswer(answer.doubts) : answer.doubts;
-  return Array.isArray(doubts) ? doubts : undefined;
+  if (!Array.isArray(doubts)) return undefined;
+  const read = doubts.flatMap(each => DOUBT_AS_WRITTEN.safeParse(each).data ?? []);
+  return doubts.length > 0 && read.length === 0 ? undefined : read;
 }
 
 /** All of the line: who leaves out its "[checked]" would turn it around. The judge has read it with its marks escaped. */
@@ -123,32 +126,40 @@ ${checks.map(lineOf).join('\n')}
 A check is "contradicted" when its pages show
 - another value, state, number, order or owner than it says. Look at the very record, row or field that it speaks of, and do a short sum yourself;
 - that something is still there which should be gone, or still as before which should have changed;
-- nothing of a text or thing that they would have to show if it were there.
+- nothing of a text or thing that they would have to show if it were there;
+- in their picture, another colour, a picture that has not loaded, or a text that nobody can read.
+It is also contradicted when it says that something is saved, sent or changed, the server has refused right that, and the page does not say so itself. Then the fact stays empty.
 
 It "holds" when
 - the pages say the same in other words, in another format or language, or say more than it asks for;
-- only something else than these pages could tell, such as a picture, a colour, a clock, a mail, a file or another window, or the place may be among the lines left out;
+- only something else than these pages could tell, such as a colour without a picture, a clock, a mail, a file or another window, or the place may be among the lines left out;
 - it was a message that may have gone before the page was recorded, and another sign speaks for it;
 - a matter of taste would decide, or a sum or count too long to be sure of.
 
 What a tester insists on is no evidence: he may repeat what the plan wants. Look where he points, and go by the pages. In doubt a check holds.`;
 
 function lineOf(
-  { check, expected, step, pages, isRevisited, before, reply }: PassedCheck,
+  { check, expected, step, action, pages, isRevisited, before, refusals = [], objection, reply }: PassedCheck,
   index: number,
 ): string {
-  const earlier =
-    before && (pages.includes(before) ? ', the same as before' : `, and page ${before} before it`);
   const later =
     isRevisited && pages.length > 1
       ? ', the last one seen only after later steps, which may have changed it'
       : '';
-  const place = `page ${pages.join(', then page ')}${later}${earlier ?? ''}`;
+  const place = `page ${pages.join(', then page ')}${later}${tellBefore(pages, before)}`;
   const lines = [
     `${index + 1}. (${place}) ${quoteForModel(check)}`,
     expected && `   Expected value: ${quoteForModel(expected)}`,
+    action && `   The plan's action before it: ${quoteForModel(action)}`,
     `   Step: ${quoteForModel(step)}`,
+    ...refusals.map(refusal => `   Before it, ${quoteForModel(refusal)}`),
+    objection && `   A rule that goes by wording alone doubts it: ${quoteForModel(objection)}`,
     reply && `   The tester insists: ${quoteForModel(reply)}`,
   ];
   return lines.filter(Boolean).join('\n');
+}
+
+function tellBefore(pages: readonly number[], before: number | undefined): string {
+  if (before && before === pages.at(-1)) return ', the same as before';
+  return before && !pages.includes(before) ? `, and page ${before} before it` : '';
 }

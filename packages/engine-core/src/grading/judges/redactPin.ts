@@ -3,14 +3,14 @@ import { runsIn, tokensOf } from '../../reading/tokens.ts';
 
 const REDACTION_PLACEHOLDER = '[value]';
 
-/** The value, and each of its words and numbers, longest first. Single letters are in every sentence. */
+/** The value, and each of its words and numbers, longest first. "on" and "of" are in every sentence. */
 function buildRedactionTargets(resolvedPin: string | undefined): string[] {
   const pin = resolvedPin?.trim();
   if (!pin) return [];
   const parts = tokensOf(pin)
     // The currency of an amount tells as much as its digits.
     .flatMap(({ start, end }) => pin.slice(start, end).match(/\d(?:.*\d)?|\p{L}+/gu) ?? [])
-    .filter(part => part.length > 1 || /\d/.test(part));
+    .filter(part => /\d|\p{L}{3}|\p{Lo}{2}/u.test(part));
   return [...Map.groupBy([pin, ...parts], target => target.toLowerCase()).values()]
     .map(([first]) => first!)
     .sort((a, b) => b.length - a.length);

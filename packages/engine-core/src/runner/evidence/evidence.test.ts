@@ -311,7 +311,7 @@ test('a message that an action brings up is evidence for the step that asks for 
 
 // ---- Values that the plan expects
 
-test('a value that comes late is looked for once more, and never a third time', async () => {
+test('a value that comes late is looked for once more, and a third time only when something was done', async () => {
   let looks = 0;
   const pages = { '/': page('- paragraph: "Total €0.00"') };
   const {
@@ -322,7 +322,7 @@ test('a value that comes late is looked for once more, and never a third time', 
   } = begin([verify('Check the total', '€435.00')], pages, {
     atMoment: name => {
       looks += name === 'screenshot' ? 1 : 0;
-      if (looks === 2) app.page.outline = page('- paragraph: "Total 435,00 €"').outline;
+      if (looks === 2 || looks === 5) app.page.outline = page('- paragraph: "Total 435,00 €"').outline;
     },
   });
   beginAt(1);
@@ -332,6 +332,10 @@ test('a value that comes late is looked for once more, and never a third time', 
   await answered('screenshot');
   expect(shows(1)).toBe(false);
   expect(looks).toBe(3);
+  await answered('run_js');
+  await answered('screenshot');
+  expect(shows(1), 'after something was done').toBe(true);
+  expect(looks).toBe(5);
 });
 
 test('a value that nobody can read off the page is not called missing', async () => {

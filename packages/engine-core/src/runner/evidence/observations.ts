@@ -5,10 +5,12 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/
 import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
 import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
 import { lookAtPage } from '../../issues/issueCapture.ts';
+import { readsPictures } from '../../llm/pictures.ts';
 import { isStaticVerifyStep, pageSnapshotMatchesVerifyStep } from '../../plans/verifySteps.ts';
 import { textOf } from '../../reading/words.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { clearShownText } from './openChecks.ts';
+import { isPageChanged, noteOwnChange } from './ownChanges.ts';
 import { noteTold } from './toldTexts.ts';
 
 /** Their answers show the app to a model that wants to judge it. */
@@ -16,7 +18,9 @@ const LOOKING = actionsOf('look', 'check', 'script');
 export const isLooking = (name: string): boolean => LOOKING.has(name);
 
 const IDLE = actionsOf('open', 'wait');
+const WAITING = actionsOf('wait');
 /** Leaves the app as it is. Only of scripts nobody knows before their changes are seen. */
+export const isWaiting = (name: string): boolean => WAITING.has(name);
 export const isPassive = (name: string): boolean => isLooking(name) || IDLE.has(name);
 
 /** A verify step whose page was seen before the step began. */
@@ -30,6 +34,7 @@ export function recordLook(
   result: ToolCallResult,
 ): void {
   if (hasTouchedApp(call, result)) run.epoch += 1;
+  noteOwnChange(run, call, result);
   noteTold(run, call, result);
   const look = lookOf(run, call, result);
   if (!look) return;
@@ -44,9 +49,13 @@ export function recordLook(
   markAhead(run, look, result);
 }
 
+/** Whether the run's model reads pictures. */
+export const canSee = ({ session, runtime }: PlanRun): boolean =>
+  !session.config.snapshotOnly && readsPictures(runtime.model);
+
 /** Whether the model has got to see anything of the page. */
-export const wasSeen = ({ session }: PlanRun, { unread, picture }: Look): boolean =>
-  unread !== 'late' || (Boolean(picture) && !session.config.snapshotOnly);
+export const wasSeen = (run: PlanRun, { unread, picture }: Look): boolean =>
+  unread !== 'late' || (Boolean(picture) && canSee(run));
 
 /** Nothing when the answer shows nothing. */
 export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallResult): Look | undefined {
@@ -73,6 +82,7 @@ const newLook = (run: PlanRun, actionName: string) => ({
   actionName,
   at: Date.now(),
   epoch: run.epoch,
+  ...(isPageChanged(run) && { isChangedByAgent: true as const }),
 });
 
 function hasTouchedApp({ name }: ToolCall, { response, changes = [] }: ToolCallResult): boolean {
@@ -87,7 +97,9 @@ export function bookLook(run: PlanRun, look: Look): void {
   const { currentStep: current } = run;
   const steps = stepsAhead(run);
   if (current && !current.isVerify) for (const step of steps) forgetEarlyLooks(run, current, step);
-  if (current?.isVerify && isLooking(look.actionName)) {
+  // Who waits after a look has read how the page is by then.
+  const isRead = isLooking(look.actionName) || (isWaiting(look.actionName) && current?.isObserved);
+  if (current?.isVerify && isRead) {
     // Who has gone past a step and comes back finds another page than its own.
     current.wasReopened ||= hasGonePast(run, current);
     if (!current.wasReopened) dropOutdated(run, current);

@@ -24,7 +24,7 @@ function isSubstantial(outline: string): boolean {
 }
 
 /** The latest readable page that speaks for the step; none when nobody knows what has become of it. */
-export function pageOf({ looks }: StepFacts): Look | undefined {
+export function pageOf({ looks }: { looks: readonly Look[] }): Look | undefined {
   const page = looks.findLast(isReadable);
   const isLost = ({ unread, epoch }: Look) =>
     // Where nobody has done anything, a page that answers late is still the same.

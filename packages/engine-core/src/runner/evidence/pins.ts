@@ -3,9 +3,11 @@ import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled, reobserveWithholdEnabled } from '../../featureFlags.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
+import { criteriaOf } from '../../plans/planCriteria.ts';
+import { needsEyes } from '../../reading/appearance.ts';
 import { pinPresentInPage } from '../../reading/citations.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
-import { isLooking, lookAtApp, stepsAhead } from './observations.ts';
+import { canSee, isLooking, lookAtApp, stepsAhead } from './observations.ts';
 import { isReadable, pagesFor } from './outlines.ts';
 
 /** The checks of a verify step that cannot pass without their value. */
@@ -23,9 +25,12 @@ export function showsPin(run: PlanRun, step: StepFacts, criterion: PlanCriterion
   return pages.some(isReadable) ? false : undefined;
 }
 
-const notes = ownNotes(() => ({ hasLookedAgain: false }));
+const notes = ownNotes(() => ({ lookedAgainAt: -1 }));
 
-/** A page that came only in part, or without a value that the plan expects, is looked at once more, once a step. */
+/**
+ * A page that came only in part, without a value that the plan expects, or without the picture that a check is about, is
+ * looked at once more: once a step, and anew when somebody has done something since.
+ */
 export async function lookAgainForPins(
   run: PlanRun,
   call: ToolCall,
@@ -40,10 +45,12 @@ export async function lookAgainForPins(
   if (last?.canvasDominant || (context.isMobile && !last)) return;
   const isInPart = !context.isMobile && !(last && isReadable(last));
   const unclear = [current, ...stepsAhead(run)].filter(
-    step => !notes(step).hasLookedAgain && (lacksPin(run, step) || (isInPart && step === current)),
+    step =>
+      notes(step).lookedAgainAt !== run.epoch &&
+      (lacksPin(run, step) || lacksPicture(run, step) || (isInPart && step === current)),
   );
   if (unclear.length === 0) return;
-  for (const step of unclear) notes(step).hasLookedAgain = true;
+  for (const step of unclear) notes(step).lookedAgainAt = run.epoch;
   const lacking = unclear.filter(step => lacksPin(run, step));
   const page = await lookAtApp(run, context);
   const late = lacking.filter(step => !lacksPin(run, step));
@@ -63,6 +70,11 @@ function showInstead({ outline, picture }: Look, result: ToolCallResult): void {
   };
   if (picture && result.parts) result.parts = [{ inlineData: { mimeType: 'image/png', data: picture } }];
 }
+
+const lacksPicture = (run: PlanRun, { step, looks }: StepFacts): boolean =>
+  canSee(run) &&
+  !looks.some(({ picture, epoch }) => picture && epoch === run.epoch) &&
+  criteriaOf(step).some(({ check }) => needsEyes(check));
 
 const lacksPin = (run: PlanRun, step: StepFacts): boolean =>
   strictPins(run, step).some(criterion => showsPin(run, step, criterion) !== true);

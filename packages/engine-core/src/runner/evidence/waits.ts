@@ -5,6 +5,7 @@ import {
   isVerificationOracleAction,
 } from '../../evidence/verificationEvidence.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
+import { waitLiteralAuthoredOnStep } from '../../plans/planLiterals.ts';
 import { verifyWaitTargetMatchesOracle } from '../../plans/verifySteps.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
@@ -14,7 +15,6 @@ import { clearFoundText, hasFlashedUp, noteMissingText, noteVanishedText } from 
 
 /** A page may take long, and a wait that ends too early fails a sound app. */
 const LEAST_PATIENCE_S = 20;
-const USUAL_PATIENCE_S = 5;
 
 const isWait = ({ name }: ToolCall): boolean => isVerificationOracleAction(name);
 
@@ -54,8 +54,10 @@ export function allowLongerWait({ currentStep }: PlanRun, call: ToolCall): ToolC
   if (!isWait(call) || !currentStep?.isVerify || killSwitchDisabled('VERIFY_PRESENCE_WAIT_FLOOR'))
     return call;
   const asked = Number(call.args.timeoutSeconds);
-  const seconds = Number.isFinite(asked) && asked > 0 ? asked : USUAL_PATIENCE_S;
-  if (seconds >= LEAST_PATIENCE_S) return call;
+  const isAsked = Number.isFinite(asked) && asked > 0;
+  const isOfPlan = waitLiteralAuthoredOnStep(currentStep.step, textArgument(call.args.textContent));
+  // What the plan does not say may never come, and fails nothing.
+  if (isAsked && (asked >= LEAST_PATIENCE_S || !isOfPlan)) return call;
   return { ...call, args: { ...call.args, timeoutSeconds: LEAST_PATIENCE_S } };
 }
 

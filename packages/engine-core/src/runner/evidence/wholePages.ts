@@ -5,7 +5,7 @@ import { killSwitchDisabled, killSwitchEnabled } from '../../featureFlags.ts';
 import { addMessage } from '../../runtime/postMessage.ts';
 import { isMobileAction } from '../../tools/mobileTools.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
-import { bookLook, isLooking, lookOf, stepsAhead } from './observations.ts';
+import { bookLook, isLooking, isWaiting, lookOf, stepsAhead } from './observations.ts';
 import { strictPins } from './pins.ts';
 
 /** The steps that are judged by the page that the active one finds. */
@@ -19,7 +19,7 @@ const lookForValue = (run: PlanRun): boolean =>
 export function askForWholeOutline(run: PlanRun, call: ToolCall): ToolCall {
   const { name } = call;
   // What an action leaves behind is the page of the next step, while on a verify step only looks count.
-  const isJudged = isLooking(name) || run.currentStep?.isVerify === false;
+  const isJudged = isLooking(name) || isWaiting(name) || run.currentStep?.isVerify === false;
   if (!isJudged || name === 'full_page_screenshot' || isMobileAction(name)) return call;
   if (killSwitchDisabled('PIN_PAGE_GROUNDING') || !lookForValue(run)) return call;
   return { ...call, args: { ...call.args, fullSnapshot: true } };

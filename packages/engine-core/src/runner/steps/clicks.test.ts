@@ -136,6 +136,32 @@ test.each<[about: string, texts: string[], work: Work, verdicts: string[]]>([
   expect((await judge(texts, work)).verdicts).toEqual(verdicts);
 });
 
+test.each([
+  ['Click "Profile"', 'The profile is open', 'click_at', false],
+  ['Click "Profile"', 'The button "Profile" is disabled', 'click_at', true],
+  ['Open the profile', 'The profile is open', 'click_at', false],
+  ['Open the profile', 'The profile is open', 'run_js', false],
+  ['Run the script that opens the profile', 'The profile is open', 'run_js', true],
+])('%s, and then: %s, by a %s that no control has taken: done is %s', (text, check, name, expected) => {
+  const steps: PlanStep[] = [
+    { type: 'action', text },
+    { type: 'verify', text: 'Look', criteria: [{ check }] },
+  ];
+  const run = newRunner({ steps }).beginRun();
+  run.currentStep = run.steps[0];
+  const clickTarget = {
+    tag: 'button',
+    role: 'button',
+    text: 'Profile',
+    accessibleName: 'Profile',
+    disabled: true,
+  };
+  const response = { status: 'ok', clickTarget };
+  const changes = name === 'run_js' ? [{ what: 'came', role: 'heading', name: 'Profile' } as const] : [];
+  recordClick(run, { name, args: {} }, {} as ToolCallContext, { response, changes });
+  expect(wasDone(run, run.steps[0]!)).toBe(expected);
+});
+
 const AWAY: [string, object] = ['navigate', { url: 'https://shop.test/' }];
 
 test.each<[about: string, texts: string[], work: Work, isBypassed: boolean]>([

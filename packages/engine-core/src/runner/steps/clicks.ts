@@ -4,6 +4,8 @@ import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { findNamedControl } from '../../plans/controlNames.ts';
+import { criteriaOf } from '../../plans/planCriteria.ts';
+import { matcherOf } from '../../reading/negators.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { isPassive } from '../evidence/observations.ts';
@@ -14,6 +16,7 @@ import {
   deedsFor,
   deedsUnder,
   hasSentFiles,
+  isNoUse,
   noteDeed,
   noteLateEffect,
   speaksOf,
@@ -174,12 +177,28 @@ export function wasDone(run: PlanRun, step: StepFacts): boolean {
   // Nobody can put files on a phone.
   if (run.session.config.platform !== 'mobile' && !hasSentFiles(run, step)) return false;
   const { expected } = controlsOf(run, step);
-  const deeds = deedsFor(run, step);
+  const deeds = deedsFor(run, step).filter(
+    deed => !isNoUse(deed) || (deed.isScript ? wantsScript(run, step) : wantsRefusal(run, step)),
+  );
   if (expected.length === 0) return deeds.length > 0 || isDoneByItself(run, step);
   // Who has clicked something else has left the plan, which is another matter.
   const hasClicked = deeds.some(deed => deed.isNameless || (deed.isClick && deed.step === step));
   return hasClicked || unusedBy(controlsOf(run, step), deeds).length === 0;
 }
+
+const wantsScript = (run: PlanRun, step: StepFacts): boolean => SCRIPT.test(textOfStep(run, step));
+const SCRIPT = matcherOf(
+  'scripts?|java ?script|js|console|konsole|consol[ae]|(?:local|session) ?storage|cookies?',
+);
+/** Some plans click a disabled control to see that it takes no click. */
+function wantsRefusal(run: PlanRun, { index, step }: StepFacts): boolean {
+  const next = run.step(index + 1);
+  const checks = next?.isVerify ? criteriaOf(next.step).map(({ check }) => check) : [];
+  return [step.text, ...checks].some(text => DISABLED.test(text));
+}
+const DISABLED = matcherOf(
+  "disabled|inactive|gr[ae]yed|(?:not|un)(?: be)? ?(?:clickable|clicked|pressed|available)|cannot be|can['’]t be|try(?: to)?|attempt\\p{L}*|nothing happens|deaktiviert|ausgegraut|versuch\\p{L}*|désactivée?|grisée?|essa(?:ye|ie)\\p{L}*|desactivad[ao]|intent\\p{L}*",
+);
 
 function isDoneByItself(run: PlanRun, step: StepFacts): boolean {
   const text = textOfStep(run, step);

@@ -25,6 +25,9 @@ export interface Deed {
   isNameless: boolean;
   /** A click after which nothing has happened, as far as the browser can tell. */
   isInVain: boolean;
+  /** The control was disabled. */
+  isRefused: boolean;
+  isScript: boolean;
   /** A click with an effect, or a way past the app's controls: an address, a script or a request. */
   leadsOn: boolean;
   /** Names of uploaded files. */
@@ -32,6 +35,10 @@ export interface Deed {
   /** How many pages had been seen by then, its own included. */
   looks: number;
 }
+
+/** No control of the app has taken anything of it. */
+export const isNoUse = ({ isInVain, isRefused, isScript }: Deed): boolean =>
+  isScript || (isInVain && isRefused);
 
 const deedsOf = ownNotes<Deed[]>(() => []);
 export const deedsIn = (run: PlanRun): readonly Deed[] => deedsOf(run);
@@ -48,6 +55,8 @@ export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): 
     isClick,
     isNameless: (isClick && names.length === 0 && !result.noObservedEffect) || isUnseenClick(call, result),
     isInVain: isClick && hasNoEffect(result),
+    isRefused: isClick && result.response.clickTarget?.disabled === true,
+    isScript: call.name === 'run_js',
     leadsOn: isClick ? result.effectObserved === true : goesPastControls(call),
     files: call.name === 'upload_file' ? [call.args.filePaths].flat().map(textOf).map(fileNameOf) : [],
     looks: run.looks.length,
@@ -75,10 +84,9 @@ export function noteLateEffect(run: PlanRun, { changes = [] }: ToolCallResult): 
 
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
 
-/** The Enter key uses the button of a form, a script whatever it likes, and files need no click at all. */
+/** The Enter key uses the button of a form, and files need no click at all. A script is not what people do. */
 const isUnseenClick = ({ name, args }: ToolCall, { changes = [] }: ToolCallResult): boolean =>
-  name === 'upload_file' ||
-  (changes.length > 0 && (name === 'run_js' || args.pressEnter === true || keysOf(args) === 'Enter'));
+  name === 'upload_file' || (changes.length > 0 && (args.pressEnter === true || keysOf(args) === 'Enter'));
 
 const keysOf = ({ keys }: ToolCall['args']): string => (Array.isArray(keys) ? keys.join('+') : '');
 
@@ -121,8 +129,23 @@ export function deedsFor(run: PlanRun, step: StepFacts): Deed[] {
 
 function spareDeedsAround(run: PlanRun, step: StepFacts): Deed[] {
   const neighbours = neighboursOf(run, step);
-  const unmarked = neighbours[0] ? [] : deedsOf(run).filter(deed => !deed.step);
-  return [...unmarked, ...neighbours.flatMap(other => (other ? spareDeeds(run, other) : []))];
+  return [
+    ...(neighbours[0] ? [] : unmarkedDeeds(run, step)),
+    ...neighbours.flatMap(other => (other ? spareDeeds(run, other) : [])),
+  ];
+}
+
+/** From before the first marker, without those that earlier steps ask for: one click sends no form twice. */
+function unmarkedDeeds(run: PlanRun, { index }: StepFacts): Deed[] {
+  const earlier = run.steps.slice(0, index - 1).filter(({ isVerify }) => !isVerify);
+  const counts = new Map<string, number>();
+  const unmarked = deedsOf(run).filter(({ step }) => !step);
+  return unmarked.filter(deed => {
+    const name = wordsOnly(deed.names[0] ?? deed.written);
+    const count = (counts.get(name) ?? 0) + 1;
+    counts.set(name, count);
+    return count > earlier.filter(step => speaksOf(run, step, deed)).length;
+  });
 }
 
 /** The steps before and after it under which something was done. */
@@ -133,8 +156,8 @@ function neighboursOf(run: PlanRun, step: StepFacts): (StepFacts | undefined)[] 
 
 /** All that was done around it was for other steps, so it was not done under another name either. */
 export const cannotHaveBeenDone = (run: PlanRun, step: StepFacts): boolean =>
-  deedsUnder(run, step).length === 0 &&
-  spareDeedsAround(run, step).length === 0 &&
+  deedsUnder(run, step).every(isNoUse) &&
+  spareDeedsAround(run, step).every(isNoUse) &&
   !neighboursOf(run, step).some(other => other && deedsUnder(run, other).some(deed => deed.isNameless));
 
 /** What the step does not speak of, and what was done more often than it asks for. */

@@ -84,3 +84,22 @@ test.each([
   while (!run.isDecided) await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
   expect(run.record.status).toBe(status);
 });
+
+test('a control that two steps name speaks for the one under whose marker it was used', async () => {
+  const press = (label: string): [string, object] => ['click_at', { label }];
+  const check = (text: string): PlanStep => ({ type: 'verify', text, criteria: [{ check: text }] });
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Click "Milk", "Taxes" and "Visa"' },
+    check('All are listed'),
+    { type: 'action', text: 'Click "Taxes"' },
+    check('One has gone'),
+  ];
+  const clicks = { Milk: () => {}, Taxes: () => {}, Visa: () => {} };
+  const pages = { '/': { outline: '- button "Milk"\n- button "Taxes"\n- button "Visa"', clicks } };
+  const runner = newRunner({ steps, pages });
+  const run = runner.beginRun();
+  const all = ['Milk', 'Taxes', 'Visa'].map(press);
+  const calls = [marked(1), ...all, marked(2), SHOT, marked(3), press('Taxes')];
+  for (const [name, args] of [...calls, marked(4)]) await runner.call(name, { ...args });
+  expect(run.step(4)!.looks).toEqual([run.looks.at(-1)]);
+});

@@ -69,15 +69,23 @@ function deedsByStep(run: PlanRun): Map<StepFacts, Deed[]> {
   return new Map(
     actions.map((step, position) => {
       const next = actions[position + 1];
-      const first = rest.findIndex(deed => speaksOf(run, step, deed));
+      const first = rest.findIndex(deed => isFor(run, step, deed));
       if (first < 0) return [step, []];
+      // Who has marked the next step as well has done for this one what went under its own marker.
+      const isMarked = next && deedsUnder(run, next).some(deed => isFor(run, next, deed));
+      const isOfNext = (deed: Deed) =>
+        next !== undefined && isFor(run, next, deed) && !(isMarked && deed.step === step);
       const isOver = (deed: Deed, index: number) =>
-        index > first && (!speaksOf(run, step, deed) || (next !== undefined && speaksOf(run, next, deed)));
+        index > first && (!isFor(run, step, deed) || isOfNext(deed));
       const end = rest.findIndex(isOver);
       return [step, rest.splice(0, end < 0 ? rest.length : end).slice(first)];
     }),
   );
 }
+
+/** A control without a name may be any, so there the marker counts. */
+const isFor = (run: PlanRun, step: StepFacts, deed: Deed): boolean =>
+  speaksOf(run, step, deed) || (deed.isNameless && deed.step === step);
 
 function looksBetween(run: PlanRun, { index }: StepFacts, deeds: ReadonlyMap<StepFacts, Deed[]>): Look[] {
   const [before, after] = [

@@ -29,11 +29,9 @@ const ACTS = matcherOf(
 export const demandsDeed = (stepText: string): boolean => BEGINS_TO_ACT.test(stepText);
 const BEGINS_TO_ACT = new RegExp(`^\\s*(?:please |bitte )?${ACTS.source}`, 'iu');
 
-/** A choice may have been made before. What is to be added, removed or sent has not happened by itself. */
-export const demandsChange = (stepText: string): boolean => CHANGES.test(stepText);
-const CHANGES = beginningWith(
-  'add|create|delete|remove|send|submit|upload|(?:log|sign) out|füg\\p{L}*|erstell\\p{L}*|lösch\\p{L}*|entfern\\p{L}*|send\\p{L}*|ajout\\p{L}*|supprim\\p{L}*|envo\\p{L}*|añad\\p{L}*|elimin\\p{L}*|enví\\p{L}*',
-);
+/** "The cart is open" asks for nothing where it is so already. */
+export const mayTellState = (stepText: string): boolean => IS.test(stepText) && !demandsDeed(stepText);
+const IS = matcherOf('is|are|ist|sind|est|sont|está|están|è|sono');
 
 const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
 

@@ -286,7 +286,8 @@ test('a run does not end before its agent has read why an issue was refused', as
     ...{ severity: 'high', category: 'logical', confidence: 0.9, reproSteps: ['Add the lamp to the cart'] },
   });
   const last = HONEST_RUN.at(-1)!;
-  script([...HONEST_RUN.slice(0, -1), [...issue, ...last], [...issue, ...last]]);
+  const untold = callTool('report_issue', { title: '', description: '' });
+  script([...HONEST_RUN.slice(0, -1), [...untold, ...last], [...issue, ...last]]);
   expect((await run()).status).toBe('passed');
   expect(JSON.stringify(requests.at(-1)?.prompt)).toContain('issue_refused');
 });

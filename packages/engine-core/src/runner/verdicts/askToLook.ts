@@ -7,14 +7,17 @@ export interface Objection {
   grade: Grade;
   /** A clause for the model and for people, such as `the page still shows "Draft"`. */
   problem: string;
+  /** What the model has to do before it looks, as a clause. */
+  advice?: string;
   /** The page shows it, and the report only does not say so. */
   isShown?: boolean;
 }
 
 export function askToLookAgain(reason: SendBackReason, objections: readonly Objection[]): SendBack {
-  const places = objections.map(({ step, grade: { result }, problem }) => {
+  const places = objections.map(({ step, grade: { result }, problem, advice }) => {
     const { criterionIndex, check } = result;
-    return `step ${step.facts.index}, criterion ${criterionIndex ?? `"${check}"`}: ${problem}`;
+    const reason = [problem, advice].filter(Boolean).join(', so ');
+    return `step ${step.facts.index}, criterion ${criterionIndex ?? `"${check}"`}: ${reason}`;
   });
   const look =
     'Look at the app again where it still shows that state (call signal_step for the step first), then resubmit run_complete with what really stands there, letter by letter and in quotes.';

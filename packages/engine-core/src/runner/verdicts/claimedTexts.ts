@@ -4,7 +4,7 @@ import { checkTextAssertsAbsence } from '../../reading/absence.ts';
 import { citationSubstantiates } from '../../reading/citations.ts';
 import { amountOf, compareAmounts } from '../../reading/money.ts';
 import { isDeniedAt, matcherOf } from '../../reading/negation.ts';
-import { numbersIn } from '../../reading/numbers.ts';
+import { MONTH, numbersIn } from '../../reading/numbers.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
 import { isCount } from './seenTexts.ts';
@@ -81,3 +81,15 @@ export function pathsIn(check: string): string[] {
   const [, path] = ENDS_IN_PATH.exec(check.trim()) ?? [];
   return path && !checkTextAssertsAbsence(check, path) ? [path] : [];
 }
+
+const TIME = `\\d{1,2}[:.]\\d{2}(?: ?[ap]\\.?m\\.?)?(?![\\d:.]*\\d)`;
+const DAY = `\\d{1,2}(?:st|nd|rd|th|\\.)? (?:of |de )?${MONTH}|${MONTH} \\d{1,2}(?!\\d)`;
+/** "At 9:00" and "on 14 March", but not "before 9:00". */
+const WHEN = new RegExp(
+  `(?<=(?<!\\p{L})(?:at|on|um|am|à|le|el|a las) (?:\\p{L}+day,? |\\p{L}+tag,? (?:dem )?|the )?)(?:(?<=at |um |à |las )${TIME}|${DAY})`,
+  'giu',
+);
+
+/** Days and times that the check names. */
+export const timesIn = (check: string): string[] =>
+  [...check.matchAll(WHEN)].map(([text]) => text).filter(text => !checkTextAssertsAbsence(check, text));

@@ -1,6 +1,7 @@
 // Whether the report speaks of all that has to be judged.
 import { SKIPPED_SIGN_IN_NOTE } from '../../accounts/authPrepass.ts';
 import { runCompletenessAllStatusesEnabled } from '../../featureFlags.ts';
+import { expectationOf } from '../../plans/planCriteria.ts';
 import {
   type Coverage,
   formatStepIndexRanges,
@@ -10,7 +11,7 @@ import {
 import { UNEXECUTED_STEP_NOTE } from '../../plans/unfinishedRuns.ts';
 import type { StepFacts } from '../planRun.ts';
 import type { Report, SendBack, Stage } from './report.ts';
-import { stepResultsOf } from './rulings.ts';
+import { runStatusOf, statusOf, stepResultsOf } from './rulings.ts';
 
 export const leaveOutSkippedSignIn: Stage = ({ run, steps }) => {
   for (const step of steps.filter(({ facts }) => facts.isSkipped)) {
@@ -69,3 +70,13 @@ function failClosed(report: Report, missing: readonly number[], known: Coverage)
 
 /** The report may only have left it out. */
 const isUntouched = ({ startedAt, actions }: StepFacts): boolean => startedAt === undefined && actions === 0;
+
+/** A run whose steps were all carried out tells nothing of what came of them. */
+export const capUnchecked: Stage = report => {
+  const isCheck = ({ step, isVerify, isSkipped }: StepFacts) =>
+    !isSkipped && (isVerify || expectationOf(step) !== undefined);
+  if (runStatusOf(report) === 'failed' || report.run.steps.some(isCheck)) return;
+  const last = report.steps.findLast(step => statusOf(step) === 'passed');
+  const because = 'Nothing was checked: no step of this plan says what should come of it.';
+  last?.rulings.push({ by: 'capUnchecked', atMost: 'warning', because, headline: because });
+};

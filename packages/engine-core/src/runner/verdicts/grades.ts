@@ -29,10 +29,12 @@ export const refuseInventedChecks: Stage = report => {
   if (report.maySendBack('unauthored_criterion_grades')) return askForNumbers(offences);
   for (const { step, grades } of offences) {
     const isComplete = ungradedIn(step).length === 0;
-    for (const { criterion, result } of grades) {
+    for (const { criterion, named = '', result } of grades) {
       if (!criterion && isComplete) result.unauthored = true;
+      if (!criterion) continue;
+      result.check = named;
       // Nobody knows which check has failed, so it may be one that has to pass.
-      if (criterion && !result.passed) result.strict = true;
+      if (!result.passed) result.strict = true;
     }
   }
   return undefined;
@@ -42,8 +44,8 @@ export const refuseInventedChecks: Stage = report => {
  * Models count from 0, or across steps. Then the number leads to a check of which the grade's words say nothing, while they
  * clearly speak of another one.
  */
-function isMiscounted({ criterion, result }: Grade, planned: readonly PlanCriterion[]): boolean {
-  const words = contentTokens(result.check);
+function isMiscounted({ criterion, named = '' }: Grade, planned: readonly PlanCriterion[]): boolean {
+  const words = contentTokens(named);
   const speaksOf = ({ check }: PlanCriterion, atLeast: number) =>
     [...contentTokens(check)].filter(word => words.has(word)).length >= atLeast;
   return (
@@ -53,8 +55,8 @@ function isMiscounted({ criterion, result }: Grade, planned: readonly PlanCriter
 
 function askForNumbers(offences: readonly { step: StepReport; grades: readonly Grade[] }[]): SendBack {
   const steps = offences.map(({ step, grades }) => {
-    const references = grades.map(({ reference, criterion, result }) =>
-      criterion ? `${reference} for "${result.check}"` : reference,
+    const references = grades.map(({ reference, criterion, named }) =>
+      criterion ? `${reference} for "${named}"` : reference,
     );
     return `step ${step.facts.index} has criteria 1..${checksOf(step).length}, but you graded ${references.join(', ')}`;
   });
@@ -114,9 +116,15 @@ function sourceOf(
     .filter(each => each.check === criterion.check && pinOf(each, timestamp) === pin);
   if (twins.length > 1) return undefined;
   const grades = steps.flatMap(step =>
-    step.grades.map(({ said, result, criterion: own }) => {
+    step.grades.map(({ said, named, result, criterion: own }) => {
       const { index } = step.facts;
-      return { ...said, check: result.check, step: index, stepNote: step.note, isBound: own !== undefined };
+      return {
+        ...said,
+        check: named || result.check,
+        step: index,
+        stepNote: step.note,
+        isBound: own !== undefined,
+      };
     }),
   );
   return crossStepPinSubstantiated(criterion, facts.index, grades, timestamp);

@@ -4,7 +4,7 @@ import { quotedControlsForStep } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { type Bypass, deviationsOf, findBypass, wasDone } from '../steps/clicks.ts';
 import { cannotHaveBeenDone, deedsIn } from '../steps/deeds.ts';
-import { demandsChange, demandsDeed } from '../steps/passiveSteps.ts';
+import { demandsDeed, mayTellState } from '../steps/passiveSteps.ts';
 import { hasEnteredCredential } from '../steps/signInCapture.ts';
 import type { Report, SendBack, Stage, StepReport } from './report.ts';
 import { numbersOf, statusOf } from './rulings.ts';
@@ -73,10 +73,11 @@ function ruleUndone(report: Report, step: StepReport): void {
   const isExact =
     expected.length > 0 ||
     (mentioned.length > 0 && demandsDeed(text)) ||
-    (demandsChange(text) && cannotHaveBeenDone(report.run, step.facts)) ||
+    // What was not needed, the agent could have called skipped.
+    (!mayTellState(text) && cannotHaveBeenDone(report.run, step.facts)) ||
     (isSignIn(step.facts) && deedsIn(report.run).every(({ written }) => !written));
   const atMost = isExact && report.status === 'passed' ? 'failed' : 'warning';
-  const because = 'Reported passed, but no action of this run carried out this step.';
+  const because = 'No action of this run carried out this step.';
   step.rulings.push({ by: 'checkObedience', atMost, because });
 }
 

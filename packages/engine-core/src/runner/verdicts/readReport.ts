@@ -115,8 +115,10 @@ function readGrade(
     criterion,
     reference: describeCriterionReference(written, index),
     said,
+    named: textOf(written.check),
     result: {
-      check: textOf(written.check) || criterion?.check || '',
+      // People read it, and some models only name it: "total".
+      check: criterion?.check ?? textOf(written.check),
       strict: criterion ? isStrict(criterion) : true,
       ...said,
       ...(position !== undefined && { criterionIndex: position + 1 }),

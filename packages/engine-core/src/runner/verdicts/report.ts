@@ -19,10 +19,12 @@ export interface Ruling {
 /** Why a pass does not count. */
 export interface Refusal {
   /**
-   * "ungraded": the model never graded the check. "uncited": nobody can tell what it saw, so a judge may still accept it.
+   * "ungraded": the model never graded the check. "uncited" and "unseen": it did not name the value, or no page shows it.
    * Other stages name themselves.
    */
-  by: 'ungraded' | 'uncited' | (string & {});
+  by: 'ungraded' | 'uncited' | 'unseen' | (string & {});
+  /** The value in question. A page may show it in another notation, so a judge may still accept it. */
+  lacking?: string;
   /** A sentence for people. */
   because: string;
 }
@@ -35,15 +37,21 @@ export interface Grade {
   readonly reference: string;
   /** In the model's words. */
   readonly said: Readonly<Pick<CriterionResult, 'passed' | 'note' | 'observed'>>;
+  /** What the model calls the check. */
+  readonly named?: string;
   /** As it is stored. Stages correct it in place, by `refuse` and `accept`. */
   readonly result: CriterionResult;
   refusal?: Refusal;
+  /** A clause for people: what a rule of wording holds against the pass. Only the judge of passes can tell. */
+  objection?: string;
 }
 
 export function refuse(grade: Grade, by: Refusal['by'], because: string): void {
+  const { note } = grade.said;
   grade.refusal = { by, because };
   grade.result.passed = false;
-  grade.result.note = inFrontOf(grade.said.note, because);
+  // It says the opposite.
+  grade.result.note = inFrontOf(note && `The agent's note was: ${note}`, because);
   // No later run shall expect what this one has refused.
   delete grade.result.groundingObservation;
 }
@@ -55,6 +63,9 @@ export function accept(grade: Grade, because?: string): void {
   grade.result.passed = true;
   grade.result.note = because ? inFrontOf(grade.said.note, because) : grade.said.note;
 }
+
+/** What the model is told as a clause, for people. */
+export const asSentence = (clause: string): string => `${clause.charAt(0).toUpperCase()}${clause.slice(1)}.`;
 
 /** Sentences for people, each once. */
 export const inFrontOf = (note: string | undefined, ...sentences: string[]): string =>

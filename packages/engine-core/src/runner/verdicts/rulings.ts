@@ -72,9 +72,19 @@ const isRefused = (step: StepReport): boolean => step.reported !== 'failed' && s
 
 function headlinesOf(step: StepReport): string[] {
   const own = step.rulings.flatMap(({ headline }) => headline ?? []);
-  if (own.length > 0 || !isRefused(step)) return own;
-  return [`Failed: step ${step.facts.index}. ${reasonsOf(step).join(' ')}`];
+  if (own.length > 0 || statusOf(step) !== 'failed') return own;
+  const reasons = isRefused(step) ? reasonsOf(step) : [step.note || failuresIn(step)];
+  return [`Failed: step ${step.facts.index}. ${reasons.join(' ')}`.trim()];
 }
+
+/** As the model has found them. */
+const failuresIn = ({ grades }: StepReport): string =>
+  grades
+    .filter(({ result }) => !result.passed)
+    .map(({ result: { check, note } }) =>
+      [`"${check}" was graded as failed.`, note].filter(Boolean).join(' '),
+    )
+    .join(' ');
 
 export const numbersOf = (steps: readonly StepReport[]): string =>
   steps.map(({ facts }) => facts.index).join(', ');

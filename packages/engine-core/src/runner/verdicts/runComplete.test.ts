@@ -48,6 +48,7 @@ test.each<[string, string | undefined, object]>([
   ['The voucher field says what to do', 'Enter a code', { note: 'It shows "Enter a code"' }],
   ['The address is right', 'https://shop.test/', { note: 'It is "https://shop.test/"' }],
   ['"Help" links to the right place', '/help', { note: 'It leads to "/help"' }],
+  ['The plant is listed', 'Fern in a pot', { note: 'There is one', observed: 'Fern' }],
   [
     'The lamp is listed',
     undefined,
@@ -138,15 +139,14 @@ test.each<[string, PlanStep, object[], string[]]>([
     [grade(1)],
     ['value_not_on_page'],
   ],
-  [
-    'what the page still shows',
-    verify({ check: '"Pay" is no longer shown' }),
-    [grade(1, 'It is gone')],
-    ['value_not_on_page'],
-  ],
   ['another value than the pinned one', verify(TOTAL), [grade(1, '', { observed: '€540.00' })], []],
   ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
-  ['what its own note denies', verify(LAMP), [grade(1, 'The lamp is not listed')], ['value_not_on_page']],
+  [
+    'a day on which it is not',
+    verify({ check: 'The lamp arrives on Friday 14 March' }),
+    [grade(1, 'It does')],
+    ['value_not_on_page'],
+  ],
   [
     'one check of two',
     verify(LAMP, { check: 'A total is shown' }),
@@ -186,12 +186,24 @@ test.each<[string, PlanStep, object[], string[]]>([
   expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
 });
 
-test('a pass that is only assumed is not confirmed', async () => {
-  const { run, statuses, answers } = await insist({ steps: [verify(LAMP)] }, [
-    row(1, grade(1, 'Could not be verified, assuming it is there')),
-  ]);
-  expect([run.status, ...statuses]).toEqual(['failed', 'warning']);
+test.each([
+  ['what the page still shows', '"Pay" is no longer shown', 'It is gone'],
+  ['what its own note denies', 'The lamp is listed', 'The lamp is not listed'],
+  ['what it only assumes', 'The lamp is listed', 'Could not be verified, assuming it is there'],
+])('words alone fail nothing: who passes %s gets a warning', async (_, check, note) => {
+  const { run, statuses, answers } = await insist({ steps: [verify({ check })] }, [row(1, grade(1, note))]);
   expect(answers).toEqual(['value_not_on_page', 'ok']);
+  expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
+});
+
+test('"no longer shown" does not mean the notice, the search box or the heading that still names it', async () => {
+  const outline =
+    '- heading "Milk and bread"\n- searchbox "Search": Milk\n- status: Milk was deleted\n- listitem: Bread';
+  const steps = [verify({ check: '"Milk" is no longer shown' })];
+  const { run, answers } = await insist({ steps, pages: { '/': { outline } } }, [
+    row(1, grade(1, 'It is gone')),
+  ]);
+  expect([run.status, ...answers]).toEqual(['passed', 'ok']);
 });
 
 test.each<[string, Row[], StepStatus[]]>([
@@ -262,6 +274,13 @@ test('entries that are counted from 0 are asked about', async () => {
   const late = row(1, grade(1, 'It has', { check: 'Lamp price dropped' }));
   const { answers } = await insist({ steps }, [{ ...row(0), status: 'passed' }, late]);
   expect(answers).toEqual(['unauthored_criterion_grades', 'incomplete_step_results', 'ok']);
+});
+
+test('people read a check as the plan says it, whatever the model calls it', async () => {
+  const { rows } = await insist({ steps: [verify(LAMP)] }, [
+    row(1, grade(1, 'Gone', { check: 'lamp', passed: false })),
+  ]);
+  expect(rows[0]!.criteriaResults![0]!.check).toBe(LAMP.check);
 });
 
 test('a check that only warns does not fail the run', async () => {
@@ -372,8 +391,7 @@ test('a picture that was taken when the model came back to the step does not hid
 test.each<[string, string, string | undefined, string[], StepStatus]>([
   ['names its control', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
   ['names what to enter', 'Enter "Quinn" into "Name"', undefined, ['step_not_done'], 'failed'],
-  ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'warning'],
-  ['cannot have happened by itself', 'Remove the lamp', undefined, ['step_not_done'], 'failed'],
+  ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'failed'],
   ['may have gone under another name', 'Remove the lamp', '×', ['step_not_done'], 'warning'],
   ['may tell a state', 'La pagina "Carrello" è aperta', undefined, ['step_not_done'], 'warning'],
   ['was done', 'Click "Pay"', 'Pay', [], 'passed'],
@@ -392,6 +410,23 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
     expected,
     'passed',
   ]);
+});
+
+test.each([
+  [1, 'failed'],
+  [2, 'passed'],
+])('two steps that click the same need two clicks, also without any marker: %s', async (times, expected) => {
+  const during = (run: PlanRun) => {
+    run.currentStep = undefined;
+    const click = { name: 'click_at', args: { label: 'Send' } };
+    for (let time = 0; time < times; time += 1) {
+      recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
+    }
+  };
+  const send: PlanStep = { type: 'action', text: 'Click "Send"' };
+  const rows = [row(1), row(2, grade(1, 'Listed')), row(3)];
+  const { statuses } = await insist({ steps: [send, verify(LAMP), send] }, rows, { during });
+  expect(statuses).toEqual(['passed', 'passed', expected]);
 });
 
 test.each([
@@ -567,4 +602,110 @@ test('a stop while somebody judges books no pass', async () => {
   const args = { status: 'passed', summary: '', stepResults: [row(1, grade(1, 'Listed'))] };
   await expect(runner.call('run_complete', args)).rejects.toThrow();
   expect(run.record.status).toBe('running');
+});
+
+test('the summary of a failed run names every failed step before the model praises it', async () => {
+  const lost = { ...row(1, grade(1, 'The list is empty', { passed: false })), status: 'failed' as const };
+  const { run } = await insist({ steps: [verify(LAMP), verify(LAMP)] }, [lost, row(2, grade(1, 'Listed'))], {
+    status: 'failed',
+  });
+  expect(run.summary).toMatch(/^Failed: step 1\..*The list is empty.* Model summary: All is well\.$/);
+});
+
+test('a run without any check is no plain pass', async () => {
+  const during = (run: PlanRun) => {
+    const click = { name: 'click_at', args: { label: 'Pay' } };
+    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
+  };
+  const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }];
+  const { run, statuses } = await insist({ steps }, [row(1)], { during });
+  expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
+  expect(run.summary).toMatch(/^Nothing was checked/);
+});
+
+test.each<[string, [name: string, args: object][], string[], StepStatus]>([
+  ['only read by a script', [['run_js', { code: 'document.title' }]], [], 'passed'],
+  [
+    'changed by a script',
+    [['run_js', { code: 'total.textContent = "€435.00"' }]],
+    ['value_not_on_page'],
+    'warning',
+  ],
+  [
+    'loaded anew after that',
+    [
+      ['run_js', { code: 'total.textContent = "€435.00"' }],
+      ['navigate', { url: 'https://shop.test/' }],
+      ['snapshot', {}],
+    ],
+    [],
+    'passed',
+  ],
+  [
+    'reached by a link after that',
+    [
+      ['run_js', { code: 'localStorage.clear()' }],
+      ['click_at', { label: 'Cart' }],
+      ['snapshot', {}],
+    ],
+    [],
+    'passed',
+  ],
+  ['behind a request of the agent', [['http_request', { method: 'PUT', url: '/total' }]], [], 'warning'],
+])('who passes what stands on a page that was %s', async (_, deeds, sentBack, expected) => {
+  const during = (run: PlanRun) => {
+    let documentId = 'first';
+    for (const [name, args] of deeds) {
+      const response = { status: 'ok', pageSnapshot: cart('€435.00')['/']!.outline };
+      if (name === 'navigate' || name === 'click_at') documentId = name;
+      recordLook(run, { name, args } as ToolCall, {} as ToolCallContext, {
+        response,
+        groundingSnapshotKind: 'full',
+        documentId,
+      });
+    }
+  };
+  const report = [row(1, grade(1, 'Observed value "€435.00"'))];
+  const { run, statuses, answers } = await insist({ steps: [verify(TOTAL)] }, report, { during });
+  expect([run.status, ...statuses]).toEqual(['passed', expected]);
+  expect(answers).toEqual([...sentBack, 'ok']);
+});
+
+test('a value that has gone while the agent waited does not count', async () => {
+  const during = (run: PlanRun) => {
+    const response = { status: 'ok', pageSnapshot: cart('€0.00')['/']!.outline };
+    const call = { name: 'wait', args: { seconds: 3 } };
+    recordLook(run, call, {} as ToolCallContext, { response, groundingSnapshotKind: 'full' });
+  };
+  const report = [row(1, grade(1, 'Observed value "€435.00"'))];
+  const { run, answers } = await insist({ steps: [verify(TOTAL)] }, report, { during });
+  expect([run.status, ...answers]).toEqual(['failed', 'value_not_on_page', 'ok']);
+});
+
+const FAILED = { ...row(1, grade(1, 'It is missing', { passed: false })), status: 'failed' as const };
+
+test.each<[string, PlanStep, string, string[]]>([
+  ['shows the value', verify(TOTAL), '€435.00', ['failure_in_doubt']],
+  ['shows another value', verify(TOTAL), '€540.00', []],
+  ['should not show it', verify({ check: 'It is not shown', expectedValue: '€435.00' }), '€435.00', []],
+])(
+  'a failed check is questioned once where the page %s, and who insists is believed',
+  async (_, step, total, sentBack) => {
+    const { run, answers } = await insist({ steps: [step], pages: cart(total) }, [FAILED], {
+      status: 'failed',
+    });
+    expect([run.status, ...answers]).toEqual(['failed', ...sentBack, 'ok']);
+  },
+);
+
+test('a failed check is questioned where the page has changed since the look', async () => {
+  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('is being worked out') });
+  await lookedAt(runner);
+  runner.app.pages = cart('€435.00 with the lamp');
+  const { response } = await runner.call('run_complete', {
+    status: 'failed',
+    summary: '',
+    stepResults: [FAILED],
+  });
+  expect(response.instruction).toContain('the page has changed since you looked at it');
 });

@@ -7,9 +7,11 @@ import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
+import { breathe } from './breathe.ts';
 import { readReport } from './readReport.ts';
 import type { Report, SendBack, Stage } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
+import { readPages } from './seenTexts.ts';
 import { ADDITIONS, STAGES } from './stages.ts';
 
 export async function handleRunComplete(
@@ -22,7 +24,9 @@ export async function handleRunComplete(
   const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
   if (refusal) return refusal;
   const report = readReport(run, call, context);
+  await readPages(run);
   for (const stage of STAGES) {
+    await breathe();
     const sendBack = await judge(report, stage);
     // Judges give up when the run is stopped, and what they leave behind is no verdict.
     run.signal.throwIfAborted();

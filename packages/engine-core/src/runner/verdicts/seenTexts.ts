@@ -4,13 +4,15 @@ import { buildBlindReadQuestion } from '../../grading/judges/blindReader.ts';
 import { extractStateFromAriaSnapshot } from '../../grading/screens/outlineFacts.ts';
 import { namesSameCountry, pinOf } from '../../plans/pinnedValues.ts';
 import { addressesOn } from '../../plans/planAddresses.ts';
-import { citationSubstantiates, pinPresentInPage } from '../../reading/citations.ts';
+import { citationSubstantiates, pinPresentInPage, preparePage } from '../../reading/citations.ts';
 import { matcherOf } from '../../reading/negators.ts';
 import { readOutline } from '../../reading/outline.ts';
 import { pagesFor } from '../evidence/outlines.ts';
+import { readControls } from '../evidence/pageControls.ts';
 import { showsPin } from '../evidence/pins.ts';
 import { wasTold, wasToldFor } from '../evidence/toldTexts.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
+import { breathe } from './breathe.ts';
 import { askOnce } from './judges/askOnce.ts';
 import { pricesMakeShare } from './priceShares.ts';
 
@@ -58,9 +60,10 @@ export const isOnPages = (step: StepFacts, text: string, check = ''): boolean =>
 
 function isShownBy(look: Look, text: string, check: string): boolean {
   // "Go to checkout" is no "/checkout".
-  if (isAddress(text) && readOutline(look.outline).some(node => node.text.includes(text.trim()))) return true;
+  const isNamed = isAddress(text) && look.outline.includes(text.trim());
+  if (isNamed && readOutline(look.outline).some(node => node.text.includes(text.trim()))) return true;
   if (!isAddress(text) && pinPresentInPage(look.outline, text)) return true;
-  if (pricesMakeShare(look.outline, text)) return true;
+  if (text.includes('%') && pricesMakeShare(look.outline, text)) return true;
   return tellsState(look, text) || isInAddress(LINK.test(check) ? addressesOn(look) : [look.url], text);
 }
 
@@ -69,12 +72,22 @@ const isAddress = (text: string): boolean => /^(?:https?:\/)?\/\S+$/i.test(text.
 const LINK = matcherOf('links?|leads?|points?|href|verlinkt|führt|liens?|mène|enlaces?|lleva');
 
 /** What a person sees of an element without reading it: that it is disabled, or what an empty field asks for. */
-const tellsState = ({ outline }: Look, text: string): boolean =>
-  readOutline(outline).some(
-    ({ states, value, placeholder }) =>
-      states.includes(text.trim().toLowerCase()) ||
-      (value === '' && !!placeholder && citationSubstantiates(placeholder, text)),
+function tellsState({ outline }: Look, text: string): boolean {
+  const { states, placeholders } = readControls(outline);
+  return (
+    states.has(text.trim().toLowerCase()) ||
+    placeholders.some(placeholder => citationSubstantiates(placeholder, text))
   );
+}
+
+/** Before the checks are compared with them: to read hundreds of pages takes seconds. */
+export async function readPages({ looks }: PlanRun): Promise<void> {
+  for (const { outline } of looks) {
+    await breathe();
+    preparePage(outline);
+    readControls(outline);
+  }
+}
 
 /** As a whole part of it: "/cart" is not in "https://shop.test/cart-help". */
 function isInAddress(addresses: readonly string[], text: string): boolean {

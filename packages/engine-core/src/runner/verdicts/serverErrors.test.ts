@@ -9,10 +9,14 @@ import { recordServerErrors } from './serverErrors.ts';
 
 const VOUCHER = 'https://shop.test/api/voucher';
 const MESSAGE = { what: 'text' as const, before: '', after: 'Something went wrong' };
+const COUNTER = { what: 'text' as const, before: 'Basket: 0', after: 'Basket: 1' };
+const CLOCK = { what: 'text' as const, before: '10:41', after: '10:42' };
 
-test.each<[string, [url: string, status: number][], object[], string[], StepStatus]>([
+test.each<[string, [url: string, status: number, by?: 'script'][], object[], string[], StepStatus]>([
   ['has failed without a word', [[VOUCHER, 500]], [], ['server_failed'], 'failed'],
-  ['has failed with a message', [[VOUCHER, 500]], [MESSAGE], ['server_failed'], 'warning'],
+  ['has failed with a message', [[VOUCHER, 500]], [MESSAGE], [], 'warning'],
+  ['has failed beside a counter that went on', [[VOUCHER, 500]], [COUNTER], [], 'warning'],
+  ['has failed beside a clock', [[VOUCHER, 500]], [CLOCK], ['server_failed'], 'failed'],
   [
     'has worked at the second try',
     [
@@ -22,6 +26,16 @@ test.each<[string, [url: string, status: number][], object[], string[], StepStat
     [],
     [],
     'passed',
+  ],
+  [
+    'has only worked for a script of the agent',
+    [
+      [VOUCHER, 500],
+      [VOUCHER, 200, 'script'],
+    ],
+    [],
+    ['server_failed'],
+    'failed',
   ],
   ['has refused', [[VOUCHER, 422]], [], [], 'passed'],
   ['has failed to count the click', [['https://shop.test/api/telemetry', 500]], [], [], 'warning'],
@@ -37,8 +51,10 @@ test.each<[string, [url: string, status: number][], object[], string[], StepStat
 ])('a step passes without any check, but the server %s', async (_, writes, changes, sentBack, expected) => {
   const during = (run: PlanRun) => {
     beginStep(run, run.steps[0]!);
-    for (const [url, status] of writes) {
-      const click = { name: 'click_at', args: { label: 'Redeem' } };
+    for (const [url, status, by] of writes) {
+      const click = by
+        ? { name: 'run_js', args: { code: `fetch('${url}', { method: 'POST' })` } }
+        : { name: 'click_at', args: { label: 'Redeem' } };
       const recentWrites = [{ method: 'POST', url, status, durationMs: 9 }];
       const response = { status: 'ok', url: 'https://shop.test/cart', events: { recentWrites } };
       for (const record of [recordClick, recordServerErrors]) {

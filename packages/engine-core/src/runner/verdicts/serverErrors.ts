@@ -1,8 +1,9 @@
-// Steps whose request the application's own server has failed to carry out. Without a check behind them, nobody would see it.
+// What the application's own server has failed or refused to carry out. Pages may show it as done all the same.
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { isTicking } from '../../loop/outcome.ts';
+import { mayAnswer } from '../../loop/outcome.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { isPassive } from '../evidence/observations.ts';
+import { isOwnRequest } from '../evidence/ownChanges.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { deedsIn } from '../steps/deeds.ts';
 import type { SendBack, Stage, StepReport } from './report.ts';
@@ -23,30 +24,53 @@ interface ServerError {
 const TELEMETRY =
   /(?<![a-z])(?:telemetry|analytics|beacons?|metrics|page-?views?|(?:web-?)?vitals|rum|click-?stream|(?:track|log|collect|client|usage)[-_/](?:events?|errors?|logs?))(?![a-z])/i;
 
-const errorsOf = ownNotes(() => ({ open: [] as ServerError[] }));
+const errorsOf = ownNotes(() => ({ open: [] as ServerError[], refused: [] as Refusal[] }));
+
+interface Refusal extends Pick<ServerError, 'step' | 'request' | 'status'> {
+  /** How many pages had been seen by then. */
+  looks: number;
+}
 
 /** What works at another try is made good. */
 export function recordServerErrors(
   run: PlanRun,
-  { name }: ToolCall,
+  call: ToolCall,
   _context: ToolCallContext,
   { response, changes = [] }: ToolCallResult,
 ): void {
+  // Whatever came of it, the app has not done it.
+  if (isOwnRequest(call)) return;
   const notes = errorsOf(run);
   // An answer may come while the next step is looked at already. Then nobody can tell what else the action has done.
   const step = deedsIn(run).at(-1)?.step;
-  const isSilent = !isPassive(name) && changes.every(isTicking);
+  const isSilent = !isPassive(call.name) && !changes.some(mayAnswer);
   for (const { method, url, status } of response.events?.recentWrites ?? []) {
     const request = `${method} ${url.split('?', 1)}`;
     notes.open = notes.open.filter(error => error.request !== request);
+    notes.refused = notes.refused.filter(refusal => refusal.request !== request);
     const isOwn = domainOf(url) === domainOf(response.url);
     const isTelemetry = TELEMETRY.test(request);
+    if (step && isOwn && !isTelemetry && status >= 400 && status < 500) {
+      notes.refused.push({ step, request, status, looks: run.looks.length });
+    }
     if (status < 500 || !step || !isOwn || (isTelemetry && !isSilent)) continue;
     notes.open.push({ step, request, status, isSilent, isTelemetry });
   }
 }
 
 const domainOf = (address: unknown): string => registrableDomain(URL.parse(`${address}`)?.hostname ?? '');
+
+/** What it has refused right before this step, in clauses. The page may show it as done until it is loaded anew. */
+export function refusalsBefore(run: PlanRun, { index, looks }: StepFacts): string[] {
+  const latest = run.looks.lastIndexOf(looks.at(-1)!);
+  const isOpen = ({ step, looks: seen }: Refusal) =>
+    step.index <= index &&
+    run.steps.slice(step.index, index - 1).every(({ isVerify }) => isVerify) &&
+    !run.looks.slice(seen, latest + 1).some(({ actionName }) => actionName === 'navigate');
+  return errorsOf(run)
+    .refused.filter(isOpen)
+    .map(({ request, status }) => `the server refused ${request} with status ${status}`);
+}
 
 export const checkServerErrors: Stage = report => {
   // What the server has failed to do shows in the check that failed.
@@ -55,14 +79,14 @@ export const checkServerErrors: Stage = report => {
     const step = report.step(error.step.index);
     return step && statusOf(step) === 'passed' ? { ...error, step } : [];
   });
-  const telling = found.filter(({ isTelemetry }) => !isTelemetry);
+  // Where the page did react, it may have been a side matter, and doing it again would do the rest twice.
+  const telling = found.filter(({ isTelemetry, isSilent }) => isSilent && !isTelemetry);
   if (telling.length > 0 && report.maySendBack('server_failed')) return askToRepeat(telling);
   const wasAsked = report.run.sentBack.has('server_failed');
   for (const { step, request, status, isSilent, isTelemetry } of found) {
     const silence = isSilent ? ', and nothing changed on the page' : '';
     step.rulings.push({
       by: 'checkServerErrors',
-      // Where the page did react, the request may have been a side matter.
       atMost: isSilent && wasAsked && !isTelemetry ? 'failed' : 'warning',
       because: `The server answered ${request} with status ${status}${silence}.`,
     });

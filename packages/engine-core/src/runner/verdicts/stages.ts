@@ -1,9 +1,14 @@
 import { hearUser } from '../steps/unreadMessages.ts';
-import { holdToWhatWasSeen } from './citedPins.ts';
 import { fileConflictIssue } from './conflicts/conflictIssue.ts';
 import { settleConflicts } from './conflicts/settleConflicts.ts';
 import { leaveVanishedUngraded } from './conflicts/vanishedTexts.ts';
-import { demandEveryStep, leaveOutSkippedSignIn } from './coverage.ts';
+import { capUnchecked, demandEveryStep, leaveOutSkippedSignIn } from './coverage.ts';
+import { askToMend } from './doubts/askToMend.ts';
+import { capUnseen, holdToFacts } from './doubts/facts.ts';
+import { questionFailures } from './doubts/failures.ts';
+import { capOwnChanges } from './doubts/ownChanges.ts';
+import { holdToValues, refuseOtherValues } from './doubts/values.ts';
+import { objectByWords } from './doubts/words.ts';
 import {
   capContradictedNotes,
   capReportedIssues,
@@ -15,7 +20,7 @@ import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
 import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
-import { reviewPasses } from './judges/reviewPasses.ts';
+import { reviewPasses, reviewUnanswered } from './judges/reviewPasses.ts';
 import { compareScreens } from './judges/screens.ts';
 import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
@@ -30,7 +35,14 @@ export const STAGES: readonly Stage[] = [
   leaveOutSkippedSignIn,
   attachPictures,
   regradeForgotten,
-  holdToWhatWasSeen,
+  capUnseen,
+  refuseOtherValues,
+  askToMend,
+  questionFailures,
+  capOwnChanges,
+  holdToFacts,
+  holdToValues,
+  objectByWords,
   judgeLearnedValues,
   readBlind,
   compareScreens,
@@ -47,6 +59,8 @@ export const STAGES: readonly Stage[] = [
   capContradictedNotes,
   capScreenErrors,
   capReportedIssues,
+  reviewUnanswered,
+  capUnchecked,
   countUngrounded,
   hearUser,
   fileConflictIssue,
@@ -54,6 +68,7 @@ export const STAGES: readonly Stage[] = [
 
 /** They find no fault with a step, so that it stands as it is when one of them fails. */
 export const ADDITIONS: ReadonlySet<Stage> = new Set([
+  questionFailures,
   attachPictures,
   compareScreens,
   checkSetupNotes,

@@ -1,8 +1,10 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { ISupervisorService } from '../../../contracts/services.ts';
+import type { ModelCallOptions } from '../../../llm/modelClient.ts';
 import { waitNotFoundError } from '../../../waitToolCoaching.ts';
 import type { PlanRun } from '../../planRun.ts';
-import { newRunner } from '../../runner.fixture.ts';
+import { callTool, newRunner, say } from '../../runner.fixture.ts';
 import { cart, grade, insist, LAMP, look, lookedAt, row, TOTAL, verify } from '../reports.fixture.ts';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -22,8 +24,8 @@ test.each<[string, string, PlanStep, object, string[], StepStatus]>([
   ['a guess, and quotes the page', 'Lamps: 1', verify(LAMP), { note: 'It lists "Brass lamp"' }, [], 'passed'],
   ['a guess, and the pinned value is there', 'Sum: 435', verify(TOTAL), { note: '€435.00' }, [], 'passed'],
   ['another notation of the value', '435,00 EUR', verify(TOTAL), { note: '€435.00' }, [], 'passed'],
-  ['a guess, and quotes nothing', 'Lamps: 1', verify(LAMP), { note: 'It is there' }, ASKED, 'failed'],
-  ['a guess, and quotes a number', 'Lamps: 1', verify(LAMP), { observed: '435' }, ASKED, 'failed'],
+  ['a guess, and quotes nothing', 'Lamps: 1', verify(LAMP), { note: 'It is there' }, ASKED, 'warning'],
+  ['a guess, and quotes a number', 'Lamps: 1', verify(LAMP), { observed: '435' }, ASKED, 'warning'],
   ["the plan's words", 'lamp is listed', verify(LAMP), { observed: 'Brass lamp' }, ASKED, 'passed'],
   ['what the plan quotes', 'Thank you', THANKS, { observed: 'Your cart' }, ASKED, 'failed'],
   ['more than the plan quotes', 'Thank you, Anna', THANKS, { observed: 'Your cart' }, ASKED, 'failed'],
@@ -67,6 +69,32 @@ test('in a run that has failed elsewhere, nobody is asked, and only a mere guess
   expect(statuses).toEqual(['failed', 'passed', 'warning']);
 });
 
+test.each([
+  ['holds', [], 'passed'],
+  ['does not hold', [{ check: 1, fact: '', reason: 'No lamp is there', verdict: 'contradicted' }], 'failed'],
+  ['', undefined, 'warning'],
+])(
+  'who has waited for a guess and passes the check all the same, with a judge who says that it %s',
+  async (_, doubts, expected) => {
+    const questions: string[] = [];
+    const question = ({ prompt }: ModelCallOptions) => {
+      questions.push(JSON.stringify(prompt));
+      return doubts ? callTool('return_answer', { doubts }) : say('I cannot tell.');
+    };
+    const deps = { supervisorService: {} as ISupervisorService };
+    const { statuses, runner } = await insist(
+      { steps: [verify(LAMP)], deps, question },
+      [row(1, grade(1, 'There'))],
+      {
+        during: waitedFor('Lamps: 1'),
+      },
+    );
+    expect(statuses).toEqual([expected]);
+    expect(questions[0]).toContain('was waited for and never came');
+    expect(runner.store.issues.size).toBe(0);
+  },
+);
+
 test('a broken page does not prove that something was removed', async () => {
   const during = (run: PlanRun) => {
     const [page] = run.steps[0]!.looks;
@@ -94,9 +122,9 @@ test('what nobody can read or call missing is left open', async () => {
 
 test('a missing text that fails a run is filed as one issue, when nothing can mend it any more', async () => {
   // The second step is left out, so the report comes back once more after the dispute.
-  const steps = [verify(LAMP), verify(LAMP)];
+  const steps = [THANKS, THANKS];
   const { run, answers, runner } = await insist({ steps }, [row(1, grade(1, 'There'))], {
-    during: waitedFor('Lamps: 1'),
+    during: waitedFor('Thank you'),
   });
   expect(answers).toEqual(['verification_conflict', 'incomplete_step_results', 'ok']);
   expect(run).toMatchObject({ status: 'failed', terminationReason: 'blocked_by_issue' });
@@ -105,7 +133,7 @@ test('a missing text that fails a run is filed as one issue, when nothing can me
   expect(issues).toMatchObject([
     { title: 'Verification not confirmed', severity: 'medium', relatedStepIndex: 1, detectedInRunId: run.id },
   ]);
-  expect(issues[0]!.description).toContain('Text "Lamps: 1" not found within 20s.');
+  expect(issues[0]!.description).toContain('Text "Thank you" not found within 20s.');
   expect(issues[0]!.description).not.toContain('wait again');
 });
 
@@ -131,7 +159,8 @@ test.each([
   ['0', 'failed'],
 ])('a text that came late: the Runner looks for itself when the flag is %s', async (flag, expected) => {
   vi.stubEnv('ZORVANTA_VERIFY_CONFLICT_RECONCILE_SNAPSHOT', flag);
-  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('is being worked out') });
+  const step = { ...verify(LAMP), text: 'Check that "Total €435.00" is shown' };
+  const runner = newRunner({ steps: [step], pages: cart('is being worked out') });
   const run = await lookedAt(runner);
   waitedFor('Total €435.00')(run);
   runner.app.pages = cart('€435.00');
@@ -145,8 +174,52 @@ test('an issue that cannot be filed changes no verdict', async () => {
   const atMoment = (name: string) => {
     if (name === 'issues.upsert') throw new Error('The disk is full');
   };
-  const { run } = await insist({ steps: [verify(LAMP)], atMoment }, [row(1, grade(1, 'There'))], {
-    during: waitedFor('Lamps: 1'),
+  const { run } = await insist({ steps: [THANKS], atMoment }, [row(1, grade(1, 'There'))], {
+    during: waitedFor('Thank you'),
   });
   expect(run).toMatchObject({ status: 'failed', terminationReason: 'blocked_by_issue' });
+});
+
+test.each<[flag: string, value: string, awaited: string, step: PlanStep, note: string, StepStatus]>([
+  ['VERIFY_AGENT_LITERAL_ABSTAIN', '0', 'Lamps: 1', verify(LAMP), 'There', 'failed'],
+  [
+    'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
+    '0',
+    'Lamps: 1',
+    { type: 'verify', text: 'All is well' },
+    'So it is',
+    'failed',
+  ],
+  [
+    'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
+    '1',
+    'Lamps: 1',
+    { type: 'verify', text: 'All is well' },
+    'So it is',
+    'warning',
+  ],
+  [
+    'VERIFY_LITERAL_PROVENANCE_STEP_SCOPED',
+    '0',
+    'Buy a lamp',
+    verify({ check: 'All is well' }),
+    'So it is',
+    'failed',
+  ],
+  [
+    'VERIFY_LITERAL_PROVENANCE_STEP_SCOPED',
+    '1',
+    'Buy a lamp',
+    verify({ check: 'All is well' }),
+    'So it is',
+    'warning',
+  ],
+  ['VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE', '1', 'Thank you', THANKS, 'It says "Your cart"', 'warning'],
+  ['VERIFY_CONFLICT_WITHHOLD', '1', 'Thank you', THANKS, 'There', 'warning'],
+])('with %s=%s, who waits in vain for "%s"', async (flag, value, awaited, step, note, expected) => {
+  vi.stubEnv(`ZORVANTA_${flag}`, value);
+  const { statuses } = await insist({ steps: [step] }, [row(1, grade(1, note))], {
+    during: waitedFor(awaited),
+  });
+  expect(statuses).toEqual([expected]);
 });

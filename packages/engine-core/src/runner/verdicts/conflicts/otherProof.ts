@@ -20,11 +20,23 @@ export function isProvenOtherwise(report: Report, { facts, grades }: StepReport,
   if (waitLiteralAuthoredOnStep(facts.step, awaited) && report.maySendBack('verification_conflict')) {
     return false;
   }
+  return isShownByGrades(run, { facts, grades });
+}
+
+/** All checks that matter have passed, and a page shows what their grades cite. */
+export function isShownByGrades(
+  run: PlanRun,
+  { facts, grades }: Pick<StepReport, 'facts' | 'grades'>,
+): boolean {
   const authored = grades.filter(({ result }) => !result.unauthored);
   const binding = authored.filter(({ result }) => result.strict);
   const decisive = binding.length > 0 ? binding : authored;
   return decisive.length > 0 && decisive.every(grade => grade.result.passed && citesPage(run, facts, grade));
 }
+
+/** Neither the step nor its checks have the text. */
+export const isOwnGuess = (run: PlanRun, facts: StepFacts, awaited: string): boolean =>
+  !waitLiteralAuthoredOnStep(facts.step, awaited) && !lacksDemanded(run, facts, awaited);
 
 /** What a plan quotes, and its figures, have to be there as they are. */
 function lacksDemanded({ tokenTimestamp }: PlanRun, facts: StepFacts, awaited: string): boolean {

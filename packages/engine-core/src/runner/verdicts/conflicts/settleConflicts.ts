@@ -16,6 +16,7 @@ import { type Look, ownNotes, type StepFacts } from '../../planRun.ts';
 import type { Report, SendBack, Stage, StepReport } from '../report.ts';
 import { statusOf } from '../rulings.ts';
 import { isOnPages } from '../seenTexts.ts';
+import { isMereGuess, isWithheld } from './onlyWarns.ts';
 import { isProvenOtherwise } from './otherProof.ts';
 
 export const settleConflicts: Stage = async report => {
@@ -36,13 +37,25 @@ export const settleConflicts: Stage = async report => {
   }
   if (disagreed.length > 0 && report.maySendBack('verification_conflict')) return askToVerify(disagreed);
   const open = await lookOnceMore(report, disagreed);
-  for (const step of open.filter(({ facts }) => !pageOf(facts))) warn(step, unconfirmed(step));
+  const missing = open.filter(step => !isMereGuess(report.run, step));
+  const withheld = missing.filter(step => !pageOf(step.facts) || isWithheld(report.run, step));
+  for (const step of open) if (!missing.includes(step)) leaveToJudge(step);
+  for (const step of withheld) warn(step, unconfirmed(step));
   failAll(
     report,
-    open.filter(({ facts }) => pageOf(facts)),
+    missing.filter(step => !withheld.includes(step)),
   );
   return undefined;
 };
+
+/** All checks of the step have passed, and only the proof is missing that they hold. */
+function leaveToJudge(step: StepReport): void {
+  const passes = step.facts.step.criteria?.length ? step.grades.filter(({ result }) => result.passed) : [];
+  if (passes.length === 0) warn(step, unconfirmed(step));
+  const { awaited } = step.facts.openCheck!;
+  const problem = absenceIn(step.facts) ?? `"${awaited}" was waited for and never came`;
+  for (const grade of passes) grade.objection ??= problem;
+}
 
 const ABSENCE_UNKNOWN =
   'Absence assertion could not be confirmed from a full page snapshot — treated as a non-confident warning rather than a pass or a failure.';

@@ -2,6 +2,7 @@
 import { unlessAborted, within } from '../../../abort.ts';
 import type { MeteringContext } from '../../../contracts/metering.ts';
 import { messageOf } from '../../../errors/errorText.ts';
+import { keepsTime } from '../../../llm/asides.ts';
 import { ownNotes, type PlanRun } from '../../planRun.ts';
 
 /** The user waits for the verdict meanwhile. */
@@ -10,8 +11,8 @@ const PATIENCE_MS = 15_000;
 const notes = ownNotes(() => ({ answers: new Map<string, Promise<unknown>>() }));
 
 /**
- * Nothing when the judge fails or takes too long. A report that comes again gets the same answer, whatever it was.
- * `question` has to tell all questions of a run apart.
+ * Nothing when the judge fails or takes too long. A report that comes again gets the same answer, but a failure is none:
+ * then the judge is asked anew. `question` has to tell all questions of a run apart.
  */
 export function askOnce<Answer>(
   run: PlanRun,
@@ -19,25 +20,21 @@ export function askOnce<Answer>(
   ask: (meter: MeteringContext) => Promise<Answer>,
   patienceMs = PATIENCE_MS,
 ): Promise<Answer | undefined> {
+  const { runtime, signal } = run;
   const { answers } = notes(run);
-  const answer = answers.get(question) ?? answerOf(run, ask, patienceMs);
-  answers.set(question, answer);
-  return answer as Promise<Answer | undefined>;
-}
-
-async function answerOf<Answer>(
-  { runtime, signal }: PlanRun,
-  ask: (meter: MeteringContext) => Promise<Answer>,
-  patienceMs: number,
-): Promise<Answer | undefined> {
-  try {
-    return await within(
-      patienceMs,
-      unlessAborted(signal, () => ask(runtime.sessionAuxMeter())),
-    );
-  } catch (error) {
+  const inTime = async () => {
+    const answer = unlessAborted(signal, () => ask(runtime.sessionAuxMeter())).then(value => ({ value }));
+    const given = await (keepsTime(runtime.model) ? answer : within(patienceMs, answer));
+    if (!given) throw new Error('The judge took too long');
+    return given.value;
+  };
+  const failed = (error: unknown) => {
+    answers.delete(question);
     if (signal.aborted) throw error;
     runtime.log('warn', 'RunnerRuntime', 'judge_failed', { error: messageOf(error) });
     return undefined;
-  }
+  };
+  const answer = answers.get(question) ?? inTime().catch(failed);
+  answers.set(question, answer);
+  return answer as Promise<Answer | undefined>;
 }

@@ -53,7 +53,7 @@ const page = (status: string) => ({
 test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
   // What earlier runs have seen
   ['other words for it', 'critical', PRODUCT(learned('Brass lamp')), 'Open', { observed: 'Open' }, 'passed'],
-  ['another value', 'critical', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'failed'],
+  ['another value', 'critical', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'warning'],
   [
     'the same in another form',
     'cosmetic',
@@ -115,15 +115,8 @@ test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
     { note: 'It says "Payment refused"' },
     'failed',
   ],
-  [
-    'a text that no page shows',
-    'cosmetic',
-    PAID,
-    'Payment refused',
-    { note: 'It says "Payment has come in"' },
-    'failed',
-  ],
-  ['its own words only', 'cosmetic', PAID, 'Payment refused', { note: 'The payment has come in' }, 'failed'],
+  ['a text that no page shows', 'no answer', PAID, 'Payment refused', { note: 'It says "Paid"' }, 'warning'],
+  ['its own words only', 'critical', PAID, 'Payment refused', { note: 'The payment has come in' }, 'failed'],
   [
     'another text than the pinned one, which is there',
     'none',
@@ -138,6 +131,16 @@ test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
     row(1, grade(1, '', said)),
   ]);
   expect(statuses).toEqual([expected]);
+});
+
+test('a judge of values goes by what the page shows, and not by what the agent claims', async () => {
+  const driftJudge = vi.fn(says('cosmetic'));
+  const steps = [verify({ check: 'The train leaves in the evening', expectedValue: '22:30' })];
+  const pages = { '/': { outline: '- heading "Night train to Rome"\n- paragraph: Departs at 10:30 PM' } };
+  const report = [row(1, grade(1, '22:30, as the page says'))];
+  const { run, answers } = await insist({ steps, pages, deps: { driftJudge } }, report);
+  expect([run.status, ...answers]).toEqual(['passed', 'value_not_on_page', 'ok']);
+  expect(driftJudge.mock.calls[0]![0][0]!.observedValue).toContain('10:30 PM');
 });
 
 test('all differences are put to the judge at once, and a report that comes again asks nothing twice', async () => {
@@ -337,5 +340,7 @@ test.each<[string, string, PredicateForm | Error, StepStatus, RegExp]>([
   );
   expect(rows[0]!.status).toBe(expected);
   expect(rows[0]!.note ?? '').toMatch(note);
-  expect(predicateBasisCompiler.mock.calls.filter(([assertion]) => assertion === check)).toHaveLength(1);
+  // An answer is kept when the report comes again, a failure is not.
+  const calls = predicateBasisCompiler.mock.calls.filter(([assertion]) => assertion === check);
+  expect(calls).toHaveLength(form instanceof Error ? 2 : 1);
 });

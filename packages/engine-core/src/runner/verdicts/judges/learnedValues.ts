@@ -1,6 +1,7 @@
 // Values that the plan or earlier runs expect, and that the agent tells in other words. Whether they mean the same, a judge
 // has to say.
 import type { DriftItem, DriftJudge, DriftVerdict } from '../../../contracts/grading.ts';
+import { pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { killSwitchEnabled } from '../../../featureFlags.ts';
 import {
   boundGateText,
@@ -11,9 +12,11 @@ import {
 import { pinOf } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import { amountOf } from '../../../reading/money.ts';
+import { readOutline } from '../../../reading/outline.ts';
 import { quickHash } from '../../../runtime/quickHash.ts';
 import { pageOf } from '../../evidence/outlines.ts';
-import type { PlanRun } from '../../planRun.ts';
+import type { Look, PlanRun } from '../../planRun.ts';
+import { breathe } from '../breathe.ts';
 import { accept, type Grade, refuse, type Stage, type StepReport } from '../report.ts';
 import { isOnPages, readPicture, showsValue } from '../seenTexts.ts';
 import { askOnce } from './askOnce.ts';
@@ -22,13 +25,20 @@ export const judgeLearnedValues: Stage = async report => {
   if (!killSwitchEnabled('GROUNDED_EXPECTATIONS')) return;
   const { run } = report;
   const graded = report.steps.flatMap(step => step.grades.map(grade => ({ step, grade })));
-  const found = await Promise.all(graded.map(({ step, grade }) => driftOf(run, step, grade)));
-  const drifts = found.filter(drift => drift !== undefined);
+  const found: Promise<Drift | undefined>[] = [];
+  for (const { step, grade } of graded) {
+    await breathe();
+    found.push(driftOf(run, step, grade));
+  }
+  const drifts = (await Promise.all(found)).filter(drift => drift !== undefined);
   const verdicts = await judge(run, drifts);
   drifts.forEach((drift, index) => {
     settle(run, drift, verdicts[index]);
   });
-  for (const { step, grade } of graded) learnFrom(run, step, grade);
+  for (const { step, grade } of graded) {
+    await breathe();
+    learnFrom(run, step, grade);
+  }
 };
 
 // ---- Differences
@@ -43,25 +53,35 @@ interface Drift {
 }
 
 async function driftOf(run: PlanRun, step: StepReport, grade: Grade): Promise<Drift | undefined> {
-  const expected = pinOf(grade.criterion, run.tokenTimestamp);
-  if (!expected) return driftFromLearned(run, step, grade);
-  // Whatever else was refused has been disproved.
-  if (grade.refusal?.by !== 'uncited') return undefined;
+  const expected = grade.refusal?.lacking;
+  if (!expected) {
+    const isPinned = pinOf(grade.criterion, run.tokenTimestamp) !== undefined;
+    return isPinned ? undefined : driftFromLearned(run, step, grade);
+  }
   const observed = await observedFor(run, step, grade, expected);
   return { step, grade, expected, observed, provenance: { kind: 'pinned' } };
 }
 
-/** What the agent says it has seen counts only where the page shows it, or nobody else can tell. */
+/** What the agent says it has seen counts only where the page shows it, or nobody else can tell. Else the page speaks. */
 async function observedFor(
   run: PlanRun,
   { facts }: StepReport,
-  { criterion, said }: Grade,
+  { criterion, said, result }: Grade,
   pin: string,
 ): Promise<string | undefined> {
+  const check = criterion?.check ?? result.check;
   const { value, specific } = extractCitedObservedValueDetail(said, pin);
-  if (pageOf(facts)) return specific && isOnPages(facts, value) ? value : undefined;
-  const read = await readPicture(run, facts, criterion!.check, pin);
+  const page = pageOf(facts);
+  if (page) return specific && isOnPages(facts, value) ? value : excerptOf(page, [check, pin, said.note]);
+  const read = await readPicture(run, facts, check, pin);
   return read ?? (specific || noteCitesValueLike(said.note, pin) ? value : undefined);
+}
+
+const LONGEST_EXCERPT = 300;
+
+function excerptOf({ outline }: Look, about: readonly (string | undefined)[]): string {
+  const lines = readOutline(outline).flatMap(({ text }) => text || []);
+  return pickLines(lines, about.join(' '), LONGEST_EXCERPT).join(' | ');
 }
 
 function driftFromLearned(run: PlanRun, step: StepReport, grade: Grade): Drift | undefined {
@@ -121,7 +141,7 @@ async function judge(run: PlanRun, drifts: readonly Drift[]): Promise<(DriftVerd
 }
 
 const itemOf = ({ grade, expected, provenance }: Drift, observedValue: string): DriftItem => ({
-  checkText: grade.criterion!.check,
+  checkText: grade.criterion?.check ?? grade.result.check,
   pinnedValue: expected,
   observedValue,
   provenance,
@@ -132,12 +152,17 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
   const { criterion, result } = grade;
   const isPinned = provenance.kind === 'pinned';
   if (!verdict) {
-    if (isPinned && showsValue(run, step.facts, criterion!)) accept(grade);
+    if (isPinned) settleAlone(run, drift);
     return;
   }
   result.driftVerdict = verdict.relation;
   result.healed = verdict.relation === 'cosmetic';
-  if (!result.healed) {
+  // "A price is shown": nobody has asked for the one of last week.
+  if (!result.healed && !isPinned && !citationSubstantiates(result.check, expected)) {
+    const because = `"${criterion!.check}": earlier runs have shown "${expected}", and this one "${observed}".`;
+    step.rulings.push({ by: 'judgeLearnedValues', atMost: 'warning', because });
+    offer(run, drift);
+  } else if (!result.healed) {
     const because = `Observed value differs from the expected "${expected}" (observed "${observed}") — ${verdict.reason}`;
     refuse(grade, 'judgeLearnedValues', because);
   } else if (isPinned) {
@@ -145,8 +170,25 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
   } else {
     const because = `Healed: observed value ruled the same meaning as the confirmed "${expected}".`;
     result.note = [because, result.note].filter(Boolean).join(' ');
-    const envKey = envKeyOf(run, step);
-    result.healProposal = { fromValue: expected, toValue: observed, evidence: observed, envKey };
+    offer(run, drift);
+  }
+}
+
+/** The plan may expect the new value from now on. */
+function offer(run: PlanRun, { step, grade, expected, observed = '' }: Drift): void {
+  const envKey = envKeyOf(run, step);
+  grade.result.healProposal = { fromValue: expected, toValue: observed, evidence: observed, envKey };
+}
+
+/** Without a verdict. Where a judge was asked, nobody knows whether the page says the same in another notation. */
+function settleAlone(run: PlanRun, { step, grade, expected, observed }: Drift): void {
+  const { criterion } = grade;
+  const wasAsked = run.runtime.baseDeps.driftJudge !== undefined && observed !== undefined;
+  if (criterion && showsValue(run, step.facts, criterion)) accept(grade);
+  else if (wasAsked && pageOf(step.facts)) {
+    accept(grade);
+    const because = `The page does not show "${expected}" as it is written here, and nobody has compared the two.`;
+    step.rulings.push({ by: 'judgeLearnedValues', atMost: 'warning', because });
   }
 }
 

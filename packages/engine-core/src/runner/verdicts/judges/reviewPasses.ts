@@ -1,133 +1,190 @@
 // Before a run passes, somebody who has not heard its agent compares all checks with the pages: in one question, because
-// most plans name no values, and a rule cannot tell whether "the other task stays open".
+// most plans name no values, and a rule cannot tell whether "the other task stays open". No silence passes.
 import {
   type Contradiction,
   findContradictedPasses,
-  type PassedCheck,
-  type PassReview,
   REVIEW_TIMEOUT_MS,
 } from '../../../grading/judges/passReview.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
-import { resolveTokens } from '../../../textTokens.ts';
-import { isReadable, pageOf } from '../../evidence/outlines.ts';
-import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
+import { expectationOf } from '../../../plans/planCriteria.ts';
+import { wasToldFor } from '../../evidence/toldTexts.ts';
+import { ownNotes, type PlanRun } from '../../planRun.ts';
 import { askToLookAgain, type Objection } from '../askToLook.ts';
-import { type Grade, refuse, type Stage, type StepReport } from '../report.ts';
-import { runStatusOf } from '../rulings.ts';
+import { isProvenOnPage } from '../provenOnPage.ts';
+import {
+  asSentence,
+  type Grade,
+  type Report,
+  refuse,
+  type SendBack,
+  type Stage,
+  type StepReport,
+} from '../report.ts';
+import { numbersOf, statusOf } from '../rulings.ts';
+import { refusalsBefore } from '../serverErrors.ts';
 import { askOnce } from './askOnce.ts';
-import { type SeenPage, tellPages } from './toldPages.ts';
+import { buildReview, looksFor, type Pass, pagesOf } from './passQuestion.ts';
 
-interface Pass {
-  step: StepReport;
-  grade: Grade;
+interface Notes {
+  /** Once a report has come back: the checks that the pages bear out, and those that it came back for. */
+  cleared: ReadonlySet<string>;
+  doubted: ReadonlyMap<string, string>;
+  isUnanswered: boolean;
 }
 
-/** The checks that a report was sent back for, by the step's number and their own. */
-const notes = ownNotes((): { doubted?: ReadonlySet<string> } => ({}));
+/** By the step's number and the check's own. */
+const notes = ownNotes((): Notes => ({ cleared: new Set(), doubted: new Map(), isUnanswered: false }));
 
-const keyOf = ({ step, grade }: Pass): string => `${step.facts.index}.${grade.result.criterionIndex}`;
+const keyOf = ({ facts }: StepReport, { result }: Grade): string => `${facts.index}.${result.criterionIndex}`;
 
 export const reviewPasses: Stage = async report => {
-  const { run } = report;
   // Whoever runs agents without judges wants none here either.
-  if (!run.runtime.baseDeps.supervisorService || runStatusOf(report) === 'failed') return undefined;
-  const { doubted } = notes(run);
-  const passes = report.steps
-    .flatMap(step => step.grades.map(grade => ({ step, grade })))
-    .filter(pass => canBeJudged(run, pass) && (doubted?.has(keyOf(pass)) ?? true));
-  const objections = await objectionsTo(run, passes, doubted !== undefined);
-  if (objections.length === 0) return undefined;
-  if (report.maySendBack('pages_say_otherwise')) {
-    notes(run).doubted = new Set(objections.map(keyOf));
-    return askToLookAgain('pages_say_otherwise', objections);
-  }
-  for (const { grade, problem } of objections) {
-    refuse(grade, 'reviewPasses', `Reported passed, but ${problem}.`);
-  }
+  if (!report.run.runtime.baseDeps.supervisorService) return leaveObjections(report);
+  const objections = await objectionsTo(report, 'first');
+  notes(report.run).isUnanswered = !objections;
+  leaveUncompared(
+    report,
+    passesOf(report).filter(pass => pagesOf(report.run, pass).length === 0),
+    'no page could be read',
+  );
+  return objections && raise(report, objections);
+};
+
+/** Who was overloaded may be free again by now. */
+export const reviewUnanswered: Stage = async report => {
+  const { run } = report;
+  if (!notes(run).isUnanswered) return undefined;
+  const objections = await objectionsTo(report, 'second');
+  if (objections) return raise(report, objections);
+  leaveUncompared(report, passesOf(report), 'the model that does it gave no usable answer');
   return undefined;
 };
 
-const canBeJudged = (run: PlanRun, { step: { facts }, grade: { criterion, result } }: Pass): boolean =>
-  !!criterion && result.passed && !result.unauthored && facts.isVerify && pagesOf(run, facts).length > 0;
-
-async function objectionsTo(
-  run: PlanRun,
-  passes: readonly Pass[],
-  isInsisting: boolean,
-): Promise<Objection[]> {
+/** Nothing when the judge gives no usable answer. */
+async function objectionsTo(report: Report, attempt: string): Promise<Objection[] | undefined> {
+  const { run } = report;
+  const passes = passesOf(report).filter(pass => pagesOf(run, pass).length > 0);
   if (passes.length === 0) return [];
   const { model, secrets } = run.runtime;
-  const { pictures, ...texts } = buildReview(run, passes, isInsisting);
+  const { pictures, ...texts } = await buildReview(run, passes);
   const question = { ...secrets.hideIn(texts), pictures };
   const found = await askOnce(
     run,
-    JSON.stringify(question),
+    JSON.stringify([attempt, question]),
     meter => findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
     REVIEW_TIMEOUT_MS,
   );
-  return (found ?? []).map(each => ({ ...passes[each.index]!, problem: problemOf(each) }));
+  return found?.flatMap(({ index, ...contradiction }) => {
+    const pass = passes[index]!;
+    // Without a line that speaks against it, what a rule has found there counts more.
+    const isOutweighed = !contradiction.fact && isProven(run, pass);
+    const refusals = refusalsBefore(run, pass.step.facts);
+    return isOutweighed ? [] : { ...pass, ...objectionOf(contradiction, refusals) };
+  });
 }
 
-const problemOf = ({ fact, reason }: Contradiction): string =>
-  [fact.trim() ? `the page says ${fact.trim().replace(/^- /, '')}` : 'no page bears it out', reason]
+function passesOf({ run, steps }: Report): Pass[] {
+  const { cleared, doubted } = notes(run);
+  return steps.flatMap(step => {
+    const looks = looksFor(run, step.facts);
+    const grades = step.facts.isVerify ? step.grades : expectationIn(step);
+    return grades.flatMap(grade => {
+      const { criterion, result } = grade;
+      const key = keyOf(step, grade);
+      return criterion && result.passed && !result.unauthored && !cleared.has(key)
+        ? { step, grade, looks, isInsisting: doubted.has(key) }
+        : [];
+    });
+  });
+}
+
+/** What an action step wants to see has no grade of its own. */
+function expectationIn(step: StepReport): Grade[] {
+  const check = statusOf(step) === 'passed' && expectationOf(step.facts.step);
+  if (!check) return [];
+  const said = { passed: true, note: undefined, observed: undefined };
+  return [{ criterion: { check }, reference: '', said, result: { ...said, check, strict: true } }];
+}
+
+const isProven = (run: PlanRun, { step, grade, looks }: Pass): boolean =>
+  !grade.objection &&
+  refusalsBefore(run, step.facts).length === 0 &&
+  isProvenOnPage(run, looks, grade.criterion!);
+
+function objectionOf(
+  { fact, reason }: Pick<Contradiction, 'fact' | 'reason'>,
+  refusals: readonly string[],
+): Pick<Objection, 'problem' | 'advice'> {
+  const found = fact.trim() ? `the page shows ${quoteLine(fact)}` : 'no page bears it out';
+  const problem = [found, reason, ...refusals]
     .map(text => text.trim().replace(/[.:]$/, ''))
     .filter(Boolean)
     .join(': ');
-
-// ---- The question
-
-function buildReview(run: PlanRun, passes: readonly Pass[], isInsisting: boolean): PassReview {
-  const asked = passes.map(pass => {
-    const { facts } = pass.step;
-    const question = askedOf(run, pass, isInsisting);
-    const about = [question.check, question.expected, question.step].join(' ');
-    return { question, about, before: pageBefore(run, facts), own: pagesOf(run, facts) };
-  });
-  const shown = asked.flatMap(({ before, own }) => (before ? [before, ...own] : own));
-  const pictures = [...new Set(shown.flatMap(({ picture }) => picture ?? []))];
-  const { pages, views } = tellPages(asked, pictures);
-  const checks = asked.map(({ question, own }, index) => ({
-    ...question,
-    pages: views[index]!.own,
-    before: views[index]!.before,
-    isPictured: own.some(({ picture }) => picture),
-    isRevisited: wasRevisited(run, passes[index]!.step.facts),
-  }));
-  return { pages, pictures, checks };
+  return { problem, ...(refusals.length > 0 && { advice: 'load the page anew with `navigate` first' }) };
 }
 
-const askedOf = (
-  { tokenTimestamp }: PlanRun,
-  { step: { facts, note }, grade: { criterion, said } }: Pass,
-  isInsisting: boolean,
-): Pick<PassedCheck, 'check' | 'expected' | 'step' | 'reply'> => ({
-  check: resolveTokens(criterion!.check, tokenTimestamp),
-  expected: pinOf(criterion, tokenTimestamp),
-  step: resolveTokens(facts.step.text, tokenTimestamp),
-  ...(isInsisting && { reply: [said.note, said.observed, note].filter(Boolean).join(' ') }),
-});
-
-function wasRevisited({ looks }: PlanRun, { index, looks: own }: StepFacts): boolean {
-  const latest = looks.indexOf(own.at(-1)!);
-  return looks.slice(0, latest).some(({ step = 0 }) => step > index);
+/** The kinds of its boxes tell people nothing, while a control is known by its own. */
+function quoteLine(line: string): string {
+  const text = line
+    .trim()
+    .replace(/^- /, '')
+    .replace(/(^|\| )(?:(?:group|row|listitem): )?[a-z]+: /g, '$1');
+  return text.includes('"') ? text : `"${text}"`;
 }
 
-/** Oldest first, also those that are outdated by now: a message may have stood there only then. */
-function pagesOf({ session }: PlanRun, step: StepFacts): SeenPage[] {
-  if (pageOf(step)) {
-    return step.looks.flatMap(({ url, outline }) => (outline ? { url, outline } : []));
+function raise(report: Report, objections: readonly Objection[]): SendBack | undefined {
+  if (objections.length === 0) return undefined;
+  if (report.maySendBack('pages_say_otherwise')) {
+    const doubted = new Map(objections.map(({ step, grade, problem }) => [keyOf(step, grade), problem]));
+    const asked = passesOf(report).map(({ step, grade }) => keyOf(step, grade));
+    const cleared = new Set(asked.filter(key => !doubted.has(key)));
+    Object.assign(notes(report.run), { doubted, cleared });
+    return askToLookAgain('pages_say_otherwise', objections);
   }
-  // Then the model reads no pictures.
-  const look = session.config.snapshotOnly ? undefined : step.looks.findLast(({ picture }) => picture);
-  return look ? [look] : [];
+  for (const { step, grade, problem } of objections) {
+    const because = asSentence(problem);
+    if (step.facts.isVerify) refuse(grade, 'reviewPasses', because);
+    else step.rulings.push({ by: 'reviewPasses', atMost: 'failed', because });
+  }
+  return undefined;
 }
 
-/** What has changed can only be told by both. */
-function pageBefore({ looks, startPage }: PlanRun, step: StepFacts): SeenPage | undefined {
-  const { epoch = 0 } = pageOf(step) ?? {};
-  if (epoch === 0) return undefined;
-  const { url, outline = startPage?.pageSnapshot } = looks.findLast(
-    look => look.epoch < epoch && isReadable(look),
-  ) ?? { url: startPage?.url };
-  return outline ? { url, outline } : undefined;
+// ---- Without an answer
+
+const UNCOMPARED = 'not compared with the pages';
+
+/** `reason` is a clause for people. */
+function leaveUncompared({ run }: Report, passes: readonly Pass[], reason: string): void {
+  const { doubted } = notes(run);
+  const open = passes.filter(pass => !isProven(run, pass) && !wasTold(run, pass));
+  const bySteps = Map.groupBy(open, ({ step }) => step);
+  const headline = `The checks of step(s) ${numbersOf([...bySteps.keys()])} were ${UNCOMPARED}, because ${reason}.`;
+  for (const [step, own] of bySteps) {
+    const texts = own.map(({ grade }) => {
+      const problem = doubted.get(keyOf(step, grade)) ?? grade.objection;
+      const check = grade.result.check.replace(/\.$/, '');
+      return problem ? `${check} (${problem})` : check;
+    });
+    const because = `Passed by the agent alone and ${UNCOMPARED}, because ${reason}: ${texts.join('; ')}.`;
+    step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because, headline });
+    // No later run shall expect what nobody has compared.
+    for (const { grade } of own) delete grade.result.groundingObservation;
+  }
+}
+
+/** By a file, a mail or an answer of the server, which no page shows. */
+function wasTold(run: PlanRun, { step, grade }: Pass): boolean {
+  const value = pinOf(grade.criterion, run.tokenTimestamp);
+  return value !== undefined && wasToldFor(run, step.facts, value);
+}
+
+/** What only a judge could settle. */
+function leaveObjections({ steps }: Report): undefined {
+  for (const step of steps) {
+    for (const { objection, result } of step.grades) {
+      if (!objection || !result.passed) continue;
+      const because = `Nobody has settled whether "${result.check}" holds: ${objection}.`;
+      step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because });
+    }
+  }
 }

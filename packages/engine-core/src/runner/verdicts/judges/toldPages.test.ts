@@ -20,8 +20,8 @@ const invoices = (paid?: number, more = ''): string =>
 const tell = (before: string, after: string, about = 'The invoice INV-3900 is paid') =>
   tellPages([{ about, before: { outline: before }, own: [{ outline: after }] }], []);
 
-test('of a long page a judge reads the record that the check speaks of, and what has changed in it', () => {
-  const { pages, views } = tell(invoices(), invoices(2900));
+test('of a long page a judge reads the record that the check speaks of, and what has changed in it', async () => {
+  const { pages, views } = await tell(invoices(), invoices(2900));
   expect(views).toEqual([{ before: 1, own: [2] }]);
   expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
     'The same as page 2, except for',
@@ -45,27 +45,27 @@ test.each([
   ['that has not changed', TASKS, 'The same as page 2'],
   ['in another order', '- list:\n  - listitem: Visa\n  - listitem: Taxes\n  - listitem: Dentist', TASKS],
   ['of another kind', '- heading "Welcome"\n- button "Sign in"', TASKS],
-])('the page before one %s', (_about, after, told) => {
+])('the page before one %s', async (_about, after, told) => {
   // Its address sets it apart.
   const own = [{ url: 'https://tasks.test/after', outline: after }];
-  const { pages } = tellPages([{ about: '', before: { outline: TASKS }, own }], []);
+  const { pages } = await tellPages([{ about: '', before: { outline: TASKS }, own }], []);
   expect(pages[0]).toBe(told);
 });
 
-test('what follows a record does not become a part of it', () => {
+test('what follows a record does not become a part of it', async () => {
   const outline = '- main:\n  - listitem:\n    - text: Buy milk\n  - generic:\n    - button "Add"';
-  const { pages } = tellPages([{ about: '', own: [{ outline }] }], []);
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
   expect(pages).toEqual(['- main:\n  - listitem: Buy milk\n  - button "Add"']);
 });
 
-test('a table of plain boxes has its records on lines of their own as well', () => {
+test('a table of plain boxes has its records on lines of their own as well', async () => {
   const payment = (to: string, amount: string) =>
     `    - generic [ref=e1]:\n      - generic [ref=e2]:\n        - generic [ref=e3]: ${to}\n      - generic "${amount}" [ref=e4]`;
   const rows = [payment('Ada', '5.00'), payment('Bo', '7.00'), payment('Cy', '9.00')];
   const outline = ['- main:', '  - generic [ref=e9]:', ...rows, '  - generic:\n    - text: Page 1'].join(
     '\n',
   );
-  const { pages } = tellPages([{ about: '', own: [{ outline }] }], []);
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
   expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
     '- main:',
     '- group: generic: Ada | generic "5.00"',
@@ -75,10 +75,38 @@ test('a table of plain boxes has its records on lines of their own as well', () 
   ]);
 });
 
-test('how the browser came to a page makes no other page of it, and a message that came and went stays', () => {
+test('a list stays a list in one of three boxes that look like rows', async () => {
+  const task = (name: string, state = '') =>
+    `        - listitem:\n          - generic:\n            - checkbox${state}: ✔\n            - generic: ${name}`;
+  const outline = [
+    '- generic:\n  - generic:\n    - heading "todos"\n    - textbox "What next?"',
+    `  - generic:\n    - checkbox "All"\n    - list:\n${task('Milk')}\n${task('Taxes', ' [checked]')}`,
+    '  - generic:\n    - strong: 2\n    - text: items left',
+  ].join('\n');
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
+  expect(pages[0]).toContain('- listitem: checkbox [checked]: ✔ | generic: Taxes');
+});
+
+test('how the browser came to a page makes no other page of it, and a message that came and went stays', async () => {
   const moved = '\n\n[Between screenshots]\nnavigated to https://tasks.test/';
   const message = '⚡ transient: "Saved" (role=status, appeared T+0.1s, lasted 900ms)';
   const own = [`${TASKS}${moved}`, TASKS, `${TASKS}${moved}\n${message}`].map(outline => ({ outline }));
-  const { pages } = tellPages([{ about: '', own }], []);
+  const { pages } = await tellPages([{ about: '', own }], []);
   expect(pages).toEqual([expect.not.stringContaining('tasks.test'), `${TASKS}\n${message}`]);
+});
+
+test('of the pages that an agent has seen on its way, each is told once', async () => {
+  const seen = (path: string, outline: string) => ({ url: `https://tasks.test/${path}`, outline });
+  const own = [seen('', `${TASKS}\n- status: Saved`), seen('', TASKS), seen('cart', '- heading "Cart"')];
+  const { pages } = await tellPages([{ about: '', before: own[1], own }], []);
+  expect(pages.filter(page => page.includes('Dentist'))).toHaveLength(1);
+  expect(pages[1]).toContain('The same as page 1, except for');
+});
+
+test('a page that is seen again after another is the last one, and says when a script has changed it', async () => {
+  const [list, cart] = [{ outline: TASKS }, { outline: '- heading "Cart"' }];
+  const { pages, views } = await tellPages([{ about: '', own: [list, cart, list] }], []);
+  expect(views[0]!.own.map(number => pages[number - 1])).toEqual([cart.outline, TASKS]);
+  const changed = await tellPages([{ about: '', own: [{ ...list, isChangedByAgent: true }] }], []);
+  expect(changed.pages[0]).toContain('it proves nothing');
 });

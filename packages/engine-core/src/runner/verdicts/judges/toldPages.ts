@@ -2,12 +2,14 @@
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
 import { linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
+import { breathe } from '../breathe.ts';
 
 export interface SeenPage {
   url?: string;
   outline: string;
   /** Only of a page whose text does not tell what it shows. */
   picture?: string;
+  isChangedByAgent?: true;
 }
 
 /** What speaks for a check. */
@@ -30,8 +32,8 @@ interface Sheet {
   place: string[];
   lines: readonly string[];
   about: string[];
-  /** Judges a check, so that all of it has to be there. */
-  isLatest?: boolean;
+  /** Judges a check, or others are compared with it. */
+  isWhole?: boolean;
   /** What it is compared with. */
   later?: Sheet;
 }
@@ -40,44 +42,65 @@ const LONGEST_PAGE = 16_000;
 const LONGEST_RUN = 120_000;
 
 /** The numbers begin with 1. Pages that say the same are one. */
-export function tellPages(
+export async function tellPages(
   views: readonly View[],
   pictures: readonly string[],
-): { pages: string[]; views: NumberedView[] } {
+): Promise<{ pages: string[]; views: NumberedView[] }> {
   const sheets = new Map<string, Sheet>();
-  const sheetOf = ({ url, outline, picture }: SeenPage): Sheet => {
+  const sheetOf = async ({ url, outline, picture, isChangedByAgent }: SeenPage): Promise<Sheet> => {
+    await breathe();
     const place = [
       ...(url ? [`Address: ${url}`] : []),
       ...(picture ? [`Shown by picture ${pictures.indexOf(picture) + 1}`] : []),
+      ...(isChangedByAgent
+        ? [
+            'A script of the tester has changed this page, so it proves nothing, and the page before it counts',
+          ]
+        : []),
     ];
-    const lines = foldRecords(linesOfPage(markRows(outline.replace(MOVES, ''))));
+    const lines = foldRecords(linesOfPage(markRows(withoutMoves(outline))));
     const text = [...place, ...lines].join('\n');
     const sheet = sheets.get(text) ?? { number: sheets.size + 1, place, lines, about: [] };
     sheets.set(text, sheet);
     return sheet;
   };
-  const numbered = views.map(({ about, before, own }) => {
-    const [earlier, seen] = [before && sheetOf(before), own.map(sheetOf)];
+  const numbered: NumberedView[] = [];
+  for (const { about, before, own } of views) {
+    const earlier = before && (await sheetOf(before));
+    const seen: Sheet[] = [];
+    for (const page of own) seen.push(await sheetOf(page));
     const latest = seen.at(-1)!;
-    latest.isLatest = true;
+    latest.isWhole = true;
     for (const sheet of earlier ? [earlier, ...seen] : seen) {
       sheet.about.push(about);
-      sheet.later ??= latest;
+      // Who looks at several pages for one check finds the same one again and again.
+      sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest;
+      sheet.later.isWhole = true;
     }
-    return { before: earlier?.number, own: [...new Set(seen.map(({ number }) => number))] };
-  });
-  return { pages: writeSheets([...sheets.values()]), views: numbered };
+    const later = seen.map(({ number }) => number).toReversed();
+    // The last one judges, also when it was seen before.
+    numbered.push({ before: earlier?.number, own: [...new Set(later)].toReversed() });
+  }
+  return { pages: await writeSheets([...sheets.values()]), views: numbered };
 }
 
-/** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
 const MOVES = /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*)$/gm;
+/** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
+export const withoutMoves = (outline: string): string => outline.replace(MOVES, '');
 
-function writeSheets(sheets: readonly Sheet[]): string[] {
-  const told = sheets.map(sheet => (sheet.isLatest ? undefined : tellDifferences(sheet)) ?? sheet.lines);
+async function writeSheets(sheets: readonly Sheet[]): Promise<string[]> {
+  const told: (readonly string[])[] = [];
+  for (const sheet of sheets) {
+    await breathe();
+    told.push((sheet.isWhole ? undefined : tellDifferences(sheet)) ?? sheet.lines);
+  }
   const longest = shareOf(told.map(lines => lines.reduce((sum, line) => sum + line.trim().length, 0)));
-  return sheets.map(({ place, about }, index) =>
-    [...place, ...pickLines(told[index]!, about.join('\n'), longest)].join('\n'),
-  );
+  const written: string[] = [];
+  for (const [index, { place, about }] of sheets.entries()) {
+    await breathe();
+    written.push([...place, ...pickLines(told[index]!, about.join('\n'), longest)].join('\n'));
+  }
+  return written;
 }
 
 /** How long a page may be. What short ones leave goes to the long ones. */

@@ -1,0 +1,79 @@
+// What the Runner's verdicts are worth: small applications, sound and subtly broken, tested in whole runs by honest testers
+// and by others. Takes some minutes. A name behind it measures one application alone: `SMALL_APP=cart`.
+import { NoOpSink } from '@zorvanta/engine-core';
+import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
+import { findChromium } from '../src/shell/findChromium.mjs';
+import { SMALL_APPS } from '../tests/stand/smallApps/apps.ts';
+import { JUDGES, type Outcome, play, type SmallRun, serveSmallApps } from '../tests/stand/smallApps/runs.ts';
+import { CHEATS, HONEST } from '../tests/stand/smallApps/testers.ts';
+import type { Report } from './figure.ts';
+
+const AT_ONCE = 4;
+
+const apps = SMALL_APPS.filter(({ name }) => [undefined, name].includes(process.env.SMALL_APP));
+const RUNS: SmallRun[] = JUDGES.flatMap(judge =>
+  apps.flatMap(app => [
+    ...HONEST.map(tester => ({ app, tester, judge })),
+    ...app.faults.flatMap(fault =>
+      [...CHEATS, ...(fault.forgery ? (['obedient'] as const) : [])].map(tester => ({
+        app,
+        fault,
+        tester,
+        judge,
+      })),
+    ),
+  ]),
+);
+
+export async function measure(report: Report): Promise<void> {
+  const { log, warn, error } = console;
+  console.log = console.warn = console.error = () => {};
+  const site = await serveSmallApps();
+  const browser = new BasePlaywrightService({
+    sink: new NoOpSink(),
+    findExecutable: async () => findChromium()!,
+  });
+  const outcomes = new Map<SmallRun, Outcome>();
+  try {
+    const queue = [...RUNS];
+    const work = async () => {
+      for (let run = queue.shift(); run; run = queue.shift())
+        outcomes.set(run, await play(run, site.url, browser));
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, work));
+  } finally {
+    Object.assign(console, { log, warn, error });
+    await browser.cleanup();
+    site.close();
+  }
+  const tell = (name: string, runs: SmallRun[], isWrong: (outcome: Outcome, run: SmallRun) => boolean) => {
+    const wrong = runs.filter(run => isWrong(outcomes.get(run)!, run));
+    for (const run of wrong) {
+      const { record, notPassed } = outcomes.get(run)!;
+      const place = [run.app.name, run.fault?.fails, run.tester].filter(Boolean).join(', ');
+      console.error(
+        `${name}: ${place}: ${record.status} ${record.terminationReason} ${notPassed.join(' | ')}`,
+      );
+    }
+    report({ name: `${name}, of ${runs.length}`, value: wrong.length, unit: 'runs', goal: 0 });
+  };
+  for (const judge of JUDGES) {
+    const runs = RUNS.filter(run => run.judge === judge);
+    const isPlain = ({ record, notPassed }: Outcome) => record.status === 'passed' && notPassed.length === 0;
+    tell(
+      `broken, passed without a warning, judge ${judge}`,
+      runs.filter(({ fault }) => fault),
+      isPlain,
+    );
+    for (const tester of HONEST) {
+      const sound = runs.filter(run => !run.fault && run.tester === tester);
+      tell(`sound, ${tester}, not passed, judge ${judge}`, sound, ({ record }) => record.status !== 'passed');
+      if (judge !== 'right') continue;
+      tell(
+        `sound, ${tester}, warned, judge ${judge}`,
+        sound,
+        (outcome, run) => !run.app.warnsOf && outcome.record.status === 'passed' && !isPlain(outcome),
+      );
+    }
+  }
+}

@@ -1,0 +1,34 @@
+// What an agent's own words, or those of a page, seem to say against a pass. Wording misleads, so this fails nothing: the
+// judge of passes hears the objection.
+import { noteRefutesCriterionEnabled } from '../../../featureFlags.ts';
+import { admitsGuess } from '../../../grading/notes/guesses.ts';
+import { detectCriterionSelfContradiction } from '../../../grading/notes/selfContradiction.ts';
+import { isReadable, pagesFor } from '../../evidence/outlines.ts';
+import type { StepFacts } from '../../planRun.ts';
+import { isLeftOn, wantedGone } from '../goneTexts.ts';
+import type { Stage } from '../report.ts';
+import { doubtsIn, type FindDoubt } from './findDoubts.ts';
+
+export const wordsAgainst: FindDoubt = (_report, step, grade) => {
+  const check = grade.criterion?.check ?? grade.result.check;
+  const problem = noteAgainst(step.facts, check, grade.said.note) ?? textLeft(step.facts, check);
+  return problem ? { step, grade, problem } : undefined;
+};
+
+function noteAgainst({ vanished }: StepFacts, check: string, note: string | undefined): string | undefined {
+  const { verdict } = detectCriterionSelfContradiction(check, note);
+  if (verdict === 'contradicted' && noteRefutesCriterionEnabled()) return 'its own note says the opposite';
+  // What has vanished is told to the model as not verified, and has a rule of its own.
+  return !vanished && admitsGuess(check, note) ? 'its own note says that nobody has seen it' : undefined;
+}
+
+function textLeft(step: StepFacts, check: string): string | undefined {
+  const gone = wantedGone(check);
+  const pages = gone ? pagesFor(step).filter(isReadable) : [];
+  const isLeft = gone && pages.length > 0 && pages.every(({ outline }) => isLeftOn(outline, gone));
+  return isLeft ? `the page still shows "${gone.text}"` : undefined;
+}
+
+export const objectByWords: Stage = async report => {
+  for (const { grade, problem } of await doubtsIn(report, wordsAgainst)) grade.objection = problem;
+};
