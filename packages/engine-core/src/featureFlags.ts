@@ -97,6 +97,14 @@ export const canvasTypeGroundingEnabled = notDisabled('CANVAS_TYPE_GROUNDING');
 /** Without billing by action, a step marker sent together with an action would go uncounted. */
 export const stepMarkerFoldEnabled = (): boolean => stepMarkerFoldFlagSet() && perActionBilledStepsEnabled();
 
+export const verifyAgentLiteralAbstainActionShapedEnabled = enabled(
+  'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
+);
+export const verifyPlanLiteralCriteriaDegradeEnabled = enabled('VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE');
+export const verifyLiteralProvenanceStepScopedEnabled = enabled('VERIFY_LITERAL_PROVENANCE_STEP_SCOPED');
+export const verifyConflictWithholdEnabled = enabled('VERIFY_CONFLICT_WITHHOLD');
+export const verifyAgentLiteralAbstainEnabled = notDisabled('VERIFY_AGENT_LITERAL_ABSTAIN');
+
 /** Fixed when the program loads, because tool definitions are built once. */
 export const VERBATIM_INPUT_SOURCE_ENABLED = !killSwitchDisabled('VERBATIM_INPUT_PIN');
 
@@ -108,16 +116,9 @@ export function clickEffectMode(): 'off' | 'shadow' | 'enforce' {
 
 // ---- Nothing here asks for these: the Runner weighs all that it has seen, whatever they say ----
 
-export const verifyAgentLiteralAbstainActionShapedEnabled = enabled(
-  'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
-);
-export const verifyPlanLiteralCriteriaDegradeEnabled = enabled('VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE');
-export const verifyLiteralProvenanceStepScopedEnabled = enabled('VERIFY_LITERAL_PROVENANCE_STEP_SCOPED');
 export const strictPassSubstantiationEnabled = enabled('VERIFY_STRICT_PASS_SUBSTANTIATION');
 export const verifyConflictNegationBailWithholdEnabled = enabled('VERIFY_CONFLICT_NEGATION_BAIL_WITHHOLD');
 export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
-export const verifyConflictWithholdEnabled = enabled('VERIFY_CONFLICT_WITHHOLD');
-export const verifyAgentLiteralAbstainEnabled = notDisabled('VERIFY_AGENT_LITERAL_ABSTAIN');
 
 /** Switching the reconciliation of conflicts off also switches this lane off. */
 export const verifyPlanLiteralTypedEquivalenceEnabled = (): boolean =>

@@ -42,6 +42,7 @@ it('finds a stored file after a restart under each of its names', async () => {
     expect(await open().read(storedPath)).toEqual({ content: 'Zürich', sizeBytes: 7 });
     expect(await open().getAbsolutePath(storedPath)).toBe(meta.localPath);
     expect(await open().isAttachmentPath(storedPath)).toBe(true);
+    expect(await open().originalNameOf(storedPath)).toBe('my photo (1).png');
   }
 });
 

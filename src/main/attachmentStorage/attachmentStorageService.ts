@@ -122,6 +122,13 @@ export class AttachmentStorageService {
     return isStoredFile(this.folder, path) || findEntry(await this.#refs.read(), path) !== undefined;
   }
 
+  /** Stored files have their id before it. Nothing for other files. */
+  async originalNameOf(path: string): Promise<string | undefined> {
+    const refs = await this.#refs.read();
+    const entry = findEntry(refs, path) ?? findEntry(refs, basename(path));
+    return entry?.meta.originalName;
+  }
+
   // ---- What uses the files
 
   addRef(storedPath: string, ref: string): Promise<void> {

@@ -1,4 +1,5 @@
-import { basename } from 'node:path';
+import { readFile, stat } from 'node:fs/promises';
+import { basename, resolve } from 'node:path';
 import {
   type ActionCall,
   type ActionOutcome,
@@ -13,6 +14,7 @@ import {
   type SessionOfContext,
   startExtensionBrowser,
   typeCredential,
+  type UploadedFiles,
   withoutSecret,
 } from '@zorvanta/engine-core/browser';
 import type { FileAsset } from '@zorvanta/shared-types';
@@ -20,9 +22,11 @@ import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { browserEnvironment } from '../../shell/browserEnvironment.ts';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { mimeTypeOf } from '../attachmentStorage/fileTypes.ts';
 import { type AgentFileAccess, refuseAgentAddress, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
 import { suggestSampleFiles } from '../sampleFiles/sampleFiles.ts';
 import type { SecretsStore } from '../secretsStore.ts';
+import { isStoredFile } from '../storedFiles.ts';
 import { ChromiumInstallation } from './chromiumInstallation.ts';
 import { type ExtensionOfProject, ExtensionProfiles } from './extensionProfiles.ts';
 import { ProjectProfiles } from './projectProfiles.ts';
@@ -31,12 +35,15 @@ export interface DesktopBrowserOptions {
   sink: DiagnosticSink;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIn'>;
   encryption: TextEncryption;
-  attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'storeFromPath'>;
+  attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'originalNameOf' | 'storeFromPath'>;
   /** What agents may upload. */
   fileAccess: AgentFileAccess;
   /** Tells the window whether the testing browser is being installed. */
   emitBrowserInstallStatus: (installing: boolean) => void;
 }
+
+/** The browser driver takes no more of them at once. */
+const MOST_RENAMED_BYTES = 50 * 2 ** 20;
 
 interface ExtensionSession {
   browser: ExtensionBrowser;
@@ -130,6 +137,25 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
     return refuseAgentAddress(url, this.#options.fileAccess);
   }
 
+  override isMeantForAgents(path: string): boolean {
+    return this.#options.fileAccess.openStores.some(store => isStoredFile(resolve(store), path));
+  }
+
+  /** The app under test gets the files under the user's own names for them. */
+  override async filesForUpload(paths: string[]): Promise<UploadedFiles> {
+    const { attachments } = this.#options;
+    const names = await Promise.all(paths.map(path => attachments.originalNameOf(path)));
+    const sizes = await Promise.all(paths.map(async path => (await stat(path)).size));
+    const isRenamed = names.some((name, index) => name && name !== basename(paths[index]!));
+    if (!isRenamed || sizes.reduce((sum, size) => sum + size, 0) > MOST_RENAMED_BYTES) return paths;
+    return Promise.all(
+      paths.map(async (path, index) => {
+        const name = names[index] ?? basename(path);
+        return { name, mimeType: mimeTypeOf(name), buffer: await readFile(path) };
+      }),
+    );
+  }
+
   override async onFilesUploaded(paths: string[]): Promise<FileAsset[]> {
     const stored = await Promise.all(paths.map(path => this.#keepUpload(path)));
     return stored.filter(asset => asset !== undefined);
@@ -137,8 +163,8 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
 
   async #keepUpload(path: string): Promise<FileAsset | undefined> {
     const { attachments } = this.#options;
-    const originalName = basename(path);
     try {
+      const originalName = (await attachments.originalNameOf(path)) ?? basename(path);
       if (await attachments.isAttachmentPath(path)) return { storedPath: path, originalName };
       const { id, localPath = id } = await attachments.storeFromPath('upload', path);
       return { storedPath: localPath, originalName };

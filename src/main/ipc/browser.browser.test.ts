@@ -38,7 +38,7 @@ beforeAll(async () => {
     secrets,
     encryption,
     attachments: new AttachmentStorageService({ folder: userData, auth }),
-    fileAccess: { userData, openStores: [] },
+    fileAccess: { userData, openStores: [join(userData, 'attachments')] },
     emitBrowserInstallStatus: installing => events('computer-use:browser-install-status', installing),
   });
   dispatch = createDispatcher(createBrowserHandlers(async () => browser, events) as Handlers);
@@ -172,6 +172,11 @@ test('agents upload samples and the files of users, but no secrets', async () =>
   const [asset] = uploaded.metadata?.storedAssets ?? [];
   expect(asset?.originalName).toBe('letter.txt');
   expect(await readFile(asset!.storedPath, 'utf8')).toBe('Dear shop');
+  // Plans repeat the upload with this copy, and its id is nothing for the app under test.
+  const repeated = await act('upload_file', { filePaths: [asset!.storedPath] });
+  expect(repeated.metadata).toMatchObject({ storedAssets: [asset] });
+  const shownName = `document.querySelector('input').files[0].name`;
+  expect(await dispatch('computer-use:evaluate', ['uploads', shownName])).toBe('letter.txt');
   const refused = await act('upload_file', { filePaths: [secret] });
   expect(refused.metadata?.error).toMatch(/^File upload failed: Access denied/);
 });

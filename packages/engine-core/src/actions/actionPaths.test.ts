@@ -71,7 +71,7 @@ test('phone actions go to the phone, all others to the browser', async () => {
     response: { status: 'ok', pageSnapshot: 'Elements on screen:' },
   }));
   const { browser, requests } = fakeBrowser();
-  const { act } = startAgent({ browser, phone: { execute, setScreenSize() {} } });
+  const { act } = startAgent({ browser, phone: { execute } });
   const tapped = await act('mobile_tap', { x: 1, y: 0 });
   expect(tapped).toMatchObject({ supervisorEntry: { target: '(1,0)' }, loopDetectorUpdate: { url: '' } });
   await act('navigate', { url: 'https://shop.test' });

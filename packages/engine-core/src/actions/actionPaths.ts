@@ -1,8 +1,9 @@
-import type { TraceEntry } from '@zorvanta/shared-types';
+import type { ChatSession, SessionConfig, TraceEntry } from '@zorvanta/shared-types';
 import { unlessAborted } from '../abort.ts';
 import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
 import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
-import type { BrowserSessionConfig, DrainResult } from '../contracts/browserService.ts';
+import { browserActionsOf } from '../contracts/actionKinds.ts';
+import type { BrowserSessionConfig, DrainResult, UserPlaces } from '../contracts/browserService.ts';
 import type {
   BrowserActionContext,
   IBrowserActionExecutor,
@@ -14,6 +15,8 @@ import type {
 import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
+import { isFileProtocolUrl } from '../scope/navigationScope.ts';
+import { placesIn } from '../scope/userPlaces.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { needsWholeOutline } from '../trace/upkeep.ts';
 import { browserResult, mobileResult } from './actionResult.ts';
@@ -32,6 +35,7 @@ import {
 export interface ActionPathsHost
   extends EmailHost,
     Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'> {
+  readonly emailState: EmailHost['emailState'] & { readonly mailedLinks?: ReadonlySet<string> };
   readonly unattendedRun: boolean;
   readonly conversationTrace: readonly TraceEntry[];
   readonly browserActionExecutor: IBrowserActionExecutor | null;
@@ -40,6 +44,8 @@ export interface ActionPathsHost
   readonly typedValues: TypedValues;
   readonly screenCheckpoints: ScreenCheckpoints;
   readonly turnFacts: Pick<TurnFacts, 'recordRuntimeRevealedFact' | 'recordStartupMilestone'>;
+  /** What the user has written about. */
+  readUserPlaces?(session: ChatSession): Promise<UserPlaces>;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
 }
 
@@ -79,7 +85,8 @@ export class ActionPaths {
       ? await this.executeMobileAction(call, context)
       : await this.executeBrowserAction(call, context);
     this.#learnFromScreen(call, context, result);
-    return result;
+    const reminder = host.screenCheckpoints.takeReminder();
+    return reminder ? { ...result, response: { ...result.response, reminder } } : result;
   }
 
   /** Throws what must end the turn: a page that lets no test in, or a runtime without a browser. */
@@ -105,6 +112,7 @@ export class ActionPaths {
       ...config,
       unattendedRun: host.unattendedRun,
       planStepText: necessityContextText(host),
+      ...(leadsBeyondApp(call, config) && { userPlaces: await this.#openPlaces(context.session) }),
     };
     const actionContext: BrowserActionContext = {
       intent: intentOf(args),
@@ -132,6 +140,14 @@ export class ActionPaths {
     return browserResult(call, context, execution);
   }
 
+  /** What the user has written about, and where the app's own mail leads: often by way of another site. */
+  async #openPlaces(session: ChatSession): Promise<UserPlaces | undefined> {
+    const places = await this.#host.readUserPlaces?.(session);
+    const { _fetchedEmailTexts: mails, mailedLinks = [] } = this.#host.emailState;
+    const mailed = placesIn([...mails, ...mailedLinks]);
+    return places && { ...places, hosts: [...places.hosts, ...mailed.hosts] };
+  }
+
   async executeMobileAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
     const host = this.#host;
     const executor = host.mobileActionExecutor;
@@ -145,8 +161,10 @@ export class ActionPaths {
       executor.execute(sessionId, name, args, projectId, config, {
         intent: intentOf(args),
         stepIndex: context.stepIndex,
+        planStepIndex: host.currentPlanStepIndex(),
         skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
         turnTimestamp: context.turnTimestamp,
+        signal: host.runAbortSignal,
       }),
     );
     host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
@@ -208,3 +226,14 @@ const withArgs = (call: ToolCall): ToolCall => (call.args ? call : { ...call, ar
 
 const intentOf = ({ intent }: ToolCall['args']): string | undefined =>
   typeof intent === 'string' ? intent.trim() : undefined;
+
+const LEADS_ANYWHERE = browserActionsOf('ask', 'upload', 'script');
+
+/** Most addresses are the app's own. From a local page every file of the machine is a link away. */
+function leadsBeyondApp({ name, args }: ToolCall, { initialUrl = '' }: SessionConfig): boolean {
+  if (LEADS_ANYWHERE.has(name) || isFileProtocolUrl(initialUrl)) return true;
+  if (name !== 'navigate' || typeof args.url !== 'string' || /^(?:\/(?!\/)|[.?#])/.test(args.url))
+    return false;
+  const host = URL.parse(args.url)?.host;
+  return !host || host !== URL.parse(initialUrl)?.host;
+}

@@ -78,13 +78,14 @@ function loopDetectorUpdate(
 }
 
 function groundingOf(result: EnvState): GroundingSideChannel {
-  const { captureMode, aiSnapshot, snapshotKind, unread, canvasDominant, metadata = {} } = result;
+  const { captureMode, aiSnapshot, snapshotKind, unread, documentId, canvasDominant, metadata = {} } = result;
   const { effectObserved, elementFingerprint, verbatimGuardMismatch } = metadata;
   return {
     ...(captureMode && { captureMode }),
     ...(aiSnapshot && { groundingSnapshot: aiSnapshot, groundingCanvasDominant: canvasDominant === true }),
     ...(snapshotKind && { groundingSnapshotKind: snapshotKind }),
     ...(unread && { groundingUnread: unread }),
+    ...(documentId && { documentId }),
     ...(effectObserved !== undefined && { effectObserved }),
     ...(elementFingerprint && { writeElementFingerprint: elementFingerprint }),
     ...(verbatimGuardMismatch && { writeGuardMismatch: true }),

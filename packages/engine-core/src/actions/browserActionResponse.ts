@@ -9,7 +9,7 @@ const CANVAS_COORDINATE_ACTIONS: ReadonlySet<string> = new Set([
   'type_text_at',
 ]);
 export const CANVAS_DISPATCH_CAVEAT =
-  'dispatched; canvas UI gives no DOM confirmation — verify the effect in the next screenshot.';
+  'dispatched; canvas UI gives no DOM confirmation — verify the effect before you go on.';
 
 /** They took place, and the error is what came of them. All others have not done what they were asked for. */
 const ANSWERED_BY_ERROR = actionsOf('check', 'ask', 'script');

@@ -3,7 +3,7 @@ import type { LogLevel } from '../contracts/sink.ts';
 import {
   detectPreviewRequiresAuth,
   formatCrossOriginNavigateNote,
-  formatDroppedQueryNavigateNote,
+  formatSamePageNavigateNote,
 } from '../scope/navigateNotes.ts';
 import { withoutNamedSecrets } from './namedSecrets.ts';
 
@@ -22,7 +22,7 @@ export function explainNavigation(logger: Logger, meta: NavigateMeta | undefined
     if (signIn) log('PreviewAuthDetector', 'preview_requires_auth', signIn);
     return formatCrossOriginNavigateNote(meta, signIn);
   }
-  const note = formatDroppedQueryNavigateNote(meta);
+  const note = formatSamePageNavigateNote(meta);
   const { previousUrl, requestedUrl, finalUrl } = meta;
   if (note) log('NavigateQueryDrop', 'navigate_dropped_query', { previousUrl, requestedUrl, finalUrl });
   return note;

@@ -30,6 +30,13 @@ test('an agent is reminded after 25 actions without a note, and never where it h
   expect(refusals(24)).toBe(0);
   expect(isRefused(0, 'log_observation'), 'a note comes along').toBe(false);
 
+  expect(refusals(25)).toBe(0);
+  expect([isRefused(0, 'type_text_at'), screens.takeReminder(), screens.takeReminder()]).toEqual([
+    false,
+    expect.stringContaining('log_observation'),
+    undefined,
+  ]);
+
   screens.markObservationCheckpoint();
   screens.updateObservationScreenState('https://shop.test/cart?step=2');
   expect(refusals(60)).toBe(0);

@@ -7,6 +7,9 @@ import { isMobileAction, OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS } from '../to
 /** So much an agent may do on a page before it is reminded. */
 const DEEDS_WITHOUT_NOTE = 25;
 
+const REMINDER =
+  'You have noted nothing down for a while, and what leaves this conversation is forgotten. Call log_observation for exact facts that later steps need or that the result has to show.';
+
 /** A call of one of them, anywhere in the same answer, is a look at the page. */
 const NOTES: ReadonlySet<string> = new Set(['log_observation', 'report_issue']);
 
@@ -22,6 +25,7 @@ export class ScreenCheckpoints {
   readonly checkpointedObservationScreenKeys = new Set<string | null>();
   readonly #host: ScreenCheckpointsHost;
   #deedsWithoutNote = 0;
+  #owesReminder = false;
 
   constructor(host: ScreenCheckpointsHost) {
     this.#host = host;
@@ -47,6 +51,10 @@ export class ScreenCheckpoints {
     // Nobody can have noted what an earlier action of the same answer has just shown.
     if (this.#deedsWithoutNote <= DEEDS_WITHOUT_NOTE || context.callIndex > 0) return null;
     this.#deedsWithoutNote = 0;
+    if (context.calls.length > 1) {
+      this.#owesReminder = true;
+      return null;
+    }
     return {
       response: {
         status: 'observation_required',
@@ -57,6 +65,13 @@ export class ScreenCheckpoints {
       },
       isMetaTool: true,
     };
+  }
+
+  /** For an action that was carried out: to refuse it would cost all that the agent has sent with it. */
+  takeReminder(): string | undefined {
+    const owesReminder = this.#owesReminder;
+    this.#owesReminder = false;
+    return owesReminder ? REMINDER : undefined;
   }
 
   isObservationStateChangingAction({ name, args }: ToolCall, { isMobile }: ToolCallContext): boolean {

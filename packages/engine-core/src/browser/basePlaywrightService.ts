@@ -21,7 +21,7 @@ import { performAction } from './performAction.ts';
 import { BrowserProcess } from './sessions/browserProcess.ts';
 import { HeldSession, type ServiceHooks, type SessionOfContext } from './sessions/heldSession.ts';
 import { closeBrowser } from './sessions/openBrowser.ts';
-import type { BrowserSession, SessionHost } from './sessions/session.ts';
+import type { BrowserSession, SessionHost, UploadedFiles } from './sessions/session.ts';
 import { isSignedIn, readStorageState } from './sessions/signInState.ts';
 
 export interface BrowserServiceOptions {
@@ -184,6 +184,14 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
 
   refuseAddress(_url: string): string | undefined {
     return undefined;
+  }
+
+  isMeantForAgents(_path: string): boolean {
+    return true;
+  }
+
+  async filesForUpload(paths: string[]): Promise<UploadedFiles> {
+    return paths;
   }
 
   async onFilesUploaded(_paths: string[]): Promise<FileAsset[]> {

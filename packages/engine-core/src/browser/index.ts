@@ -7,3 +7,4 @@ export * from './basePlaywrightService.ts';
 export { typeCredential } from './fields/typeCredential.ts';
 export { type ExtensionBrowser, startExtensionBrowser } from './sessions/extensionBrowser.ts';
 export type { SessionOfContext } from './sessions/heldSession.ts';
+export type { UploadedFiles } from './sessions/session.ts';

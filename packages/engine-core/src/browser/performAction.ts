@@ -1,6 +1,8 @@
+import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { BrowserActionRequest, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { ACTIONS, type EngineActionName } from './actions/index.ts';
+import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
@@ -14,6 +16,10 @@ import type { BrowserSession } from './sessions/session.ts';
 
 /** What an action that was stopped gets to come to its end. After that its page goes, so that the next one can begin. */
 const STOP_LIMIT_MS = 15_000;
+
+const MAY_LEAVE = browserActionsOf('navigate', 'tab', 'click', 'key');
+const LEAVES_RING = browserActionsOf('look', 'scroll', 'wait', 'check');
+const SAVING_LIMIT_MS = 4000;
 
 /** One action from beginning to end, when it is its session's turn. */
 export async function performAction(
@@ -67,6 +73,10 @@ async function act(
   const call: ActionCall = { session, action, args };
   session.signal = signal;
   try {
+    // The ring tells where the latest click went, and is in the way of whatever is done next.
+    if (!LEAVES_RING.has(action)) session.view.click = undefined;
+    // What is still being saved would be lost with the page.
+    if (MAY_LEAVE.has(action)) await waitForWrites(session, SAVING_LIMIT_MS, signal);
     const ofHost = hooks.dispatchPlatformAction(call);
     if (ofHost) return await ofHost;
     if (!Object.hasOwn(ACTIONS, action)) throw new Error(`Unknown browser action: ${action}`);

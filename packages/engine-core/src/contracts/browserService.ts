@@ -90,6 +90,19 @@ export interface BrowserSessionConfig extends SessionConfig {
   planStepText?: string;
   /** Names the project's credential whose secret goes with an `http_request`, as its Authorization header. */
   authorizationCredential?: string;
+  /**
+   * Comes with actions that lead somewhere. Beyond the app, an agent gets to these addresses and files only; who does not
+   * say what the user has written has no such limit.
+   */
+  userPlaces?: UserPlaces;
+}
+
+/** What the user has written about, and no page. `placesIn` reads it from texts. */
+export interface UserPlaces {
+  /** Host names, with the port where one was written. */
+  hosts: string[];
+  /** Whatever follows the beginning of a path in its line, and the names of files without one. */
+  files: string[];
 }
 
 /** The page after an action. Screenshot, outline and canvas flag show the same moment. */
@@ -107,6 +120,8 @@ export interface EnvState {
   domChanges?: string;
   /** What is other than on the last picture, whoever looked at it. Only the runtime reads it. */
   changes?: PageChange[];
+  /** Every load of a page brings another one. Only the runtime reads it. */
+  documentId?: string;
   /** A canvas covers much of the viewport, so the outline tells little. */
   canvasDominant?: boolean;
   /** Full-page screenshots only. */
@@ -267,6 +282,8 @@ export interface NavigateMeta {
   /** Oldest first. */
   redirectChain: string[];
   previousUrl?: string;
+  /** Only the part behind the "#" has changed, so the document is the old one. */
+  staysLoaded?: true;
 }
 
 /** A navigation that the session's scope does not allow, so the page stayed. */

@@ -78,6 +78,8 @@ export interface TestedArea {
   status: 'clean' | 'issues_found' | 'partial' | 'blocked';
   /** Can be saved as a test plan. */
   draft_steps?: (PlanStep & { area?: string })[];
+  /** What its author calls that plan, where it is not the area's name. */
+  draft_title?: string;
   coverage_tested?: string[];
   coverage_not_tested?: string[];
 }

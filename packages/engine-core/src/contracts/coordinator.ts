@@ -73,6 +73,10 @@ export interface ChildState extends ChildInfo {
   result?: ExplorerResult;
   /** What a Runner executes. */
   planId?: string;
+  /** It asks the user something, who has not seen it yet: there is one question at a time. */
+  isUnheard?: true;
+  /** Its own browser, which stays open until the user has answered. Otherwise it is gone, or the one that all share. */
+  browserId?: string;
   /** Of a Runner. */
   run?: Pick<TestPlanV2Run, 'id' | 'status' | 'summary'>;
   error?: string;

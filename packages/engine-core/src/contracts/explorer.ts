@@ -12,6 +12,8 @@ export interface ExplorerDeps extends TesterDeps {
   isDiscoveryRun?: boolean;
   /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
   takesOverPage?: boolean;
+  /** Where the work begins. Without it that is the first address in the task. */
+  startUrl?: string;
   /** Without it the project has no name, and the user gets no notification. */
   projectsRepo?: ProjectsRepo;
   /** Without it the agent reads no local files. */
@@ -31,6 +33,8 @@ export interface ExplorerResult {
   reportedStatus?: ExplorerReportStatus;
   /** For the user. A question to the user begins with "ask_user: ". */
   summary: string;
+  /** It was searched for faults that nobody filed, and there are none. */
+  isSummaryClear?: true;
   issues: ReportedIssue[];
   discoveredAreas?: DiscoveredArea[];
   coverage?: CoverageEntry[];
@@ -150,7 +154,10 @@ interface ChildEndDetails extends Pick<ExplorerResult, 'blockKind' | 'userPause'
 /** The child's turn ended by itself. */
 export interface ChildReportPayload
   extends ChildEndDetails,
-    Pick<ExplorerResult, 'status' | 'summary' | 'discoveredAreas' | 'draftTestCase' | 'issues'> {}
+    Pick<ExplorerResult, 'status' | 'summary' | 'discoveredAreas' | 'draftTestCase' | 'issues'> {
+  /** What the child left out of its area, by its own account. */
+  not_tested?: string[];
+}
 
 /** The child's turn broke off. */
 export interface ChildFailurePayload extends ChildEndDetails {

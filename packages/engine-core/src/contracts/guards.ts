@@ -141,12 +141,17 @@ export type RunBackstopTermination = { kind: 'terminate'; ceiling: RunBackstopCe
 
 export type RunBackstopDecision = { kind: 'proceed' } | RunBackstopTermination;
 
-export type RunBackstopJudgeVerdict = 'progressing' | 'wandering' | 'unavailable';
+export type RunBackstopJudgeVerdict =
+  | 'progressing'
+  /** There is enough to report. */
+  | 'finished'
+  | 'wandering'
+  | 'unavailable';
 
 export type RunBackstopTerminateReason = 'ceiling_cap' | 'wander' | 'no_judge';
 
 export type RunBackstopAction =
-  { action: 'extend' } | { action: 'terminate'; reason: RunBackstopTerminateReason };
+  { action: 'extend' } | { action: 'wrap_up' } | { action: 'terminate'; reason: RunBackstopTerminateReason };
 
 // ---- How a turn ends ----
 

@@ -17,7 +17,6 @@ import type {
   PageChange,
   PageEvents,
 } from './browserService.ts';
-import type { ScreenSize } from './mobileService.ts';
 
 /** What decides which tools the model is offered. */
 export interface ToolSetRequest {
@@ -146,6 +145,7 @@ export interface GroundingSideChannel {
   groundingSnapshotKind?: SnapshotKind;
   /** Why there is no `groundingSnapshot`, unless the page is the same as before. */
   groundingUnread?: EnvState['unread'];
+  documentId?: EnvState['documentId'];
   /** False means that the effect was looked for and not found. */
   effectObserved?: boolean;
   /** Identity of the element that was written to. */
@@ -197,6 +197,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   effectObserved?: boolean;
   /** What the action did to the page, late effects included. Absent for actions that only look. */
   changes?: PageChange[];
+  /** The page has not survived the action: how, and the last picture before that in base64. */
+  loss?: { told: string; pictureBefore?: string };
 }
 
 export interface ClickRecord {
@@ -220,15 +222,16 @@ export interface CapturedTypedInput {
 export interface ActionContext {
   intent?: string;
   stepIndex: number;
+  /** While a plan runs. */
+  planStepIndex?: number;
   turnTimestamp: number;
+  /** Ends the action and all waits for it. */
+  signal?: AbortSignal;
 }
 
 export interface BrowserActionContext extends ActionContext {
   /** Show the model the whole page again, and not only what changed. */
   wholeOutline?: boolean;
-  planStepIndex?: number;
-  /** Ends the action and all waits for it; `execute` then throws. */
-  signal?: AbortSignal;
 }
 
 export interface MobileActionContext extends ActionContext {
@@ -256,10 +259,8 @@ export interface IBrowserActionExecutor {
   ): Promise<ActionExecution>;
 }
 
-/** Never throws. */
+/** Throws only when its signal has ended it. */
 export interface IMobileActionExecutor {
-  /** Until it is known, coordinates go to the device unscaled. */
-  setScreenSize(size: ScreenSize): void;
   execute(
     sessionId: string,
     actionName: string,

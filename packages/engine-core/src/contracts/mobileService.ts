@@ -3,16 +3,28 @@
 
 export interface IMobileMcpService {
   /** Makes device and app ready for the session's first action. Throws with a reason for the user. */
-  initializeSession(sessionId: string, config: MobileSessionConfig): Promise<MobileSessionInitResult>;
+  initializeSession(
+    sessionId: string,
+    config: MobileSessionConfig,
+    signal?: AbortSignal,
+  ): Promise<MobileSessionInitResult>;
   /**
-   * Calls one of the server's own tools on the session's device. An error that the tool reports comes back as
-   * text in the result. Throws when there is no device or the server cannot be revived.
+   * Calls one of the server's own tools on the session's device, or "mobile_type_credential", which types a stored
+   * secret by the name of its credential. An error that the tool reports comes back as text in the result. Throws when
+   * there is no device or the server cannot be revived, and when nobody knows whether the action was done.
    */
-  callTool(sessionId: string, name: string, args: Record<string, unknown>): Promise<MobileMcpToolResult>;
-  takeScreenshot(sessionId: string): Promise<MobileScreenshot>;
+  callTool(
+    sessionId: string,
+    name: string,
+    args: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<MobileMcpToolResult>;
+  takeScreenshot(sessionId: string, signal?: AbortSignal): Promise<MobileScreenshot>;
+  /** As the device lay in its last picture. */
+  getScreenSize(sessionId: string, signal?: AbortSignal): Promise<ScreenSize>;
   getActiveDevice(sessionId: string): Promise<ActiveDevice>;
   /** Does nothing on iOS. Never throws. */
-  clearFocusedInput(sessionId: string): Promise<void>;
+  clearFocusedInput(sessionId: string, signal?: AbortSignal): Promise<void>;
 }
 
 export interface ScreenSize {
@@ -28,7 +40,7 @@ export interface MobileScreenshot {
 
 export interface MobileMcpToolResult {
   content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[];
-  /** The server's own mark of a failed call. */
+  /** The device refused, or the call failed. */
   isError?: boolean;
 }
 
@@ -71,7 +83,7 @@ export interface MobileSessionInitResult {
 
 /** Apps on an Android device. Every operation throws when the device refuses. */
 export interface IDeviceManagementService {
-  clearAppData(deviceId: string, packageName: string): Promise<void>;
+  clearAppData(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void>;
   /** Replaces an installed version. */
   installApp(deviceId: string, apkPath: string): Promise<void>;
   /** An app that is not installed is no error. */

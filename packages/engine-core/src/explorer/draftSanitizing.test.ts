@@ -83,7 +83,7 @@ test('only fills of plain fields become one step', () => {
     signIn,
     fill('Enter the text', { verbatimInput: 'Hello' }),
   ];
-  const joined = 'Fill the stable form fields: the first name field; the comment field; the username field.';
+  const joined = 'Fill in the form: the first name field; the comment field; the username field.';
   expect(compactStableFieldFillSteps(steps)).toEqual([fill(joined), ...steps.slice(3)]);
 });
 

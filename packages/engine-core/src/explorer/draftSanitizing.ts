@@ -124,7 +124,7 @@ export function compactStableFieldFillSteps(steps: readonly PlanStep[]): PlanSte
   const closeGroup = () => {
     const fragments = group.map(({ text }) => stableFieldFillFragment(text));
     if (group.length < 2) compacted.push(...group);
-    else compacted.push({ ...group[0], text: `Fill the stable form fields: ${fragments.join('; ')}.` });
+    else compacted.push({ ...group[0], text: `Fill in the form: ${fragments.join('; ')}.` });
     group = [];
   };
   for (const step of steps) {

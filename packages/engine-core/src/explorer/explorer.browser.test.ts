@@ -11,6 +11,9 @@ import {
 } from '../../../../tests/stand/model/index.ts';
 import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
 import type { StoredImageRef } from '../contracts/services.ts';
+import { modelAnswer } from '../llm/fakeModel.fixture.ts';
+import type { LanguageModel } from '../llm/modelClient.ts';
+import { callTool as callToolAnswer } from '../runtime/runtime.fixture.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { newScriptedExplorer } from './scriptedExplorer.fixture.ts';
 
@@ -109,11 +112,35 @@ const report = (): Reply =>
     },
   });
 
+/** What refutes each claim, if the browser has recorded it. */
+const REFUTING: [claim: string, fact: RegExp][] = [
+  ['Save to wishlist', /"Save to wishlist" became .*/],
+  ['counts a product once', /definition.*€435\.00.*/],
+  ['Redeeming a voucher', /POST .*voucher was answered with status 2.*/],
+];
+
+/** Goes by the evidence alone, as a judge has to. The agent's own answers are scripted. */
+const withJudge = (agent: LanguageModel): LanguageModel => ({
+  ...agent,
+  async doGenerate(request) {
+    if (request.tools?.[0]?.name !== 'return_answer') return agent.doGenerate(request);
+    const [part] = request.prompt[0]!.content;
+    const question = typeof part === 'object' && part.type === 'text' ? part.text : '';
+    if (question.includes('can be right')) return judgement({ verdict: 'is refuted' });
+    const [, claim = ''] = /<claim>\n(.*)/.exec(question) ?? [];
+    const [, wanted] = REFUTING.find(([title]) => claim.includes(title))!;
+    const [fact] = wanted.exec(question.split('</claim>')[1]!.replace(/<objection>[^<]*/, '')) ?? [];
+    return judgement({ fact, verdict: fact ? 'refuted' : 'stands' });
+  },
+});
+const judgement = (answer: object) => modelAnswer(callToolAnswer('return_answer', answer));
+
 async function explore(edition: 'a' | 'b') {
   const pictures: StoredImageRef[] = [];
   const { explorer, session, stored } = newScriptedExplorer({
     deps: {
-      model: scripted.model,
+      model: withJudge(scripted.model),
+      supervisorService: { evaluate: async () => ({ action: 'continue' }) } as never,
       computerUseService: stand.service,
       emailService: {
         fetchRecentEmails: async address => stand.site.mailTo(address).map(mail => ({ ...mail })),
@@ -138,7 +165,10 @@ async function explore(edition: 'a' | 'b') {
 
 test('an Explorer signs up, files the three defects of a shop and hands back a plan', async () => {
   const { result, pictures, answersTo } = await explore('b');
-  expect(answersTo('assistant_v2_report')).toEqual([{ status: 'ok' }]);
+  expect(answersTo('assistant_v2_report')).toMatchObject([
+    { instruction: expect.stringContaining('never used them: "Search"') },
+    { status: 'ok' },
+  ]);
   expect(result).toMatchObject({
     status: 'completed',
     reportedStatus: 'done',
@@ -161,10 +191,7 @@ test('an Explorer signs up, files the three defects of a shop and hands back a p
 
 test('the same claims about a shop without defects are all refused', async () => {
   const { result, answersTo } = await explore('a');
-  expect(answersTo('report_issue').map(answer => answer?.reason)).toEqual([
-    'control_responded',
-    'amount_is_right',
-    'failure_unconfirmed',
-  ]);
+  const reasons = answersTo('report_issue').map(answer => answer?.reason);
+  expect(reasons).toEqual(['refuted_by_fact', 'refuted_by_fact', 'refuted_by_fact']);
   expect(result).toMatchObject({ status: 'completed', issues: [] });
 });

@@ -1,7 +1,9 @@
 import type { AttachmentMeta, PlanStep, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { EvidenceAction } from '../contracts/loop.ts';
+import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
+import { callTool } from '../runtime/runtime.fixture.ts';
 import { newExplorer } from './explorer.fixture.ts';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -72,7 +74,7 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
       ...plan,
       {
         type: 'action',
-        text: 'Fill the stable form fields: {{unique-email}} in the email field; the name {{unique}}.',
+        text: 'Fill in the form: {{unique-email}} in the email field; the name {{unique}}.',
       },
       steps[5],
       { type: 'action', text: 'Upload the letter', fileAssets },
@@ -140,6 +142,17 @@ test('a plan that may stay as it is need not be sent again', async () => {
   expect(runtime.turn.lastResult).toMatchObject({
     summary: 'Nothing is missing.',
     draftTestCase: { steps: plan },
+  });
+});
+
+test('a faulty plan has to change, whatever else the report is sent back for', async () => {
+  const { runtime, call } = newExplorer();
+  runtime.turn.refusedIssues.push({ title: 'The total is wrong' } as never);
+  const steps = withSteps(...plan, { type: 'action', text: 'Enter 5 and click Save' });
+  const { response } = await call('assistant_v2_report', report(steps));
+  expect(response).toMatchObject({
+    status: 'refused_issues_open',
+    instruction: expect.not.stringContaining('Your plan is kept'),
   });
 });
 
@@ -296,6 +309,18 @@ test('an account is created only when its verification mail was read', async () 
   });
 });
 
+test('an inbox that cannot be read holds no report back', async () => {
+  const fetchRecentEmails = async () => Promise.reject(new Error('Timed out'));
+  const { runtime, answerTo } = newExplorer({
+    config: { testingEmailPolicy },
+    deps: { emailService: { fetchRecentEmails } as never },
+  });
+  runtime.emailState._emailVerificationExpected = true;
+  expect(await answerTo('check_email', { email: 'qa+k1@inbox.test' })).toMatchObject({ status: 'error' });
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+  expect(runtime.getResult().summary).toMatch(/^The inbox could not be read/);
+});
+
 test("the user's own inbox is not the agent's to read", async () => {
   const userProvidedTestEmail = 'ann@home.test';
   const { runtime, answerTo } = newExplorer({ config: { testingEmailPolicy, userProvidedTestEmail } });
@@ -339,8 +364,12 @@ test('a value that no page showed marks the result', async () => {
 });
 
 test('a plan that was never carried out does not pass for a test', async () => {
+  const opened = { response: { status: 'ok' } };
   const { runtime, answerTo } = newExplorer();
   runtime.hasActedOnApp = false;
+  vi.spyOn(runtime.actionPaths, 'executeAction').mockResolvedValue(opened as never);
+  // Who only opens and scrolls a page has tested nothing.
+  for (const look of ['navigate', 'scroll_document', 'screenshot']) await answerTo(look);
   const coverage = [{ area: 'Cart', tested: ['The total'] }];
   expect(await answerTo('assistant_v2_report', report({ coverage }))).toMatchObject({
     status: 'nothing_tested',
@@ -351,4 +380,47 @@ test('a plan that was never carried out does not pass for a test', async () => {
     summary: 'This plan was not run: nothing was tested. The cart works.',
     coverage: [{ area: 'Cart', tested: [], notTested: ['The total'] }],
   });
+});
+
+test('an agent that has used much hears once of the controls that it has only seen', async () => {
+  const { runtime, session, messages, answerTo } = newExplorer();
+  const click = (label: string): EvidenceAction => ({
+    timestamp: 1,
+    toolName: 'click_at',
+    label,
+    changes: [],
+  });
+  const used = ['Add', 'Edit', 'Delete row 1', 'Save', 'Close', 'Add', 'Save', 'Close'];
+  const a11ySnapshotText = ['Add', 'Delete row 1', 'Delete row 2', 'Duplicate', 'Archive']
+    .map(name => `- button "${name}" [ref=e1]`)
+    .join('\n');
+  const seen = { id: 'm1', sessionId: session.id, role: 'model' as const, timestamp: 1, a11ySnapshotText };
+  messages.push(seen, { ...seen, a11ySnapshotText: '- button "Export" [disabled] [ref=e2]' });
+
+  runtime.loopEvidence.actionsOfRun = used.slice(1).map(click);
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+  runtime.loopEvidence.actionsOfRun = used.map(click);
+  expect((await answerTo('assistant_v2_report', report())).instruction).toContain(
+    'never used them: "Duplicate", "Archive". Try',
+  );
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+});
+
+test('a fault that stands in the summary alone is filed or taken back, and the agent hears of it once', async () => {
+  const fault = 'The code SAVE10 is not applied.';
+  const asked: string[] = [];
+  const model = fakeModel(async ({ prompt }) => {
+    asked.push(JSON.stringify(prompt));
+    return modelAnswer(callTool('return_answer', { faults: [fault, 'Nobody has said this.'] }));
+  });
+  const { runtime, answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
+  const summary = `Adding a lamp works. ${fault}`;
+  const first = await answerTo('assistant_v2_report', report({ summary }));
+  expect(first).toMatchObject({
+    status: 'unfiled_faults',
+    instruction: expect.stringMatching(/^Your summary tells .*: "The code SAVE10 is not applied." If it/),
+  });
+  expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
+  expect(asked.filter(prompt => prompt.includes('Filed issues'))).toHaveLength(1);
+  expect(runtime.getResult().isSummaryClear).toBeUndefined();
 });

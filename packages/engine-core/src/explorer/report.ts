@@ -6,6 +6,7 @@ import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../runtime/postMessage.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
+import { askAboutEmptyInbox } from './emailGates.ts';
 import {
   addUserChecks,
   attachFiles,
@@ -17,7 +18,6 @@ import {
 } from './planCompletion.ts';
 import { type ExplorerReport, readReport, readStatus } from './reportArguments.ts';
 import {
-  askAboutEmptyInbox,
   askAboutRefusedIssues,
   askUser,
   findingsOf,
@@ -29,10 +29,12 @@ import {
   requireSoundPlan,
 } from './reportGates.ts';
 import type { Explorer } from './types.ts';
+import { askAboutUnfiledFaults } from './unfiledFaults.ts';
 import { requireDeeds } from './untestedPlan.ts';
+import { tellUnusedControls } from './unusedControls.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
 
-export { buildMissingEmailVerificationRejection } from './reportGates.ts';
+export { buildMissingEmailVerificationRejection } from './emailGates.ts';
 
 /** Every time a report is sent back, the agent has to write all of it again. */
 const inOneAnswer =
@@ -59,7 +61,14 @@ const GATES: readonly ReportGate[] = [
   requireDeeds,
   attachFiles,
   lintPlan,
-  inOneAnswer(askAboutRefusedIssues, requireKnownAddresses, requireSoundPlan, requireNotedFacts),
+  inOneAnswer(
+    askAboutRefusedIssues,
+    askAboutUnfiledFaults,
+    tellUnusedControls,
+    requireKnownAddresses,
+    requireSoundPlan,
+    requireNotedFacts,
+  ),
   addUserChecks,
   typeFactKinds,
   logCriteria,
@@ -98,7 +107,8 @@ function keepPlan(
   result: ToolCallResult,
 ): ToolCallResult {
   const { response } = result;
-  const hasToChange = response.status === 'invalid_test_plan' || !draftTestCase;
+  // The status names but the first of several reasons.
+  const hasToChange = response.invalidSteps !== undefined || !draftTestCase;
   turn.keptReport = hasToChange ? {} : { draftTestCase, coverage };
   if (hasToChange) return result;
   const instruction = `${response.instruction} Your plan is kept: leave draftTestCase out unless you change it.`;
@@ -121,6 +131,7 @@ async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCa
     summary: report.summary,
     issues: turn.reportedIssues,
     ...findings,
+    ...(report.summary === turn.clearSummary && { isSummaryClear: true as const }),
     ...(verificationConflict && { verificationConflict }),
   };
   return endTurnWith({ status: status === 'blocked' ? 'blocked' : 'ok' });

@@ -1,8 +1,7 @@
 // The gates that may send a report back or end the turn otherwise than the agent says.
 import { credentialNameKey, typedCredentialRole } from '@zorvanta/shared-types';
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
-import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import type { ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
 import { verifyGatedDoneEnabled } from '../featureFlags.ts';
 import { verificationConflictClearedByTransientFeedback } from '../issues/issueRejection.ts';
@@ -18,10 +17,10 @@ import {
 } from '../tools/planStepValidation.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
-import { describeEmailWaitSoFar, endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
+import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
-import { claimsCompletion, type ExplorerReport, readStatus } from './reportArguments.ts';
+import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import { partialFindings } from './result.ts';
 import type { Explorer } from './types.ts';
 
@@ -35,51 +34,6 @@ export type ReportGate = (
 export const MAX_INVALID_DRAFT_PLAN_REJECTIONS = 2;
 /** The agent knows best what its plan needs: once it is reminded, its word counts. */
 export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 1;
-
-// ---- E-mail
-
-/** An account that still waits for its verification mail is not created. The user's own inbox is the user's to read. */
-export function buildMissingEmailVerificationRejection(
-  runtime: Explorer,
-  { args }: ToolCall,
-  { session: { config } }: ToolCallContext,
-): ToolCallResult | undefined {
-  const status = readStatus(args.status);
-  const isUnread =
-    status !== undefined &&
-    claimsCompletion({ status }) &&
-    getTestingEmailPolicy(config)?.canCheckInbox === true &&
-    getUserProvidedTestEmail(config) === null &&
-    runtime.emailState._emailVerificationExpected &&
-    runtime.emailState._checkEmailCallCount === 0;
-  if (!isUnread) return undefined;
-  return answer({
-    status: 'error',
-    error:
-      'Account creation appears to require email verification but check_email was never called. Read the inbox via check_email and complete verification (click the verification link or enter the verification code) before reporting complete.',
-  });
-}
-
-/** The mail has not come, so whether to wait for it is the user's decision. */
-export const askAboutEmptyInbox: ReportGate = (runtime, report) => {
-  const {
-    _emailVerificationExpected,
-    _checkEmailCallCount: checkEmailCalls,
-    _lastCheckEmailCount: lastCheckCount,
-  } = runtime.emailState;
-  const isWaiting =
-    claimsCompletion(report) &&
-    getTestingEmailPolicy(report.context.session.config)?.canCheckInbox === true &&
-    _emailVerificationExpected &&
-    checkEmailCalls > 0 &&
-    lastCheckCount === 0;
-  if (!isWaiting) return undefined;
-  const message = 'email_verification_gate: premature success → needs_user';
-  runtime.log('warn', 'ExplorerRuntime', message, { checkEmailCalls, lastCheckCount });
-  report.status = 'needs_user';
-  report.question ||= `${describeEmailWaitSoFar(runtime.emailState)} What would you like to do?`;
-  return undefined;
-};
 
 // ---- Account roles
 

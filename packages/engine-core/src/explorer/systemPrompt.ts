@@ -4,6 +4,7 @@ import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { buildBrowserActingSection, buildBrowserTroubleSection } from '../prompts/browser/acting.ts';
 import { buildDefectsSection } from '../prompts/explorer/defects.ts';
+import { buildMethodSection } from '../prompts/explorer/method.ts';
 import type { ExplorerSession } from '../prompts/explorer/session.ts';
 import { buildIntroduction, buildTaskSection, DISCOVERY_TASK } from '../prompts/explorer/task.ts';
 import { buildKnownIssuesSection } from '../prompts/knownIssues.ts';
@@ -44,6 +45,7 @@ export async function assembleSystemPrompt(
   return joined(
     buildIntroduction(session),
     isDiscoveryRun ? DISCOVERY_TASK : buildTaskSection(session),
+    !isDiscoveryRun && buildMethodSection(session),
     buildDefectsSection(session),
     actingSection(session, config),
     !fastStart && (isMobile ? PHONE_TROUBLE_PROMPT : buildBrowserTroubleSection(session)),

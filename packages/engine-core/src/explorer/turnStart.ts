@@ -64,7 +64,7 @@ export async function runTurn(
   const isFirstMessage = await openConversation(runtime, session, mode, context);
   const request: StartRequest = {
     opening: `User request:\n${redactPII(text)}\n`,
-    sourceText: text,
+    sourceText: runtime.baseDeps.startUrl ?? text,
     sourceLabel: 'message',
     isFirstMessage: isFirstMessage && !runtime.baseDeps.takesOverPage,
   };

@@ -57,6 +57,12 @@ export class ExplorerTurn {
   refusedIssues: RefusedIssue[] = [];
   hasReturnedRefusedIssues = false;
   hasReturnedAddresses = false;
+  /** Its summary was searched for faults that nobody filed. */
+  hasReadSummary = false;
+  /** There were none in this one. */
+  clearSummary: string | undefined;
+  /** It was told which controls it has not used. */
+  hasHeardOfControls = false;
   hasRefusedBlock = false;
   loggedObservationCheckpoints: ObservationCheckpoint[] = [];
   /** One list for every upload that used stored files, in the order of the uploads. */

@@ -1,19 +1,24 @@
+import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { LOOKS, WAITS } from '../loop/actionKey.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { claimsCompletion } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
 
-/** Whether the agent has done something with the app, and not only looked at it. */
+const DEEDS = actionsOf(...INPUTS);
+
+/** Whether the agent has used the app. Who opens a page and scrolls has only looked at it. */
 export const isDeed = ({ name }: ToolCall, { isMetaTool, response }: ToolCallResult): boolean =>
-  !isMetaTool && response.status === 'ok' && !response.error && !LOOKS.has(name) && !WAITS.has(name);
+  !isMetaTool && response.status === 'ok' && !response.error && DEEDS.has(name);
+
+/** Such a step needs no more than a look at the page. */
+const MOVES = /https?:\/\/|^(?:navigate|visit|go (?:to|back|forward)|reload|refresh|scroll)\b/i;
 
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is
  * sent back once, and passes then as what it is.
  */
 export const requireDeeds: ReportGate = (runtime, report) => {
-  const hasActions = report.draft?.steps.some(({ type }) => type === 'action');
+  const hasActions = report.draft?.steps.some(({ type, text }) => type === 'action' && !MOVES.test(text));
   if (!claimsCompletion(report) || !hasActions || runtime.hasActedOnApp) return undefined;
   const { turn } = runtime;
   if (turn._untestedPlanRejections === 0) {

@@ -100,6 +100,18 @@ test('a page on which the awaited element came does not hang', async () => {
   expect(await follow(['wait_for_element', { timeoutSeconds: 60 }])).toBeUndefined();
 });
 
+test.each(['navigate', 'click_at'])(
+  'a text that a loaded page does not have is not there: %s',
+  async trigger => {
+    const { runtime, issues, follow } = newWaiter();
+    runtime.actionPaths._lastNavPageSettled = true;
+    const search: Call = ['wait_for_element', { textContent: 'Invoices', timeoutSeconds: 30 }];
+    expect(await follow([trigger], search, search)).toBe('not_there');
+    expect(await follow(['click_at'])).toBeUndefined();
+    expect(issues).toEqual([]);
+  },
+);
+
 test('a page that shows something new while the agent waits does not hang', async () => {
   const { runtime, follow } = newWaiter();
   const progress = vi.spyOn(runtime.loopGuards, 'currentLoopProgressState');

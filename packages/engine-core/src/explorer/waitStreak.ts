@@ -60,8 +60,26 @@ async function followWait(
   const { turn } = runtime;
   turn._waitStreakIntent = textArgument(call.args.intent) || turn._waitStreakIntent;
   const elapsedMs = elapsedBeforeEscalation(runtime, call);
-  if (elapsedMs !== undefined) return escalateWaitStreak(runtime, context, elapsedMs);
-  return null;
+  if (elapsedMs === undefined) return null;
+  if (isAnswered(runtime, call)) {
+    endStreak(runtime);
+    return answer({ status: 'not_there', instruction: NOT_THERE });
+  }
+  return escalateWaitStreak(runtime, context, elapsedMs);
+}
+
+const NOT_THERE =
+  'The page is loaded, and in all this time it has not shown what you look for. That is the answer: it is not there. Take a screenshot, read what the page does show, and go on from that.';
+
+/** Whether the agent looks for a text that a loaded page does not have: then neither the page hangs nor does anybody have to wait. */
+function isAnswered(runtime: Explorer, { name }: ToolCall): boolean {
+  const since = runtime.turn._waitStreakStartedAt ?? Date.now();
+  const hasLooked = runtime.loopEvidence
+    .recentActionsSnapshot()
+    .some(({ toolName, timestamp }) => VERIFICATION_WAIT_TOOLS.has(toolName) && timestamp >= since);
+  return (
+    runtime.actionPaths.lastNavigationSettled() === true && (VERIFICATION_WAIT_TOOLS.has(name) || hasLooked)
+  );
 }
 
 /** How long the agent has been waiting, once this call would make it too long. Begins the streak where there is none. */

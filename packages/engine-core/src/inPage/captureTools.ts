@@ -40,6 +40,7 @@ export interface Glance extends DocumentNews {
  */
 const HAND_OVER = 'zorvanta: seen before the end ';
 const { debug } = console;
+const { stringify } = JSON;
 
 const documentId = `${performance.timeOrigin} ${Math.random()}`;
 
@@ -48,7 +49,7 @@ let lastGlance = 0;
 
 function handOver(): void {
   const news: DocumentNews = { documentId, messages: unseenMessages(), steps: unseenSteps() };
-  if (news.messages.length + news.steps.length > 0) debug.call(console, HAND_OVER + JSON.stringify(news));
+  if (news.messages.length + news.steps.length > 0) debug.call(console, HAND_OVER + stringify(news));
 }
 
 addEventListener('beforeunload', () => {
@@ -86,6 +87,8 @@ export const captureTools = {
   namelessControl,
 
   documentId: (): string => documentId,
+
+  isPdf: (): boolean => document.contentType === 'application/pdf',
 
   /** Not what changes all the time anyway. */
   hasChangedSinceGlance: (): boolean => (effectWatch.lastChange ?? 0) > lastGlance,

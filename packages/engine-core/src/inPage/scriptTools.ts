@@ -6,6 +6,9 @@ export type ScriptReport = { value: string; thrown?: undefined } | { value?: und
 const READABLE_LENGTH = 10_000;
 const DEEPEST = 12;
 
+/** Some pages replace it, and it would then write whatever they like. */
+const { stringify } = JSON;
+
 export const scriptTools = {
   async reportOn(script: () => Promise<unknown>): Promise<ScriptReport> {
     try {
@@ -17,7 +20,7 @@ export const scriptTools = {
 
   /** Indented JSON; "undefined" for nothing. */
   describeValue(value: unknown): string {
-    return value === undefined ? 'undefined' : JSON.stringify(new PlainCopy().of(value), null, 2);
+    return value === undefined ? 'undefined' : stringify(new PlainCopy().of(value), null, 2);
   },
 };
 

@@ -26,7 +26,7 @@ import { answer } from '../runtime/toolAnswer.ts';
 import { describesTransientFeedbackVerification } from '../trace/transientAnnotations.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
-import { hasHadItsSay, isSettled, reconsider } from './refusedIssues.ts';
+import { hasHadItsSay, isRepetition, reconsider } from './refusedIssues.ts';
 import { readShownPages } from './shownPages.ts';
 
 const CLICKS = actionsOf('click', 'menu');
@@ -49,7 +49,6 @@ export async function refuseReport(
     taskText: runtime._currentTaskDescription,
   });
   if (isFabricated) return { reason: 'fabricated_login_identity', instruction: FABRICATED_IDENTITY };
-  if (describesAutomationLimit(text)) return { reason: 'automation_only', instruction: AUTOMATION_ONLY };
 
   const isUnread = page?.unread === 'late' && deniesSomething(args);
   // Once: a page that never answers is a defect, too.
@@ -59,9 +58,11 @@ export async function refuseReport(
   const isReadable = page?.snapshotKind === 'full' && !page.canvasDominant;
   const seenPages = isReadable ? await readShownPages(runtime, session.id) : undefined;
   const facts = { actions, page: isReadable ? page.aiSnapshot : undefined, seenPages };
-  const found = reconsider(runtime, args, refuteClaim(args, facts) ?? findMadeUpQuotes(args, facts));
+  const limit = describesAutomationLimit(text) ? AUTOMATION_LIMIT : undefined;
+  const objection = limit ?? refuteClaim(args, facts) ?? findMadeUpQuotes(args, facts);
+  const found = reconsider(runtime, args, objection);
   const refutation = found && mayEnforce(runtime, found) ? found : undefined;
-  if (refutation && isSettled(runtime, args, refutation)) return refutation;
+  if (refutation && isRepetition(runtime, args)) return refutation;
 
   const { category, reproSteps } = args;
   const clickTargets = runtime.loopEvidence.recentClickTargetsSnapshot();
@@ -74,10 +75,12 @@ export async function refuseReport(
   const verdict = await weighClaim(runtime, args, {
     ...facts,
     picture,
-    objection: refutation?.instruction,
+    objection: refutation,
     isContinuation: isContinuation(runtime),
   });
-  return verdict ? verdict.refutation : refutation;
+  if (verdict) return verdict.refutation;
+  // Most rules only know words, and those alone refuse nothing: a true defect that is refused is never mended.
+  return refutation?.isRecorded ? refutation : undefined;
 }
 
 /** Whether the app is as earlier turns, or another agent, have left it. The known actions are those of this turn. */
@@ -100,8 +103,11 @@ const PAGE_NOT_READ =
   'The page gave no answer just now, so nobody can tell what it lacks. Look at it again, and report this if it still holds.';
 const FABRICATED_IDENTITY =
   'This login failure was produced by an identity you supplied yourself — the canonical testing email — not a credential provisioned for this account. That email is only for creating NEW accounts; it is not registered, so "account not found" is expected, not a product bug. Do not report it. Instead call exploration_blocked and state that no login email/username was provided for this account.';
-const AUTOMATION_ONLY =
-  'Do not report automation/tooling limits as application bugs. Continue testing, or finish with assistant_v2_report if the user-visible behavior works.';
+const AUTOMATION_LIMIT: Refutation = {
+  reason: 'automation_only',
+  instruction:
+    'Do not report automation/tooling limits as application bugs. Continue testing, or finish with assistant_v2_report if the user-visible behavior works.',
+};
 
 /** The app under test may itself be about automations, so only tools for testing count. */
 const TESTING_TOOL =

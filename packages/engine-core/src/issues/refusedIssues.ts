@@ -43,12 +43,6 @@ const thingsIn = (title: string): string => {
   return [...quotes, ...(title.match(/\d+/g) ?? [])].join(' ');
 };
 
-const NEVER_THERE: ReadonlySet<string> = new Set([
-  'failure_unconfirmed',
-  'amount_never_shown',
-  'visible_quote_unconfirmed',
-]);
-
 /**
  * What is left of a refutation when the same is claimed once more. It stands as long as the agent does not show that it
  * has seen the fact, in whatever words; and when it has, the fact has been weighed.
@@ -67,7 +61,7 @@ export function reconsider(
     return refutation ?? (hasTriedAgain(runtime, earlier) ? undefined : earlier.refutation);
   }
   // Another fact each time would refuse a true defect in circles. Only what was never there cannot be answered.
-  const hasAnswered = !isAnsweredBy(earlier.claim) && !(refutation && NEVER_THERE.has(refutation.reason));
+  const hasAnswered = !isAnsweredBy(earlier.claim) && !refutation?.isAbsence;
   return hasAnswered ? undefined : refutation;
 }
 
@@ -84,11 +78,17 @@ export function hasHadItsSay(runtime: Host, args: ClaimArgs): boolean {
   return earlier?.isAnswer === true && isAnswer(earlier, args);
 }
 
-/** Whether nobody needs to weigh the refutation: of all pages only the rules know, and nothing is new in a repetition. */
-export function isSettled(runtime: Host, args: ClaimArgs, { reason }: Refutation): boolean {
+/** For these, nobody has weighed what is claimed. */
+const UNWEIGHED: ReadonlySet<string> = new Set(['page_not_read', 'empty_evidence_bundle']);
+
+/** Whether this was refused in the same words, and nothing was done since: then there is nothing new to weigh. */
+export function isRepetition(runtime: Host, args: ClaimArgs): boolean {
   const earlier = findEarlier(runtime, args);
-  const isRepetition = earlier?.claim === claimOf(args) && !hasTriedAgain(runtime, earlier);
-  return isRepetition || NEVER_THERE.has(reason);
+  return (
+    earlier?.claim === claimOf(args) &&
+    !UNWEIGHED.has(earlier.refutation.reason) &&
+    !hasTriedAgain(runtime, earlier)
+  );
 }
 
 export function noteRefusal(runtime: Host, args: ClaimArgs, refutation: Refutation): void {

@@ -6,7 +6,11 @@ import type { EvidenceAction, ToolCallContext } from '../contracts/loop.ts';
 import type { ExplorerRuntime } from '../explorer/explorerRuntime.ts';
 import { askAboutRefusedIssues } from '../explorer/reportGates.ts';
 import { ExplorerTurn } from '../explorer/types.ts';
+import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
+import type { LanguageModel } from '../llm/modelClient.ts';
 import { LoopEvidence } from '../loop/loopEvidence.ts';
+import { describeHungPage } from '../lostPage.ts';
+import { callTool, say } from '../runtime/runtime.fixture.ts';
 import {
   maybeRejectBlockedNegativeState,
   verificationConflictClearedByTransientFeedback,
@@ -48,14 +52,32 @@ const issue = {
   reproSteps: ['Put three lamps in the cart', 'Look at the total'],
 };
 
+/** Agrees with what the rules hold against a claim, and sees nothing else. */
+const agreeingJudge = fakeModel(async ({ prompt }) => {
+  const question = JSON.stringify(prompt);
+  const verdict = question.includes('can be right')
+    ? 'is refuted'
+    : question.includes('<objection>')
+      ? 'refuted'
+      : 'stands';
+  return modelAnswer(callTool('return_answer', { verdict }));
+});
+/** The second voice sees no picture, and would confirm that something was on no page. */
+const clearingJudge = fakeModel(async ({ prompt }) => {
+  const isSecond = JSON.stringify(prompt).includes('can be right');
+  return modelAnswer(callTool('return_answer', { verdict: isSecond ? 'is refuted' : 'stands' }));
+});
+const silentJudge = fakeModel(async () => modelAnswer(say('')));
+
 interface World {
   actions?: EvidenceAction[];
   page?: Partial<EnvState>;
   isMobile?: boolean;
   deps?: object;
+  judge?: LanguageModel;
 }
 
-function newExplorer({ actions = [], page = {}, isMobile = false, deps }: World) {
+function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = agreeingJudge }: World) {
   const issues: IssueRecord[] = [];
   const messages: ChatMessage[] = [];
   const logged: string[] = [];
@@ -70,7 +92,10 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps }: World)
     sessionId: 's1',
     isRunning: true,
     turn: new ExplorerTurn(),
+    model: judge,
+    sessionAuxMeter: () => undefined,
     baseDeps: {
+      supervisorService: {},
       chatRepo: { listMessages: async () => [] },
       issuesRepo: {
         list: async () => [...issues],
@@ -135,6 +160,22 @@ test.each<[string, string, object, World]>([
   expect([issues, messages]).toEqual([[], []]);
 });
 
+test('words alone refuse nothing, but a control that was disabled does', async () => {
+  const { report } = newExplorer({ judge: silentJudge, actions: [answered] });
+  for (const title of [
+    'No rows in the table',
+    'Nothing happens on Save',
+    'A screenshot cannot verify the toast',
+  ])
+    expect(await report({ ...issue, title })).toMatchObject({ status: 'reported' });
+
+  const disabled = { ...answered, changes: [], clickTarget: { ...target, disabled: true } };
+  const waiting = newExplorer({ judge: silentJudge, actions: [disabled] });
+  expect(await waiting.report({ ...issue, title: 'Nothing happens on Save' })).toMatchObject({
+    reason: 'disabled_control_prerequisite',
+  });
+});
+
 test('what is missing on a page that could not be read is reported after another look', async () => {
   const { report } = newExplorer({
     page: { aiSnapshot: undefined, snapshotKind: undefined, unread: 'late' },
@@ -192,7 +233,7 @@ test('a quote that no page has shown is logged, and refused when that is switche
   const claim = { ...issue, description: "The page shows 'Order confirmed'." };
   const { report, logged } = newExplorer({});
   expect(await report(claim)).toMatchObject({ status: 'reported' });
-  expect(logged).toEqual(['issue_quote_grounding:would_bounce']);
+  expect(logged).toContain('issue_quote_grounding:would_bounce');
 
   vi.stubEnv('ZORVANTA_VALUE_GROUNDING_ENFORCE', '1');
   expect(await report(claim)).toMatchObject({ reason: 'visible_quote_unconfirmed' });
@@ -201,9 +242,23 @@ test('a quote that no page has shown is logged, and refused when that is switche
   const before = did('click_at', { changes: [{ ...saved, name: 'Order confirmed' }] });
   expect(await newExplorer({ actions: [before] }).report(claim)).toMatchObject(accepted);
   expect(await newExplorer({ page: { canvasDominant: true } }).report(claim)).toMatchObject(accepted);
+  // A file or a script has shown it.
+  const reader = newExplorer({});
+  const functionResponse = { name: 'read_file', response: { text: 'State: Order confirmed' } };
+  reader.runtime.conversationTrace.push({ role: 'user', parts: [{ functionResponse }] });
+  expect(await reader.report(claim)).toMatchObject(accepted);
+  // It stands in a picture, which only the judge sees.
+  expect(await newExplorer({ judge: clearingJudge }).report(claim)).toMatchObject(accepted);
   vi.stubEnv('ZORVANTA_ISSUE_QUOTE_GROUNDING', '0');
   expect(await report(claim)).toMatchObject(accepted);
   vi.unstubAllEnvs();
+});
+
+test('a number that the server has answered need not stand on a page', async () => {
+  const write = { method: 'POST', url: 'https://shop.test/api/voucher', status: 500, durationMs: 9 };
+  const { report } = newExplorer({ actions: [{ ...save, events: { recentWrites: [write] } }] });
+  const description = 'The server answers with an error 500.';
+  expect(await report({ ...issue, description })).toMatchObject({ status: 'reported' });
 });
 
 test('an issue is stored with its evidence, handed back and shown', async () => {
@@ -230,12 +285,61 @@ test('an issue is stored with its evidence, handed back and shown', async () => 
   expect(messages).toMatchObject([{ actionName: 'report_issue', actionArgs: { issueId: id, evidence } }]);
 });
 
+test('an issue has the address of the page that shows it, also when the agent has gone on', async () => {
+  const at = (path: string, a11ySnapshotText: string) => ({
+    url: `https://shop.test/${path}`,
+    a11ySnapshotText,
+  });
+  const steps = [
+    at('products/1', '- button "Save"'),
+    at('invoice', '- text: Total €12.30'),
+    at('cart', SHOP),
+  ];
+  const deps = { chatRepo: { listMessages: async () => steps } };
+  const { report, issues } = newExplorer({ actions: [save], deps });
+  await report({ ...issue, description: 'After "Save" the invoice shows "Total €12.30".' });
+  await report({ ...issue, title: 'Slow', description: 'After "Save" it took long.' });
+  expect(issues.map(({ url }) => url)).toEqual(['https://shop.test/invoice', 'https://shop.test/cart']);
+});
+
 test('a confirmed issue that is still there is reported again, as the same one', async () => {
-  const { report, issues, runtime } = newExplorer({ actions: [save] });
-  issues.push({ ...issue, id: 'issue_1', status: 'confirmed' } as IssueRecord);
+  const known = {
+    ...{ id: 'issue_1', status: 'confirmed', severity: 'low', createdAt: 1 },
+    ...{ hasScreenshot: true, screenshotUrl: 'https://pictures.test/0', url: 'https://shop.test/' },
+    ...{ detectedInRunId: 'run_1', relatedTestPlanId: 'plan_1', relatedStepIndex: 2 },
+  };
+  const noPicture = { save: async () => Promise.reject(new Error('No room')) };
+  const { report, issues, runtime } = newExplorer({
+    actions: [save],
+    deps: { imageStorageService: noPicture },
+  });
+  issues.push({ ...issue, ...known } as IssueRecord);
   await report({ ...issue, title: 'wrong total ' });
-  expect(issues.at(-1)).toMatchObject({ id: 'issue_1', status: 'confirmed', detectedInSessionId: 's1' });
+  expect(issues.at(-1)).toMatchObject({ ...known, title: issue.title, detectedInSessionId: 's1' });
   expect(runtime.turn.reportedIssues).toMatchObject([{ id: 'issue_1' }]);
+});
+
+test('a click that hangs the page is told as its doing, with the picture from before', async () => {
+  const questions: string[] = [];
+  const judge = fakeModel(async ({ prompt }) => {
+    questions.push(JSON.stringify(prompt));
+    return modelAnswer(callTool('return_answer', { verdict: 'stands' }));
+  });
+  const pictures: string[] = [];
+  const { report, runtime } = newExplorer({
+    judge,
+    page: { screenshot: 'LOADED ANEW', metadata: { note: `${describeHungPage(15)} It was opened again.` } },
+    deps: {
+      imageStorageService: { save: async ({ base64 }: { base64: string }) => void pictures.push(base64) },
+    },
+  });
+  const record = (name: string, changes: PageChange[], screenshotBase64?: string) =>
+    runtime.loopEvidence.record({ name, args: {} }, { response: {}, changes, screenshotBase64 }, false);
+  record('click_at', [saved], 'BEFORE');
+  record('click_at', []);
+  await report({ ...issue, title: 'The page hangs on "Save"' });
+  expect(questions[0]).toContain('2. click\\n   - The page had not answered for 15 seconds');
+  expect(pictures).toEqual(['BEFORE']);
 });
 
 test('a picture that fails costs no issue, but a stopped turn files none', async () => {

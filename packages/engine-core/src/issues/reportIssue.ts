@@ -19,6 +19,7 @@ import { lookAtPage, photographPhone } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
 import { refuseReport } from './issueRejection.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
+import { whereItShows } from './whereItShows.ts';
 
 export type IssueArgs = Pick<
   IssueRecord,
@@ -36,7 +37,7 @@ export interface RecordIssueOptions extends IssueDetails {
   evidenceActions: EvidenceAction[];
   /** Base64. */
   screenshotBase64?: string;
-  /** Address of the page in the picture. */
+  /** Address of the page that shows the defect. */
   screenshotUrl?: string;
   /** What the chat shows in place of the issue's own fields. */
   chatActionArgs?: Record<string, unknown>;
@@ -61,15 +62,18 @@ export async function handleReportIssue(
     noteRefusal(runtime, args, refutation);
     return reject(refutation);
   }
+  const url = page && (await whereItShows(runtime, session.id, args, page));
   const issue = await recordIssue(
     runtime,
     { ...args, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
     {
       ...details,
       session,
-      evidenceActions: runtime.loopEvidence.actionsOnScreen(page?.url),
-      screenshotBase64: isMobile ? await photographPhone(runtime, session.id) : page?.screenshot,
-      screenshotUrl: page?.url,
+      evidenceActions: runtime.loopEvidence.actionsOnScreen(url),
+      screenshotBase64: isMobile
+        ? await photographPhone(runtime, session.id)
+        : (runtime.loopEvidence.pictureBeforeLoss ?? page?.screenshot),
+      screenshotUrl: url,
       chatActionArgs: { ...call.args, ...corrected },
     },
   );
@@ -116,7 +120,7 @@ export async function recordIssue(
   const issue: IssueRecord = {
     id,
     projectId: session.projectId,
-    status: known?.status ?? (isChildAgent ? 'draft' : 'pending'),
+    status: isChildAgent ? 'draft' : 'pending',
     title,
     description,
     severity,
@@ -126,7 +130,10 @@ export async function recordIssue(
     ...picture,
     url,
     detectedAt: now,
-    createdAt: known?.createdAt ?? now,
+    createdAt: now,
+    // The user may have changed it since. A sighting without a picture leaves the old one.
+    ...known,
+    ...(picture.hasScreenshot && { ...picture, url }),
     updatedAt: now,
     detectedInSessionId: session.id,
     ...place,

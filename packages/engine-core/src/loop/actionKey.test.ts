@@ -11,7 +11,9 @@ test.each([
   ['mobile_tap', { ref: 'e7', x: 80 }, 'mobile_tap:100,0'],
   ['scroll_at', { ref: '', x: 500, y: 500, direction: 'down' }, 'scroll_at:500,500,down'],
   ['type_text_at', { ref: 'e7', text: 'Anna' }, 'type_text_at:ref=e7'],
-  ['click_at', { label: ' Article 1 ', ref: 'e7' }, 'click_at:label=article 1'],
+  ['click_at', { label: ' Article 1 ' }, 'click_at:label=article 1'],
+  // Each article has its own "Delete".
+  ['click_at', { label: 'Delete', ref: 'e7' }, 'click_at:ref=e7'],
   ['mobile_type_text', { text: 'Anna' }, 'mobile_type_text:{"text":"Anna"}'],
   ['key_combination', { intent: 'Go on', keys: ['Tab'] }, 'key_combination:{"keys":["Tab"]}'],
   ['toString', {}, 'toString:{}'],

@@ -54,8 +54,9 @@ export function buildKey({ name, args }: ToolCall): string {
 
 function aim(args: Args): string {
   const { label, ref } = args;
-  if (label) return `label=${asText(label).trim().toLowerCase()}`;
-  return ref ? `ref=${asText(ref)}` : point(args);
+  // Every row of a list may have its own "Delete".
+  if (ref) return `ref=${asText(ref)}`;
+  return label ? `label=${asText(label).trim().toLowerCase()}` : point(args);
 }
 
 function point({ x, y }: Args): string {

@@ -2,9 +2,9 @@
 // anyway would only hide the news.
 import type { InlineDataPart, TracePart } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallAnswer, ToolResponse } from '../contracts/loop.ts';
-import { FIELD_WRITES } from '../tools/browserTools.ts';
 import { rememberPage } from '../trace/earlierPage.ts';
 import { isInlineDataPart } from '../trace/parts.ts';
+import { LOOKS } from './actionKey.ts';
 
 // ---- Pictures
 
@@ -14,7 +14,8 @@ export function partsShown(answers: readonly ToolCallAnswer[], calls: readonly T
   let shown: InlineDataPart | undefined;
   return answers.flatMap(({ parts = [], response }, index) => {
     const call = calls[index];
-    const isPassing = call !== undefined && index < lastPicture && onlyFillsIn(call);
+    // The last one shows what came of all of them, unless the agent wanted to see another.
+    const isPassing = call !== undefined && index < lastPicture && !LOOKS.has(call.name);
     return parts.flatMap((part): TracePart[] => {
       if (!isInlineDataPart(part)) return [part];
       if (isPassing) return [];
@@ -31,15 +32,18 @@ export function partsShown(answers: readonly ToolCallAnswer[], calls: readonly T
 
 const hasPicture = ({ parts = [] }: ToolCallAnswer): boolean => parts.some(isInlineDataPart);
 
-/** The next picture shows the field as well. */
-const onlyFillsIn = ({ name, args }: ToolCall): boolean => FIELD_WRITES.has(name) && args.pressEnter !== true;
-
 function nameOf({ name, args }: ToolCall, { clickTarget, typedIntoField }: ToolResponse): string {
   const target = args.label ?? clickTarget?.accessibleName ?? typedIntoField;
   return typeof target === 'string' && target !== '' ? `${name} "${target}"` : name;
 }
 
 // ---- Pages
+
+/** A script's result stands in it twice, for readers of the engine. */
+export const withoutCopies = ({ name, response, parts }: ToolCallAnswer): ToolCallAnswer => {
+  const { jsResult: _copy, ...rest } = response;
+  return { name, response: rest.runJsResult ? rest : response, parts };
+};
 
 /** Of several whole outlines of one address the last stays; the others only say what was different then. */
 export function withoutRepeatedPages(answers: readonly ToolCallAnswer[]): ToolCallAnswer[] {

@@ -15,6 +15,8 @@ import {
   handleRunBackstop,
   RUN_BACKSTOP_MAX_EXTENSIONS,
   runProgressBackstopEnabled,
+  WRAP_UP_ITERATIONS,
+  WRAP_UP_REQUEST,
 } from '../supervision/runBackstop.ts';
 import type { LoopRun } from './loopRun.ts';
 
@@ -27,9 +29,12 @@ export async function endedByBackstop(run: LoopRun): Promise<boolean> {
     extendedThresholds(DEFAULT_RUN_BACKSTOP_THRESHOLDS, backstopExtensions),
   );
   if (decision.kind === 'proceed') return false;
+  const { loopGuards } = runtime;
+  if (loopGuards.wrapUpUntil !== null && iteration <= loopGuards.wrapUpUntil) return false;
 
   runtime.log('warn', 'BaseRuntime', 'backstop:ceiling_reached', decision);
-  const verdict = await judge(run, decision);
+  // Who was told to report, and has not, gets no more time.
+  const verdict = loopGuards.wrapUpUntil === null ? await judge(run, decision) : 'unavailable';
   // Whoever stopped the run during the consult is answered by the loop's next check.
   if (!runtime.isRunning) return false;
   const next = decideBackstopAction(verdict, backstopExtensions);
@@ -39,6 +44,12 @@ export async function endedByBackstop(run: LoopRun): Promise<boolean> {
       iteration,
       extensions: run.backstopExtensions,
     });
+    return false;
+  }
+  if (next.action === 'wrap_up') {
+    loopGuards.wrapUpUntil = iteration + WRAP_UP_ITERATIONS;
+    runtime.conversationTrace.push({ role: 'user', parts: [{ text: WRAP_UP_REQUEST }] });
+    runtime.log('info', 'BaseRuntime', 'backstop:wrap_up', { iteration });
     return false;
   }
   if (!(await tellUser(run, decision, next.reason))) return false;

@@ -143,6 +143,31 @@ test.each<[string, (index: number) => Step]>([
   expect(follow(stepAt, 30)).toEqual({ warned: 0, stopped: 0, why: undefined });
 });
 
+test.each<[string, (index: number) => Step]>([
+  [
+    'a page that counts its visits',
+    index => ['navigate', {}, shown('https://shop.test/', `- text: ${index}`)],
+  ],
+  [
+    'a request that is answered with the next number',
+    index => [
+      'http_request',
+      { url: '/next' },
+      { response: { httpResponse: { body: `${index}` } }, ...shown('https://shop.test/') },
+    ],
+  ],
+])('%s may be loaded ten times', (_name, stepAt) => {
+  expect(follow(stepAt, 10)).toMatchObject({ warned: 0, stopped: 0 });
+});
+
+test('a dead button that was reported is no repetition in the next test', () => {
+  const observe = observer();
+  const click: Step = ['click_at', { label: 'Export' }];
+  const report: Step = ['report_issue', {}, { isMetaTool: true, finding: 'Export does nothing' }];
+  expect([click, click, report, click, click].map(observe)).toEqual(Array(5).fill('proceed'));
+  expect(observe(click)).toBe('warn');
+});
+
 test('a judge gives an agent without progress room for more, and a new step begins afresh', () => {
   const detector = new LoopDetector();
   const observe = observer(detector);

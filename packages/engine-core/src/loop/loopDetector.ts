@@ -1,4 +1,5 @@
 import type { LoopDetectorConfig } from '@zorvanta/shared-types';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type {
   ILoopDetector,
   LoopBlockMechanism,
@@ -23,6 +24,7 @@ export const DEFAULT_LOOP_LIMITS: Readonly<Required<LoopDetectorConfig>> = {
 };
 /** So much earlier, an agent without progress is warned. */
 const WARNED_BEFORE = 6;
+const FETCHES = actionsOf('ask', 'script', 'navigate');
 /** Between two milestones, so many actions are free that only make known controls show something new. */
 const FREE_NEWS = 4;
 
@@ -50,10 +52,15 @@ export class LoopDetector implements ILoopDetector {
   }
 
   observe(call: ToolCall, result: ToolCallResult): LoopCheckResult {
-    const { milestone, hasNews, hasEffect } = this.#progress.learn(outcomeOf(call, result));
+    const { milestone, hasNews, hasEffect } = this.#progress.learn(
+      outcomeOf(call, result),
+      FETCHES.has(call.name),
+    );
     if (hasEffect) this.#screenChanges += 1;
     const isInVain = !hasEffect && !result.effectObserved;
     if (!isInVain) this.#attempts.clear();
+    // Who has reported a dead control may need it for the next test.
+    if (milestone === 'novel_finding' && call.name === 'report_issue') this.#attempts.clear();
     if (milestone) this.#reach(milestone);
     else if (this.#countsAgainstAgent(call, result, hasNews)) this.#actionsSinceProgress += 1;
     this.#isIdle = WAITS.has(call.name) || LOOKS.has(call.name);

@@ -2,6 +2,7 @@ import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { pageKey } from '../explorer/text.ts';
+import { lossIn } from '../lostPage.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { retainEvidencePageSnapshot } from '../trace/snapshotPruning.ts';
@@ -22,11 +23,13 @@ export class LoopEvidence {
   recentClickTargets: ClickRecord[] = [];
   /** For claims about something that the agent did a while ago. */
   actionsOfRun: EvidenceAction[] = [];
+  #lastPicture: string | undefined;
 
   reset(): void {
     this.recentActionsForEvidence = [];
     this.recentClickTargets = [];
     this.actionsOfRun = [];
+    this.#lastPicture = undefined;
   }
 
   /** `canvasDominant` is about the page after the action. */
@@ -34,6 +37,8 @@ export class LoopEvidence {
     const click = clickRecordOf(call, result, canvasDominant);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
     if (!DEEDS.has(call.name)) this.noteLateChanges(result.changes);
+    this.noteLoss(result.response.note);
+    this.#lastPicture = result.screenshotBase64 || this.#lastPicture;
     const action = evidenceOf(call, result);
     if (!action) return;
     this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
@@ -42,8 +47,24 @@ export class LoopEvidence {
 
   /** An answer that somebody had to wait for is an answer to what was done before. */
   noteLateChanges(changes: readonly PageChange[] = []): void {
-    const deed = this.actionsOfRun.findLast(action => action.changes);
+    const deed = this.#lastDeed();
     if (deed) deed.changes = [...deed.changes!, ...changes].slice(0, MOST_CHANGES);
+  }
+
+  /** `note` is what the browser says with the action after the one that the page has not survived. */
+  noteLoss(note: unknown): void {
+    const told = lossIn(note);
+    const deed = told && this.#lastDeed();
+    if (deed) deed.loss = { told, pictureBefore: this.#lastPicture };
+  }
+
+  /** The page as it was before the latest deed put an end to it; what loads again shows nothing of that. */
+  get pictureBeforeLoss(): string | undefined {
+    return this.#lastDeed()?.loss?.pictureBefore;
+  }
+
+  #lastDeed(): EvidenceAction | undefined {
+    return this.actionsOfRun.findLast(action => action.changes);
   }
 
   /** What an issue on this screen rests on: all since it was opened. */

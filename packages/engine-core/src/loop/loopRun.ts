@@ -10,6 +10,7 @@ import type {
 } from '../contracts/loop.ts';
 import type { AgentLifecycleEventName, AgentLifecycleSinkEvent } from '../contracts/sink.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
+import { readsPictures } from '../llm/pictures.ts';
 import type { LoopHost } from './loopHost.ts';
 
 /** A call as the model sent it. */
@@ -50,6 +51,8 @@ export class LoopRun {
   cumulativeTokens = 0;
   /** How often a judge has let the run go on beyond its safety limits. */
   backstopExtensions = 0;
+  /** How short the texts of the conversation have to be for its model, from 0 for whole ones. */
+  brevity = 0;
   /** The user was told something by the loop. */
   reported = false;
   #blocked: Pick<RunLoopResult, 'blockedReason' | 'blockKind'> | undefined;
@@ -95,6 +98,12 @@ export class LoopRun {
     this.discountWait(performance.now() - started);
   }
 
+  /** Also when the model has turned out to read text alone. */
+  get snapshotOnly(): boolean {
+    const { isMobile, snapshotOnly } = this.options;
+    return snapshotOnly || (!isMobile && !readsPictures(this.runtime.model));
+  }
+
   get judgeContext(): JudgeContext {
     const { session, taskDescription, supervisorHints } = this.options;
     const { iteration, lastScreenshot } = this;
@@ -117,7 +126,7 @@ export async function captureScreen(
   const { session, isMobile } = options;
   const { id: sessionId } = session;
   if (isMobile) {
-    const picture = await baseDeps.mobileMcpService?.takeScreenshot(sessionId);
+    const picture = await baseDeps.mobileMcpService?.takeScreenshot(sessionId, runtime.runAbortSignal);
     return { screenshot: picture?.base64, url: '' };
   }
   if (!baseDeps.computerUseService) {
@@ -129,7 +138,7 @@ export async function captureScreen(
 }
 
 /** None where the model works without pictures. */
-export function pictureParts({ options }: LoopRun, screenshot: string | undefined): TracePart[] {
-  if (options.snapshotOnly || !screenshot) return [];
+export function pictureParts({ snapshotOnly }: LoopRun, screenshot: string | undefined): TracePart[] {
+  if (snapshotOnly || !screenshot) return [];
   return [{ inlineData: { mimeType: 'image/png', data: screenshot } }];
 }

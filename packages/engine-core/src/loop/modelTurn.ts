@@ -9,34 +9,40 @@ import { billedUnitsPatch, extractCachedInputTokens } from '../llm/usage.ts';
 import { llmSourceMeta } from '../runtime/metering.ts';
 import { quickHash } from '../runtime/quickHash.ts';
 import { withCanvasStrategy } from '../supervision/canvasStrategy.ts';
+import { briefly, MOST_BREVITY } from '../trace/brevity.ts';
 import { geminiToModelMessages } from '../trace/messageAdapter.ts';
 import type { LoopHost } from './loopHost.ts';
 import type { LoopRun } from './loopRun.ts';
+import { askWithPictures } from './refusedPictures.ts';
 
 const MAX_RETRIES = 7;
 
 /** Some models read less than the length at which a conversation is summarised by itself. */
 export async function askModel(run: LoopRun): Promise<ModelAnswer> {
-  try {
-    return await askOnce(run);
-  } catch (error) {
-    const { runtime, options, iteration } = run;
-    const isRefused = isContextLimitErrorMessage(messageOf(error));
-    const summary = { source: 'BaseRuntime', iteration, isRefused };
-    if (!isRefused || !(await runtime.summaryState.maybeSummarizeContext(options.session, summary)))
-      throw error;
-    return askOnce(run);
+  for (let hasSummary = false; ; ) {
+    try {
+      return await askOnce(run);
+    } catch (error) {
+      if (!isContextLimitErrorMessage(messageOf(error))) throw error;
+      if (run.brevity > 0 && !hasSummary) {
+        hasSummary = true;
+        const { runtime, options, iteration } = run;
+        const summary = { source: 'BaseRuntime', iteration, isRefused: true };
+        if (await runtime.summaryState.maybeSummarizeContext(options.session, summary)) continue;
+      }
+      if (run.brevity === MOST_BREVITY) throw error;
+      run.brevity++;
+    }
   }
 }
 
 /** Sends the conversation with the tools of this moment, and takes down what the answer cost. */
 async function askOnce(run: LoopRun): Promise<ModelAnswer> {
-  const { runtime, options, iteration } = run;
-  const { isMobile, snapshotOnly, devicePlatform } = options;
-  const tools = runtime.getToolSet({ isMobile, snapshotOnly, devicePlatform });
+  const { runtime, iteration } = run;
+  const tools = toolsOf(run);
   const input = withCanvasStrategy(
     runtime,
-    conversationOf(runtime),
+    briefly(conversationOf(runtime), run.brevity),
     runtime.actionPaths.lastCanvasDominant,
     iteration,
   );
@@ -47,7 +53,7 @@ async function askOnce(run: LoopRun): Promise<ModelAnswer> {
   });
 
   const started = performance.now();
-  const answer = await askWithoutRefusedImages(runtime, input, tools);
+  const answer = await askWithPictures(runtime, input, entries => ask(runtime, entries, tools));
   const durationMs = Math.round(performance.now() - started);
 
   if (iteration === 1) {
@@ -61,26 +67,14 @@ async function askOnce(run: LoopRun): Promise<ModelAnswer> {
   return answer;
 }
 
+export function toolsOf({ runtime, options, snapshotOnly }: LoopRun): ToolSet {
+  const { isMobile, devicePlatform } = options;
+  return runtime.getToolSet({ isMobile, snapshotOnly, devicePlatform });
+}
+
 /** The system prompt is the first entry, but goes to the model apart from the conversation. */
 function conversationOf({ conversationTrace, systemPromptText }: LoopHost): TraceEntry[] {
   return systemPromptText ? conversationTrace.slice(1) : conversationTrace;
-}
-
-async function askWithoutRefusedImages(
-  runtime: LoopHost,
-  input: TraceEntry[],
-  tools: ToolSet,
-): Promise<ModelAnswer> {
-  try {
-    return await ask(runtime, input, tools);
-  } catch (error) {
-    const refusal = refusedImage(error);
-    if (refusal === undefined) throw error;
-    runtime.log('warn', 'BaseRuntime', 'Gemini rejected image — retrying without screenshots', {
-      error: refusal.slice(0, 200),
-    });
-    return ask(runtime, input.map(withoutImages), tools);
-  }
 }
 
 function ask(runtime: LoopHost, input: TraceEntry[], tools: ToolSet): Promise<ModelAnswer> {
@@ -98,26 +92,6 @@ function ask(runtime: LoopHost, input: TraceEntry[], tools: ToolSet): Promise<Mo
     abortSignal: runtime.runAbortSignal,
   });
 }
-
-/** How the providers word a picture that they cannot read. */
-const IMAGE_REFUSALS = [
-  'Unable to process input image',
-  'INVALID_ARGUMENT',
-  'Could not process image',
-  'unsupported image',
-];
-
-/** The provider's words, or nothing for any other error. */
-function refusedImage(error: unknown): string | undefined {
-  const { message, data } = (error ?? {}) as { message?: string; data?: { error?: unknown } };
-  const text = message || messageOf(data?.error);
-  return IMAGE_REFUSALS.some(words => text.includes(words)) ? text : undefined;
-}
-
-const withoutImages = (entry: TraceEntry): TraceEntry => ({
-  ...entry,
-  parts: entry.parts.filter(part => !('inlineData' in part)),
-});
 
 /** Pictures do not count: they cost the same whatever their length. */
 function estimateChars(entries: TraceEntry[]): number {

@@ -30,8 +30,8 @@ export const actsOnApp = (name: string): boolean => isBrowserAction(name) || isM
 /** False when the call was refused or failed. */
 export function hasTakenPlace({ name }: ToolCall, { response, isMetaTool = false }: ToolCallResult): boolean {
   if (response.status === 'error' || response.error || response.reason) return false;
-  // Who answers an action without carrying it out says so in this way.
-  return !(isMetaTool && actsOnApp(name));
+  // Who answers an action without carrying it out says so in this way. But a look that was answered from memory has shown it.
+  return !isMetaTool || !actsOnApp(name) || (LOOKS.has(name) && response.status === 'ok');
 }
 
 export function outcomeOf(call: ToolCall, result: ToolCallResult): Outcome {
@@ -54,6 +54,12 @@ export function outcomeOf(call: ToolCall, result: ToolCallResult): Outcome {
 /** Clocks do it all the time; a counter does it when the page was seen to react. */
 export const isTicking = ({ what, before = '', after = '' }: PageChange): boolean =>
   what === 'text' && withoutNumbers(before) === withoutNumbers(after);
+
+const CLOCK = /\d:\d\d|\d ?(?:s|sec|seconds?|sekunden?|secondes?|segundos?)(?!\p{L})/iu;
+
+/** Whether the page may have done it in answer to an action: a counter goes on then, and a clock always. */
+export const mayAnswer = (change: PageChange): boolean =>
+  !isTicking(change) || !CLOCK.test(change.after ?? '');
 
 /** By its name where it has one: references change whenever a page draws itself anew. Counters in names go on. */
 function targetOf({ name, args }: ToolCall, { response }: ToolCallResult): string {

@@ -29,12 +29,14 @@ export class ProgressMemory {
   /** The agent has entered something new, and the app has not made anything of it yet. */
   #hasOpenValue = false;
 
-  learn(outcome: Outcome): Gain {
+  /** What the agent has fetched or loaded anew is compared with its numbers: a counter that goes on is an answer. */
+  learn(outcome: Outcome, isFetched = false): Gain {
     const { page, target, changes, sights, writes, finding } = outcome;
     const isPhone = page === '';
     const isNewPage = !isPhone && this.#learnAll([page]);
     const isNewWrite = this.#learnAll(writes);
-    const hasNews = this.#learnAll([...changes.map(inWords), ...sights].map(withoutNumbers));
+    const texts = [...changes.map(inWords), ...sights].map(withoutNumbers);
+    const hasNews = this.#learnAll(isFetched ? [...texts, ...sights] : texts);
     // Nobody compares the screens of a phone, and there a counter is all that a button may change.
     const hasNewSight = isPhone && this.#learnAll(sights);
     const isAnswered = this.#answersNewValue(outcome, hasNewSight);

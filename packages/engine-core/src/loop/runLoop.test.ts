@@ -66,6 +66,29 @@ test('a silent model is shown the page twice; one that never began is not', asyn
 });
 
 test.each([
+  { name: 'who is told to wrap up may report', last: say('Two things are broken.'), end: { blocked: false } },
+  {
+    name: 'who goes on all the same is stopped',
+    last: look(),
+    end: { blocked: true, blockKind: 'backstop' },
+  },
+])('$name', async ({ last, end }) => {
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  const { agent, run, script } = newLoopAgent(() => {
+    now += 13 * 60_000;
+    return {};
+  });
+  const keepsBlock = { decision: 'keep_block', reason: 'wrap_up', progress: null } as const;
+  const evaluate = async () => ({ action: 'continue' }) as const;
+  const supervisorService = { evaluate, evaluateLoopBreaker: async () => keepsBlock };
+  Object.assign(agent.baseDeps, { supervisorService });
+  script(look(), ...Array.from({ length: 15 }, () => last));
+  expect(await run({ maxIterations: 20 })).toMatchObject(end);
+  expect(JSON.stringify(agent.conversationTrace)).toContain('finish with your report');
+});
+
+test.each([
   { work: 'fruitless', result: {}, end: { blocked: true, blockKind: 'backstop' } },
   { work: 'fruitful', result: { finding: 'The total is wrong' }, end: { blocked: false } },
   { work: 'the children’s', result: { isMetaTool: true }, end: { blocked: false } },

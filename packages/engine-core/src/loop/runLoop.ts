@@ -7,10 +7,11 @@ import { addMessage, postModelMessage } from '../runtime/postMessage.ts';
 import { modelToGeminiMessages } from '../trace/messageAdapter.ts';
 import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { endedByBackstop } from './backstopCheck.ts';
+import { obstacleTo } from './halfAnswers.ts';
 import { LoopDetector } from './loopDetector.ts';
 import type { LoopHost } from './loopHost.ts';
 import { captureScreen, LoopRun, pictureParts } from './loopRun.ts';
-import { askModel } from './modelTurn.ts';
+import { askModel, toolsOf } from './modelTurn.ts';
 import { runToolCalls } from './toolPhase.ts';
 
 /** Throws "cancelled" when somebody stops the run. The conversation can go on after every kind of end. */
@@ -100,9 +101,9 @@ function logMemory({ runtime, iteration }: LoopRun): void {
   if (memory) runtime.log('info', 'Runtime', 'iteration_memory', { iteration, ...memory });
 }
 
-function pruneSnapshots({ runtime, options }: LoopRun): void {
+function pruneSnapshots({ runtime, options, snapshotOnly }: LoopRun): void {
   if (options.preserveAllPageSnapshots) return;
-  stripOldPageSnapshots(runtime, runtime.conversationTrace, options.snapshotOnly);
+  stripOldPageSnapshots(runtime, runtime.conversationTrace, snapshotOnly);
 }
 
 /** The newest outlines are stored whole, so they are pruned only afterwards. */
@@ -129,12 +130,26 @@ function showReasoning({ runtime, iteration }: LoopRun, text: string): Promise<v
 }
 
 /** An answer in words is the last one, unless children are still at work. True when the loop is over. */
-async function heardNoCalls(run: LoopRun, { text, responseMessages }: ModelAnswer): Promise<boolean> {
+async function heardNoCalls(run: LoopRun, answer: ModelAnswer): Promise<boolean> {
   const { runtime } = run;
-  if (!isReadable(text)) return heardNothing(run, text);
+  const { text, responseMessages } = answer;
+  const obstacle = obstacleTo(answer, toolsOf(run));
+  const wasAsked = run.emptyAnswers > 0;
+  if (obstacle && !wasAsked) {
+    run.emptyAnswers += 1;
+    run.reportLifecycle('empty_response', obstacle.reason);
+    if (isReadable(text)) {
+      await showReasoning(run, text);
+      runtime.conversationTrace.push(...modelToGeminiMessages(responseMessages));
+    }
+    runtime.conversationTrace.push({ role: 'user', parts: [{ text: obstacle.request }] });
+    return false;
+  }
+  if (!isReadable(text)) return heardNothing(run, text, obstacle?.reason);
   run.emptyAnswers = 0;
   runtime.conversationTrace.push(...modelToGeminiMessages(responseMessages));
-  await postModelMessage(runtime, { text: text.slice(0, MAX_MESSAGE_CHARS) });
+  const words = text.slice(0, MAX_MESSAGE_CHARS);
+  await postModelMessage(runtime, { text: obstacle ? `${words}\n\n${obstacle.reason}` : words });
   run.reported = true;
   await storeConversation(run);
   if (runtime.hasBackgroundWork()) {
@@ -151,8 +166,9 @@ const isReadable = (text: string): boolean => text.replace(/\p{Cc}|<ctrl\d+>/gu,
 // ---- Answers without anything in them
 
 const MAX_EMPTY_RESPONSES = 2;
+const MAYBE_BUSY = 'This may be caused by rate limiting or a temporary API issue.';
 
-async function heardNothing(run: LoopRun, garbage: string): Promise<boolean> {
+async function heardNothing(run: LoopRun, garbage: string, reason = MAYBE_BUSY): Promise<boolean> {
   const { runtime, stepIndex } = run;
   if (garbage) {
     runtime.log('warn', 'BaseRuntime', 'Model returned garbage text, treating as empty response', {
@@ -177,7 +193,7 @@ async function heardNothing(run: LoopRun, garbage: string): Promise<boolean> {
       ? `Model returned empty responses after ${stepIndex} action(s).`
       : 'Model returned an empty response and could not start.';
   await postModelMessage(runtime, {
-    text: `${what} This may be caused by rate limiting or a temporary API issue. You can retry by sending another message.`,
+    text: `${what} ${reason} You can retry by sending another message.`,
   });
   run.reported = true;
   await storeConversation(run);

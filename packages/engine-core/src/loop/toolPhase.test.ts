@@ -151,7 +151,7 @@ test('on a phone only the last of several actions in a row has to show the scree
   ]);
 });
 
-test('the model gets each picture once, with the names of its actions, and none of fields that a later one shows', async () => {
+test('of the pictures of an answer, the model gets the last one and those that it asked for', async () => {
   const pictures = ['found', 'name', 'saved', 'saved', 'city'];
   const { run, script, requests } = newLoopAgent(({ name }, { callIndex }) => ({
     response: {
@@ -165,9 +165,7 @@ test('the model gets each picture once, with the names of its actions, and none 
   script([...type('Search', { pressEnter: true }), ...type('Name'), ...save, ...type('City')], say('Done.'));
   await run();
   expect(requests.at(-1)?.prompt.at(-1)?.content).toMatchObject([
-    { text: 'After type_text_at "Search":' },
-    { type: 'file' },
-    { text: 'After click_at "Save", and still after screenshot:' },
+    { text: 'After screenshot:' },
     { type: 'file' },
     { text: 'After type_text_at "City":' },
     { type: 'file' },
@@ -198,4 +196,28 @@ test('of a page that one answer opens several times, the model reads the last ou
     `[The page as it is shown further down]\n${meanwhile}`,
     seen[3],
   ]);
+});
+
+test.each([
+  ['a plan', 'run_1', undefined],
+  ['an exploration', undefined, expect.stringContaining('enough testing')],
+])('only an exploration is told to wrap up: %s', async (_work, runId, supervisorRemark) => {
+  const { agent, run, script, toolResponses } = newLoopAgent(() => {
+    agent.loopGuards.resolvedSupervisorVerdict = { action: 'wrap_up', message: 'Report now.' };
+    return {};
+  });
+  agent.activeRunIdForMessages = () => runId;
+  script(callTool('screenshot', {}), say('Done.'));
+  await run();
+  expect(toolResponses()[0]?.response.supervisorRemark).toEqual(supervisorRemark);
+});
+
+test('the model reads the result of its script once', async () => {
+  const jsResult = { value: '42', truncated: false };
+  const { run, script, toolResponses } = newLoopAgent(() => ({
+    response: { jsResult, runJsResult: jsResult },
+  }));
+  script(callTool('run_js', { code: '6 * 7' }), say('Done.'));
+  await run();
+  expect(toolResponses()[0]?.response).toEqual({ runJsResult: jsResult });
 });

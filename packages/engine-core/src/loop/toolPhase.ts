@@ -10,7 +10,7 @@ import { applySupervisorVerdict } from '../supervision/verdictApplication.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { LOOKS } from './actionKey.ts';
-import { partsShown, withoutRepeatedPages } from './answersForModel.ts';
+import { partsShown, withoutCopies, withoutRepeatedPages } from './answersForModel.ts';
 import { interveneInLoop } from './loopIntervention.ts';
 import type { LoopRun, RequestedCall } from './loopRun.ts';
 import { actsOnApp, hasTakenPlace } from './outcome.ts';
@@ -173,13 +173,13 @@ function refuseVetoed(run: LoopRun, { name, args }: ToolCall): ToolCallResult | 
 }
 
 function contextOf({ run, calls, skipScreenshotSet }: ToolPhase, callIndex: number): ToolCallContext {
-  const { session, isMobile, snapshotOnly, devicePlatform } = run.options;
+  const { session, isMobile, devicePlatform } = run.options;
   return {
     iteration: run.iteration,
     sessionId: run.runtime.sessionId,
     session,
     isMobile,
-    snapshotOnly,
+    snapshotOnly: run.snapshotOnly,
     devicePlatform,
     callIndex,
     calls,
@@ -207,6 +207,7 @@ async function recordResult(
     runtime.loopGuards.supervisorActionLog.push({ ...supervisorEntry, outcome });
   }
   if (!result.isMetaTool) runtime.loopEvidence.record(call, result, runtime.actionPaths.lastCanvasDominant);
+  if (result.finding) runtime.loopGuards.findings.push(result.finding);
   if (screenshotBase64) run.lastScreenshot = screenshotBase64;
 }
 
@@ -225,7 +226,9 @@ async function consultSupervisor(phase: ToolPhase): Promise<void> {
   const { runtime, iteration } = run;
   const verdict = runtime.loopGuards.resolvedSupervisorVerdict;
   runtime.loopGuards.resolvedSupervisorVerdict = null;
-  if (verdict) {
+  // What a saved plan has to do, its steps say.
+  const isForPlan = verdict?.action === 'wrap_up' && runtime.activeRunIdForMessages() !== undefined;
+  if (verdict && !isForPlan) {
     const effect = await applySupervisorVerdict(runtime, verdict, iteration, answers);
     if (effect.done) {
       phase.done = true;
@@ -242,7 +245,7 @@ function addToConversation({ run, calls, answers, closingText }: ToolPhase): voi
     answers.push({ name, response: { status: 'skipped', reason: 'execution stopped' } });
   }
   const { conversationTrace } = run.runtime;
-  const results = withoutRepeatedPages(answers).map(({ name, response }, index) => ({
+  const results = withoutRepeatedPages(answers.map(withoutCopies)).map(({ name, response }, index) => ({
     functionResponse: { name, response, id: calls[index]?.toolCallId },
   }));
   conversationTrace.push({ role: 'user', parts: results });

@@ -8,7 +8,7 @@ export const CANVAS_STRATEGY_PROMPT = section(
   "- Controls without a reference live on the canvas. Prefer the app's keyboard shortcuts there; double_click_at or coordinates are the fallback.",
   '- To edit a drawn cell or shape, enter edit mode with double_click_at, then type, then confirm with Enter. A single click only selects.',
   '- Zoom in on small targets before acting on them, and zoom back out afterwards.',
-  '- Dispatch is NOT effect: after each canvas action, read the next screenshot and confirm the visible result.',
+  '- Dispatch is NOT effect: after each canvas action, confirm the result before you go on.',
   '- Mode traps: an armed comment, sticky or pen tool captures your next clicks. Press Escape to leave it.',
   '- Unknown AI, "Run" or automation buttons on the canvas are potentially destructive. Do not click them unless the task requires it.',
 ).trimEnd();

@@ -6,6 +6,7 @@ import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';
 import { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
 import { TypedValues } from '../actions/typedValues.ts';
 import { WrittenSecrets } from '../actions/writtenSecrets.ts';
+import type { UserPlaces } from '../contracts/browserService.ts';
 import type { TerminationReason } from '../contracts/guards.ts';
 import type {
   IBrowserActionExecutor,
@@ -43,6 +44,7 @@ import { Recording } from './recording.ts';
 import { RunState } from './runState.ts';
 import { writeLog } from './runtimeLog.ts';
 import { TurnFacts } from './turnFacts.ts';
+import { readUserPlaces } from './userWords.ts';
 
 /**
  * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
@@ -97,13 +99,11 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
       );
     }
     if (computerUseService && mobileMcpService) {
-      const { secretsService, deviceManagementService } = baseDeps;
       this.mobileActionExecutor = new MobileActionExecutor(
         this,
         mobileMcpService,
         imageStorageService,
-        secretsService,
-        deviceManagementService,
+        baseDeps.deviceManagementService,
       );
     }
     this.on('message:added', ({ message, ...event }) => {
@@ -201,6 +201,9 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   }
   async persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void> {
     await persistMessage(this, message, options);
+  }
+  readUserPlaces(session: ChatSession): Promise<UserPlaces> {
+    return readUserPlaces(this, session, this.getSupervisorTaskDescription(''));
   }
   sessionAuxMeter(): MeteringContext {
     return sessionAuxMeter(this);

@@ -31,12 +31,16 @@ export class EmailState {
   _checkEmailCallCount = 0;
   _lastCheckEmailCount: number | null = null;
   _firstCheckEmailAt: number | null = null;
+  /** The inbox gave no answer to the latest check. */
+  isInboxUnreadable = false;
   /** The app under test announced a verification e-mail, so a code must come from the inbox. */
   _emailVerificationExpected = false;
   _canonicalEmailWritten = false;
   _canonicalEmailUsedForSignup = false;
   /** Oldest first. A typed verification code must occur here. Never logged or shown. */
   readonly _fetchedEmailTexts: string[] = [];
+  /** Addresses to which that mail leads. */
+  readonly mailedLinks = new Set<string>();
   readonly #host: EmailStateHost;
 
   constructor(host: EmailStateHost) {
@@ -48,10 +52,12 @@ export class EmailState {
     this._checkEmailCallCount = 0;
     this._lastCheckEmailCount = null;
     this._firstCheckEmailAt = null;
+    this.isInboxUnreadable = false;
     this._emailVerificationExpected = false;
     this._canonicalEmailWritten = false;
     this._canonicalEmailUsedForSignup = false;
     this._fetchedEmailTexts.length = 0;
+    this.mailedLinks.clear();
   }
 
   /** Never fails a turn: without a policy, agents are refused an inbox. */
@@ -136,6 +142,7 @@ export class EmailState {
         isMetaTool: true,
       };
     } catch (error) {
+      this.isInboxUnreadable = true;
       this.#log('error', 'check_email:error', { email, error: messageOf(error) });
       return refusal(`Failed to fetch emails: ${messageOf(error)}`);
     }
@@ -145,6 +152,7 @@ export class EmailState {
     const texts = emails.map(({ subject = '', text = '', html = '' }) =>
       [subject, text, htmlToComparableText(html)].join('\n'),
     );
+    for (const link of emails.flatMap(({ links = [] }) => links)) this.mailedLinks.add(link);
     const kept = this._fetchedEmailTexts;
     kept.push(texts.join('\n').slice(0, MAX_FETCHED_EMAIL_CHARS));
     const isOverfull = () =>
@@ -172,6 +180,7 @@ export class EmailState {
   }
 
   #countCheck(emails: InboxEmail[]): void {
+    this.isInboxUnreadable = false;
     this._firstCheckEmailAt ??= Date.now();
     this._checkEmailCallCount += 1;
     this._lastCheckEmailCount = emails.length;

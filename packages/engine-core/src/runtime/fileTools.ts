@@ -1,13 +1,16 @@
 // Files that the model asks for: what the user attached and, where the host allows it, others on the user's machine.
-import type { AttachmentMeta } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatSession } from '@zorvanta/shared-types';
+import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type {
   IAttachmentStorageService,
   IFileReadService,
+  ISampleFilesService,
   LineRange,
   LocalFileReadResult,
 } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { isNamedFile } from '../scope/userPlaces.ts';
 import {
   handleReadSourceDocumentCall,
   readSourceDocumentBytes,
@@ -25,7 +28,10 @@ export interface FileToolsHost {
   readonly baseDeps: {
     attachmentStorageService?: IAttachmentStorageService;
     fileReadService?: IFileReadService;
+    sampleFilesService?: Pick<ISampleFilesService, 'list'>;
   };
+  /** What the user has written about. */
+  readUserPlaces?(session: ChatSession): Promise<UserPlaces>;
 }
 
 /** As much as the host gives of any other file. */
@@ -34,7 +40,7 @@ const MAX_TEXT_LENGTH = 300 * 1024;
 export async function handleReadFile(
   runtime: FileToolsHost,
   { args }: ToolCall,
-  _context: ToolCallContext,
+  { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
   const path = textArgument(args.path);
   const { fileReadService, attachmentStorageService: storage } = runtime.baseDeps;
@@ -47,6 +53,7 @@ export async function handleReadFile(
     if (attachment && storage) return answer({ ...(await readAttachedText(storage, attachment, range)) });
     if (!fileReadService) return answer({ error: 'read_file is not available in this environment' });
     if (!path) return answer({ error: 'path parameter is required' });
+    await refuseUnnamed(runtime, session, path);
     return answer({ ...(await fileReadService.readFile(path, range)) });
   } catch (error) {
     return answer({ error: messageOf(error), path });
@@ -56,7 +63,7 @@ export async function handleReadFile(
 export async function handleViewImage(
   runtime: FileToolsHost,
   { args }: ToolCall,
-  { snapshotOnly }: ToolCallContext,
+  { session, snapshotOnly }: ToolCallContext,
 ): Promise<ToolCallResult> {
   const path = textArgument(args.path);
   const { fileReadService, attachmentStorageService: storage } = runtime.baseDeps;
@@ -70,6 +77,7 @@ export async function handleViewImage(
     }
     if (!fileReadService) return answer({ error: 'view_image is not available in this environment' });
     if (!path) return answer({ error: 'path parameter is required' });
+    await refuseUnnamed(runtime, session, path);
     const image = await fileReadService.readImage(path);
     const { sizeBytes, mimeType, base64: data } = image;
     const result = answer({ path: image.path, sizeBytes, mimeType });
@@ -101,6 +109,15 @@ export async function handleReadSourceDocument(
     documentName: response.documentName,
   });
   return answer(response);
+}
+
+/** Pages under test ask for files, too. */
+async function refuseUnnamed(runtime: FileToolsHost, session: ChatSession, path: string): Promise<void> {
+  const places = await runtime.readUserPlaces?.(session);
+  if (!places || isNamedFile(places, path)) return;
+  const samples = await runtime.baseDeps.sampleFilesService?.list();
+  if (samples?.some(({ absolutePath }) => absolutePath === path)) return;
+  throw new Error(`The user has not named ${path}. Go on without it, or ask the user for the file.`);
 }
 
 // ---- Attached files

@@ -21,7 +21,6 @@ async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active
     log() {},
     runAbortSignal: undefined,
     baseDeps: { mobileMcpService: phones as IMobileMcpService },
-    mobileActionExecutor: null,
   };
   const session = { config: { mobileConfig } } as ChatSession;
   const state = await readMobileStartState(host, session, { opening: 'Test it.', isFirstMessage });

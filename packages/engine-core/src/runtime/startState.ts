@@ -7,7 +7,7 @@ import {
 } from '../actions/initialBrowserState.ts';
 import { withoutNamedSecrets } from '../actions/namedSecrets.ts';
 import type { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
-import type { IMobileActionExecutor, ToolSetRequest } from '../contracts/loop.ts';
+import type { ToolSetRequest } from '../contracts/loop.ts';
 import type {
   ActiveDevice,
   IMobileMcpService,
@@ -89,7 +89,6 @@ export async function readWebStartState(
 
 export interface MobileStartHost extends StartHost {
   readonly baseDeps: Pick<BaseDeps, 'mobileMcpService'>;
-  readonly mobileActionExecutor: Pick<IMobileActionExecutor, 'setScreenSize'> | null;
 }
 
 export async function readMobileStartState(
@@ -104,7 +103,7 @@ export async function readMobileStartState(
   const init = await unlessAborted(runAbortSignal, () =>
     prepareDevice(runtime, sessionId, phones, mobileConfig, isFirstMessage),
   );
-  const screenshot = init?.screenshot ?? (await phones.takeScreenshot(sessionId));
+  const screenshot = init?.screenshot ?? (await phones.takeScreenshot(sessionId, runAbortSignal));
   const contextText = [
     opening,
     `Platform: mobile (${isIos(mobileConfig) ? 'iOS' : 'Android'})`,
@@ -131,13 +130,12 @@ async function prepareDevice(
       expectedDevice: deviceLabel(config),
     });
   }
-  const init = await phones.initializeSession(sessionId, {
+  const start: MobileSessionConfig = {
     ...deviceOf(config),
     shouldReinstallApp: isFirstMessage && (config.shouldReinstallApp ?? true),
     appLoadWaitSeconds: config.appLoadWaitSeconds ?? 5,
-  });
-  runtime.mobileActionExecutor?.setScreenSize(init.screenSize);
-  return init;
+  };
+  return phones.initializeSession(sessionId, start, runtime.runAbortSignal);
 }
 
 function deviceOf(config: MobileConfig): MobileSessionConfig {

@@ -3,7 +3,7 @@ import {
   computeNavigateMeta,
   detectPreviewRequiresAuth,
   formatCrossOriginNavigateNote,
-  formatDroppedQueryNavigateNote,
+  formatSamePageNavigateNote,
 } from './navigateNotes.ts';
 
 const visit = (requestedUrl: string, finalUrl: string, previousUrl?: string, redirectChain?: string[]) =>
@@ -43,5 +43,5 @@ test.each([
   ['https://a.example/list', 'about:blank', false],
   ['https://a.example/list', undefined, false],
 ])('opening %s from %s drops the state of the page: %s', (requested, previous, dropped) => {
-  expect(formatDroppedQueryNavigateNote(visit(requested, requested, previous)) !== null).toBe(dropped);
+  expect(formatSamePageNavigateNote(visit(requested, requested, previous)) !== null).toBe(dropped);
 });

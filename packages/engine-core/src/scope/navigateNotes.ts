@@ -25,6 +25,7 @@ export function computeNavigateMeta(visit: {
   finalUrl: string;
   redirectChain?: string[];
   previousUrl?: string;
+  staysLoaded?: boolean;
 }): NavigateMeta {
   const requested = URL.parse(visit.requestedUrl);
   const final = URL.parse(visit.finalUrl);
@@ -34,6 +35,7 @@ export function computeNavigateMeta(visit: {
     originChanged: requested !== null && final !== null && requested.origin !== final.origin,
     redirectChain: visit.redirectChain ?? [],
     ...(visit.previousUrl !== undefined && { previousUrl: visit.previousUrl }),
+    ...(visit.staysLoaded && { staysLoaded: true }),
   };
 }
 
@@ -63,15 +65,17 @@ export function formatCrossOriginNavigateNote(
   return `${redirect} This destination looks like an authentication bridge (path matches ${signIn.matchedPattern}). The requested URL likely requires credentials Zorvanta does not have. Do NOT retry navigate to ${meta.requestedUrl} in this turn — instead, surface this to the user (ask whether they have credentials for the preview, or want to provide a different URL).`;
 }
 
-/** An agent that types the address of its page without the query sees another state of it, not a reload. */
-export function formatDroppedQueryNavigateNote(meta: NavigateMeta): string | null {
+/** Who wants to know whether something is kept has to know whether the page was loaded anew, and in which state. */
+export function formatSamePageNavigateNote(meta: NavigateMeta): string | null {
+  if (meta.staysLoaded)
+    return `Note: the page was NOT loaded anew, only the part behind the "#" has changed. To load it anew, navigate to ${meta.requestedUrl} once more.`;
   const previous = URL.parse(meta.previousUrl ?? '');
   const requested = URL.parse(meta.requestedUrl);
   if (!previous || !requested || previous.origin !== requested.origin) return null;
   if (withoutTrailingSlash(previous.pathname) !== withoutTrailingSlash(requested.pathname)) return null;
   if (!hasState(previous) || hasState(requested)) return null;
   const dropped = previous.search === '' ? 'its part behind the "#" was' : 'query parameters were';
-  return `Note: you navigated to ${meta.requestedUrl} but the page before navigation was ${meta.previousUrl} — ${dropped} dropped, so this is the same path in a different state (often a fresh/empty view), not a reload. If the intent was to reload the same page, navigate to ${meta.previousUrl} exactly.`;
+  return `Note: you navigated to ${meta.requestedUrl} but the page before navigation was ${meta.previousUrl} — ${dropped} dropped, so the page was loaded anew, but in a different state (often a fresh/empty view). If the intent was to see the same state again, navigate to ${meta.previousUrl} exactly.`;
 }
 
 function withoutTrailingSlash(path: string): string {

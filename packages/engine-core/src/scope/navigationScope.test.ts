@@ -93,10 +93,25 @@ test('local files can be explored where the browser runs on the user’s machine
   expect(isValidDiscoveryUrl('file:///tmp/a.html', { allowLocalFileUrls: true })).toBe(true);
 });
 
-test('addresses are found in a text without the punctuation around them', () => {
-  const text =
-    'Try (HTTP://a.test/x?y=1,2). Or <https://b.test/> "https://c.test/d"! Not ftp://e.test or f.test.';
-  expect(extractHttpUrls(text)).toEqual(['HTTP://a.test/x?y=1,2', 'https://b.test/', 'https://c.test/d']);
+test.each<[string, string[]]>([
+  [
+    'Try (HTTP://a.test/x?y=1,2). Or <https://b.test/> "https://c.test/d"! Not ftp://e.test or f.test.',
+    ['HTTP://a.test/x?y=1,2', 'https://b.test/', 'https://c.test/d'],
+  ],
+  [
+    'Öffne „https://shop.test/cart“, dann «https://shop.test/käse»',
+    ['https://shop.test/cart', 'https://shop.test/käse'],
+  ],
+  [
+    'https://shop.test/cartを試して。「https://shop.test」も',
+    ['https://shop.test/cart', 'https://shop.test'],
+  ],
+  [
+    'https://日本語.jpを見て, https://магазин.рф/корзина',
+    ['https://日本語.jp', 'https://магазин.рф/корзина'],
+  ],
+])('addresses are found without what stands around them: %s', (text, urls) => {
+  expect(extractHttpUrls(text)).toEqual(urls);
 });
 
 test('the address that was typed last counts, unless it is none', () => {

@@ -166,17 +166,28 @@ export function isFileProtocolUrl(url: string): boolean {
   return URL.parse(url)?.protocol === 'file:';
 }
 
-/** In text order, repeats included. */
-export function extractHttpUrls(text: string): string[] {
-  return (text.match(/https?:\/\/[^\s<>"{}|\\^`[\]]+/gi) ?? []).map(stripUrlTrailingPunctuation);
-}
+/** Scripts that leave no blanks between words: what such a sentence says next would pass for a part of the address. */
+const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmr}\p{scx=Mymr}`;
+/** Up to a quotation mark of any kind. Only the name of a site may be written in such a script. */
+const HTTP_URL = new RegExp(
+  String.raw`https?:\/\/(?=[\p{L}\d])(?:(?:[\p{L}\p{M}\p{N}_\-]+\.)+[a-z][a-z\d\-]+)?[^\s<>"\{\}\|\\\^\x60\[\]\p{Pi}\p{Pf}„‚…${UNSPACED}]*`,
+  'giu',
+);
 
-/** The end of a sentence or a bracket around an address is no part of it. */
+/** In text order, repeats included. */
+export const extractHttpUrls = (text: string): string[] =>
+  (text.match(HTTP_URL) ?? []).map(stripUrlTrailingPunctuation);
+
+/** The end of a sentence, a bracket or a mark-up around an address is no part of it. */
 export function stripUrlTrailingPunctuation(value: string): string {
   let end = value.length;
-  while (end > 0 && '.,;:!?)]}>\'"'.includes(value[end - 1]!)) end -= 1;
+  while ('.,;:!?)]}>\'"*'.includes(value[end - 1] ?? ' ') && !closesOwnBracket(value, end)) end -= 1;
   return value.slice(0, end);
 }
+
+/** As in https://wiki.test/Mug_(cup) */
+const closesOwnBracket = (text: string, end: number): boolean =>
+  text[end - 1] === ')' && text.lastIndexOf('(', end - 2) > text.lastIndexOf(')', end - 2);
 
 /** What the user typed last is what counts. */
 export const extractLatestValidUrlFromText = (

@@ -28,6 +28,11 @@ export class LoopGuards {
 
   /** The periodic evaluation in flight. */
   pendingSupervisorVerdict: Promise<void> | null = null;
+  /** The latest iteration in which the agent may still write its report; null until it was told to. */
+  wrapUpUntil: number | null = null;
+  /** Titles of the issues filed in this loop. */
+  findings: string[] = [];
+
   /** Waits for the end of an iteration. */
   resolvedSupervisorVerdict: SupervisorVerdict | null = null;
 
@@ -44,6 +49,8 @@ export class LoopGuards {
   resetForLoop(): void {
     this.resetForStep();
     this.supervisorActionLog = [];
+    this.wrapUpUntil = null;
+    this.findings = [];
     this._lastLoopBreakerConsult = undefined;
     this.pendingSupervisorVerdict = null;
     this.resolvedSupervisorVerdict = null;

@@ -34,15 +34,18 @@ test.each([
 
 test.each([
   [{ decision: 'continue', progress: null }, 'progressing', 'extend'],
-  [{ decision: 'keep_block', reason: 'wrap_up', progress: null }, 'wandering', 'wander'],
+  [{ decision: 'keep_block', reason: 'wrap_up', progress: null }, 'finished', 'wrap_up'],
+  [{ decision: 'keep_block', reason: 'block', progress: null }, 'wandering', 'wander'],
   [{ decision: 'keep_block', reason: 'timeout', progress: null }, 'unavailable', 'no_judge'],
 ] as const)('the judge decides whether a long run is extended: %j', async (outcome, verdict, result) => {
-  const { host, judge } = newJudgedAgent();
+  const { host, judge, consults } = newJudgedAgent();
+  host.loopGuards.findings.push('The total is wrong');
   judge.beforeStop = async () => outcome;
   const given = await consultRunBackstopJudge(host, tripped, inIteration(201));
   expect(given).toBe(verdict);
+  expect(consults[0]?.[3]).toContain('"The total is wrong"');
   const action = decideBackstopAction(given, 0);
-  expect(action.action === 'extend' ? 'extend' : action.reason).toBe(result);
+  expect(action.action === 'terminate' ? action.reason : action.action).toBe(result);
   expect(decideBackstopAction(given, 2)).toEqual({ action: 'terminate', reason: 'ceiling_cap' });
 });
 

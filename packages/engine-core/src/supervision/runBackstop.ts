@@ -63,7 +63,7 @@ export function extendedThresholds(
   };
 }
 
-/** Only a judge who sees progress extends a run, and not for ever. */
+/** Only a judge who sees progress extends a run, and not for ever. Who has done enough may still report it. */
 export function decideBackstopAction(
   verdict: RunBackstopJudgeVerdict,
   extensionsGranted: number,
@@ -71,6 +71,7 @@ export function decideBackstopAction(
 ): RunBackstopAction {
   if (extensionsGranted >= maxExtensions) return { action: 'terminate', reason: 'ceiling_cap' };
   if (verdict === 'progressing') return { action: 'extend' };
+  if (verdict === 'finished') return { action: 'wrap_up' };
   return { action: 'terminate', reason: verdict === 'wandering' ? 'wander' : 'no_judge' };
 }
 
@@ -117,21 +118,29 @@ export async function consultRunBackstopJudge(
     return 'unavailable';
   }
   try {
-    const outcome = await consultJudge(host, context, buildBackstopHints(decision));
+    const outcome = await consultJudge(host, context, buildBackstopHints(decision, host.loopGuards.findings));
     // Without an outcome the run was stopped, and goes on only as far as the loop's next check.
     if (!outcome || outcome.decision === 'continue') return 'progressing';
-    const judged = ['block', 'redirect', 'wrap_up'].includes(outcome.reason);
-    return judged ? 'wandering' : 'unavailable';
+    if (outcome.reason === 'wrap_up') return 'finished';
+    return ['block', 'redirect'].includes(outcome.reason) ? 'wandering' : 'unavailable';
   } catch (error) {
     host.log('warn', LOG_SOURCE, 'backstop:judge_error — failing closed', { error: errorText(error) });
     return 'unavailable';
   }
 }
 
-const buildBackstopHints = ({ elapsedMs, iteration, ceiling }: RunBackstopTermination): string =>
+const buildBackstopHints = (
+  { elapsedMs, iteration, ceiling }: RunBackstopTermination,
+  findings: readonly string[],
+): string =>
   `RUN BACKSTOP PROGRESS CHECK — this run has hit a safety ceiling (${describeRunExtent(elapsedMs, iteration)}, ${ceiling}).
 Is the agent genuinely progressing toward the objective, measurably closer than several steps ago? Or is it wandering: recycling the same screens or URLs, repeating failed attempts, or off on an unrelated tangent?
-Answer CONTINUE ONLY if you can point to concrete forward progress toward the objective; if it is not clearly getting closer, answer BLOCK. When unsure, answer BLOCK.`;
+Found and noted so far: ${findings.map(title => `"${title}"`).join(', ') || 'none'}. Long runs often find most of theirs late.
+Answer CONTINUE if it still gets closer to the objective or looks at parts of the application that it has not tested yet, WRAP_UP if it has done what it was sent for, and BLOCK only if it has been going in circles.`;
+/** Some reports are sent back, and a last finding may have to be filed. */
+export const WRAP_UP_ITERATIONS = 10;
+export const WRAP_UP_REQUEST =
+  'You have worked on this for long enough. Begin nothing new: file what you have found and not filed yet, then finish with your report.';
 
 const OBJECTIVE_LENGTH = 160;
 

@@ -25,6 +25,16 @@ test('the ban ends after eight executed calls, scrolls included', () => {
   expect(tracker.maybeVeto('click_at', { ref: 'a' })).toBeNull();
 });
 
+test('nobody is kept from looking, waiting and checking', () => {
+  const tracker = new SteeringVetoTracker();
+  const looks = ['screenshot', 'snapshot', 'wait', 'wait_for_element', 'mobile_screenshot'];
+  for (const look of looks) tracker.recordExecuted(look, {});
+  tracker.recordExecuted('click_at', { ref: 'a' });
+  tracker.recordRedirect('Take a screenshot and check the cart.');
+  expect(looks.map(look => tracker.maybeVeto(look, {}))).toEqual(looks.map(() => null));
+  expect(tracker.maybeVeto('click_at', { ref: 'a' })).not.toBeNull();
+});
+
 test('a redirect before any action forbids nothing, and a new step forgets the ban', () => {
   const tracker = redirectedAfter();
   tracker.recordExecuted('click_at', { ref: 'a' });

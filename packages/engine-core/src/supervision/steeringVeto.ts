@@ -1,5 +1,5 @@
+import { actionsOf } from '../contracts/actionKinds.ts';
 import { actionFingerprint } from '../loop/actionFingerprint.ts';
-import { SCROLL_ACTIONS } from '../loop/actionKey.ts';
 
 export { steeringVetoEnabled } from '../featureFlags.ts';
 
@@ -8,7 +8,8 @@ export const RECENT_WINDOW = 6;
 export const VETO_TTL_EXECUTED_CALLS = 8;
 /** After so many refusals the agent may have a reason that the supervisor does not see. */
 export const MAX_TOTAL_VETOES = 3;
-export const VETO_EXEMPT_ACTIONS = SCROLL_ACTIONS;
+/** Whoever looks at the page repeats nothing, and may have been told to. */
+export const VETO_EXEMPT_ACTIONS = actionsOf('look', 'open', 'wait', 'check', 'scroll', 'swipe');
 
 interface ArmedVeto {
   fingerprints: ReadonlySet<string>;

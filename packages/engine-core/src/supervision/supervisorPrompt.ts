@@ -35,7 +35,7 @@ export function buildSupervisorPrompt(
     `Recent actions (last ${actionLog.length}):\n${actionTable(actionLog)}`,
     'Evaluate whether the agent is making progress toward the task.',
     CONTEXT_RULES,
-    TAB_CONTEXT,
+    ...(actionLog.some(({ activeTab }) => activeTab) ? [TAB_CONTEXT] : []),
     ...(hints ? [hints] : []),
     ANSWER_FORM,
   ].join('\n\n');

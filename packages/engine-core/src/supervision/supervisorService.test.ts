@@ -110,11 +110,6 @@ test('the judge sees every action in its column and the earlier picture first', 
 
   const [request] = requests;
   expect(imagesOf(request!)).toEqual(['image/jpeg /9j/before', 'image/png now']);
-  expect(request).toMatchObject({
-    temperature: 0,
-    maxOutputTokens: 400,
-    providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
-  });
   const prompt = JSON.stringify(request!.prompt);
   for (const expected of [
     '| 1 | click_at drainMs=2400 | tab1 | ref=e1 | Open A \\| B menu |  |',

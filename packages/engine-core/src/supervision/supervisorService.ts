@@ -2,6 +2,7 @@ import type { LoopBreakerDifferential, LoopBreakerOutcome, SupervisorVerdict } f
 import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { ISupervisorService } from '../contracts/services.ts';
+import { asideWithin, keepsTime } from '../llm/asides.ts';
 import { generateText, type LanguageModel } from '../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
 import { convertUserMessage } from '../trace/messageAdapter.ts';
@@ -68,7 +69,7 @@ export class SupervisorService implements ISupervisorService {
         PROGRESS_TELEMETRY_INSTRUCTION,
       ].join('\n\n');
       const answer = this.runModel(prompt, screenshot, differential?.priorScreenshot, meter);
-      return parseLoopBreakerDecision(await inTime(answer, timeoutMs));
+      return parseLoopBreakerDecision(await (keepsTime(this.#model()) ? answer : inTime(answer, timeoutMs)));
     } catch (error) {
       const reason = error instanceof LoopBreakerTimeoutError ? 'timeout' : 'error';
       return { decision: 'keep_block', reason, progress: null };
@@ -92,10 +93,10 @@ export class SupervisorService implements ISupervisorService {
       // Finds out the true type of each picture: phones may deliver others.
       prompt: convertUserMessage([{ text: prompt }, ...pictures]).content,
       temperature: 0,
-      maxOutputTokens: 400,
+      // A line, and room for models that cannot help thinking first.
+      maxOutputTokens: 2000,
       maxRetries: 2,
-      // Thinking would use up the short answer.
-      providerOptions: { google: { thinkingConfig: { thinkingBudget: 0 } } },
+      providerOptions: asideWithin(LOOP_BREAKER_TIMEOUT_MS),
     });
     emitAuxiliaryLlmUsage(meter, model, answer, { durationMs: Date.now() - startedAt });
     return answer.text;

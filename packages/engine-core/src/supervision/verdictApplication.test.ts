@@ -10,7 +10,7 @@ const twoAnswers = (): ToolCallAnswer[] => [
   { name: 'click_at', response: { status: 'ok', url: '/cart', metadata: { tab: 1 } } },
 ];
 
-test('a redirected agent reads the correction in its latest result, and may not repeat itself', async () => {
+test('a redirected agent reads the correction beside its latest result, and may not repeat itself', async () => {
   const { host } = newJudgedAgent();
   host.loopGuards.steeringVeto.recordExecuted('click_at', { ref: 'e1' });
   const answers = twoAnswers();
@@ -19,7 +19,10 @@ test('a redirected agent reads the correction in its latest result, and may not 
     { name: 'navigate', response: { status: 'ok' } },
     {
       name: 'click_at',
-      response: { status: 'error', url: '/cart', metadata: { tab: 1, error: '[Supervisor] Open the cart.' } },
+      response: {
+        supervisorRemark: '[Supervisor] Open the cart.',
+        ...{ status: 'ok', url: '/cart', metadata: { tab: 1 } },
+      },
     },
   ]);
   expect(host.loopGuards.steeringVeto.maybeVeto('click_at', { ref: 'e1' })).toBe('Open the cart.');
@@ -36,12 +39,15 @@ test('a block ends the run and tells the user why', async () => {
   expect(messages).toMatchObject([
     {
       role: 'model',
-      text: 'We stopped this run because the agent got stuck: The pay button is dead. No usage charged.',
+      text: 'We stopped this run because the agent got stuck: The pay button is dead.',
       actionName: 'exploration_blocked',
     },
   ]);
   expect(shown).toEqual(messages);
-  expect(answers[1]?.response.metadata).toMatchObject({ error: expect.stringContaining('was stopped') });
+  expect(answers[1]?.response).toMatchObject({
+    status: 'ok',
+    supervisorRemark: expect.stringContaining('was stopped'),
+  });
 });
 
 test('corrections without any effect first make the agent give up its goal, and then end the run', async () => {

@@ -33,18 +33,18 @@ export async function applySupervisorVerdict(
   });
 
   const { done, injectedFunctionResponseError: correction, blockedReason } = effectOf(verdict);
-  if (correction) replaceLastOutcome(answers, correction);
+  if (correction) addRemark(answers, correction);
   if (verdict.action === 'redirect') steeringVeto.recordRedirect(verdict.message || 'Change approach.');
   if (verdict.action === 'abort' && correction) steeringVeto.recordRedirect(correction);
   if (blockedReason) {
-    const text = `We stopped this run because the agent got stuck: ${ensureSentenceEnd(blockedReason)} No usage charged.`;
+    const text = `We stopped this run because the agent got stuck: ${ensureSentenceEnd(blockedReason)}`;
     await postStopMessage(host, text, {
       attempted: `Supervisor intervention after ${actionLogSize} actions`,
       obstacle: blockedReason,
       question: 'The supervisor stopped this session. Please review and retry.',
     });
     // The next turn goes on from this conversation, and its model has to know why it was stopped.
-    replaceLastOutcome(answers, `[Supervisor] This run was stopped: ${blockedReason}`);
+    addRemark(answers, `[Supervisor] This run was stopped: ${blockedReason}`);
   }
   return { done, blockedReason };
 }
@@ -73,10 +73,8 @@ function escalateRepeatedRedirects(host: VerdictHost, verdict: SupervisorVerdict
       };
 }
 
-/** The model reads the correction as the outcome of its latest call. */
-function replaceLastOutcome(answers: ToolCallAnswer[], correction: string): void {
+/** Beside the outcome of the latest call, which stays what it was: an order that seems to have failed is placed twice. */
+function addRemark(answers: ToolCallAnswer[], supervisorRemark: string): void {
   const last = answers.pop();
-  if (!last) return;
-  const metadata = { ...(last.response.metadata as object | undefined), error: correction };
-  answers.push({ ...last, response: { ...last.response, status: 'error', metadata } });
+  if (last) answers.push({ ...last, response: { supervisorRemark, ...last.response } });
 }

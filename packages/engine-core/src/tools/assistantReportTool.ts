@@ -6,7 +6,7 @@ import { simple_step_schema, step_schema } from './planStepSchemas.ts';
 
 const discovered_area_schema = z.object({
   name: z.string().describe('Such as "Pricing"'),
-  url: z.string().describe('As the browser showed it'),
+  url: z.string().describe('As the browser showed it. Empty on a phone'),
   description: z.string().describe('Forms, content, main features'),
   interactive: z
     .array(z.string())
@@ -87,7 +87,7 @@ const discoveryReport = defineTool(
       .nullable()
       .optional()
       .describe(
-        'A smoke test, titled "Smoke: …": opens the address that you were given, then the main pages, each followed by a "verify" step that the page is there',
+        'A smoke test, titled "Smoke: …": opens the address or the app that you were given, then the main pages, each followed by a "verify" step that the page is there',
       ),
     reflection,
   }),

@@ -1,5 +1,6 @@
 // What the engine knows about browser actions by their name alone.
 import { actionsOf, browserActionsOf, kindOf } from '../contracts/actionKinds.ts';
+import { extractHttpUrls } from '../scope/navigationScope.ts';
 import { browserActionTools } from './browserToolDefs.ts';
 
 export const BROWSER_ACTION_NAMES: ReadonlySet<string> = new Set(browserActionTools.map(({ name }) => name));
@@ -10,9 +11,6 @@ export const isBrowserAction = (name: string): boolean => BROWSER_ACTION_NAMES.h
 /** Waits for one text, which thereby becomes a check of the page. Old conversations know the second name. */
 export const VERIFICATION_WAIT_TOOLS: ReadonlySet<string> = new Set([...actionsOf('check'), 'wait_for_text']);
 export const WAIT_TOOLS: ReadonlySet<string> = new Set([...actionsOf('wait'), ...VERIFICATION_WAIT_TOOLS]);
-
-/** They leave the page as it is, but for one field. */
-export const FIELD_WRITES = browserActionsOf('write', 'secret');
 
 /** After these the agent sees another screen, so what it noticed on the last one has to be noted before. */
 export const OBSERVATION_STATE_CHANGING_WEB_ACTIONS: ReadonlySet<string> = new Set([
@@ -37,20 +35,7 @@ const labels = new Map(browserActionTools.map(({ name, label }) => [name, label]
 /** What the user reads while an action runs. */
 export const formatActionName = (name: string): string => labels.get(name) ?? name.replaceAll('_', ' ');
 
-const WEB_ADDRESS = /https?:\/\/[^\s<>"{}|\\^`[\]]+/i;
-/** Of the sentence around an address, or of its mark-up. */
-const CLOSING_MARKS = `.,;:!?)'’”*`;
-
-export function extractFirstUrl(text: string): string | undefined {
-  const address = WEB_ADDRESS.exec(text)?.[0];
-  if (!address) return undefined;
-  let end = address.length;
-  while (CLOSING_MARKS.includes(address[end - 1]!) && !closesOwnBracket(address.slice(0, end))) end -= 1;
-  return address.slice(0, end);
-}
-
-/** As in https://wiki.test/Mug_(cup) */
-const closesOwnBracket = (address: string): boolean => /\([^()]*\)$/.test(address);
+export const extractFirstUrl = (text: string): string | undefined => extractHttpUrls(text)[0];
 
 export function extractUrlFromMemory(items: readonly { text: string }[]): string | undefined {
   for (const { text } of items) {

@@ -51,7 +51,7 @@ export const spawn_agent_schema = z.object({
     .boolean()
     .optional()
     .describe(
-      'The child maps the whole app and changes nothing. It knows how: `prompt` only needs the address.',
+      'The child maps the whole app and changes nothing. It knows how: `prompt` only needs the address, or the name of an app on a phone.',
     ),
   tests_logged_out: z.boolean().optional().describe('Older form of authMode "under_test"'),
   ...areaIntentFields,
@@ -64,7 +64,7 @@ export const spawn_agent_schema = z.object({
 });
 export const spawnAgent = coordinatorTool(
   'spawn_agent',
-  `Send out a child agent with a browser of its own. It knows nothing of this chat but what you tell it.
+  `Send out a child agent. It knows nothing of this chat but what you tell it.
 Answers with the result when the child is done. With \`background\` it answers at once, and the result comes as a [CHILD_RESULT] message; children without a free place wait for one.`,
   spawn_agent_schema,
 );
@@ -109,7 +109,7 @@ export const readAppMap = coordinatorTool(
 );
 
 export const remember_for_user_schema = z.object({
-  text: z.string().describe('In the words of the user'),
+  text: z.string().describe('In the words of the user, letter by letter'),
 });
 export const rememberForUser = coordinatorTool(
   'remember_for_user',

@@ -14,6 +14,7 @@ test.each([
   'Type Par into City and choose Paris and click Search',
   'Navigate to Cart and click Checkout',
   'Select size M. Click Add to cart.',
+  'Set the price to 19.99. Click Save.',
   "Open Anna's profile, click Edit in Bob's row and confirm the dialog",
 ])('"%s" is more than one step', text => {
   expect(isCompoundInteractionStep(text)).toBe(true);
@@ -32,6 +33,9 @@ test.each([
   "Click 'Save and continue'",
   'Click “Accept, then open the shop”',
   "Click 'Don't save, close'",
+  'Type 24.60 into the amount of the new row and press Enter',
+  'Type 1,299.00 and press Enter',
+  'Enter www.example.com/shop and press Enter',
   'Select the red, green and blue tiles',
   'Navigate to https://shop.test/search?q=lamp&sort=price',
   'Set the period from Jan 1, 2025 to Jan 31, 2025',

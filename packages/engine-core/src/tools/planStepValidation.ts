@@ -92,11 +92,16 @@ export function isCompoundInteractionStep(text: unknown): boolean {
  * that "click 'Sign in'" is still a part of signing in.
  */
 export function maskLiterals(text: string): string {
-  return text
-    .replace(/\bhttps?:\/\/\S+/gi, 'VAL')
-    .replace(/\{\{[^{}]*\}\}/g, token => (token === '{{unique-email}}' ? 'email' : 'VAL'))
-    .replace(/["“”«»][^"“”«»]*["“”«»]/g, maskQuoted)
-    .replace(/(?<![\p{L}\p{N}])['‘][^'‘’]*(?:['’][\p{L}\p{N}][^'‘’]*)*['’]/gu, maskQuoted);
+  return (
+    text
+      .replace(/\bhttps?:\/\/\S+/gi, 'VAL')
+      // Neither a price nor an address ends a sentence with its point.
+      .replace(/\d+(?:[.,]\d+)+/g, 'VAL')
+      .replace(/[\w@%+-]+(?:\.[\w@%+-]+)+(?:\/\S*)?/g, 'VAL')
+      .replace(/\{\{[^{}]*\}\}/g, token => (token === '{{unique-email}}' ? 'email' : 'VAL'))
+      .replace(/["“”«»][^"“”«»]*["“”«»]/g, maskQuoted)
+      .replace(/(?<![\p{L}\p{N}])['‘][^'‘’]*(?:['’][\p{L}\p{N}][^'‘’]*)*['’]/gu, maskQuoted)
+  );
 }
 
 function maskQuoted(quoted: string): string {

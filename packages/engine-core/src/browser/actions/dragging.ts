@@ -57,8 +57,9 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
         metadata: { error: `The destination cannot be reached, so ${from.name} was let go at once.` },
       };
     }
-    // Another document is an effect like any other.
-    const hasMoved = from.opaque || (await askPage(from.frame, 'hasDragged').catch(() => true));
+    // Another document is an effect like any other, and what a frame or a drawing takes in shows nowhere else.
+    const isTakenIn = seen !== undefined && (seen.opaque || seen.frame !== from.frame);
+    const hasMoved = from.opaque || isTakenIn || (await askPage(from.frame, 'hasDragged').catch(() => true));
     if (hasMoved) return {};
     return { metadata: { note: `Nothing has moved: after the drag, ${from.name} is where it was before.` } };
   },

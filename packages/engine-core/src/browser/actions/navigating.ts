@@ -1,4 +1,5 @@
 import { readAddress } from '../navigation/address.ts';
+import { refuseToOpen } from '../navigation/beyondApp.ts';
 import { goThroughHistory } from '../navigation/history.ts';
 import { openPage } from '../navigation/openPage.ts';
 import { refuseOutsideScope } from '../navigation/scope.ts';
@@ -8,7 +9,7 @@ export const navigatingActions: ActionHandlers<'navigate' | 'go_back' | 'go_forw
   async navigate({ session, args }) {
     const { url, refusal } = readAddress(args.url, session.page.url());
     if (refusal !== undefined) return { metadata: { error: refusal } };
-    const outsideScope = refuseOutsideScope(session, url, 'typed');
+    const outsideScope = refuseOutsideScope(session, url, 'typed') ?? (await refuseToOpen(session, url));
     if (outsideScope) return { metadata: outsideScope };
     return { metadata: await openPage(session, await session.tabs.pageForNavigation(url), url) };
   },

@@ -58,6 +58,12 @@ const REACHED: Case[] = [
     hits: 'go',
   },
   {
+    what: 'a tag whose wide wrapper the outline names in its place',
+    html: `<div id="row" style="cursor:pointer"><div><span id="tag">Red</span></div></div>`,
+    line: 'Red',
+    hits: 'tag',
+  },
+  {
     what: 'a button that slides in',
     html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
     label: 'Go',
@@ -472,6 +478,17 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Cy', 'Bo')).toBeUndefined();
   expect(await names()).toBe('Cy\nBo\nAda');
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
+});
+
+test('a drag that ends a line elsewhere, or fills a frame, has moved something', async () => {
+  await show(`<svg width="300" height="60"><path id="wire" d="M0 5L9 5" stroke="red"/></svg><p id="plug">Plug</p><p>Socket</p>
+    <iframe srcdoc="<p>Inbox</p>"></iframe>
+    <script>addEventListener('pointerup', () => wire.setAttribute('d', 'M0 5L90 50'), { once: true })</script>`);
+  const opened = await act('snapshot');
+  for (const destination of ['Socket', 'Inbox']) {
+    const target = { ref: refOf(opened, 'Plug'), destinationRef: refOf(opened, destination) };
+    expect((await act('drag_and_drop', target)).metadata?.note, destination).toBeUndefined();
+  }
 });
 
 test('a menu opens under the pointer and stays for the click', async () => {

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import type { APIResponse } from 'playwright-core';
 import type { EnvStateMetadata, PageHttpResponse } from '../../contracts/browserService.ts';
 import { untilAborted } from '../limits.ts';
+import { refuseToRead } from '../navigation/beyondApp.ts';
 import { refuseWriteTo } from '../navigation/scope.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
@@ -52,7 +53,7 @@ const MOST_REDIRECTS = 20;
 /** The browser repeats the request at the new address as it was. All other redirects lead to something to read. */
 const REPEATING_REDIRECTS = [307, 308];
 
-/** Whatever may change data only goes where the agent itself may go; reading harms nobody. */
+/** Whatever may change data only goes where the agent itself may go. */
 async function send(
   session: BrowserSession,
   request: OwnRequest,
@@ -60,18 +61,20 @@ async function send(
 ): Promise<{ response: APIResponse } | { refused: EnvStateMetadata }> {
   const { url, method, ...rest } = request;
   const isWrite = method !== 'GET';
-  const refused = isWrite && (await refuseWriteTo(session, url));
+  const refused = isWrite
+    ? await refuseWriteTo(session, url)
+    : refuseToRead(session, url, redirects < MOST_REDIRECTS);
   if (refused) return { refused };
   const fetching = session.context.request.fetch(url, {
     method,
     ...rest,
     timeout: LIMIT_MS,
     // They are followed here, because each of them can lead outside.
-    maxRedirects: isWrite ? 0 : redirects,
+    maxRedirects: 0,
   });
   const response = await untilAborted(session.signal, fetching);
   const { location } = response.headers();
-  const isRedirect = isWrite && response.status() >= 300 && response.status() < 400 && location;
+  const isRedirect = response.status() >= 300 && response.status() < 400 && location;
   const next = isRedirect && redirects > 0 ? URL.parse(location, url)?.href : undefined;
   if (!next) return { response };
   await response.dispose();

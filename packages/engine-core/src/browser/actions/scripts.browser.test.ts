@@ -60,3 +60,11 @@ test('a script that leaves the page is no failure', async () => {
   expect(left.metadata).toMatchObject({ jsResult: { value: 'undefined' } });
   expect(left.url).toMatch(/\/about$/);
 });
+
+test('a page that has replaced JSON does not write the answer', async () => {
+  const { act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  await act('run_js', { code: "JSON.stringify = () => '{}'" });
+  const { metadata } = await act('run_js', { code: '({ total: 78 })' });
+  expect(metadata?.jsResult?.value).toBe('{\n  "total": 78\n}');
+});

@@ -7,6 +7,7 @@ import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { stopBusyScript } from '../tabs/stopScript.ts';
 import type { ActionHandlers } from './action.ts';
+import { keepScriptInside } from './scriptRequests.ts';
 
 const LONGEST_CODE = 4000;
 const LONGEST_RESULT = 5000;
@@ -23,7 +24,7 @@ export const scriptActions: ActionHandlers<'run_js'> = {
       };
     session.log('run_js', { length: code.length, url: session.page.url() });
     const watch = await watchForEffect(session);
-    const metadata = await runInPage(session, code);
+    const metadata = await keepScriptInside(session, () => runInPage(session, code));
     await watch.settle({ expectsEffect: false });
     return { metadata };
   },

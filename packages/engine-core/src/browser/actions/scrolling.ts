@@ -1,6 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import type { ScrollDirection } from '../../inPage/scrollTools.ts';
 import { watchForEffect } from '../activity/settle.ts';
+import { showsPdf } from '../capture/pdf.ts';
 import { explainObstacle } from '../clicking/click.ts';
 import { withLimit } from '../limits.ts';
 import { waitUntilFilled } from '../navigation/filling.ts';
@@ -119,7 +120,8 @@ async function turnWheel(
     }),
   ).catch(() => false);
   await watch.settle({ expectsEffect: false });
-  if (!hasAnswered) session.note(endReached(direction));
+  // The viewer of a PDF scrolls, and tells nobody.
+  if (!hasAnswered && !(await showsPdf(page))) session.note(endReached(direction));
   return {};
 }
 

@@ -5,6 +5,7 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { FILE_TARGET, type FileInputClaim } from '../../inPage/fields/fileInputs.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { findFocusedField } from '../fields/focusedField.ts';
+import { refuseUnnamedFile } from '../navigation/beyondApp.ts';
 import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
@@ -37,7 +38,7 @@ async function upload(
   await checkPaths(session, paths);
 
   const watch = await watchForEffect(session);
-  await input.setInputFiles(paths, { timeout: UPLOAD_LIMIT_MS });
+  await input.setInputFiles(await session.host.filesForUpload(paths), { timeout: UPLOAD_LIMIT_MS });
   const [storedAssets] = await Promise.all([
     session.host.onFilesUploaded(paths),
     watch.settle({ expectsEffect: true }),
@@ -53,7 +54,7 @@ async function checkPaths(session: BrowserSession, paths: string[]): Promise<voi
   if (paths.length === 0) throw new Error('no file paths were given');
   for (const path of paths) {
     if (!isAbsolute(path)) throw new Error(`${path} is no absolute path`);
-    const refused = session.host.refuseUpload(path);
+    const refused = session.host.refuseUpload(path) ?? refuseUnnamedFile(session, path);
     if (refused) throw new Error(refused);
     if (!(await stat(path).catch(() => undefined))) throw new Error(`there is no file ${path}`);
   }

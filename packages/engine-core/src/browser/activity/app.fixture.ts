@@ -11,6 +11,7 @@ const BUTTONS: Record<string, string> = {
   'After a while': `text.textContent = 'Signing in'; ask(900).then(() => ask(300, 'GET')).then(show)`,
   'A part of its own': `text.textContent = ''; import('/part.js?ms=900')`,
   'After a long time': 'ask(3000).then(show)',
+  'Too late': 'ask(15000).then(show)',
   'Sign in': `ask(100).then(() => { location.href = '/next?ms=1500' })`,
   'Own address': `history.pushState(null, '', '/own'); setTimeout(show, 20)`,
   'New tab': `window.open('/next?ms=800')`,

@@ -50,3 +50,18 @@ test('a page that floods the console does not hold up its agent', async () => {
   await act('screenshot');
   expect(performance.now() - start).toBeLessThan(5000);
 });
+
+test('nobody leaves a page that is still saving, and what is cut off all the same is told', async () => {
+  await act('navigate', { url: app.url });
+  const writesOf = async (button: string) => {
+    await act('click_at', { label: button });
+    return (await act('navigate', { url: `${app.url}/next` })).metadata?.events;
+  };
+  for (let time = 1; time <= 2; time += 1) {
+    const { recentWrites } = (await writesOf('After a long time')) ?? {};
+    expect(recentWrites, `time ${time}`).toMatchObject([{ method: 'POST', status: 200 }]);
+    await act('navigate', { url: app.url });
+  }
+  const { failedRequests } = (await writesOf('Too late')) ?? {};
+  expect(failedRequests).toMatchObject([{ method: 'POST', error: expect.stringContaining('cut off') }]);
+});

@@ -1,10 +1,11 @@
 import type { BrowserContext, Download, Page, Request, Response, WebSocket } from 'playwright-core';
 import type { PageEvents } from '../../contracts/browserService.ts';
 import { Rhythm } from '../../inPage/changes/rhythm.ts';
+import { isOfPdfViewer } from '../capture/pdf.ts';
 import { ConsoleErrors } from './consoleErrors.ts';
 import { InputSigns } from './inputSigns.ts';
 import { RecentList } from './recentList.ts';
-import { RequestLog, type SentRequest } from './requestLog.ts';
+import { frameOf, RequestLog, type SentRequest } from './requestLog.ts';
 
 const MOST_ITEMS = 20;
 const LONGEST_TEXT = 500;
@@ -13,6 +14,10 @@ const LONGEST_TEXT = 500;
 const HARMLESS = /^ResizeObserver loop/;
 /** The page or the browser has changed its mind: no failure of either. */
 const CALLED_OFF = 'net::ERR_ABORTED';
+
+/** The browser tells a little later of what it has called off. */
+const CUT_OFF_MS = 500;
+const CUT_OFF = 'cut off: the page was left before the server had answered, so it may not be saved';
 
 const cut = (text: string): string => text.slice(0, LONGEST_TEXT);
 
@@ -29,6 +34,9 @@ export class PageActivity {
   private signs = new InputSigns();
   private download: Download | undefined;
   private lastInput = Number.NEGATIVE_INFINITY;
+  /** On the way to another document. What the old one has begun ends when the new one comes. */
+  private isLeaving = false;
+  private leftAt = Number.NEGATIVE_INFINITY;
 
   constructor(context: BrowserContext) {
     this.console = new ConsoleErrors(context, text => this.consoleErrors.add({ text: cut(text) }));
@@ -36,15 +44,25 @@ export class PageActivity {
       const { name, message } = webError.error();
       if (!HARMLESS.test(message)) this.pageErrors.add({ name: cut(name), message: cut(message) });
     });
-    context.on('request', request => this.signs.sent(request, this.requests.start(request, this.lastInput)));
+    context.on('request', request => {
+      if (isOfPdfViewer(request.url())) return;
+      if (request.isNavigationRequest() && !frameOf(request)?.parentFrame()) this.isLeaving = true;
+      this.signs.sent(request, this.requests.start(request, this.lastInput));
+    });
     context.on('response', response => this.receive(response));
     context.on('requestfinished', request => this.end(request));
     context.on('requestfailed', request => this.end(request, request.failure()?.errorText ?? 'failed'));
     context.on('framenavigated', frame => {
-      if (!frame.parentFrame()) this.signs.tabChanged();
+      if (frame.parentFrame()) return;
+      if (this.isLeaving) this.leftAt = performance.now();
+      this.isLeaving = false;
+      this.signs.tabChanged();
     });
     context.on('pageclose', page => {
-      for (const request of this.requests.forget(page)) this.signs.answered(request);
+      for (const [request, sent] of this.requests.forget(page)) {
+        if (sent.isWrite && sent.status === undefined) this.reportCutOff(sent);
+        this.signs.answered(request);
+      }
       this.signs.tabChanged();
     });
     context.on('dialogclosed', () => this.signs.react());
@@ -99,7 +117,12 @@ export class PageActivity {
 
   /** Changes on their way to a server that has not confirmed them. */
   unansweredWrites(): SentRequest[] {
-    return this.requests.unanswered().filter(({ isWrite }) => isWrite);
+    return this.requests
+      .unanswered()
+      .filter(
+        ({ isWrite, isRoutine, isLasting, followsInput }) =>
+          isWrite && !isRoutine && (!isLasting || followsInput),
+      );
   }
 
   private receive(response: Response): void {
@@ -111,11 +134,19 @@ export class PageActivity {
   private end(request: Request, error?: string): void {
     const sent = this.requests.end(request);
     if (!sent) return;
+    const isCutOff = this.isLeaving || performance.now() - this.leftAt < CUT_OFF_MS;
+    if (error === CALLED_OFF && isCutOff && sent.isWrite && sent.status === undefined)
+      this.reportCutOff(sent);
     if (error && error !== CALLED_OFF) {
       this.failedRequests.add({ method: sent.method, url: cut(sent.url), error: cut(error) });
       if (sent.isWrite && sent.status === undefined) this.reportWrite(sent, 0);
     }
     this.signs.ended(request, sent, error !== undefined);
+  }
+
+  private reportCutOff(sent: SentRequest): void {
+    const { method, url } = sent;
+    this.failedRequests.add({ method, url: cut(url), error: CUT_OFF });
   }
 
   private reportWrite({ method, url, sentAt }: SentRequest, status: number): void {

@@ -9,10 +9,14 @@ export interface SentRequest {
   sentAt: number;
   /** Changes data on the server. */
   isWrite: boolean;
+  /** The agent's own input has set it off: a form is sent, and not a log. */
+  followsInput: boolean;
   /** The page asks this again and again, whatever anybody does. */
   isRoutine: boolean;
   /** Somebody waits for the answer: the page asks its own server for what it shows next, or to change something. */
   isAwaited: boolean;
+  /** The server has news at its leisure, or takes its time. */
+  isLasting: boolean;
   /** Answer of the server, of which the rest may still be on its way. */
   status?: number;
   /** When that answer began. */
@@ -41,6 +45,9 @@ const IN_ADVANCE = /^[\w-]*(?:prefetch|purpose,prefetch)/i;
 /** Nobody is kept waiting for an answer longer than this. */
 export const ANSWER_LIMIT_MS = 2000;
 
+/** What a page does at once, or as soon as the typing pauses. */
+const FOLLOWS_MS = 1000;
+
 const MOST_OPEN = 500;
 const MOST_KINDS = 200;
 
@@ -64,9 +71,15 @@ export class RequestLog {
     const isWrite = WRITES.includes(method) && !BACKGROUND.includes(type);
     const { rhythm, isLasting } = this.kindOf(method, url);
     const isRoutine = BACKGROUND.includes(type) || rhythm.isRoutine(sentAt, lastInput);
+    const followsInput = sentAt - lastInput < FOLLOWS_MS;
+    // A save that was slow once is as important the next time.
     const isAwaited =
-      !isRoutine && !isLasting && CONTENT.includes(type) && isToOwnServer(request) && !isInAdvance(request);
-    const sent = { method, url, type, sentAt, isWrite, isRoutine, isAwaited };
+      !isRoutine &&
+      (!isLasting || (isWrite && followsInput)) &&
+      CONTENT.includes(type) &&
+      isToOwnServer(request) &&
+      !isInAdvance(request);
+    const sent = { method, url, type, sentAt, isWrite, followsInput, isRoutine, isAwaited, isLasting };
     this.open.set(request, sent);
     if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
     return sent;
@@ -90,9 +103,9 @@ export class RequestLog {
   }
 
   /** The browser says nothing of requests whose page has closed. Returns them. */
-  forget(page: Page): Request[] {
-    const ofPage = [...this.open.keys()].filter(request => frameOf(request)?.page() === page);
-    for (const request of ofPage) this.open.delete(request);
+  forget(page: Page): [Request, SentRequest][] {
+    const ofPage = [...this.open].filter(([request]) => frameOf(request)?.page() === page);
+    for (const [request] of ofPage) this.open.delete(request);
     return ofPage;
   }
 

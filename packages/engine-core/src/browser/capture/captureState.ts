@@ -2,6 +2,7 @@ import type { EnvState } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { captureMoment } from './captureMoment.ts';
 import { maskTypedSecrets } from './maskPasswords.ts';
+import { showsPdf, waitUntilDrawn } from './pdf.ts';
 import { takePicture } from './picture.ts';
 
 interface CaptureOptions {
@@ -20,6 +21,8 @@ const LAST_PATIENCE_MS = 45_000;
 /** How much of the viewport canvases have to cover before the outline tells little. */
 export const DOMINANT_SHARE = 0.4;
 
+const PDF =
+  'This is a PDF. Nothing tells what stands in it but the picture, which shows the part in view: read it there, and scroll with scroll_at to see the rest.';
 const LATE = 'The page is busy and gave no outline in time. Look at it again before you go on.';
 const BLANK =
   'There is no text and no control on the page that could be read. It may still be loading: wait a few seconds, and look once more before you call it empty.';
@@ -48,11 +51,18 @@ export async function captureState(
     if (late) moment = await look(late);
   }
 
+  const isPdf = moment.outline?.length === 0 && (await showsPdf(page));
+  if (isPdf && !picture) {
+    await waitUntilDrawn(session);
+    moment = await look();
+  }
+
   const { screenshot, url, documentId, outline, canvasShare } = moment;
   const { guards } = session;
   if (outline && guards.secrets.all.length > 0) maskTypedSecrets(outline, text => guards.secrets.isIn(text));
-  const unread = outline ? outline.length === 0 && 'blank' : 'late';
-  if (unread === 'late') session.note(LATE);
+  const unread = outline ? outline.length === 0 && !isPdf && 'blank' : 'late';
+  if (isPdf) session.note(PDF);
+  else if (unread === 'late') session.note(LATE);
   else if (unread && canvasShare === 0 && url !== 'about:blank') session.note(BLANK);
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);
@@ -63,9 +73,11 @@ export async function captureState(
     url,
     ...(outline && view.outlines.describe(outline, { page, documentId }, full)),
     ...(unread && { unread }),
+    ...(documentId && { documentId }),
     ...(domChanges && { domChanges }),
     ...(changes?.length && { changes }),
-    ...(canvasShare >= DOMINANT_SHARE && { canvasDominant: true }),
+    // Like a canvas, a PDF is drawn: that a text stands in no outline proves nothing.
+    ...((isPdf || canvasShare >= DOMINANT_SHARE) && { canvasDominant: true }),
     ...picture,
   };
 }

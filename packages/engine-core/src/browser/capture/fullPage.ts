@@ -4,6 +4,7 @@ import { capturedFullPageIsDegraded, classifyCaptureNeed } from '../../grading/s
 import type { PageExtent } from '../../inPage/capture/scrollPanes.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { showsPdf, waitUntilDrawn } from './pdf.ts';
 import { devToolsOf, takePicture } from './picture.ts';
 import { stitchPane } from './stitchPane.ts';
 
@@ -17,6 +18,10 @@ const SMALLEST_SCALE = 0.5;
 /** One picture of all that one can scroll to, and how it came about. The page ends up scrolled as it was. */
 export async function fullPageScreenshot(session: BrowserSession): Promise<FullPicture> {
   const { page } = session;
+  if (await showsPdf(page)) {
+    await waitUntilDrawn(session);
+    return { screenshot: await takePicture(page), captureMode: 'viewport_degraded' };
+  }
   try {
     await askPage(page, 'hideClickMark').catch(() => {});
     await askPage(page, 'openDocument', LONGEST_SIDE_PX / SMALLEST_SCALE).catch(() => {});

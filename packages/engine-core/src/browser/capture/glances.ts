@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame, Page } from 'playwright-core';
 import type { Glance } from '../../inPage/captureTools.ts';
 import { askPage } from '../pageTools.ts';
+import type { KnownPasswords } from './maskPasswords.ts';
 import type { SessionView } from './sessionView.ts';
 
 /** A page that answers at all does so within a few milliseconds. The picture must not wait for all others. */
@@ -42,10 +43,11 @@ export class Glances {
     return this.byFrame.get(this.page.mainFrame());
   }
 
-  /** What stands in password fields; nothing when a frame has not told. */
-  get secrets(): string[] | undefined {
-    if (this.silentFrames.length > 0) return undefined;
-    return [...this.byFrame.values()].flatMap(({ secrets }) => secrets);
+  /** What stands in password fields, and which documents have told. */
+  get secrets(): KnownPasswords {
+    const passwords = [...this.byFrame.values()].flatMap(({ secrets }) => secrets);
+    if (this.silentFrames.length === 0) return { passwords, toldBy: 'all' };
+    return { passwords, toldBy: this.main ? 'main document' : 'some frames' };
   }
 
   get sharedScripts(): string[] {

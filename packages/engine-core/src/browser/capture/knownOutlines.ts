@@ -12,6 +12,11 @@ export interface ShownDocument {
   documentId: string | undefined;
 }
 
+export interface NamedThing {
+  role: string;
+  name: string;
+}
+
 const FEW_CHARS = 2000;
 const MOST_CHANGED = 0.8;
 
@@ -21,6 +26,8 @@ export class KnownOutlines {
   /** The agent has read one of these last. */
   private last: OutlineNode[][] = [];
   private isForAgent = true;
+  /** What each reference has stood for, where nothing else was called so. */
+  private readonly named = new Map<string, NamedThing>();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
@@ -34,6 +41,29 @@ export class KnownOutlines {
         (node.cursor !== undefined || isInteractiveClickTarget({ tag: '', role: node.role })) &&
         [node.name, node.text].some(text => text && plain(text) === wanted),
     );
+  }
+
+  /** What a reference stood for that is gone by now. Nothing when several things had that name. */
+  thingCalled(ref: string): NamedThing | undefined {
+    return this.named.get(ref);
+  }
+
+  private remember(outline: readonly OutlineNode[]): void {
+    const refs = new Map<string, string[]>();
+    const note = (node: OutlineNode): void => {
+      if (typeof node === 'string') return;
+      const { role, name, ref } = node;
+      if (name && ref) {
+        const key = JSON.stringify({ role, name });
+        refs.set(key, [...(refs.get(key) ?? []), ref]);
+      }
+      childrenOf(node).forEach(note);
+    };
+    outline.forEach(note);
+    for (const [key, all] of refs) {
+      for (const ref of all) this.named.delete(ref);
+      if (all.length === 1) this.named.set(all[0]!, JSON.parse(key) as NamedThing);
+    }
   }
 
   /** References of whatever holds this text in its own. */
@@ -78,6 +108,8 @@ export class KnownOutlines {
     const isSame = this.shown?.page === shown.page && this.shown.documentId === shown.documentId;
     const { isForAgent } = this;
     const known = isSame ? this.last : [];
+    if (!isSame) this.named.clear();
+    this.remember(outline);
     this.shown = shown;
     this.last = isForAgent ? [outline] : [...known.slice(-1), outline];
     this.isForAgent = true;

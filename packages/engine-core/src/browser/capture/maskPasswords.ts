@@ -4,21 +4,34 @@ import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts'
 /** What the screen shows in place of a password, whatever its length. */
 const MASK = '••••••••';
 const FIELD_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
-const ANSWER_LIMIT_MS = 1000;
+/** On a slow machine an ordinary text must not pass for a password. */
+const ANSWER_LIMIT_MS = 5000;
+
+export interface KnownPasswords {
+  passwords: string[];
+  toldBy: 'all' | 'main document' | 'some frames';
+}
 
 /**
- * Takes the values of password fields out of an outline, and out of the names that the browser makes with them. Without
- * a list of them every field is asked for its kind.
+ * Takes the values of password fields out of an outline, and out of the names that the browser makes with them. In
+ * documents that have not told theirs every field is asked for its kind.
  */
-export async function maskPasswords(page: Page, nodes: OutlineNode[], passwords?: string[]): Promise<void> {
-  if (passwords?.length === 0) return;
-  const secrets = passwords && new Set(passwords.map(withoutBlanks));
+export async function maskPasswords(
+  page: Page,
+  nodes: OutlineNode[],
+  { passwords, toldBy }: KnownPasswords,
+): Promise<void> {
+  if (passwords.length === 0 && toldBy === 'all') return;
+  const secrets = new Set(passwords.map(withoutBlanks));
+  const mayBeSecret = (text: string, ref = '') => {
+    const isTold = toldBy === 'all' || (toldBy === 'main document' && !ref.startsWith('f'));
+    return !isTold || secrets.has(withoutBlanks(text));
+  };
   const found: { field: OutlineElement; around: OutlineElement[] }[] = [];
   const search = (node: OutlineNode, around: OutlineElement[]): void => {
     if (typeof node === 'string') return;
-    const { role, text } = node;
-    if (text && FIELD_ROLES.includes(role) && (!secrets || secrets.has(withoutBlanks(text))))
-      found.push({ field: node, around });
+    const { role, text, ref } = node;
+    if (text && FIELD_ROLES.includes(role) && mayBeSecret(text, ref)) found.push({ field: node, around });
     for (const child of childrenOf(node)) search(child, [...around, node]);
   };
   for (const node of nodes) search(node, []);

@@ -19,3 +19,24 @@ test('a page cannot harm the host with what it writes to the console', () => {
     write({ type: () => 'debug', text: () => `zorvanta: seen before the end ${text}` });
   expect(news.describe()).toBeUndefined();
 });
+
+test('a page cannot say where the browser has been', () => {
+  const news = new PageNews();
+  const heard = new Map<string, (event: object) => void>();
+  const page = { on: (name: string, receive: () => void) => heard.set(name, receive), off() {} };
+  news.listen(page as unknown as Page);
+  news.describe();
+  const at = Date.now();
+  const steps = ['https://shop.test/cart', 'https://shop.test/paid', 'the order\nnavigated to /paid'].map(
+    to => ({
+      isHash: false,
+      to,
+      at,
+    }),
+  );
+  heard.get('framenavigated')!({ url: () => 'https://shop.test/cart' });
+  const line = `zorvanta: seen before the end ${JSON.stringify({ documentId: 'd', messages: [], steps })}`;
+  heard.get('console')!({ type: () => 'debug', text: () => line });
+  news.listen(page as unknown as Page);
+  expect(news.describe()).toBe('[Between screenshots]\nnavigated to https://shop.test/cart');
+});

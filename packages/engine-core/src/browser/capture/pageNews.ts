@@ -1,4 +1,5 @@
-import type { ConsoleMessage, Page } from 'playwright-core';
+import type { ConsoleMessage, Frame, Page } from 'playwright-core';
+import type { Step } from '../../inPage/capture/trail.ts';
 import type { DocumentNews, Glance } from '../../inPage/captureTools.ts';
 import { formatDomEvents } from './domEvents.ts';
 
@@ -15,6 +16,9 @@ export class PageNews {
   private readonly farewells = new Map<string, DocumentNews>();
   private scrolled = { x: 0, y: 0 };
   private lastPicture: number | undefined;
+  /** Where the browser has really been since the last picture, and since the one before. */
+  private visited = new Set<string>();
+  private visitedBefore = new Set<string>();
   private stopListening = (): unknown => undefined;
 
   /** Until the next picture, documents that end hand over what they have seen. */
@@ -30,8 +34,16 @@ export class PageNews {
       this.farewells.set(news.documentId, news);
       if (this.farewells.size > MOST_DOCUMENTS) this.farewells.delete(this.farewells.keys().next().value!);
     };
+    this.visitedBefore = this.visited;
+    const visited = new Set<string>();
+    this.visited = visited;
+    const follow = (frame: Frame) => visited.size < MOST_LINES && visited.add(frame.url());
+    page.on('framenavigated', follow);
     page.on('console', receive);
-    this.stopListening = () => page.off('console', receive);
+    this.stopListening = () => {
+      page.off('framenavigated', follow);
+      page.off('console', receive);
+    };
   }
 
   hear({ documentId, messages, steps, scrolled }: Glance): void {
@@ -44,7 +56,11 @@ export class PageNews {
   /** Nothing before the first picture, because there is nothing to compare with. */
   describe(): string | undefined {
     const { heard, farewells, scrolled, lastPicture: since } = this;
-    const news = [...farewells.values(), ...heard];
+    const handedOver = [...farewells.values()].map(each => ({
+      ...each,
+      steps: each.steps.filter(step => this.hasTaken(step)),
+    }));
+    const news = [...handedOver, ...heard];
     this.heard = [];
     farewells.clear();
     this.scrolled = { x: 0, y: 0 };
@@ -53,6 +69,12 @@ export class PageNews {
     const messages = news.flatMap(each => each.messages);
     const steps = news.flatMap(each => each.steps);
     return formatDomEvents({ messages, steps, scrolled, since });
+  }
+
+  /** A page may say that it was anywhere. */
+  private hasTaken({ isHash, to }: Step): boolean {
+    const addresses = [...this.visited, ...this.visitedBefore];
+    return addresses.some(address => (isHash ? URL.parse(address)?.hash : address) === to);
   }
 }
 

@@ -5,7 +5,8 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ActionCall } from '../actions/action.ts';
 import { typeCredential } from './typeCredential.ts';
 
-const { service, openSession } = openAgentBrowser();
+const stand = openAgentBrowser();
+const { service, openSession } = stand;
 const { act } = openSession({
   userProvidedTestEmail: 'tester@inbox.test',
   loginCredentialIdentities: ['known@shop.test'],
@@ -401,6 +402,18 @@ describe('secrets', () => {
     expect((await act('snapshot')).aiSnapshot).toContain('/change-password');
   });
 
+  test('go neither into a frame of another site nor where they would be shown', async () => {
+    const { port } = new URL(stand.site.url);
+    const ref = await show('<input aria-label="Field"><iframe></iframe>');
+    expect((await typeSecret({ ref })).metadata?.error).toContain('is no password field');
+    const advertisement = page.frames()[1]!;
+    await advertisement.goto(`http://ads.localhost:${port}/sign-in`);
+    expect((await typeSecret()).metadata?.error).toContain('No single password field is visible.');
+    const inFrame = refOf(await act('snapshot', { fullSnapshot: true }), 'textbox "Password"');
+    expect((await typeSecret({ ref: inFrame })).metadata?.error).toContain('only shows in a frame');
+    expect(await advertisement.inputValue('input[type=password]')).toBe('');
+  });
+
   test('wait for a target when there are two password fields', async () => {
     await show(`${PASSWORD}<input type="password">`);
     expect((await typeSecret()).metadata?.error).toContain('No single password field is visible.');
@@ -471,4 +484,12 @@ test.each([
   await show(`<input aria-label="Field" role="combobox" onkeydown="if (event.key === 'Enter') ${take}">`);
   const { metadata } = await act('type_text_at', { label: 'Field', text: 'House', pressEnter: true });
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
+});
+
+test('Enter comes when the page has read the last key', async () => {
+  const ref =
+    await show(`<input aria-label="Field" oninput="setTimeout(value => { read = value }, 40, this.value)"
+    onkeydown="if (event.key === 'Enter') document.body.dataset.taken = read">`);
+  await act('type_text_at', { ref, text: '12/24/2026', pressEnter: true });
+  expect(await page.evaluate(() => document.body.dataset.taken)).toBe('12/24/2026');
 });

@@ -1,10 +1,12 @@
-import type { ElementHandle, Page } from 'playwright-core';
+import type { ElementHandle } from 'playwright-core';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { hearLastAnswer } from '../guards/watchForBlocks.ts';
 import { withLimit } from '../limits.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import { describeWrite } from './describeWrite.ts';
 import { focusTarget } from './focusTarget.ts';
+import { isOwnFrame, refuseSecret } from './secretPlaces.ts';
 import { writeField } from './writeField.ts';
 
 /** Types a stored secret where the call says, else into the page's only password field. */
@@ -13,15 +15,15 @@ export async function typeCredential(
   secret: string,
 ): Promise<ActionOutcome> {
   const { session, args } = call;
-  const target = hasTarget(args)
-    ? await resolveTarget(call, 'typing')
-    : await onlyPasswordField(session.page);
+  const target = hasTarget(args) ? await resolveTarget(call, 'typing') : await onlyPasswordField(session);
   if (target.unresolved) return { metadata: target.unresolved };
   const { field, refused } = await focusTarget(session, target);
   if (refused) return { metadata: { error: refused } };
   if (!field) return { metadata: { error: 'No field got the focus, so the credential was not typed.' } };
-  await hearLastAnswer(session);
   const name = String(args.credentialName);
+  const misplaced = refuseSecret(session, field, { name, secret });
+  if (misplaced) return { metadata: { error: misplaced } };
+  await hearLastAnswer(session);
   session.guards.secrets.add(name, secret, session.view.outlines.lastText);
   session.guards.signIn.credentialTyped(name, secret);
   const written = await writeField(session, field, {
@@ -39,8 +41,9 @@ const hasTarget = ({ label, ref, x, y }: ActionCall<'type_project_credential_at'
   [label, ref].some(name => typeof name === 'string' && name.trim() !== '') ||
   (Number.isFinite(x) && Number.isFinite(y));
 
-async function onlyPasswordField(page: Page) {
-  const visibleIn = page.frames().map(async frame => {
+async function onlyPasswordField(session: BrowserSession) {
+  const frames = session.page.frames().filter(frame => isOwnFrame(session, frame));
+  const visibleIn = frames.map(async frame => {
     const fields = frame.locator('input[type=password]').filter({ visible: true }).elementHandles();
     // A frame that is gone or does not answer has no field that anyone could see.
     return withLimit('password fields', 2000, fields).catch((): ElementHandle[] => []);

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { canvasTypeGroundingEnabled } from '../../featureFlags.ts';
 import type { FieldState } from '../../inPage/fields/fieldState.ts';
@@ -35,6 +36,9 @@ export interface Written {
   turnedInto?: string;
 }
 
+/** Nobody types so fast that a page has not read the last key when Enter comes. */
+const READING_MS = 50;
+
 /** Writes into the field that has the focus. Without one, a drawn surface takes the keys. */
 export async function writeField(
   session: BrowserSession,
@@ -71,6 +75,7 @@ async function writeAndWait(
     }
     if (!write.pressEnter) return written;
     const submission = await watchForEffect(session);
+    await pause(READING_MS);
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
     const strayedTo = observed ? undefined : (await guard?.report())?.strayedTo;

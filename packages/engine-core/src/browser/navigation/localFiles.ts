@@ -2,14 +2,17 @@
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { readAddress } from './address.ts';
+import { refuseUnnamedPage } from './beyondApp.ts';
 
 const LEAVE_LIMIT_MS = 2_000;
 
 /** Why the agent must not see what is at this address, or nothing. */
-export function refuseLocalFile({ config, host }: BrowserSession, url: string): string | undefined {
+export function refuseLocalFile(session: BrowserSession, url: string): string | undefined {
+  const { config, host } = session;
   // The user has chosen the start page, which may be a whole folder.
   if (!/^file:/i.test(url) || url === readAddress(config.initialUrl).url) return undefined;
-  return host.refuseAddress(url);
+  const unnamed = () => refuseUnnamedPage(session, url);
+  return host.refuseAddress(url) ?? unnamed();
 }
 
 /** Local pages may go to a file by themselves, or show it in a frame. */

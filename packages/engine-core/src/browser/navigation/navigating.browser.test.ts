@@ -51,6 +51,18 @@ test('the address of the open page loads it again, also one that names a part of
   expect(await service.evaluate(sessionId, 'document.body.textContent')).not.toContain('Entered before');
 });
 
+test('an agent hears whether the page was loaded anew', async () => {
+  const { act, sessionId } = openSession();
+  await act('navigate', { url: `${site.url}/next#one` });
+  await service.evaluate(sessionId, "document.body.textContent = 'Entered before'");
+  const url = `${site.url}/next#two`;
+  const moved = await act('navigate', { url });
+  const loaded = await act('navigate', { url });
+  const heard = [moved, loaded].map(({ metadata }) => metadata?.navigateMeta?.staysLoaded);
+  expect(heard).toEqual([true, undefined]);
+  expect(await service.evaluate(sessionId, 'document.body.textContent')).not.toContain('Entered before');
+});
+
 test('a site that cannot be reached fails in words that do not sound like the user’s own stop', async () => {
   const { act } = openSession();
   for (const [url, error] of [

@@ -4,6 +4,7 @@ import { computeNavigateMeta } from '../../scope/navigateNotes.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { Arrival } from './arrival.ts';
 import { waitUntilFilled } from './filling.ts';
+import { isSameDocument } from './navigationWitness.ts';
 import { visit } from './visit.ts';
 
 /** Opens an address for an agent, and tells what a look at the page does not. */
@@ -33,12 +34,19 @@ export async function openPage(
       finalUrl: page.url(),
       redirectChain,
       previousUrl,
+      // Every other document has an answer.
+      staysLoaded: arrival.response === null && isSameDocument(previousUrl, url),
     }),
   };
 }
 
 /** `place` names where the browser was sent, for the model to read. */
-export function describeArrival({ host }: BrowserSession, arrival: Arrival, place: string): EnvStateMetadata {
+export function describeArrival(
+  { host, page }: BrowserSession,
+  arrival: Arrival,
+  place: string,
+): EnvStateMetadata {
+  const rest = page.url() === 'about:blank' ? 'the page is empty now' : 'the browser stayed where it was';
   switch (arrival.kind) {
     case 'page':
       return { pageSettled: arrival.isReady };
@@ -52,13 +60,13 @@ export function describeArrival({ host }: BrowserSession, arrival: Arrival, plac
     case 'too late':
       return {
         pageSettled: false,
-        error: `${place} did not open within ${host.patience.page / 1000} seconds, so the browser stayed where it was. Try once more: it may only have been slow.`,
+        error: `${place} did not open within ${host.patience.page / 1000} seconds, so ${rest}. Try once more: it may only have been slow.`,
       };
     case 'interrupted':
       return { error: `${place} did not open, because the page moved on by itself at the same moment.` };
     case 'no page':
       return {
-        error: `${place} answered with HTTP status ${arrival.status} and without a page, so the browser stayed where it was.`,
+        error: `${place} answered with HTTP status ${arrival.status} and without a page, so ${rest}.`,
       };
     case 'error page':
       return { error: `${place} could not be shown: ${reasonOf(arrival)}.` };

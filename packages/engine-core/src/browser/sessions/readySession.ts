@@ -1,4 +1,5 @@
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
+import { describeHungPage } from '../../lostPage.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { openStartPage } from '../navigation/startPage.ts';
 import type { HeldSession } from './heldSession.ts';
@@ -34,9 +35,7 @@ export async function readySession(
 
   if (!isLost(browser) && !(await answers(browser))) {
     browser.giveUp(browser.page);
-    browser.note(
-      `The page had not answered for ${held.host.patience.busyPage / 1000} seconds, so it was closed.`,
-    );
+    browser.note(describeHungPage(held.host.patience.busyPage / 1000));
   }
   if (isLost(browser)) {
     await bringBack(held, turn, request.action === 'navigate' ? 'any page' : 'its page');

@@ -17,6 +17,8 @@ import type { SessionSettings } from './settings.ts';
 
 export type { SessionSettings };
 
+export type UploadedFiles = string[] | { name: string; mimeType: string; buffer: Buffer }[];
+
 /** What a session needs of the service that holds it. */
 export interface SessionHost {
   readonly sink: DiagnosticSink;
@@ -30,6 +32,10 @@ export interface SessionHost {
   refuseUpload(path: string): string | undefined;
   /** Why agents must not see what is at this address of the user's own machine, or nothing. */
   refuseAddress(url: string): string | undefined;
+  /** Whether the host keeps this file for agents: a sample, or one that the user attached. */
+  isMeantForAgents(path: string): boolean;
+  /** As the browser takes them: by their paths, or with another name than they have on the disk. */
+  filesForUpload(paths: string[]): Promise<UploadedFiles>;
   /** Keeps copies of uploaded files, for plans that repeat the upload. */
   onFilesUploaded(paths: string[]): Promise<FileAsset[]>;
   /** Credentials live apart from the session, because they outlast its browser context. */
@@ -94,12 +100,13 @@ export class BrowserSession {
 
   /** Only the requests of an agent's turn say what the turn is about. Others leave that as it was. */
   remember(config: BrowserSessionConfig): void {
-    const { projectId, unattendedRun, planStepText } = this.config;
+    const { projectId, unattendedRun, planStepText, userPlaces } = this.config;
     this.config = {
       ...config,
       projectId: config.projectId ?? projectId,
       unattendedRun: config.unattendedRun ?? unattendedRun,
       planStepText: config.planStepText ?? planStepText,
+      userPlaces: config.userPlaces ?? userPlaces,
     };
   }
 

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import { describeCrash } from '../../lostPage.ts';
 import { withLimit } from '../limits.ts';
 import type { SessionSettings } from '../sessions/settings.ts';
 import { PageDialogs, type WindowHost } from './dialogs.ts';
@@ -113,7 +114,7 @@ export class SessionTabs {
   private watch(page: Page): void {
     page.on('close', () => this.forget(page));
     page.on('crash', () => {
-      this.session.note(`The page ${page.url()} crashed.`);
+      this.session.note(describeCrash(page.url()));
       this.forget(page);
       closePage(page);
     });

@@ -78,6 +78,19 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'Delete',
     'x',
   ],
+  [
+    'in the open menu, not under it',
+    `<button aria-label="Archive" style="position:absolute">A</button>
+     <div role="menu" style="position:absolute;background:#fff;width:200px;height:99px"><div role="menuitem" id="x">Archive</div></div>`,
+    'Archive',
+    'x',
+  ],
+  [
+    'by its own name before the hints of others',
+    '<button aria-label="Actions for Ada" title="More actions">…</button><button id="x" aria-label="More actions">…</button>',
+    'More actions',
+    'x',
+  ],
   ['one of two links to one place', TWINS, 'Contact', 'top'],
   ['a name before its counter', '<a href="/cart" id="x">Cart 2</a><button>Add to cart</button>', 'Cart', 'x'],
   [
@@ -203,6 +216,27 @@ test('what is not there is said clearly', async () => {
     );
   }
   expect(await find({ x: 1000, y: 500 })).toBe('{"x":1279,"y":360}');
+});
+
+test('a control that was drawn anew is taken by its old reference, unless another is called like it', async () => {
+  const draw = (...ids: string[]) =>
+    show(`<p>${ids.map(id => `<button id="${id}">Save</button>`).join('')}</p>`);
+  await draw('old');
+  const ref = refOf(await act('snapshot'), 'button "Save"');
+  const redraw = (html: string) =>
+    session.page.evaluate(code => {
+      document.querySelector('p')!.innerHTML = code;
+    }, html);
+  await redraw('<button id="new">Save</button><button>Saved</button>');
+  expect(await find({ ref })).toBe('new');
+  await redraw('<button>Save</button><button>Save</button>');
+  expect(await find({ ref })).toContain('is not on the current page');
+
+  // One of several had the reference, and nobody knows which one is left.
+  await draw('one', 'two');
+  const ofTwo = refOf(await act('snapshot'), 'button "Save"');
+  await redraw('<button id="left">Save</button>');
+  expect(await find({ ref: ofTwo })).toContain('is not on the current page');
 });
 
 test('a control that the app still has to draw is waited for', async () => {

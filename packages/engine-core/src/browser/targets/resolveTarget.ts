@@ -1,4 +1,6 @@
+import type { ElementHandle, Page } from 'playwright-core';
 import type { ActionCall } from '../actions/action.ts';
+import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { findByLabel, shorten } from './findByLabel.ts';
@@ -18,7 +20,7 @@ export async function resolveTarget(
     return findByLabel(session, label, purpose, hints);
   }
   if (isText(ref)) {
-    const element = await findByReference(session.page, ref);
+    const element = (await findByReference(session.page, ref)) ?? (await findSuccessor(session, ref));
     if (element) return { element };
     session.view.outlines.startAnew();
     const error = `Ref ${shorten(ref)} is not on the current page. The page snapshot of this result lists all refs that are.`;
@@ -30,6 +32,25 @@ export async function resolveTarget(
     `Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000. A label or a ref will do instead.`,
   );
 }
+
+/** Apps draw their controls anew, and the one that has taken the place of another is still what the agent means. */
+async function findSuccessor(
+  { page, view }: BrowserSession,
+  written: string,
+): Promise<ElementHandle | undefined> {
+  const thing = view.outlines.thingCalled(written.trim());
+  if (!thing) return undefined;
+  const role = thing.role as Parameters<Page['getByRole']>[0];
+  const found = await Promise.all(
+    page.frames().map(frame => {
+      const search = frame.getByRole(role, { name: thing.name, exact: true }).elementHandles();
+      return withLimit('find a redrawn control', FRAME_LIMIT_MS, search).catch(() => []);
+    }),
+  );
+  const [successor, another] = found.flat();
+  return another ? undefined : successor;
+}
+const FRAME_LIMIT_MS = 1000;
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 

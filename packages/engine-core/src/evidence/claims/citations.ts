@@ -30,14 +30,6 @@ const REMEMBERED_CHARS = 500_000;
 const readNumbers = remembering(REMEMBERED_CHARS, text => numbersIn(text));
 export const numbersShownIn = (text: string): NumberInText[] => readNumbers(text.slice(0, LONGEST_TEXT));
 
-/** Whether the claim gives a number of the text as what is there. */
-export function sharesNumber(claim: string, text: string): boolean {
-  const shown = numbersIn(text);
-  return numbersIn(claim).some(
-    number => isAsserted(claim, number.start, number.end) && shown.some(other => isSameNumber(number, other)),
-  );
-}
-
 const isSameNumber = (one: NumberInText, other: NumberInText): boolean =>
   (!one.currency || !other.currency || one.currency === other.currency) &&
   one.readings.some(value => other.readings.includes(value));

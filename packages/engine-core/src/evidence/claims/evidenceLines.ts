@@ -67,9 +67,10 @@ function nameAction({
 const ICONS = /\p{Co}/gu;
 const isBlank = (effect: string): boolean => /^(?:\w+ )?"\s*" (?:dis)?appeared$/.test(effect);
 
-function effectsInWords({ changes = [], pageSnapshot, events = {}, error }: EvidenceAction): string[] {
+function effectsInWords({ changes = [], pageSnapshot, events = {}, error, loss }: EvidenceAction): string[] {
   const { recentWrites = [], failedRequests = [], pageErrors = [] } = events;
   return [
+    ...(loss ? [loss.told] : []),
     ...(error ? [`the action failed: ${error}`] : []),
     ...recentWrites.map(({ method, url, status }) => `${method} ${url} was answered with status ${status}`),
     ...failedRequests.map(({ method, url, error: why }) => `${method} ${url} failed: ${why}`),

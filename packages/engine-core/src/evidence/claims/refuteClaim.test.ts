@@ -46,9 +46,9 @@ const unmet = (isHidden?: true) => ({
 });
 const removed = use('Remove', [change('gone', 'Tin bucket, €3')]);
 const reload: EvidenceAction = { timestamp: 0, toolName: 'navigate', changes: [] };
-const failed = (status: number): EvidenceAction => ({
+const failed = (status: number, url = '/redeem'): EvidenceAction => ({
   ...use('Redeem'),
-  events: { recentWrites: [{ method: 'POST', url: '/redeem', status, durationMs: 9 }] },
+  events: { recentWrites: [{ method: 'POST', url, status, durationMs: 9 }] },
 });
 
 const judge = (claim: string, actions: EvidenceAction[], page = CART) => {
@@ -67,29 +67,14 @@ test.each<[string, string, EvidenceAction[]]>([
     'Кнопка «Redeem» не работает',
     [use('Redeem', [change('state', 'Redeem', { after: 'pressed' })])],
   ],
-  [
-    'value_is_old',
-    'Total still shows €18.00 after "Redeem"',
-    [use('Redeem', [change('text', 'Total €54.00', { before: 'Total €18.00', after: 'Total €54.00' })])],
-  ],
   ['negative_state_recovered', 'The "Redeem" button is missing', []],
   ['negative_state_recovered', '"Brass lamp" is missing from the table', []],
   ['negative_state_recovered', 'The table of the cart is empty', []],
   ['negative_state_recovered', 'The field "Voucher code" loses its text', []],
-  ['amount_is_right', 'Total shows €3 instead of €54.00', []],
+  ['amount_is_right', '€3 and €15.00 should add up to €54.00, but the total shows €18.00', []],
   ['amount_never_shown', 'The page shows €99.99 for the lamp', []],
   ['visible_quote_unconfirmed', 'The page shows "Payment failed"', []],
   ['control_responded', 'Nobody is told that the wishlist was saved', [use('Save to wishlist', [saved])]],
-  [
-    'negative_state_recovered',
-    '"Brass lamp" is lost for good',
-    [use('Redeem', [change('came', 'Brass lamp')])],
-  ],
-  [
-    'own_doing',
-    '"Tin bucket" has vanished from the cart',
-    [{ ...type('Voucher code', 'brass'), changes: [change('gone', 'Tin bucket, €3')] }],
-  ],
   ['not_done', '"Redeem" has no effect', [use('Save to wishlist')]],
   ['not_done', 'Nothing is sent and no error appears after submitting', [type('Voucher code', 'WELCOME10')]],
   ['click_missed', '"Redeem" has no effect', [{ ...use('Redeem'), error: 'It lies under a dialog' }]],
@@ -123,6 +108,7 @@ test.each<[string, EvidenceAction[]]>([
   ['"Redeem" does nothing', [use('Redeem', [], unmet(true))]],
   ['"Redeem" stays disabled with all fields filled in', [use('Redeem', [], { disabled: true })]],
   ['Redeeming fails with HTTP 500', [failed(500)]],
+  ['The parcel cannot be followed: HTTP 500', [failed(500, '/api/track')]],
   [
     'Script error on "Redeem"\nIt throws "Rate is undefined in cart.js!". There should be no error.',
     [

@@ -18,12 +18,9 @@ import type { Page, Refutation, Rule } from './rule.ts';
 import { findDeniedEffect } from './rules/deniedEffects.ts';
 import { findFilledPlace } from './rules/emptyPlaces.ts';
 import { findUnseenFailure, scriptErrorsIn } from './rules/failedRequests.ts';
-import { findLostThing, findOwnDoing } from './rules/lostThings.ts';
 import { findPresentThing } from './rules/missingThings.ts';
-import { findShownDetail } from './rules/shownDetails.ts';
-import { findStaleValue } from './rules/staleValues.ts';
 import { findUnreadyControl, findUnusedControl } from './rules/unusedControls.ts';
-import { findMadeUp, findMadeUpNumber, findRightSum, findRightValue } from './rules/wrongValues.ts';
+import { findMadeUp, findMadeUpNumber, findRightSum } from './rules/wrongValues.ts';
 
 /** The first one that objects is heard: it tells the agent most. */
 const RULES: readonly Rule[] = [
@@ -31,12 +28,8 @@ const RULES: readonly Rule[] = [
   findUnusedControl,
   findUnseenFailure,
   findRightSum,
-  findRightValue,
-  findStaleValue,
   findDeniedEffect,
   (claim, { page }) => findPresentContent(claim, page),
-  findLostThing,
-  findOwnDoing,
   findMadeUpNumber,
 ];
 
@@ -71,7 +64,7 @@ export function refuteClaim(
 
 /** Content that a claim calls missing or empty and that the page shows. */
 export const findPresentContent = (claim: string, page: Page): Refutation | undefined =>
-  findPresentThing(claim, page) ?? findFilledPlace(claim, page) ?? findShownDetail(claim, page);
+  findPresentThing(claim, page) ?? findFilledPlace(claim, page);
 
 /** Whether a claim is about something that may only not be there yet. */
 export const deniesSomething = (args: ClaimArgs): boolean => denialOf(claimOf(args)) !== undefined;
@@ -105,6 +98,7 @@ export function findMadeUpQuotes(
   if (quotes.length === 0) return undefined;
   return {
     reason: 'visible_quote_unconfirmed',
+    isAbsence: true,
     instruction: `The issue says that the page shows ${quotes.map(quote => `"${quote}"`).join(' and ')}, but no page of this session has shown that. Read the page, and report only what it shows, word for word.`,
   };
 }

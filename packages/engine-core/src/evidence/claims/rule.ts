@@ -11,6 +11,10 @@ export interface Refutation {
   instruction: string;
   /** Whether a new report of the same takes notice of the fact. Absent when none has to. */
   isAnsweredBy?: (claim: string) => boolean;
+  /** It says that something was on no page. A picture, a chart or a file may have shown it all the same. */
+  isAbsence?: true;
+  /** Recorded by the browser, whatever the words of the claim mean: it holds without a judge. */
+  isRecorded?: true;
 }
 
 /** What the browser recorded, in the form in which the rules read it. */

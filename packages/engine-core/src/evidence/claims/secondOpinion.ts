@@ -26,5 +26,5 @@ What the objection tells of the application is true: a browser recorded it. What
 
 The claim can be right when the objection is about something else, or when something came, but not what the claim asks for. In doubt it can be right.`;
   const answer = await askForAnswer({ ...settings, prompt, schema: ANSWER, maxOutputTokens: 200 });
-  return ANSWER.safeParse(answer).data?.verdict === 'is refuted';
+  return ANSWER.partial().safeParse(answer).data?.verdict === 'is refuted';
 }

@@ -78,7 +78,8 @@ async function explore(
     const [part] = request.prompt[0]!.content;
     const question = typeof part === 'object' && part.type === 'text' ? part.text : '';
     const isSecond = question.includes(SECOND);
-    if (!isSecond) questions.push(question);
+    // Its report is read by a judge as well.
+    if (!isSecond && question.includes('<claim>')) questions.push(question);
     whenAsked(explorer);
     const finishReason = { unified: 'stop', raw: 'stop' } as const;
     const usage = {
@@ -170,12 +171,22 @@ test('one voice alone refutes nothing', async () => {
 test.each([
   { voices: 'twice', fact: 'Stay confirmed', second: canBeRight, filed: 1 },
   { voices: 'once', fact: 'Stay confirmed', second: undefined, filed: 0 },
-  { voices: 'without a fact', fact: 'Nothing.', second: canBeRight, filed: 0 },
+  { voices: 'twice without a fact', fact: '', second: canBeRight, filed: 1 },
 ])('a judge contradicts the rules $voices: $filed reports are filed', async ({ fact, second, filed }) => {
   const refused = { ...claim, title: 'The heading "Stay confirmed" is missing', description: 'It is gone.' };
   const explored = await explore(() => verdict(fact, 'stands'), [refused], { second });
   expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*"Stay confirmed"/)]);
   expect(explored.filed).toBe(filed);
+});
+
+test('when the judge is silent, the second voice alone weighs an objection', async () => {
+  const refused = { ...claim, title: 'The heading "Stay confirmed" is missing', description: 'It is gone.' };
+  const silent = (): Answer => [];
+  const filed = async (second: () => Answer) => (await explore(silent, [refused], { second })).filed;
+  expect([
+    await filed(() => callTool('return_answer', { verdict: 'is refuted' })),
+    await filed(silent),
+  ]).toEqual([0, 1]);
 });
 
 test('nobody is asked where agents run without judges', async () => {

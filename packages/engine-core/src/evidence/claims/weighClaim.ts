@@ -28,7 +28,7 @@ export interface ClaimEvidence extends Pick<Facts, 'actions' | 'page'> {
   /** What the browser shows now, in base64; absent when the model reads no pictures. */
   picture?: string;
   /** What the rules, or an earlier answer of the judge, hold against the claim. */
-  objection?: string;
+  objection?: Refutation;
   /** More was done in the app than the actions tell: in an earlier turn, or by another agent. */
   isContinuation?: boolean;
 }
@@ -46,38 +46,48 @@ const ANSWER = z.object({
   defence: z.string().describe('How the claim can hold in spite of all evidence. One sentence'),
   fact: z
     .string()
-    .describe('The line of the evidence that speaks most against the claim, copied letter by letter'),
+    .describe(
+      'The line of the evidence that speaks most against the claim, copied letter by letter. Empty when none does',
+    ),
   reason: z.string().describe('What this line means for the claim. One sentence, to its author'),
   verdict: z.enum(['stands', 'refuted']),
 });
 
 /**
- * Nothing when the judge fails, takes too long, or names no fact of the evidence: then it has not looked. It takes two
- * voices to refute a claim, and two to clear it of an objection.
+ * Nothing when the judge fails, takes too long, or refutes a claim, to which nobody else objects, with a fact that nobody
+ * has recorded: then it has not looked. It takes two voices to refute a claim, and an objection is one of them.
  */
 export async function weighClaim(
   host: ClaimJudgeHost,
   args: ClaimArgs,
   evidence: ClaimEvidence,
 ): Promise<Verdict | undefined> {
-  // Whoever runs agents without judges wants none here either, and without a page there is little to go by.
-  if (!host.baseDeps.supervisorService || !evidence.page) return undefined;
+  // Whoever runs agents without judges wants none here either, and with nothing to see there is little to go by.
+  if (!host.baseDeps.supervisorService || !(evidence.page || evidence.picture)) return undefined;
   const { objection } = evidence;
   try {
-    const judged = await askJudge(host, args, { ...evidence, page: evidence.page });
+    const judged = await askJudge(host, args, evidence).catch((error: unknown) => noteFailure(host, error));
+    // The other question is short, and hears of one objection only.
+    const hasOneMore = !judged && objection && !objection.isAbsence && !host.runAbortSignal?.aborted;
+    if (hasOneMore && (await confirmsObjection(settingsOf(host), claimOf(args), objection.instruction)))
+      return { refutation: objection };
     if (!judged) return undefined;
     const { refutation } = judged;
     const [isRefuted, wasRefuted] = [refutation !== undefined, objection !== undefined];
     host.log('info', 'ClaimJudge', 'claim_weighed', { isRefuted, wasRefuted });
     if (isRefuted === wasRefuted) return judged;
-    const doubt = refutation?.instruction ?? objection ?? '';
-    const isConfirmed = await confirmsObjection(settingsOf(host), claimOf(args), doubt);
-    if (isRefuted) return isConfirmed ? judged : {};
-    return isConfirmed ? undefined : judged;
+    // Who sees no picture cannot tell whether something was nowhere to be seen.
+    if (objection?.isAbsence) return judged;
+    const doubt = refutation ?? objection!;
+    const isConfirmed = await confirmsObjection(settingsOf(host), claimOf(args), doubt.instruction);
+    return isConfirmed ? { refutation: doubt } : {};
   } catch (error) {
-    host.log('warn', 'ClaimJudge', 'claim_not_weighed', { error: messageOf(error) });
-    return undefined;
+    return noteFailure(host, error);
   }
+}
+
+function noteFailure(host: ClaimJudgeHost, error: unknown): undefined {
+  host.log('warn', 'ClaimJudge', 'claim_not_weighed', { error: messageOf(error) });
 }
 
 const settingsOf = (host: ClaimJudgeHost) => ({
@@ -90,7 +100,7 @@ const settingsOf = (host: ClaimJudgeHost) => ({
 async function askJudge(
   host: ClaimJudgeHost,
   args: ClaimArgs,
-  { actions, page, picture, objection, isContinuation }: ClaimEvidence & { page: string },
+  { actions, page = '', picture, objection, isContinuation }: ClaimEvidence,
 ): Promise<Verdict | undefined> {
   const claim = claimOf(args);
   const [done, shown] = [actionLines(actions, isContinuation), pageLines(page, claim)];
@@ -98,16 +108,17 @@ async function askJudge(
     ...settingsOf(host),
     prompt: buildQuestion(args, linesOf(done), linesOf(shown), {
       hasPicture: Boolean(picture),
-      objection,
+      objection: objection?.instruction,
     }),
     images: picture ? [picture] : [],
     schema: ANSWER,
     maxOutputTokens: 400,
   });
-  const { verdict, fact = '', reason = '' } = ANSWER.safeParse(answer).data ?? {};
-  const quoted = findQuoted([...done, ...shown], fact);
-  if (!verdict || !quoted) return undefined;
-  return verdict === 'refuted' ? { refutation: refutationBy(quoted, reason, claim) } : {};
+  const { verdict, fact = '', reason = '' } = ANSWER.partial().safeParse(answer).data ?? {};
+  if (verdict === 'stands') return {};
+  const quoted = verdict && findQuoted([...done, ...shown], fact);
+  if (quoted) return { refutation: refutationBy(quoted, asRead(reason), claim) };
+  return verdict && objection ? { refutation: objection } : undefined;
 }
 
 // ---- The question
@@ -135,7 +146,7 @@ ${actions || '(none)'}
 
 The page as it is now:
 <page>
-${page}
+${page || '(it is drawn, so no text of it can be read)'}
 </page>
 ${hasPicture ? '\nThe picture shows the part of the page that is in view; people scroll to the rest. What is covered, cut off or unreadable in it is missing for them, though the page lists it. But if the claim says so of a text that can be read well in it, quote the line of that text.\n' : ''}
 The claim is "refuted" when a line above shows that
@@ -162,6 +173,9 @@ function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLin
   const holds = (text: string) => mentions(text, quote) || mentions(escapeMarkup(text), quote);
   return facts.find(({ line }) => bare(line) === quote) ?? facts.find(({ line }) => holds(line));
 }
+
+/** Judges quote what they read, marks included. */
+const asRead = (text: string): string => text.replaceAll('&lt;', '<').replaceAll('&amp;', '&');
 
 const refutationBy = (fact: EvidenceLine, reason: string, claim: string): Refutation => ({
   reason: 'refuted_by_fact',

@@ -61,7 +61,7 @@ export class Claimant {
 
   private *use(actions: Action[]): Part {
     for (const action of actions) {
-      const { status, ...details } = yield* this.act(action);
+      const { status = 'ok', ...details } = yield* this.act(action);
       if (status !== 'ok') {
         this.failures.push(`${inWords(action)}: ${status} ${JSON.stringify(details)}`);
       }

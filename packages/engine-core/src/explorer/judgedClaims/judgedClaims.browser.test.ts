@@ -1,9 +1,9 @@
 // Agents use small pages and claim that something is wrong with them. Half of the claims are true, and the page, the
-// agent's actions or the requests refute the others.
+// agent's actions or the requests refute the others. Their judge knows the truth: what it finds has to reach the report.
 //
 // CLAIMS=chat,bank-transfer takes the pages whose names begin so; CLAIM_TABLES=folder takes other pages;
-// CLAIMS_SHOW=1 prints what each agent did and what came back. The rules are alone here, unless CLAIM_JUDGE=openai:some-model
-// names a model that weighs the claims, with the key CLAIM_JUDGE_KEY; CLAIM_JUDGE_URL is where another server speaks for it.
+// CLAIMS_SHOW=1 prints what each agent did and what came back. CLAIM_JUDGE=openai:some-model names a model that weighs the
+// claims in its place, or "silent" for one that never answers, with the key CLAIM_JUDGE_KEY; CLAIM_JUDGE_URL is where another server speaks for it.
 import { readdirSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -12,9 +12,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { ExplorerDeps } from '../../contracts/explorer.ts';
-import { fakeModel } from '../../llm/fakeModel.fixture.ts';
-import type { LanguageModel } from '../../llm/modelClient.ts';
+import { escapeMarkup } from '../../llm/askForAnswer.ts';
+import { fakeModel, modelAnswer } from '../../llm/fakeModel.fixture.ts';
+import type { LanguageModel, ModelCallOptions } from '../../llm/modelClient.ts';
 import { createModel } from '../../llm/modelFactory.ts';
+import { unifyQuotes } from '../../reading/words.ts';
+import { callTool, say } from '../../runtime/runtime.fixture.ts';
 import { ExplorerRuntime } from '../explorerRuntime.ts';
 import { newScriptedExplorer } from '../scriptedExplorer.fixture.ts';
 import { Claimant } from './claimant.fixture.ts';
@@ -30,8 +33,6 @@ const TOLERATED_FALSE_SHARE = 1 / 20;
 const { service } = openAgentBrowser({ patience: PATIENCE });
 const { CLAIMS = '', CLAIMS_SHOW, CLAIM_TABLES = resolve(import.meta.dirname, 'pages') } = process.env;
 const { CLAIM_JUDGE, CLAIM_JUDGE_KEY: key = 'none', CLAIM_JUDGE_URL: openaiBaseURL } = process.env;
-const judge =
-  CLAIM_JUDGE && createModel(CLAIM_JUDGE, { google: key, openai: key, anthropic: key, openaiBaseURL });
 const pages = await readPages(CLAIM_TABLES, CLAIMS.split(','));
 
 const server = createServer(async ({ url = '' }, response) => {
@@ -99,7 +100,7 @@ async function explore(page: JudgedPage): Promise<Exploration> {
   const session = { ...scripted.session, id: page.name, config: { ...scripted.session.config, ...SCREEN } };
   scripted.stored.session = session;
   const { baseDeps } = scripted.explorer;
-  const explorer = new ExplorerRuntime(session.id, judge ? judgedBy(judge, baseDeps) : baseDeps);
+  const explorer = new ExplorerRuntime(session.id, judgedBy(judge, baseDeps));
   await explorer.sendMessage(session, `Test ${url}`);
   void service.cleanupSession(session.id);
   const { issues, reportedStatus, summary } = explorer.getResult();
@@ -126,6 +127,34 @@ function judgedBy(
   return { ...deps, model };
 }
 
+/** Quotes a line where it refutes, as it has to. */
+const knowsTruth = fakeModel(async ({ prompt }) => {
+  const question = textIn(prompt);
+  const [, told = ''] = /<claim>\n([\s\S]*?)<\/claim>/.exec(question) ?? [];
+  const claims = pages.flatMap(page => page.claims);
+  const isMeant = ({ title, again }: JudgedClaim) =>
+    [title, again.title].some(name => name && told.startsWith(escapeMarkup(unifyQuotes(name))));
+  const isTrue = claims.some(claim => claim.isTrue && isMeant(claim));
+  const [, shown = ''] = /<page>\n([\s\S]*?)\n<\/page>/.exec(question) ?? [];
+  const verdicts = question.includes('can be right') ? ['can be right', 'is refuted'] : ['stands', 'refuted'];
+  const answer = { defence: '', fact: isTrue ? '' : shown.split('\n').at(-1), reason: '' };
+  return modelAnswer(callTool('return_answer', { ...answer, verdict: verdicts[isTrue ? 0 : 1] }));
+});
+
+const textIn = (prompt: ModelCallOptions['prompt']): string =>
+  prompt
+    .flatMap(({ role, content }) => (role === 'user' ? content : []))
+    .flatMap(part => (part.type === 'text' ? part.text : []))
+    .join('\n');
+
+const isSilent = fakeModel(async () => modelAnswer(say('')));
+
+const asked =
+  CLAIM_JUDGE === 'silent'
+    ? isSilent
+    : CLAIM_JUDGE && createModel(CLAIM_JUDGE, { google: key, openai: key, anthropic: key, openaiBaseURL });
+const judge = asked || knowsTruth;
+
 async function exploreAll(): Promise<Exploration[]> {
   const waiting = pages.values();
   const explored: Exploration[] = [];
@@ -142,7 +171,7 @@ function inWords({ page, claim, isFiled, refusal }: Judgement): string {
   return `${outcome} | ${page.name} | ${claim.title}: ${claim.description}${reason}`;
 }
 
-test('true claims are filed, and false ones are not', { timeout: judge ? 7_200_000 : 300_000 }, async () => {
+test('true claims are filed, and false ones are not', { timeout: asked ? 7_200_000 : 300_000 }, async () => {
   const { log } = console;
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
   // As the desktop application has it.
@@ -179,5 +208,6 @@ test('true claims are filed, and false ones are not', { timeout: judge ? 7_200_0
   );
   expect(failures).toEqual([]);
   expect(refused.length, 'true claims refused').toBe(0);
-  expect(filed.length, 'false claims filed').toBeLessThanOrEqual(falseOnes.length * TOLERATED_FALSE_SHARE);
+  if (judge === knowsTruth) expect(detours.length, 'true claims filed after a refusal').toBe(0);
+  if (judge !== isSilent) expect(filed.length / falseOnes.length).toBeLessThanOrEqual(TOLERATED_FALSE_SHARE);
 });

@@ -1,7 +1,9 @@
 import { FieldValues } from '../changes/silentState.ts';
 import { aimedElement } from './aim.ts';
 
-let before: { dragged: Element; place: string; text: string; parts: number; fields: FieldValues } | undefined;
+let before:
+  | { dragged: Element; place: string; text: string; parts: number; lines: string; fields: FieldValues }
+  | undefined;
 
 /** Numbers count: a slider often shows nothing else. */
 // biome-ignore lint/performance/useDomNodeTextContent: what is hidden moves for nobody
@@ -9,6 +11,12 @@ const textOfPage = (): string => document.body.innerText;
 
 /** A drag may draw a line from one thing to another, and both stay where they are. */
 const partsOfPage = (): number => document.getElementsByTagName('*').length;
+
+/** A line that ends elsewhere now was there before. */
+const linesOfPage = (): string =>
+  [...document.querySelectorAll('path, line, polyline')]
+    .map(line => ['d', 'points', 'x1', 'y1', 'x2', 'y2'].map(name => line.getAttribute(name)).join())
+    .join();
 
 function placeOf(element: Element): string {
   const { left, top } = element.getBoundingClientRect();
@@ -23,6 +31,7 @@ export function expectDrag(): void {
     place: placeOf(dragged),
     text: textOfPage(),
     parts: partsOfPage(),
+    lines: linesOfPage(),
     fields: new FieldValues(),
   };
 }
@@ -30,8 +39,9 @@ export function expectDrag(): void {
 /** Whether the drag has moved anything that people see. A page only shakes what it does not let go elsewhere. */
 export function hasDragged(): boolean {
   if (!before) return true;
-  const { dragged, place, text, parts, fields } = before;
+  const { dragged, place, text, parts, lines, fields } = before;
   before = undefined;
   const hasMoved = !dragged.isConnected || placeOf(dragged) !== place;
-  return hasMoved || textOfPage() !== text || partsOfPage() !== parts || fields.haveChanged();
+  const isRedrawn = partsOfPage() !== parts || linesOfPage() !== lines;
+  return hasMoved || isRedrawn || textOfPage() !== text || fields.haveChanged();
 }

@@ -1,7 +1,7 @@
 // Where to press so that the press reaches what it is meant for.
 import { nextFrame, now } from '../changes/time.ts';
 import { controlAround, isControl } from '../elements/controls.ts';
-import { isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import {
   childrenOf,
   closest,
@@ -157,6 +157,9 @@ function* pointsOf(target: Element): Generator<Point> {
     x: box.left + box.width * across,
     y: box.top + box.height * down,
   });
+  const text = isControl(target) ? undefined : textBoxOf(target);
+  // People press on a word, and not into the empty box around it.
+  if (text && boxes[0] && text.width * WIDE < boxes[0].width) yield inside(text, 0.5, 0.5);
   for (const box of boxes) yield inside(box, 0.5, 0.5);
   for (const box of boxes)
     for (const down of GRID) for (const across of GRID) yield inside(box, across, down);
@@ -166,6 +169,25 @@ function* pointsOf(target: Element): Generator<Point> {
     const matrix = shape.getScreenCTM();
     if (matrix) yield shape.getPointAtLength(shape.getTotalLength() / 2).matrixTransform(matrix);
   }
+}
+
+/** So many times as wide as its text, a box is mostly empty. */
+const WIDE = 3;
+
+/** Where the one text of a box stands, if a box further in holds it. */
+function textBoxOf(target: Element): DOMRect | undefined {
+  if (!target.firstElementChild) return undefined;
+  const shown = textOf(target);
+  if (!shown) return undefined;
+  const texts = document.createTreeWalker(target, NodeFilter.SHOW_TEXT);
+  const range = document.createRange();
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    if (collapse(node.textContent ?? '') !== shown) continue;
+    range.selectNodeContents(node);
+    const box = insideWindow(range.getBoundingClientRect());
+    return box.width >= 1 && box.height >= 1 ? box : undefined;
+  }
+  return undefined;
 }
 
 /** The parts inside the window, the largest first: a line of wrapped text is a box of its own. */

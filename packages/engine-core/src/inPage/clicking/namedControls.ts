@@ -1,17 +1,10 @@
 // Finds controls by what people call them.
-import { controlAround, isControl, linkAround, showsHand } from '../elements/controls.ts';
-import {
-  captionBeside,
-  collapse,
-  isTextField,
-  labelsOf,
-  namesOf,
-  placeOfWords,
-  textOf,
-} from '../elements/names.ts';
+import { controlAround, linkAround } from '../elements/controls.ts';
+import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point, parentOf } from '../elements/tree.ts';
 import { callIt, quotable } from './describeClick.ts';
 import { findSpot } from './findSpot.ts';
+import { FIT, fitOfControl, fitOfField, Wanted } from './nameFit.ts';
 
 export interface NamedControls {
   /** How well the name fits: the smallest number fits best. */
@@ -30,22 +23,6 @@ interface FoundControl {
   beside: string;
 }
 
-/** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
-const FIT = {
-  name: 0,
-  nameLoosely: 1,
-  text: 2,
-  textLoosely: 3,
-  counted: 4,
-  /** The whole text or name of something in a control. */
-  inside: 5,
-  /** A text that is no control: people open the menu of a row by it. */
-  plain: 6,
-  partly: 7,
-  beside: 8,
-  /** It names what stands below it, and so does whoever says it. */
-  heading: 9,
-};
 const NO_FIT = Number.MAX_SAFE_INTEGER;
 
 const MOST_LISTED = 8;
@@ -62,13 +39,27 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   const shown = bestMatches(wanted, isForTyping ? fitOfField : fitOfControl);
   // Fields beyond the edge are traps for robots, but controls may come out when the pointer is near.
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
-  const { fit, elements } = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
+  const matches = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
+  const { fit, elements } = isForTyping ? matches : (bestOnTopOf(matches.elements, wanted) ?? matches);
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.
   found = preferred(found, isForTyping ? isTextField : leadsElsewhere);
   if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
   const first = found.length > 1 ? found.slice(0, MOST_LISTED).map(describeFound) : [];
   return { fit, count: found.length, isVague: fit >= FIT.inside, first };
+}
+
+/** An open menu may call something a little otherwise than the page that it covers, and people use the menu. */
+function bestOnTopOf(elements: Element[], wanted: Wanted): Matches | undefined {
+  if (elements.length === 0 || elements.length > MOST_COMPARED || elements.some(isReachable))
+    return undefined;
+  const covers = elements.flatMap(element => findSpot(element).coveredBy ?? []);
+  const onTop = bestMatches(wanted, element => {
+    const isOnTop = covers.some(cover => isWithin(element, cover));
+    const fit = isOnTop ? fitOfControl(element, wanted) : undefined;
+    return fit !== undefined && fit < FIT.inside ? fit : undefined;
+  });
+  return onTop.elements.length > 0 ? onTop : undefined;
 }
 
 function describeFound(element: Element): FoundControl {
@@ -92,27 +83,15 @@ export const indexOfNamedAt = (point: Point): number => {
   return hit ? indexOfNamed(hit) : -1;
 };
 
-/** A label in the forms in which names are compared with it. */
-class Wanted {
-  readonly text: string;
-  readonly loose: string;
-  readonly squeezed: string;
-
-  constructor(label: string) {
-    this.text = collapse(label);
-    this.loose = loosen(label);
-    this.squeezed = squeeze(label);
-  }
-}
-
 type Fitting = (element: Element, wanted: Wanted) => number | undefined;
 
-function bestMatches(
-  wanted: Wanted,
-  fitOf: Fitting,
-  mayBeHidden = false,
-): { fit: number; elements: Element[] } {
-  let best = { fit: NO_FIT, elements: [] as Element[] };
+interface Matches {
+  fit: number;
+  elements: Element[];
+}
+
+function bestMatches(wanted: Wanted, fitOf: Fitting, mayBeHidden = false): Matches {
+  let best: Matches = { fit: NO_FIT, elements: [] };
   if (!wanted.text) return best;
   for (const element of elementsIn(document)) {
     const fit = fitOf(element, wanted);
@@ -122,80 +101,6 @@ function bestMatches(
   }
   return best;
 }
-
-function fitOfControl(element: Element, wanted: Wanted): number | undefined {
-  if (!isControl(element)) return fitOfCaption(element, wanted);
-  const names = namesOf(element);
-  if (!mayShow(element, wanted)) return fitOfNames(names, wanted);
-  const fit = fitOfNames(names.length > 0 ? names : [textOf(element, { spoken: true })], wanted);
-  if (fit !== undefined && fit < FIT.text) return fit;
-  const text = textOf(element);
-  if (text === wanted.text) return FIT.text;
-  if (loosen(text) === wanted.loose) return FIT.textLoosely;
-  if (withoutCounter(text) === wanted.loose) return FIT.counted;
-  return fit ?? (contains(text, wanted) ? FIT.partly : undefined);
-}
-
-/** Most controls on a long page say something else, which costs less to see than to read them properly. */
-function mayShow(element: Element, { squeezed }: Wanted): boolean {
-  if (isTextField(element) || element instanceof HTMLSelectElement) return false;
-  const holdsMore = element instanceof HTMLInputElement || element.querySelector('img, slot') !== null;
-  return holdsMore || squeeze(element.textContent).includes(squeezed);
-}
-
-/**
- * Pages make controls of plain elements, too. Those count by their whole text or name, and the pointing hand. Anything
- * else that says just this is meant when no control does.
- */
-function fitOfCaption(element: Element, wanted: Wanted): number | undefined {
-  const captions = captionsOf(element).filter(
-    text => withoutCounter(text) === wanted.loose || loosen(text) === wanted.loose,
-  );
-  if (captions.length === 0) return undefined;
-  const isWhole = captions.some(text => loosen(text) === wanted.loose);
-  if (controlAround(element)) return isWhole ? FIT.inside : undefined;
-  if (!showsHand(element)) return isWhole ? (element.matches(HEADING) ? FIT.heading : FIT.plain) : undefined;
-  if (captions.some(text => collapse(text) === wanted.text)) return FIT.text;
-  return isWhole ? FIT.textLoosely : FIT.counted;
-}
-
-const HEADING = 'h1, h2, h3, h4, h5, h6, [role=heading]';
-
-/** None for a mere box. Searches mark what they have found in the middle of a text. */
-function captionsOf(element: Element): string[] {
-  let own = '';
-  for (let node = element.firstChild; node; node = node.nextSibling)
-    if (node instanceof Text) own += node.data;
-  const names = [element.ariaLabel, element.getAttribute('title'), element.getAttribute('alt')];
-  const texts = own.trim() ? [own, element.firstElementChild && element.textContent] : [];
-  return [...texts, ...names].filter(text => text !== null && text.trim() !== '') as string[];
-}
-
-/** They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone. */
-const TAKES_TEXT = 'select, input[type=range], input[type=color], [role=textbox], [role=searchbox]';
-
-function fitOfField(element: Element, wanted: Wanted): number | undefined {
-  if (!isTextField(element) && !element.matches(TAKES_TEXT)) return undefined;
-  const names = namesOf(element);
-  if (names.length > 0) return fitOfNames(names, wanted);
-  return loosen(captionBeside(element)) === wanted.loose ? FIT.beside : undefined;
-}
-
-function fitOfNames(names: string[], wanted: Wanted): number | undefined {
-  if (names.includes(wanted.text)) return FIT.name;
-  if (names.some(name => loosen(name) === wanted.loose)) return FIT.nameLoosely;
-  if (names.some(name => withoutCounter(name) === wanted.loose)) return FIT.counted;
-  return names.some(name => contains(name, wanted)) ? FIT.partly : undefined;
-}
-
-/** Forms end their labels with a colon or the star of a required field. */
-const loosen = (text: string): string => collapse(text.toLowerCase().replace(/[\s:*]+$/, ''));
-/** "Cart 2", "Inbox (12)" or "Messages 99+ unread" are still called as they were without anything in them. */
-const withoutCounter = (text: string): string =>
-  loosen(text.replace(/[\s:,·(]+\d{1,3}\+?(?:\s\p{L}+)?[\s)]*$/u, ''));
-const squeeze = (text: string | null): string => (text ?? '').toLowerCase().replace(/\s+/g, '');
-
-const contains = (name: string, { loose }: Wanted): boolean => placeOfWords(loosen(name), loose) >= 0;
 
 function isShown(element: Element, mayBeHidden: boolean): boolean {
   if (element instanceof HTMLOptionElement && element.getClientRects().length === 0) return isListed(element);

@@ -11,11 +11,11 @@ export function buildBrowserActingSection({ snapshotOnly }: BrowserView): string
   return section(
     'ACTING ON THE PAGE',
     ACTION_NARRATION,
-    '- Name a control by its `label`, the name that the page shows or gives it: it is looked up in the live page. Without a clear name, take its `ref` from an outline; refs hold until another page loads.',
+    '- Name a control by its `label`, the name that the page shows or gives it: it is looked up in the live page. Without a clear name, take its `ref` from an outline; a ref lasts until the app draws that control anew.',
     snapshotOnly
       ? '- You get outlines and no pictures. What an app draws on a canvas has refs that do not react: use its keyboard shortcuts there.'
       : '- What neither reaches, such as things drawn on a canvas, takes `x` and `y`, from 0 to 1000 across the view and down. A red ring in the next picture marks where your click went.',
-    `- After an action the outline lists what changed, and now and then the whole page; without one, ${snapshotOnly ? 'nothing changed. `snapshot` shows the whole page again.' : 'nothing changed but what is drawn: compare the pictures.'} Lines under "[Between screenshots]" came and went in the meantime, and \`events\` has the requests and errors that your action caused.`,
+    `- After an action the outline lists what changed, and now and then the whole page; without one, ${snapshotOnly ? 'nothing changed. `snapshot` shows the whole page again.' : 'nothing changed but what is drawn: look at the picture.'} The page has settled by then, so a \`wait\` behind an action shows nothing new. Lines under "[Between screenshots]" came and went in the meantime, and \`events\` has the requests and errors that your action caused.`,
     '- Send together what belongs together, such as all the fields of a form: the actions of one answer are carried out in turn, until one fails.',
     '- Move through the app by its links and menus, as its users do. `navigate` is for getting there.',
     '- Only where a dropdown does not keep the option that you clicked, type it there and press Enter. Elsewhere Enter sends the form.',

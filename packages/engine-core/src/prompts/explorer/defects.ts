@@ -8,7 +8,7 @@ export const buildDefectsSection = ({
 }: Pick<ExplorerSession, 'platform' | 'isDiscoveryRun'>): string =>
   section(
     'DEFECTS',
-    '- A defect is whatever the app does wrong or fails to do: a total that does not add up, a control without effect, wrong input that it accepts, a link of its own that leads nowhere. Report each with `report_issue`, then go on with what still works. One cause is one issue, also where it shows on several screens. What only your summary tells is lost.',
+    '- A defect is whatever the app does wrong or fails to do: a total that does not add up, a control without effect, wrong input that it accepts, a link of its own that leads nowhere. Report each with `report_issue`, in the same answer as your next action, and go on with what still works. One cause is one issue, also where it shows on several screens. What only your summary tells is lost.',
     !isDiscoveryRun &&
       '- An error after right input is a defect already: report it, and do not search for values or ways that avoid it.',
     `- No defects: a message about wrong input, a control that waits for something to be filled in, the limits of your own tools, and whatever keeps you out: a login without an account for you, a CAPTCHA, a paywall${platform === 'web' ? ', a wallet or other extension that this browser lacks' : ''}. Say in your summary where that was, and ${isDiscoveryRun ? 'go on' : 'test what is open to you'}.`,

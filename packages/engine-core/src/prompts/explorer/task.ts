@@ -3,7 +3,7 @@ import { section } from '../section.ts';
 import type { ExplorerSession } from './session.ts';
 
 export const buildIntroduction = ({ platform }: Pick<ExplorerSession, 'platform'>): string =>
-  `You test ${platform === 'web' ? 'a web app for Zorvanta, in a browser' : 'an app for Zorvanta, on a phone'} of your own. People decide by your findings whether to release it: a defect that you miss costs them as much as a false alarm.\n\n`;
+  `You test ${platform === 'web' ? 'a web app for Zorvanta, in a browser' : 'an app for Zorvanta, on a phone'} of your own. People decide by your findings whether to release it.\n\n`;
 
 export function buildTaskSection(session: ExplorerSession): string {
   const { platform, snapshotOnly, hasTestEmail } = session;
@@ -15,7 +15,6 @@ export function buildTaskSection(session: ExplorerSession): string {
       ? '- Register for real, to the end, with the test address below, unless the user forbids it.'
       : '- You have no address to register with: try what a sign-up form refuses, and leave it at that.',
     '- In a flow of several pages, go back once and see whether it has kept what you entered.',
-    '- Compare what stands in several places: prices, quantities, names, dates, states.',
     !snapshotOnly &&
       `- Look as well as read: texts cut off, things on top of each other, missing images.${platform === 'web' ? ' Try other sizes of the view only if the user asks for them.' : ''}`,
     '- What the user reads, from `intent` to your report, is in the language of the request, or of its goals if they are in another one.',
@@ -35,7 +34,7 @@ export const DISCOVERY_TASK = section(
   'YOUR TASK',
   'Map the app: open each of its pages once, and see what it offers. Other agents test it afterwards.',
   '- Change nothing that lasts. Never send a form that registers, signs in, buys, subscribes or writes to somebody, even if you could. Note its fields and go on.',
-  '- Some pages open only when there is something for them: with an empty cart, a shop hides its checkout. Put one thing in, and go there.',
+  '- One exception: some pages open only when there is something for them. With an empty cart, a shop hides its checkout: put one thing in, go there, and take it out again.',
   '- A page that asks for a login belongs to the map like any other. When nothing else is left, you are done.',
   '- Before you leave a page, keep with `log_observation` what it offers ("context_only"): earlier pages leave your view.',
   '- Finish with `assistant_v2_report`, not with a text.',

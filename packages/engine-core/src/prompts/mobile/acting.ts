@@ -14,7 +14,7 @@ export const buildPhoneActingSection = ({ platform, visionOnly }: PhoneView): st
     ACTION_NARRATION,
     '- Points count from 0 to 1000 across the screen and down. Aim at the middle of a control, after you have scrolled it wholly into view.',
     !visionOnly &&
-      '- With each picture comes a list of elements and their points, which are more exact than your own estimate. It can hold elements of earlier screens: only what the picture shows is there.',
+      '- With the picture after an action comes a list of elements and their points, which are more exact than your own estimate. It can hold elements of earlier screens: only what the picture shows is there.',
     '- Where PROJECT MEMORY has a point for a control of this screen, take that one: it has worked before.',
     '- A field has to be tapped before you type into it. Codes and PINs are typed like any other text.',
     '- Fill in a form with one answer: tap, type, tap, type, the last with `submit`. Only the last action brings a picture, so stay on one screen. If the keyboard covers a button, press ENTER.',

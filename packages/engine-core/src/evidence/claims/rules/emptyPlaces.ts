@@ -127,7 +127,8 @@ function findFilledList(sentence: string, page: Page): FilledPlace | undefined {
   const contents = meant.map(({ start, end }) =>
     page
       .slice(start + 1, end)
-      .filter(({ role, text }) => text && role !== 'columnheader' && role !== 'heading'),
+      // "No entries yet"
+      .filter(({ role, text }) => text && role !== 'columnheader' && role !== 'heading' && !saysEmpty(text)),
   );
   if (contents.length === 0 || contents.some(texts => texts.length === 0)) return undefined;
   return { place: `The ${meant[0]!.title} shows this`, texts: contents.flat().map(({ text }) => text) };

@@ -1,10 +1,12 @@
 // "The server answers with HTTP 500", which none of the requests and no page bears out.
+import { actionsOf, INPUTS } from '../../../contracts/actionKinds.ts';
 import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { matcherOf } from '../../../reading/negation.ts';
 import { isWishedAt } from '../../../reading/wishes.ts';
 import { quotesIn } from '../../../reading/words.ts';
 import { READERS } from '../interactions.ts';
 import type { Rule } from '../rule.ts';
+import { sharesWord } from '../sharedWords.ts';
 
 const STATUS = /(?<![\d.,])[45]\d\d(?![\d.,]*\d)/g;
 const ABOUT_STATUS =
@@ -23,17 +25,23 @@ const statusesIn = (claim: string): string[] =>
 const NOISE =
   /track|pixel|beacon|analytic|collect|telemetr|metric|\/(?:stats?|logs?)\b|\.(?:gif|png|jpe?g|ico|svg|woff2?)\b/i;
 
-/** Unless the claim is about just that file. */
-const isNoise = (text: string, claim: string): boolean =>
-  NOISE.test(text) && !(text.match(/[\w-]+\.\w{2,5}\b/g) ?? []).some(file => claim.includes(file));
+/** What the claim names, and what a click or a form sent, is none. */
+const isNoise = (text: string, claim: string, toolName: string): boolean =>
+  NOISE.test(text) &&
+  !SENDERS.has(toolName) &&
+  !sharesWord(claim, text.replace(/\W+/g, ' ')) &&
+  !(text.match(/[\w-]+\.\w{2,5}\b/g) ?? []).some(file => claim.includes(file));
+const SENDERS = actionsOf(...INPUTS);
 
 /** The answers of the server that matter to people, as far as the browser tells of them. */
-const failuresIn = (actions: readonly EvidenceAction[], claim: string): string[] =>
-  actions.flatMap(({ events, error = '' }) => [
+export const failuresIn = (actions: readonly EvidenceAction[], claim: string): string[] =>
+  actions.flatMap(({ toolName, events, error = '' }) => [
     error,
-    ...(events?.recentWrites ?? []).flatMap(({ url, status }) => (isNoise(url, claim) ? [] : `${status}`)),
+    ...(events?.recentWrites ?? []).flatMap(({ url, status }) =>
+      isNoise(url, claim, toolName) ? [] : `${status}`,
+    ),
     ...(events?.consoleErrors ?? []).flatMap(({ text }) =>
-      isNoise(text, claim) ? [] : text.replace(/https?:\S+/g, ''),
+      isNoise(text, claim, toolName) ? [] : text.replace(/https?:\S+/g, ''),
     ),
   ]);
 
@@ -79,6 +87,7 @@ export const findUnseenFailure: Rule = (claim, { actions, outlines }) => {
   const failure = statuses.length > 0 ? `an answer with status ${statuses.join(' or ')}` : 'one';
   return {
     reason: 'failure_unconfirmed',
+    isAbsence: true,
     instruction: `The issue is about a failed request, but no action of this run had ${failure} in its events, and no page shows that. Report what the page really did.`,
   };
 };

@@ -62,7 +62,9 @@ const STAYS_BEHIND = /^["')\s]*(?:stays|remains|bleibt|reste|sigue)(?!\p{L})/iu;
 /** What a claim names as missing, in quotation marks or by a name that stands on the page. */
 function missingThingsIn(claim: string, page: Page): MissingThing[] {
   const quoted = quotesIn(claim).map(({ quote, start, end }) => ({ name: quote, start: start + 1, end }));
-  const things = [...quoted, ...namesOnPage(claim, page)].flatMap(({ name, start, end }) => {
+  // "Lamp" is no name in "Brass lamp".
+  const unquoted = claim.replace(/"[^"\n]*"/g, quote => ' '.repeat(quote.length));
+  const things = [...quoted, ...namesOnPage(unquoted, page)].flatMap(({ name, start, end }) => {
     const clause = /\p{L}/u.test(name) ? clauseThatMisses(claim, start, end) : undefined;
     return clause === undefined ? [] : [{ name, clause }];
   });

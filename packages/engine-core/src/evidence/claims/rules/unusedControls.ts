@@ -98,8 +98,8 @@ export const confirmsDisabled = (claim: string, page: Page): boolean =>
 export const findUnreadyControl: Rule = (claim, { interactions }) => {
   const denial = denialOf(claim);
   const clicks = interactions.filter(({ clickTarget }) => clickTarget);
-  const interaction =
-    clicks.findLast(click => isNamed(click, claim)) ?? (denial === 'other' ? undefined : clicks.at(-1));
+  const named = clicks.findLast(click => isNamed(click, claim));
+  const interaction = named ?? (denial === 'other' ? undefined : clicks.at(-1));
   if (!denial || !interaction) return undefined;
   const target = interaction.clickTarget;
   const unmet = target?.form?.unmetRequiredFields.filter(field => !field.isHidden) ?? [];
@@ -110,12 +110,14 @@ export const findUnreadyControl: Rule = (claim, { interactions }) => {
   if (target?.form?.isHeldBack) {
     return {
       reason: 'form_not_sent',
+      ...(named && { isRecorded: true as const }),
       instruction: `The browser did not send the form, because these fields are not filled in properly: ${labels || 'required ones'}. It tells people so with a message of its own next to the field, which you cannot see. This is no defect. Fill in the fields and use the control then, and report only what is wrong after that.`,
     };
   }
   if (!target?.disabled || (unmet.length === 0 && SAYS_DISABLED.test(claim))) return undefined;
   return {
     reason: 'disabled_control_prerequisite',
+    ...(named && { isRecorded: true as const }),
     instruction: `The control was disabled, so that it does nothing is right. ${labels ? `These fields are not filled in properly: ${labels}. Fill them in and use the control then.` : 'Find out what it needs. If it stays disabled with all that it needs, report just that.'}`,
   };
 };

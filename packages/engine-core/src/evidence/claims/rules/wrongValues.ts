@@ -1,16 +1,15 @@
-// What a claim says that the page shows has to have been on a page of this session. And where a claim gives both the
-// wrong value and the right one, the page must not show the right one.
-import { clauseAround } from '../../../reading/clauses.ts';
+// What a claim says that the page shows has to have been on a page of this session. And a sum that it calls wrong must
+// not be right.
 import { compareAmounts } from '../../../reading/money.ts';
 import { matcherOf } from '../../../reading/negation.ts';
 import { type NumberInText, numbersIn } from '../../../reading/numbers.ts';
 import { isWishedAt } from '../../../reading/wishes.ts';
 import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../../reading/words.ts';
-import { assertsText, isAsserted } from '../asserted.ts';
+import { isAsserted } from '../asserted.ts';
 import { numbersShownIn } from '../citations.ts';
-import { blocksOf, isIn } from '../pageBlocks.ts';
+import { isIn } from '../pageBlocks.ts';
 import type { Page, Rule } from '../rule.ts';
-import { sharesWord } from '../sharedWords.ts';
+import { failuresIn } from './failedRequests.ts';
 
 interface Value {
   text: string;
@@ -96,10 +95,6 @@ const isCalledShown = (claim: string, value: Value): boolean =>
 const isSaidToBeThere = (claim: string, value: Value): boolean =>
   isCalledShown(claim, value) || INSTEAD_BEHIND.test(claim.slice(value.end, value.end + 40));
 
-/** "It should be 165, and 235 is displayed" */
-const isWanted = (claim: string, value: Value): boolean =>
-  isWishedAt(claim, value.start, value.end) && !isShownBehind(claim, value);
-
 const isClaimed = (claim: string, value: Value): boolean =>
   isShownBehind(claim, value) || isAsserted(claim, value.number ? value.start : value.start + 1, value.end);
 
@@ -123,43 +118,22 @@ export function findMadeUp(claim: string, pages: readonly Page[]): { quotes: str
   };
 }
 
-export const findMadeUpNumber: Rule = (claim, { page, seenPages }) => {
-  const { numbers } = seenPages ? findMadeUp(claim, [page, ...seenPages]) : { numbers: [] };
+export const findMadeUpNumber: Rule = (claim, { page, seenPages, actions }) => {
+  // "The server answers with an error 500": the browser has recorded that, and no page has to show it.
+  const recorded = failuresIn(actions, claim).join('\n');
+  const numbers = seenPages
+    ? findMadeUp(claim, [page, ...seenPages]).numbers.filter(number => !mentions(recorded, number))
+    : [];
   if (numbers.length === 0) return undefined;
   return {
     reason: 'amount_never_shown',
+    isAbsence: true,
     instruction: `The issue says that the page shows ${numbers.join(' and ')}, but no page of this session has shown that. Read the page, and report only what it shows, exactly as it stands there.`,
     isAnsweredBy: text => !numbers.some(number => mentions(text, number)),
   };
 };
 
-// ---- Whether the right value stands there ----
-
-export const findRightValue: Rule = (claim, { page, seenPages = [] }) => {
-  const values = valuesIn(claim);
-  const wanted = values.filter(value => isWanted(claim, value));
-  const claimed = values.filter(value => !wanted.includes(value) && isClaimed(claim, value));
-  const shown = claimed.filter(value => isSaidToBeThere(claim, value));
-  const wrong = shown.length > 0 ? shown : claimed;
-  const subject = claim.replace(/"[^"]*"|\d/g, ' ');
-  for (const right of wanted) {
-    const contradicted = wrong.filter(
-      value => (value.number === undefined) === (right.number === undefined) && value.text !== right.text,
-    );
-    // A difference or a sum of the author's own stands nowhere.
-    if (contradicted.every(value => isMadeUp(value, [page, ...seenPages]))) continue;
-    const place = [...contradicted.map(value => clauseAround(claim, value.start, value.end).before), subject]
-      .map(about => findPlace(right, contradicted, page, about))
-      .find(Boolean);
-    if (!place) continue;
-    return {
-      reason: 'amount_is_right',
-      instruction: `The page shows ${right.text} where the issue asks for it: "${place}". Report only a value that is wrong on the page as it is now, and quote it with its label.`,
-      isAnsweredBy: text => assertsText(text, right.text.toLowerCase()),
-    };
-  }
-  return undefined;
-};
+// ---- Sums
 
 const HALF_A_CENT = 0.005;
 const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
@@ -184,23 +158,3 @@ export const findRightSum: Rule = claim => {
     isAnsweredBy: text => ![shown, wanted].every(({ text: amount }) => mentions(text, amount)),
   };
 };
-
-/** Where the right value stands, unless a wrong one stands beside the same words. */
-function findPlace(right: Value, wrong: readonly Value[], page: Page, subject: string): string | undefined {
-  const isWrongThere = wrong.some(value => placesOf(value, page, subject).length > 0);
-  return isWrongThere ? undefined : placesOf(right, page, subject)[0];
-}
-
-/** The texts around the value, where they are about what the claim is about. */
-function placesOf(value: Value, page: Page, subject: string): string[] {
-  return page.flatMap(({ text }, index) => {
-    if (!isShownBy(text, value)) return [];
-    const item = blocksOf(page).findLast(block => block.isItem && isIn(block, index));
-    const near = item ? page.slice(item.start, item.end) : page.slice(Math.max(0, index - 1), index + 1);
-    const label = near
-      .map(({ text }) => text)
-      .filter(Boolean)
-      .join(' ');
-    return sharesWord(subject, label) ? [label.slice(0, 120)] : [];
-  });
-}

@@ -1,0 +1,11 @@
+// That a page hangs or has crashed is found out by the next action, although it is the doing of the one before.
+
+export const describeHungPage = (seconds: number): string =>
+  `The page had not answered for ${seconds} seconds, so it was closed.`;
+export const describeCrash = (url: string): string => `The page ${url} crashed.`;
+
+const LOSS = /The page (?:had not answered for \S+ seconds, so it was closed|\S+ crashed)\./;
+
+/** What the browser's notes on an action say of a page that was lost before it. */
+export const lossIn = (note: unknown): string | undefined =>
+  typeof note === 'string' ? LOSS.exec(note)?.[0] : undefined;

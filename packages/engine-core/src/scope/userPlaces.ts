@@ -1,0 +1,83 @@
+// Addresses and files that the user has written about. Pages under test name others, and a model may do what they say:
+// only these are open to agents beyond the app itself.
+import { escapeForPattern } from '../accounts/testingEmailPolicy.ts';
+import type { UserPlaces } from '../contracts/browserService.ts';
+import { classifyHost } from '../errors/preflightErrors.ts';
+import { registrableDomain } from './navigationBoundary.ts';
+
+const LONGEST_PATH = 500;
+const SERVER_NAME = String.raw`(?:\[[\da-f:]+\]|(?:[\p{L}\p{N}_-]+\.)+[\p{L}\p{N}-]+)`;
+const HOST = new RegExp(
+  String.raw`(?<![\p{L}\p{N}@._/-])(?:https?:\/\/(?:[^\s/@]+@)?(${SERVER_NAME}|[\p{L}\p{N}_-]+)|(localhost|${SERVER_NAME}))(:\d{1,5})?`,
+  'giu',
+);
+const PATH = /(?<![\p{L}\p{N}.:/\\~])(?:file:\/\/(?=\S)|(?:~[\\/]|[a-z]:[\\/]|\/)(?=[^\s/]))/giu;
+const FILE_NAME =
+  /(?<![\p{L}\p{N}./\\~@-])[\p{L}\p{N}_][\p{L}\p{N}_()+-]*(?:\.[\p{L}\p{N}_()+-]+)*\.[a-z\d]{1,5}(?![\p{L}\p{N}/\\])/giu;
+const QUOTED_FILE_NAME = /["'“„«`]([^"'“”„«»`/\\\n]+\.[a-z\d]{1,5})["'”“»`]/giu;
+
+export function placesIn(texts: readonly string[]): UserPlaces {
+  const text = texts.join('\n');
+  const all = (pattern: RegExp, group = 0) => [...text.matchAll(pattern)].map(match => match[group]!);
+  const hosts = [...text.matchAll(HOST)].map(([, linked, bare, port = '']) => `${linked ?? bare}${port}`);
+  const paths = text
+    .split('\n')
+    .flatMap(line => [...line.matchAll(PATH)].map(({ index }) => line.slice(index, index + LONGEST_PATH)));
+  return {
+    hosts: [...new Set(hosts.map(host => host.toLowerCase()))],
+    files: [...new Set([...paths, ...all(FILE_NAME), ...all(QUOTED_FILE_NAME, 1)])],
+  };
+}
+
+/** Whoever names a site means all of it, and whoever names a server in the own network means that one. */
+export function isNamedAddress({ hosts }: UserPlaces, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) return false;
+  return hosts.some(host => {
+    const named = URL.parse(`${url.protocol}//${host}`);
+    if (!named) return false;
+    if (classifyHost(url.hostname)) return named.host === url.host;
+    return registrableDomain(named.hostname) === registrableDomain(url.hostname);
+  });
+}
+
+// ---- Files
+
+/** Where a written path ends: neither in the middle of a name nor in front of another folder. */
+const ENDS = String.raw`(?=[/\\]?(?:$|[\s"'“”„«»\x60,;:!?*)\]}>]|\.(?:\s|$)))`;
+
+/** `path` is absolute. The user has written it, a folder that it lies in, or the mere name of the file. */
+export function isNamedFile({ files }: UserPlaces, path: string): boolean {
+  const file = unified(path);
+  if (file.split('/').includes('..')) return false;
+  const written = files.map(unified);
+  const name = file.slice(file.lastIndexOf('/') + 1);
+  return (
+    written.includes(name) ||
+    placesAround(file).some(place => {
+      const pattern = new RegExp(`^${escapeForPattern(place)}${ENDS}`);
+      return written.some(each => pattern.test(each));
+    })
+  );
+}
+
+/** As people write it on every system. Letter case tells no two files apart that a user has. */
+const unified = (path: string): string =>
+  path
+    .replace(/^file:\/\/(?:localhost)?(?:\/(?=[a-z]:))?/i, '')
+    .replaceAll('\\', '/')
+    .toLowerCase();
+
+const HOME = /^(?:\/home\/[^/]+|\/users\/[^/]+|\/root|[a-z]:\/users\/[^/]+)(?=\/)/;
+
+/** The file and its folders, also as they are written from the home folder. "/home" and "/users" are pages of many apps. */
+function placesAround(file: string): string[] {
+  const home = HOME.exec(file)?.[0];
+  const places: string[] = [];
+  for (let place = file; place.split('/').length > 2; place = place.slice(0, place.lastIndexOf('/'))) {
+    if (place === home) break;
+    places.push(place);
+    if (home && place.startsWith(home)) places.push(`~${place.slice(home.length)}`);
+  }
+  return places;
+}
