@@ -15,23 +15,34 @@ const QUOTED = ['""', '“”', "''", '‘’', '``'].map(
 );
 const OPENING_QUOTES = '"“\'‘`';
 
+/** Scripts that leave no blanks between words. */
+const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}`;
 /** Finds what stands behind a label; between quotes also with blanks in it. */
 const behind = (label: string, link: string, end = ''): RegExp =>
   new RegExp(
-    String.raw`(?<![\p{L}\d_])(?:${label})(?![\p{L}\d_])["'*]*${link}(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
+    String.raw`(?:(?<![\p{L}\d_])|(?<=[${UNSPACED}]))(?:${label})(?![\p{L}\d_])["'*]*${link}(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
     'diu',
   );
-const COLON = String.raw`\s*[:=]\s*`;
+const COLON = String.raw`\s*[:=：＝]\s*`;
 const IS = String.raw`\s{1,9}(?:is|ist|lautet|es|est|это)\s{1,9}`;
 /** "Test email" is an address to sign up with, as the scope card puts it. */
-const NAME_OF_USER = 'user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account';
-const NAME_OF_PASSWORD =
-  'password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe';
-const USERNAME = behind(NAME_OF_USER, COLON, ',;');
-const PASSWORD = behind(`${NAME_OF_PASSWORD}|secret`, COLON);
+const NAME_OF_USER = [
+  'user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account',
+  'benutzer(?:name)?|utilisateur|identifiant|usuario|usuário|correo|логин|пользователь|почта',
+  'ユーザー(?:名|ID)?|ログインID|メール(?:アドレス)?|アカウント|用户名|用戶名|账号|帳號|邮箱|아이디|이메일',
+].join('|');
+const NAME_OF_PASSWORD = [
+  'password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe',
+  'senha|wachtwoord|hasło|şifre|lösenord|parola|パスワード|密码|密碼|비밀번호|كلمة المرور|סיסמה',
+].join('|');
+const USERNAME = behind(NAME_OF_USER, COLON, ',;、，；');
+const PASSWORD = behind(`${NAME_OF_PASSWORD}|secret`, COLON, '、。，');
 /** "The user name is anna, the password is hunter2" */
 const TOLD_USERNAME = behind(NAME_OF_USER, IS, ',;');
 const TOLD_PASSWORD = behind(NAME_OF_PASSWORD, IS);
+/** "パスワードはhunter2です" */
+const TOLD_UNSPACED =
+  /(?:パスワード|密码|密碼|비밀번호)\s{0,9}(?:は|是|为|為|는)\s{0,9}[「"“]?([!-~]{4,200})/du;
 const PAIR =
   /\b(?:log-?in|credentials?|account|auth|sign[ -]?in)\b\s{0,9}([:=]?)\s{0,9}([^\s/／,;:]{2,200})\s{0,9}[/／]\s{0,9}([^\s/／]{2,200})/diu;
 
@@ -84,7 +95,7 @@ function findAccount(text: string): TypedCredential[] {
   const username = lastGroup(text.match(USERNAME));
   const password = lastGroup(text.match(PASSWORD));
   if (password && (username || isLikelySecret(password, text))) return account(username, password);
-  const told = lastGroup(text.match(TOLD_PASSWORD));
+  const told = lastGroup(text.match(TOLD_PASSWORD)) ?? lastGroup(text.match(TOLD_UNSPACED));
   if (told && looksLikeSecret(told, text)) {
     return account(username ?? lastGroup(text.match(TOLD_USERNAME)) ?? onlyAddress(text), told);
   }
@@ -103,7 +114,7 @@ function lastGroup(match: RegExpMatchArray | null): Found | undefined {
   const group = match?.findLastIndex(part => part !== undefined) ?? 0;
   const start = match?.indices?.[group]?.[0];
   // The end of a sentence is no part of a password.
-  const secret = match?.[group]?.replace(/(?<=..)[.,;)]+$/, '');
+  const secret = match?.[group]?.replace(/(?<=..)[.,;)。、，；」]+$/, '');
   return group > 0 && secret && start !== undefined ? { secret, start } : undefined;
 }
 
@@ -112,14 +123,17 @@ function isLikelySecret({ secret, start }: Found, text: string): boolean {
   return /[^\p{L}]/u.test(secret) || /^["”'’`]?\s*(?:[.,;)\n]|$)/u.test(text.slice(start + secret.length));
 }
 
+/** "case-sensitive", "auto-generated", "one-time" */
+const QUALITY =
+  /-(?:\p{L}*(?:ed|ive|ing|less|able)|known|only|time|free|empty|long|short|safe|wide|side|in|up|off|case)$/iu;
+
 /** Most that is said of a password is no password: "it is wrong", "case-sensitive", "8 characters long". */
 function looksLikeSecret({ secret, start }: Found, text: string): boolean {
-  const isMixed = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+][\p{L}\d]/u.test(secret);
-  const isDescription = secret.length < 5 || /-\p{L}{3,}$/u.test(secret);
+  const isMixed = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+_-][\p{L}\d]/u.test(secret);
+  const isDescription = secret.length < 5 || QUALITY.test(secret);
   const rest = text.slice(start + secret.length);
-  const endsClause = /^["”'’`]?\s*(?:[.,;!)\n]|$|(?:and|but|for|und|für|y|para|et|pour|и|для)\s)/iu.test(
-    rest,
-  );
+  const endsClause =
+    /^["”'’`」]?\s*(?:[.,;!)。、，\n]|$|です|(?:and|but|for|und|für|y|para|et|pour|и|для)\s)/iu.test(rest);
   return isMixed && !isDescription && endsClause;
 }
 

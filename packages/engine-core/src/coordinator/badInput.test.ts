@@ -99,7 +99,7 @@ const FAILURES: [string, Answer, RegExp][] = [
   ['a wrong key', fail(401, { message: 'API key not valid.' }), /does not accept the API key.*in Settings/],
   [
     'no credit',
-    fail(429, { message: 'You exceeded your current quota.', retryAfterSeconds: 0 }),
+    fail(429, { message: 'Quota exceeded: GenerateRequestsPerDayPerProject', retryAfterSeconds: 0 }),
     /quota of Google.*billing/,
   ],
   ['an unknown model', fail(404, { message: 'models/x is not found' }), /does not offer.*choose another/],
@@ -150,7 +150,7 @@ test.each(FAILURES)(
     // Without a key or a model there is no need to open a browser first.
     const isRefused = /wrong key|unknown model/.test(name);
     expect(await lastWordAfter(/classifier/)).toMatch(isRefused ? words : /^I have looked around\.$/);
-    // Nobody needs to hear of the others.
-    expect(await lastWordAfter(/question/)).toBe('ship: The cart works.');
+    // The work goes on without the others, and the card says what nobody has looked at.
+    expect(await lastWordAfter(/question/)).toMatch(/^ship: The cart works\. .*gave no answer\.$/);
   },
 );

@@ -1,7 +1,7 @@
 // How the first turn of a chat begins: with a look around the app, or with the one thing that the user wants tested.
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DiscoveredArea } from '../contracts/explorer.ts';
-import { type CoordinatorOptions, callTool, newCoordinator, say } from './coordinator.fixture.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
 
 beforeEach(() => {
@@ -81,6 +81,31 @@ test.each([
   expect(chat.said()).toEqual(answer ? [expect.stringContaining(answer)] : []);
   expect(chat.errors).toEqual(error ? [error] : []);
   expect(chat.browserActions).toEqual([]);
+});
+
+test('with an account the pages behind the login are mapped, too', async () => {
+  const login = { ...CART, name: 'Login', url: 'https://shop.test/login' };
+  const orders = { ...CART, name: 'Orders', url: 'https://shop.test/orders' };
+  const chat = newChat('QA_TASK_BROAD', {
+    explorer(task) {
+      if (task.includes('The browser is signed in')) return [reportOf({ discoveredAreas: [orders, CART] })];
+      return task.includes('Click every') ? [reportOf({ discoveredAreas: [CART, login] })] : TESTED;
+    },
+  });
+  chat.store.credentials.set('Anna', { secret: 'x', login: 'anna@shop.test' });
+  chat.script(SCOPE);
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
+  expect(chat.tasks().map(task => [task?.childAgent, task?.prompt])).toMatchObject([
+    [{ label: 'Discovery' }, expect.any(String)],
+    [{ label: 'Sign in' }, expect.stringContaining("stored credential 'Anna'")],
+    [{ label: 'Behind the login' }, expect.stringContaining('- Cart https://shop.test/cart')],
+    [{ label: 'Cart' }, expect.any(String)],
+  ]);
+  const [lead] = chat.requests.filter(({ tools }) =>
+    tools?.some(({ name }) => name === 'present_checkpoint'),
+  );
+  const told = JSON.stringify(lead?.prompt);
+  expect(told.match(/\\"name\\":\\"(?:Cart|Orders)\\"/g)).toHaveLength(2);
 });
 
 test('when the discovery fails the user reads why, and no scope is made up', async () => {

@@ -13,6 +13,7 @@ import { emitCoordinatorMessage } from './conversation/notices.ts';
 import { addInstruction } from './conversation/openConversation.ts';
 import { emitFindingsIfMissing, letModelPresent, postLoopDrain } from './findings/afterLoop.ts';
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
+import { askAboutCircles } from './hearing/guardrails.ts';
 import { tellModel } from './hearing/tellModel.ts';
 import { understand } from './hearing/understand.ts';
 import type { Incoming, Wish, WishOf } from './hearing/wish.ts';
@@ -23,7 +24,9 @@ import { describeDirectTask } from './scoping/directTask.ts';
 import { letModelScope } from './scoping/discoveredScope.ts';
 import { sendToApprovedAreas, sendToRemainingAreas } from './sending/approvedPlans.ts';
 import { childrenEnded } from './sending/background.ts';
+import { hasLogin, mapBehindLogin, planFor } from './sending/behindLogin.ts';
 import { hasTested } from './sending/child/testedAreas.ts';
+import { askNextQuestion } from './sending/childQuestion.ts';
 import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
 import { spawn } from './sending/spawn.ts';
 import type { CoordinatorTurn } from './turn.ts';
@@ -51,6 +54,8 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
       return startAnswerTurn(runtime, session, text, wish.mode);
     case 'refuse':
       return emitCoordinatorMessage(runtime, session, NO_INTERNALS);
+    case 'circles':
+      return askAboutCircles(runtime, session);
     case 'direct_task':
       return startDirectTaskTurn(message);
     case 'broad_task':
@@ -106,7 +111,10 @@ export async function discoverAndTest(
 ): Promise<void> {
   const found = await lookAround(runtime, session, request);
   if (!found) return;
-  await letModelScope(runtime, session, request, found);
+  const { discoveredAreas: open = [] } = found;
+  const behind = hasLogin(open) ? await mapBehindLogin(runtime, session, open) : [];
+  runtime.turn.signal.throwIfAborted();
+  await letModelScope(runtime, session, request, { ...found, discoveredAreas: [...open, ...behind] });
   await executeCapturedScope(runtime, session, { hasUserScope: request.request !== undefined });
 }
 
@@ -138,7 +146,12 @@ async function testApprovedScope(message: Incoming, approval: string): Promise<v
   const { runtime, turn, session } = message;
   const scope = await approveScope(runtime, session, approval);
   if (!scope) return letModelWork(message);
-  await sendToApprovedAreas(runtime, session, scope);
+  if (scope.notice) return emitCoordinatorMessage(runtime, session, scope.notice);
+  const { unmapped, plans } = scope;
+  const behind = unmapped ? await mapBehindLogin(runtime, session, unmapped) : [];
+  turn.signal.throwIfAborted();
+  const added = behind.map(area => ({ plan: planFor(area) }));
+  await sendToApprovedAreas(runtime, session, { ...scope, plans: [...plans, ...added] });
   recallRequest(turn);
   await letModelPresent(runtime, session, 'Present findings from auto-fan-out');
 }
@@ -173,6 +186,7 @@ async function presentAfterWait(
   { runtime, session }: Incoming,
   { childId }: ResumableWaitPause,
 ): Promise<void> {
+  if (await askNextQuestion(runtime, session)) return;
   if (isOfApprovedScope(runtime, childId)) await sendToRemainingAreas(runtime, session);
   await letModelPresent(runtime, session, 'Present findings after wait resume');
 }

@@ -11,6 +11,8 @@ export interface UserRequest {
   smartActionEntryId?: string;
   /** It is the task of an earlier message, whose obstacle is gone now. */
   isRepeated?: boolean;
+  /** Of other sites than the one that is tested. The user may want to test there. */
+  otherAddresses?: readonly string[];
 }
 
 /** What a child has found out about the places that it was sent to. */
@@ -51,8 +53,10 @@ export class ChatState {
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
-  /** Messages whose account could not be stored. The next turn tries again; until then nothing may name it. */
+  /** Messages whose account could not be stored. The next turn tries again. */
   readonly unstoredAccounts = new Set<string>();
+  /** Their passwords by name. Until they are stored, agents get them from here. */
+  readonly heldAccounts = new Map<string, string>();
 
   // Guardrails.
   structuralLoopBlocks = 0;

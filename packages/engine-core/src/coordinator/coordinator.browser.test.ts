@@ -16,9 +16,11 @@ import {
   say,
   systemSays,
   together,
+  userSays,
 } from '../../../../tests/stand/model/index.ts';
 import { carryOut, STAND_PLANS, savedPlan } from '../../../../tests/stand/plans/index.ts';
 import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
+import type { ISupervisorService } from '../contracts/services.ts';
 import { RunnerRuntime } from '../runner/runnerRuntime.ts';
 import { newCoordinator } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
@@ -64,6 +66,7 @@ function openChat(path: string, classification: string, roles: Record<string, Ro
     config: { initialUrl: stand.site.url + path, parallelChildren: true, snapshotOnly: true },
     deps: {
       model: scripted.model,
+      supervisorService: PATIENT,
       computerUseService: stand.service,
       createRunner: (id, deps) => new RunnerRuntime(id, deps),
     },
@@ -78,6 +81,7 @@ function openChat(path: string, classification: string, roles: Record<string, Ro
           return say(classification);
         },
       },
+      judge: { when: userSays('<claim>'), answer: compareTotal },
       ...roles,
       others: { answer: () => say('') },
     }),
@@ -90,6 +94,18 @@ function openChat(path: string, classification: string, roles: Record<string, Ro
     ends: () => chat.store.messages.filter(({ actionName }) => actionName === 'child_completed'),
   };
 }
+
+/** Only where there is one, claims are weighed. */
+const PATIENT: ISupervisorService = {
+  evaluate: async () => ({ action: 'continue' }),
+  evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
+};
+
+/** Reads on the page what the cart adds up to. */
+const compareTotal: Scenario = conversation => {
+  const fact = /^.*€96\.00.*$/m.exec(lastUserText(conversation).split('<page>').at(-1)!)?.[0];
+  return callTool('return_answer', { defence: '', fact, reason: '', verdict: fact ? 'refuted' : 'stands' });
+};
 
 /** The claim is the same on the broken shop and on the sound one. */
 const testCart = [

@@ -61,7 +61,7 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
       return modelAnswer(answers[given] ?? answers.at(-1) ?? say('Nothing more to do.'));
     }
     await moment('question');
-    const tool = request.toolChoice?.type === 'tool' ? request.toolChoice.toolName : undefined;
+    const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
     const answer = question?.(textOf(request.prompt), tool);
     return modelAnswer(answer ?? (tool ? callTool(tool, {}) : say('An earlier task was done.')));
   });

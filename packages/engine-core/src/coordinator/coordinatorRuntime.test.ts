@@ -319,7 +319,7 @@ test('an address that the user gives for sign-ups replaces the one of the inbox'
   });
 });
 
-test('an account that could not be stored is stored later, and not named before', async () => {
+test('an account that could not be stored is stored later, and used by its name until then', async () => {
   let isFull = true;
   const { runtime, store } = start(name => {
     if (name === 'secrets.upsertProjectCredential' && isFull) throw new Error('The disk is full');
@@ -328,7 +328,9 @@ test('an account that could not be stored is stored later, and not named before'
   const told = () => runtime.turn.messages.find(({ role }) => role === 'user')?.text;
   await runtime.sendMessage(store.session, typed);
   await runtime.sendMessage(store.session, 'And the search');
-  expect(told()).toBe(typed);
+  expect(JSON.stringify([runtime.conversationTrace, runtime.turn.messages])).not.toContain('hunter2');
+  const known = await runtime.baseDeps.secretsService?.getProjectCredentialSecret?.('p1', 'anna@shop.test');
+  expect(known).toBe('hunter2!x');
   isFull = false;
   await runtime.sendMessage(store.session, 'And the orders');
   expect(store.credentials.get('anna@shop.test')).toEqual({ secret: 'hunter2!x' });

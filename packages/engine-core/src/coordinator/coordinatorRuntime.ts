@@ -11,7 +11,9 @@ import { BaseRuntime } from '../runtime/baseRuntime.ts';
 import { type MessageHost, postUserMessage } from '../runtime/postMessage.ts';
 import { COORDINATOR_TOOL_SET, saveVerifiedMemory } from '../tools/coordinatorToolDefs.ts';
 import { toToolSet } from '../tools/defineTool.ts';
+import { answeredBesideWork } from './answers/besideWork.ts';
 import { workOnMessage } from './carryOut.ts';
+import { withHeldAccounts } from './chat/heldAccounts.ts';
 import { noteMessage } from './chat/latency.ts';
 import { applyPersistedScopeAdjustments } from './chat/pendingScope.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
@@ -25,6 +27,7 @@ import type { LeadAgent } from './lead.ts';
 import { Patience } from './patience.ts';
 import { answerBesideOthers, isAwaitedBesideOthers } from './resuming/besideOthers.ts';
 import { takeInChildResults, waitForChildResult } from './sending/background.ts';
+import { tellRunCounts } from './sending/runCounts.ts';
 import { countRunningBackground } from './sending/slots.ts';
 import { dispatch } from './tools/dispatch.ts';
 import { CoordinatorTurn } from './turn.ts';
@@ -53,6 +56,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     const patience = new Patience();
     super(sessionId, patience.limit(deps));
     this.patience = patience;
+    Object.assign(this.baseDeps, withHeldAccounts(this.baseDeps, this.chat.heldAccounts));
     Object.assign(this.turn, { isOver: true }).end();
     // It is itself the supervisor of its children.
     this.supervisorEnabled = false;
@@ -87,6 +91,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     }
     const turn = this.inLine(session, {
       message,
+      isAnsweredAside: posted => answeredBesideWork(this, session, posted, request),
       isAnswered: async stored => {
         request = await takeUpMessage(this, stored, request);
         return answeredByGuardrail(this, stored, request.text);
@@ -140,13 +145,16 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   /** Only here a turn begins and ends. A newer message stops the turn at work and takes the place of any that waits. */
   async inLine(session: ChatSession, request: TurnRequest): Promise<void> {
     const { turn } = this;
-    const ended = this.#line.takeTurn(() => liveTurn(this, session, request));
+    const isIdle = turn.isOver;
     // First the chat hears of the message, or it takes the end of the turn for the user's last word.
-    const isTaken = await request.message?.then(
-      () => true,
-      () => false,
+    const fate = request.message?.then(
+      async posted => ((await request.isAnsweredAside?.(posted)) ? 'answered' : 'taken'),
+      () => 'lost',
     );
-    if (isTaken !== false) this.#makeWay(turn);
+    const ended = this.#line.takeTurn(
+      async () => (isIdle || (await fate) !== 'answered') && liveTurn(this, session, request),
+    );
+    if (!fate || (await fate) === 'taken') this.#makeWay(turn);
     await ended;
   }
 
@@ -192,6 +200,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   }
   override async onIterationStart(trace: TraceEntry[]): Promise<void> {
     await takeInChildResults(this, trace);
+    await tellRunCounts(this, trace);
   }
   override hasBackgroundWork(): boolean {
     return countRunningBackground(this.turn) > 0;

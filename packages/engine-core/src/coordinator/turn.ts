@@ -72,13 +72,20 @@ export class CoordinatorTurn {
   get childReportedIssues(): ReportedIssue[] {
     return [...this.childStates.values()].flatMap(({ result }) => result?.issues ?? []);
   }
+  /** Also in the foreground, and those that wait for a place. */
+  get hasAgentsAtWork(): boolean {
+    return [...this.childStates.values()].some(({ endTime }) => endTime === undefined);
+  }
   /** Approved areas that no child was started for, with the true reason. */
   readonly untestedAreas = new Map<string, string>();
   /** A findings card or an "Agent Blocked" card stands in the chat. */
   findingsPresented = false;
   /** The model has presented findings although nobody had tested anything. */
   hasClaimedTests = false;
-  /** A scope that the turn's own loop presents is tested at once ("due"), but only one and not while it sums up ("closed"). */
+  /**
+   * A scope that the turn's own loop presents is tested at once ("due"), but only one, and neither while it sums up nor
+   * when the user wants to see it first ("closed").
+   */
   scopeRun: 'open' | 'due' | 'closed' = 'open';
   /** The turn waits for the user, and asks only once. */
   isPaused = false;
@@ -86,6 +93,8 @@ export class CoordinatorTurn {
   isHalted = false;
   /** The user has answered this one while other agents were at work, so that the turn sums up after all of them. */
   answeredWait: ResumableWaitPause | undefined;
+  /** Of so many runs of saved plans the user has read how they ended. */
+  toldRuns = 0;
   /** The user has seen something of it. */
   hasAnswered = false;
   /** What the agent itself said last, its cards included. */

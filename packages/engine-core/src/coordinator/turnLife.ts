@@ -17,6 +17,8 @@ import { tellFailure } from './turnFailure.ts';
 export interface TurnRequest {
   /** The user's message on its way into the chat. When it does not get there, its sender takes it back. */
   message?: Promise<ChatMessage>;
+  /** True when the message got its answer while another turn was at work, and ends nothing. */
+  isAnsweredAside?(message: ChatMessage): Promise<boolean>;
   /** True when the message needs no turn. */
   isAnswered?(session: ChatSession): Promise<boolean>;
   work(turn: CoordinatorTurn, session: ChatSession): Promise<void>;

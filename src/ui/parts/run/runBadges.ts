@@ -1,5 +1,5 @@
 // Short words beside a run or a plan: whose it is, where it comes from, and whom it signs in as.
-import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { isSuperseded, SUPERSEDED } from './runOutcome.ts';
 
 export interface RunBadge {
@@ -20,6 +20,17 @@ export const ranByTeammateBadge = (ranBy: string | undefined, viewerUserId?: str
   ranBy && ranBy !== viewerUserId
     ? { label: 'Ran by a teammate', title: 'Started by another member of your organization' }
     : undefined;
+
+export function lastEditedByBadge(
+  { lastEditedBy, lastEditedByName }: Pick<TestPlanRecord, 'lastEditedBy' | 'lastEditedByName'>,
+  viewerUserId?: string,
+): RunBadge | undefined {
+  if (!lastEditedBy || lastEditedBy === viewerUserId) return undefined;
+  const name = lastEditedByName?.trim();
+  return name
+    ? { label: `Last edited by ${name}`, title: `Last saved by ${name}` }
+    : { label: 'Last edited by a teammate', title: 'Last saved by another member of your organization' };
+}
 
 type RunMessage = Pick<ChatMessage, 'actionName' | 'actionArgs' | 'runId'>;
 

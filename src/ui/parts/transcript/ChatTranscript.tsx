@@ -15,6 +15,7 @@ import {
   TranscriptContext,
   type TranscriptHost,
 } from './transcriptContext.ts';
+import { mayBeUnderWay } from './turnBlocks.ts';
 import { UndrawnTurn } from './UndrawnTurn.tsx';
 import { useAutoScroll } from './useAutoScroll.ts';
 import { useSeenSteps } from './useSeenSteps.ts';
@@ -104,7 +105,13 @@ function Conversation(props: ChatTranscriptProps & { turns: readonly ChatTurn[] 
                       className={styles.turn}
                     >
                       <h2 className="visually-hidden">Turn {turn.index + 1}</h2>
-                      <TurnView turn={turn} activity={turn === lastTurn ? activity : undefined} />
+                      <TurnView
+                        turn={turn}
+                        activity={
+                          turn === lastTurn || mayBeUnderWay(turn.messages, activity) ? activity : undefined
+                        }
+                        isLast={turn === lastTurn}
+                      />
                     </article>
                   ) : (
                     <UndrawnTurn key={turn.index} turn={turn} height={height} hasWords={isSettled} />

@@ -8,19 +8,18 @@ import { VideoButton } from './VideoButton.tsx';
 
 export interface TurnViewProps {
   turn: ChatTurn;
-  /** Only for the last turn, in which everything happens. */
+  /** Only where something may still happen. */
   activity?: ChatActivity;
+  isLast: boolean;
 }
 
-export const TurnView = memo(function TurnView({ turn, activity }: TurnViewProps) {
+export const TurnView = memo(function TurnView({ turn, activity, isLast }: TurnViewProps) {
   return (
     <>
-      {turnBlocks(turn.messages, activity).map((block, index) => {
+      {turnBlocks(turn.messages, activity, isLast).map((block, index) => {
         const View = BLOCK_VIEWS[block.kind] as ComponentType<BlockProps<BlockKind>>;
         const place = `${turn.index}/${index}`;
-        return (
-          <View key={place} place={place} block={block} turn={turn} isLastTurn={activity !== undefined} />
-        );
+        return <View key={place} place={place} block={block} turn={turn} isLastTurn={isLast} />;
       })}
       <VideoButton of={turn.messages[0]?.id} className={styles.end} />
     </>

@@ -87,7 +87,7 @@ function withoutPictures(value: unknown, pictures: Pictures): unknown {
   return Object.fromEntries(
     Object.entries(value).flatMap(([key, field]): [string, unknown][] => {
       // Means something to the model's maker only.
-      if (key === 'thoughtSignature') return [];
+      if (key === 'thoughtSignature' || key === '_thoughts') return [];
       if (key === 'inlineData' && isRecord(field)) {
         const { mimeType, data } = field;
         if (typeof mimeType === 'string' && mimeType.startsWith('image/') && typeof data === 'string')

@@ -2,7 +2,7 @@ import { type ChatActivity, IDLE } from '@zorvanta/platform';
 import { expect, test } from 'vitest';
 import { picturesOf, readTurns } from './chatTurns.ts';
 import { ChatRecorder, child, sampleChat } from './recordedChat.fixture.ts';
-import { type TurnBlock, turnBlocks } from './turnBlocks.ts';
+import { mayBeUnderWay, type TurnBlock, turnBlocks } from './turnBlocks.ts';
 
 const LOGIN = child(1, 'Login');
 const SEARCH = child(2, 'Search');
@@ -12,9 +12,7 @@ const click = { actionName: 'click_at', intent: 'now', status: 'started', stepIn
 /** One line for each thing that each turn shows; `activity` is that of the last. */
 function linesOf({ messages }: ChatRecorder, activity = IDLE): string[][] {
   const turns = readTurns(messages);
-  return turns.map(turn =>
-    turnBlocks(turn.messages, turn === turns.at(-1) ? activity : undefined).map(lineOf),
-  );
+  return turns.map(turn => turnBlocks(turn.messages, activity, turn === turns.at(-1)).map(lineOf));
 }
 
 function lineOf(block: TurnBlock): string {
@@ -98,7 +96,21 @@ test('each agent at work shows what it does now, and after its turn it neither w
   chat.user('two');
   // After a restart the numbers of the agents begin anew.
   chat.spawn(SEARCH);
-  expect(linesOf(chat, RUNNING)).toEqual([stopped, ['request: two', 'Search running: ']]);
+  const since = chat.messages.at(-1)!.timestamp;
+  expect(linesOf(chat, { ...RUNNING, since })).toEqual([stopped, ['request: two', 'Search running: ']]);
+});
+
+test('an agent goes on working while a question is answered beside it', () => {
+  const chat = new ChatRecorder();
+  const since = chat.user('one').timestamp;
+  chat.spawn(LOGIN);
+  chat.user('How far are you?');
+  const activity = { isRunning: true, since, actions: { [LOGIN.id]: click } };
+  expect(mayBeUnderWay(readTurns(chat.messages)[0]!.messages, activity)).toBe(true);
+  expect(linesOf(chat, activity)).toEqual([
+    ['request: one', 'Login running: now'],
+    ['request: How far are you?'],
+  ]);
 });
 
 test('the last words of a child belong to the turn that started it', () => {

@@ -24,6 +24,7 @@ interface AgentBlock {
   childId?: string;
   label: string;
   status: AgentStatus;
+  startedAt: number;
   durationSec?: number;
   steps: Step[];
 }
@@ -64,21 +65,28 @@ export function shownAs(message: ChatMessage): MessageKind | undefined {
   return role === 'model' || SYSTEM_WORDS.has(actionName) ? 'answer' : undefined;
 }
 
-/** `activity` is what happens right now, and only for the turn that it happens in: the others are history. */
-export function turnBlocks(messages: readonly ChatMessage[], activity?: ChatActivity): TurnBlock[] {
+/** `activity` is what happens right now, and only for turns that it happens in: the others are history. */
+export function turnBlocks(
+  messages: readonly ChatMessage[],
+  activity?: ChatActivity,
+  isLast = activity !== undefined,
+): TurnBlock[] {
   const blocks: TurnBlock[] = [];
   for (const message of messages) addMessage(blocks, message);
 
-  const { isRunning, actions } = activity ?? IDLE;
-  const current = actions[LEAD_AGENT];
+  const { isRunning, actions, since = 0 } = activity ?? IDLE;
+  const current = isLast && actions[LEAD_AGENT];
   if (current) openSteps(blocks).push(runningStep(current));
   for (const block of blocks) {
-    if (block.kind === 'steps') block.isFolded ||= !activity;
+    if (block.kind === 'steps') block.isFolded ||= !isLast;
     if (block.kind !== 'agent' || block.status !== 'running') continue;
+    // Of an agent that was cut off with its window there is no report.
+    if (!isRunning || block.startedAt < since) {
+      block.status = 'interrupted';
+      continue;
+    }
     const action = block.childId && actions[block.childId];
     if (action) block.steps.push(runningStep(action));
-    // An agent never outlives its turn, reported or not.
-    if (!isRunning) block.status = 'interrupted';
   }
   return blocks;
 }
@@ -88,7 +96,7 @@ function addMessage(blocks: TurnBlock[], message: ChatMessage): void {
   const childId = childAgentIdOf(message);
   if (actionName === 'spawn_agent') {
     foldSteps(blocks);
-    blocks.push({ kind: 'agent', childId, label: agentLabel(message), status: 'running', steps: [] });
+    blocks.push(startAgent(message, childId));
   } else if (actionName === 'child_completed') {
     // Agents without an id are told apart by their order alone.
     const agent = blocks.filter(block => isAgent(block, childId)).find(({ status }) => status === 'running');
@@ -114,10 +122,28 @@ function stepsOf(blocks: TurnBlock[], message: ChatMessage, childId: string | un
   const known = blocks.findLast(block => isAgent(block, childId));
   if (known) return known.steps;
   // Its start is not in the chat, so nothing can be said about its end either.
-  const steps: Step[] = [];
-  blocks.push({ kind: 'agent', childId, label: agentLabel(message), status: 'running', steps });
-  return steps;
+  const agent = startAgent(message, childId);
+  blocks.push(agent);
+  return agent.steps;
 }
+
+const startAgent = (message: ChatMessage, childId: string | undefined): BlockOf<'agent'> => ({
+  kind: 'agent',
+  childId,
+  label: agentLabel(message),
+  status: 'running',
+  startedAt: message.timestamp,
+  steps: [],
+});
+
+/** Whether agents that the turn has sent out may still work. Questions are answered beside them, in turns of their own. */
+export const mayBeUnderWay = (
+  messages: readonly ChatMessage[],
+  { isRunning, since }: ChatActivity,
+): boolean =>
+  isRunning &&
+  since !== undefined &&
+  messages.some(({ actionName, timestamp }) => actionName === 'spawn_agent' && timestamp >= since);
 
 /** Where the lead agent's next step goes. */
 function openSteps(blocks: TurnBlock[]): Step[] {

@@ -1,6 +1,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { useMemo, useRef } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { LiveDevicePreview } from '../../parts/devices/LiveDevicePreview.tsx';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
@@ -35,6 +36,7 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
 
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const { openedVideo, ...watching } = useAgentVideos(projectId, sessionId, messages);
+  const isAgentLive = Object.values(watching.videos).includes('live');
   const host = useTranscriptHost(controller, messageBox, watching);
   const cardChat = useCardChatOf(controller, sessionId, messageBox);
   useExportFromConsole({ sessionId, messages: state.messages, projectId });
@@ -44,33 +46,36 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
   return (
     <CardChatContext value={cardChat}>
       <QuestionsPlaceProvider messages={messages}>
-        <div className={classNames(styles.page, isEmpty && styles.empty)}>
-          <h1 className="visually-hidden">{session.title}</h1>
-          {openedVideo}
-          <div className={styles.transcript}>
-            <ChatTranscript
-              messages={messages}
-              activity={activity}
-              host={host}
-              {...useMessageScreenshots(projectId)}
-              emptyState={!isBusy && <ChatWelcome projectId={projectId} sessionId={sessionId} />}
-            />
+        <div className={styles.sides}>
+          <div className={classNames(styles.page, isEmpty && styles.empty)}>
+            <h1 className="visually-hidden">{session.title}</h1>
+            {openedVideo}
+            <div className={styles.transcript}>
+              <ChatTranscript
+                messages={messages}
+                activity={activity}
+                host={host}
+                {...useMessageScreenshots(projectId)}
+                emptyState={!isBusy && <ChatWelcome projectId={projectId} sessionId={sessionId} />}
+              />
+            </div>
+            <div ref={composer} className={classNames('page-col', styles.bottom)}>
+              {isBusy && (
+                <WithoutPanel>
+                  <AgentWorkingIndicator />
+                  <NotificationOffer />
+                </WithoutPanel>
+              )}
+              <ChatComposer
+                sender={controller.sender}
+                state={state}
+                session={session}
+                isBusy={isBusy}
+                messageBox={messageBox}
+              />
+            </div>
           </div>
-          <div ref={composer} className={classNames('page-col', styles.bottom)}>
-            {isBusy && (
-              <WithoutPanel>
-                <AgentWorkingIndicator />
-                <NotificationOffer />
-              </WithoutPanel>
-            )}
-            <ChatComposer
-              sender={controller.sender}
-              state={state}
-              session={session}
-              isBusy={isBusy}
-              messageBox={messageBox}
-            />
-          </div>
+          <LiveDevicePreview className={styles.device} projectId={projectId} isAgentLive={isAgentLive} />
         </div>
       </QuestionsPlaceProvider>
     </CardChatContext>

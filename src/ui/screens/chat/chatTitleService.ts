@@ -1,11 +1,9 @@
-import { llmService, selectQuickModel } from '@zorvanta/platform';
+import { askQuickModel } from '@zorvanta/platform';
 
 export const NO_TITLE = 'New Chat';
 
 const READ_LENGTH = 500;
 const MAX_LENGTH = 60;
-/** A title has ten, but some models think before they answer. */
-const MAX_TOKENS = 1000;
 
 const INSTRUCTIONS =
   'Generate a concise 3-5 word title summarizing WHAT is being tested or asked. Never include process words like ' +
@@ -19,13 +17,11 @@ export async function generateChatTitle(projectId: string, text: string): Promis
       `User message: "${text.slice(0, READ_LENGTH)}"`,
       'Reply with ONLY the title, no quotes, no punctuation at the end.',
     ];
-    const answer = await llmService.generateText({
-      modelId: await selectQuickModel(projectId),
+    const answer = await askQuickModel(projectId, {
       messages: [{ role: 'user', content: prompt.join('\n\n') }],
       temperature: 0.1,
-      maxOutputTokens: MAX_TOKENS,
     });
-    const title = answer.text.trim();
+    const title = answer.trim();
     return title && title.length <= MAX_LENGTH ? title : NO_TITLE;
   } catch (error) {
     console.warn('[chatTitleService] Failed to generate title:', error);

@@ -21,6 +21,7 @@ const CARDS: Record<CardName, LateView<CardProps>> = {
   findings: new LateView(
     async () => (await import('./cards/findings/FindingsCheckpoint.tsx')).FindingsCheckpoint,
   ),
+  propose_update: new LateView(async () => (await import('./cards/plans/PlanProposal.tsx')).PlanProposal),
   plan: new LateView(async () => (await import('./cards/plans/PlanCheckpoint.tsx')).PlanCheckpoint),
   questions: QUESTIONS,
   scope: new LateView(async () => (await import('./cards/scope/ScopeCheckpoint.tsx')).ScopeCheckpoint),

@@ -8,6 +8,7 @@ import { logLatency } from '../chat/latency.ts';
 import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
+import { withoutOpenCall } from '../conversation/openConversation.ts';
 import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { AnswerMode } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -21,25 +22,48 @@ export async function startAnswerTurn(
   text: string,
   mode: AnswerMode,
 ): Promise<void> {
-  const answer = {
-    trace: () => answerAboutChat(runtime, session),
-    safe_summary: () => answerAboutProduct(runtime, session, text),
-    boundary_refusal: () => buildBoundaryRefusal(runtime, session, text),
-  }[mode];
-  await emitCoordinatorMessage(runtime, session, await answer());
+  await emitCoordinatorMessage(runtime, session, await answerWords(runtime, session, text, mode));
+}
+
+/** `work` is what agents do meanwhile. Then the question stands in no conversation. */
+export function answerWords(
+  runtime: LeadAgent,
+  session: ChatSession,
+  text: string,
+  mode: AnswerMode,
+  work?: string,
+): Promise<string> {
+  const situation = work && `THE USER'S MESSAGE:\n${text}\n\n${work}`;
+  switch (mode) {
+    case 'trace':
+      return answerAboutChat(runtime, session, situation);
+    case 'safe_summary':
+      return answerAboutProduct(runtime, session, text, situation);
+    case 'boundary_refusal':
+      return buildBoundaryRefusal(runtime, session, text);
+  }
 }
 
 const NOTHING_KNOWN = 'I do not have enough confirmed session context to answer that directly.';
 
-const answerAboutChat = async (runtime: LeadAgent, session: ChatSession): Promise<string> =>
-  (await answerFromKnowledge(runtime, session)) ||
+const answerAboutChat = async (
+  runtime: LeadAgent,
+  session: ChatSession,
+  situation: string | undefined,
+): Promise<string> =>
+  (await answerFromKnowledge(runtime, session, situation)) ||
   (buildRecentAnswerFallback(runtime.turn.messages) ?? NOTHING_KNOWN);
 
-async function answerAboutProduct(runtime: LeadAgent, session: ChatSession, text: string): Promise<string> {
+async function answerAboutProduct(
+  runtime: LeadAgent,
+  session: ChatSession,
+  text: string,
+  situation: string | undefined,
+): Promise<string> {
   const summary = buildSafeCapabilitySummary(session, text);
   if (isScopeOutRequest(text)) return summary;
   try {
-    return (await answerFromKnowledge(runtime, session)) || summary;
+    return (await answerFromKnowledge(runtime, session, situation)) || summary;
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     runtime.log('error', 'CoordinatorRuntime', 'safe_summary_llm_failed', { error: messageOf(error) });
@@ -49,8 +73,11 @@ async function answerAboutProduct(runtime: LeadAgent, session: ChatSession, text
 
 // ---- What the model answers from
 
-const HOW_TO_ANSWER = `[The user's message ends here. What follows comes from Zorvanta itself.]
-ADDITIONAL TURN INSTRUCTION: answer that message in words. No agent works in this turn, so never say that a test has begun or is about to begin.
+const NOBODY_WORKS = `[The user's message ends here. What follows comes from Zorvanta itself.]
+ADDITIONAL TURN INSTRUCTION: answer that message in words. No agent works in this turn, so never say that a test has begun or is about to begin.`;
+const OTHERS_WORK = `[What follows comes from Zorvanta itself.]
+ADDITIONAL INSTRUCTION: the user writes while work is under way, which goes on. Answer the message below in words, with what is known of the work where it asks for that. Promise nothing.`;
+const HOW_TO_ANSWER = `\
 - Use the language of the message.
 - Thanks get one sentence. A greeting gets two, and asks what to test. Anything else gets six at most, and only what was asked.
 - Tell what this conversation and the records below say, as exactly as they do. If they do not tell, say so.
@@ -60,15 +87,24 @@ ADDITIONAL TURN INSTRUCTION: answer that message in words. No agent works in thi
  * One call knows both the chat and the product, since questions touch on both. The instruction comes last, so that the
  * provider finds the conversation before it in its cache.
  */
-async function answerFromKnowledge(runtime: LeadAgent, session: ChatSession): Promise<string> {
+async function answerFromKnowledge(
+  runtime: LeadAgent,
+  session: ChatSession,
+  situation: string | undefined,
+): Promise<string> {
   const { model, turn, conversationTrace, systemPromptText } = runtime;
-  const instruction = [HOW_TO_ANSWER, ...(await collectRecords(runtime, session))].join('\n\n');
+  const occasion = situation ? OTHERS_WORK : NOBODY_WORKS;
+  const instruction = [
+    `${occasion}\n${HOW_TO_ANSWER}`,
+    ...(await collectRecords(runtime, session)),
+    ...(situation ? [situation] : []),
+  ].join('\n\n');
   const startedAt = Date.now();
   const answer = await generate({
     model,
     system: systemPromptText ?? undefined,
     messages: geminiToModelMessages([
-      ...conversationTrace.slice(1),
+      ...withoutOpenCall(conversationTrace.slice(1)),
       { role: 'user', parts: [{ text: instruction }] },
     ]),
     // Some providers refuse a conversation with tool calls in it when the tools are missing.

@@ -20,7 +20,7 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
   );
   for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
   for (const { role, text } of earlier) {
-    if (role === 'user' && text && !chat.unstoredAccounts.has(text)) rememberTypedSecrets(runtime, text);
+    if (role === 'user' && text) rememberTypedSecrets(runtime, text);
   }
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,

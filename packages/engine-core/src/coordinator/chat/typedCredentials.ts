@@ -20,14 +20,16 @@ export async function captureChatProvidedCredentials(
       await secretsService.upsertProjectCredential(projectId, name, secret);
     }
     runtime.chat.unstoredAccounts.delete(text);
-    rememberTypedSecrets(runtime, text);
+    for (const { name } of typed) runtime.chat.heldAccounts.delete(name);
     const credentials = typed.map(({ name }) => name);
     runtime.log('info', 'CoordinatorRuntime', 'captured chat-provided credentials', { credentials });
   } catch (error) {
     runtime.chat.unstoredAccounts.add(text);
+    for (const { name, secret } of typed) runtime.chat.heldAccounts.set(name, secret);
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'failed to persist chat-provided credentials', details);
   }
+  rememberTypedSecrets(runtime, text);
 }
 
 /** An account is kept under its own name, as the screens keep it, so that a second one leaves the first alone. */

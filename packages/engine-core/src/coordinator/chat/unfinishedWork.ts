@@ -47,11 +47,23 @@ export async function keepChildResult(runtime: LeadAgent, child: ChildState): Pr
 }
 
 export async function keepWait(runtime: LeadAgent, wait: ResumableWaitPause | undefined): Promise<void> {
-  runtime.chat.wait = wait;
+  const { chat, turn } = runtime;
+  const browserOf = (each: typeof wait) => each && turn.childStates.get(each.childId)?.browserId;
+  const left = browserOf(chat.wait);
+  if (left && left !== browserOf(wait)) closeBrowser(runtime, left);
+  chat.wait = wait;
   await change(runtime, ({ wait: _, waitSince: _since, ...others }) => ({
     ...others,
     ...(wait && { wait, waitSince: Date.now() }),
   }));
+}
+
+/** Nobody waits for it to close. */
+export function closeBrowser(runtime: LeadAgent, browserId: string): void {
+  runtime.baseDeps.computerUseService?.cleanupSession(browserId).catch(error => {
+    const details = { browserId, error: messageOf(error) };
+    runtime.log('warn', 'CoordinatorRuntime', "An agent's browser could not be closed", details);
+  });
 }
 
 /** So that no area of the scope is forgotten when its test breaks off. */

@@ -5,7 +5,7 @@ import { isFunctionCallPart, isTextPart } from '../../trace/parts.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
-import type { PendingChildResult } from '../turn.ts';
+import type { CoordinatorTurn, PendingChildResult } from '../turn.ts';
 import { buildSystemPrompt } from './prompt/systemPrompt.ts';
 
 /** Whoever touches the conversation calls it first. Works once a turn. */
@@ -111,11 +111,28 @@ export async function addInstruction(
   await runtime.persistConversationTrace(session, trace);
 }
 
+/** What was said beside the work, with the time of the user's message. It asks for nothing any more. */
+export async function addRemark(
+  runtime: LeadAgent,
+  session: ChatSession,
+  _userTurnAt: number,
+  text: string,
+): Promise<void> {
+  await ensureCoordinatorTraceLoaded(runtime, session);
+  addEntry(runtime.conversationTrace, { ...resultsEntry([text]), _userTurnAt });
+  await runtime.persistConversationTrace(session, runtime.conversationTrace);
+}
+
 /** Nothing may stand between a call that is being carried out and its result. */
 export function addEntry(trace: TraceEntry[], entry: TraceEntry): void {
-  const isCallOpen = trace.at(-1)?.parts.some(isFunctionCallPart);
-  trace.splice(isCallOpen ? -1 : trace.length, 0, entry);
+  trace.splice(isCallOpen(trace) ? -1 : trace.length, 0, entry);
 }
+
+const isCallOpen = (trace: readonly TraceEntry[]): boolean =>
+  trace.at(-1)?.parts.some(isFunctionCallPart) === true;
+
+export const withoutOpenCall = (trace: readonly TraceEntry[]): readonly TraceEntry[] =>
+  isCallOpen(trace) ? trace.slice(0, -1) : trace;
 
 /** What was found, planned and shown. Later turns need it word for word, so it is history from the beginning. */
 export const resultsEntry = (results: readonly string[]): TraceEntry => ({
@@ -139,11 +156,14 @@ export async function closeConversation(
   await runtime.persistConversationTrace(session, trace);
 }
 
-export function awaitsReply({ chat, turn }: LeadAgent): boolean {
-  const { actionName, actionArgs } = turn.lastWord ?? {};
+export const awaitsReply = ({ chat, turn }: LeadAgent): boolean => chat.wait !== undefined || asksUser(turn);
+
+/** Not what an agent has asked in an earlier turn. */
+export function asksUser({ isPaused, lastWord }: CoordinatorTurn): boolean {
+  const { actionName, actionArgs } = lastWord ?? {};
   const isQuestion =
     actionName === 'ask_user' || (actionName === 'present_checkpoint' && actionArgs?.type !== 'findings');
-  return turn.isPaused || chat.wait !== undefined || (isQuestion && actionArgs?.autoApproved !== true);
+  return isPaused || (isQuestion && actionArgs?.autoApproved !== true);
 }
 
 /** A mere answer leaves open what was open before it. */

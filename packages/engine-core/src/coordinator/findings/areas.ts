@@ -2,6 +2,7 @@
 // orders the areas, and no more.
 import type { FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import type { DraftTestCase } from '../../contracts/explorer.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isLeftOutByChoice } from '../scoping/leftOut.ts';
@@ -42,6 +43,9 @@ export function testersOf({ childStates }: Pick<CoordinatorTurn, 'childStates'>)
 /** The user stopped it, and has asked for something else since. */
 export const wasGivenUp = (child: ChildState): boolean =>
   child.isEarlier === true && child.status === 'interrupted' && !hasTested(child);
+
+const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? WENT_ON : whatStoppedChild(child));
+const WENT_ON = 'You went on without it.';
 
 // ---- Who tested what
 
@@ -92,15 +96,22 @@ function childrenMeant(children: readonly ChildState[], { name, childId }: AreaC
 // ---- Tested areas
 
 function describeAreas(turn: CoordinatorTurn, { works, others }: Arrangement): TestedArea[] {
-  const drafts = childDraftTestCases(turn.childStates.values());
+  const drafts = worthSaving(turn);
   const tested = works.map(({ name, child, claim }) => {
-    const { steps = [] } = drafts.get(child.label) ?? {};
+    const { steps = [], title = '' } = drafts.get(child.label) ?? {};
     // A plan stands on the card once, also when its agent tested several areas.
     drafts.delete(child.label);
-    return { name, status: statusOf(turn, child, claim), draft_steps: steps, ...coverageOf(child, name) };
+    return {
+      name,
+      status: statusOf(turn, child, claim),
+      draft_steps: steps,
+      ...(title && title !== name && { draft_title: title }),
+      ...coverageOf(child, name),
+    };
   });
-  const leftDrafts = [...drafts].map(([label, { steps }]) => ({
+  const leftDrafts = [...drafts].map(([label, { steps, title }]) => ({
     name: label,
+    ...(title && title !== label && { draft_title: title }),
     status: triesOf(turn, label).some(hasTested) ? ('clean' as const) : ('partial' as const),
     draft_steps: steps,
   }));
@@ -108,6 +119,17 @@ function describeAreas(turn: CoordinatorTurn, { works, others }: Arrangement): T
   const revised = reviseDrafts(earlier, others).filter(area => !earlier.includes(area));
   return [...tested, ...leftDrafts, ...revised];
 }
+
+/** An agent that was stopped early leaves a few clicks, whose run would pass whatever the app does. Nobody may save that. */
+function worthSaving(turn: CoordinatorTurn): Map<string, DraftTestCase> {
+  const drafts = [...childDraftTestCases(turn.childStates.values())];
+  return new Map(
+    drafts.filter(([label, { steps }]) => steps.some(isCheck) || triesOf(turn, label).some(hasTested)),
+  );
+}
+
+const isCheck = ({ type, criteria = [] }: DraftTestCase['steps'][number]): boolean =>
+  type.startsWith('verify') || criteria.length > 0;
 
 const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildState[] =>
   [...childStates.values()].filter(({ label }) => areaLabelKey(label) === areaLabelKey(areaLabel));
@@ -136,7 +158,7 @@ function coverageOf(
   const own = matchesOfArea(all, name, ({ area }) => area);
   const entries = own.length > 0 ? own : all;
   const notTested = entries.flatMap(entry => entry.notTested ?? []);
-  if (!hasTested(child)) notTested.push(whatStoppedChild(child));
+  if (!hasTested(child)) notTested.push(reasonOf(child));
   return {
     ...(entries.length > 0 && { coverage_tested: entries.flatMap(({ tested }) => tested) }),
     ...(notTested.length > 0 && { coverage_not_tested: [...new Set(notTested)] }),
@@ -161,7 +183,7 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
     ...works
       .map(({ name, child }) => ({ name, child: latestTry(turn, child) }))
       .filter(({ child }) => !hasTested(child))
-      .map(({ name, child }) => ({ area: name, reason: whatStoppedChild(child) })),
+      .map(({ name, child }) => ({ area: name, reason: reasonOf(child) })),
     ...[...turn.untestedAreas]
       .filter(([area]) => triesOf(turn, area).length === 0)
       .map(([area, reason]) => ({ area, reason })),

@@ -3,7 +3,7 @@ import { pause } from '../../abort.ts';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { keepChildResult } from '../chat/unfinishedWork.ts';
-import { newCoordinator } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator } from '../coordinator.fixture.ts';
 import { DEFERRED, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
@@ -202,7 +202,7 @@ test.each<[string, Case]>([
       claims: allFine('Cart'),
       verdict: 'ship',
       areas: { Cart: 'clean', Search: 'partial' },
-      notTested: ['Search: Stopped by user'],
+      notTested: ['Search: You went on without it.'],
     },
   ],
   [
@@ -261,11 +261,11 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'a warning of nothing',
+    'a warning that only the model sees a reason for',
     {
       children: [explorer('Cart')],
       claims: { ...allFine('Cart'), verdict: { recommendation: 'conditional_ship', rationale: 'Careful.' } },
-      verdict: 'ship',
+      verdict: 'conditional_ship',
       areas: { Cart: 'clean' },
     },
   ],
@@ -332,6 +332,46 @@ test('findings wait for agents that are still at work, and what was said before 
   await end();
 });
 
+test('a fault or a gap that an agent tells of in words alone stands in the way of a release', async () => {
+  const summary = 'The cart works. The discount code SAVE10 is not applied.';
+  const coverage = [{ area: 'Cart', tested: ['Adds'], notTested: ['Dark mode', 'Gift wrapping'] }];
+  const chat = newCoordinator({
+    question: (_, tool = '') =>
+      callTool(tool, {
+        asked_for: [2],
+        faults: ['the discount code SAVE10 is not applied', 'The total is wrong.'],
+      }),
+  });
+  const { end, present } = await turnWith([explorer('Cart', { summary, coverage })], chat);
+  await present(allFine('Cart'));
+  const { verdict, tested_areas } = findingsIn(chat)[0]!.data;
+  expect(verdict).toMatchObject({
+    recommendation: 'conditional_ship',
+    rationale: expect.stringMatching(/SAVE10 is not applied.*not tested: Gift wrapping\./),
+    not_tested: [{ area: 'Gift wrapping' }],
+  });
+  expect(verdict.rationale).not.toContain('The total is wrong');
+  expect(tested_areas[0]?.coverage_not_tested).toEqual(['Dark mode', 'Gift wrapping']);
+  await end();
+});
+
+test('the few clicks of an agent that was stopped early are no plan to save', async () => {
+  const clicks = [{ type: 'action' as const, text: 'Open the cart' }];
+  const check = { type: 'verify' as const, text: 'The total is shown' };
+  const { chat, end, present } = await turnWith([
+    explorer('Cart', { ...stopped, draftTestCase: { steps: clicks } }, { status: 'interrupted' }),
+    explorer(
+      'Search',
+      { ...stopped, draftTestCase: { steps: [...clicks, check] } },
+      { status: 'interrupted' },
+    ),
+  ]);
+  await present(allFine('Cart', 'Search'));
+  const drafts = findingsIn(chat)[0]!.data.tested_areas.map(({ draft_steps = [] }) => draft_steps.length);
+  expect(drafts).toEqual([0, 2]);
+  await end();
+});
+
 test('an issue that the user dismisses while agents are at work does not come back', async () => {
   const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
   chat.store.issues.set(wrongTotal.id, { id: wrongTotal.id, status: 'dismissed' } as never);
@@ -353,6 +393,31 @@ test('an issue that the user has confirmed in another chat needs no second judge
     },
   ]);
   await end();
+});
+
+test('a confirmed issue that is found again stays confirmed, and a plan keeps its own title', async () => {
+  const draftTestCase = {
+    title: 'Total of two products',
+    steps: [{ type: 'verify' as const, text: 'It is 6' }],
+  };
+  const first = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+  await first.present(allFine('Cart'));
+  await first.end();
+  const { chat } = first;
+  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
+  shown!.actionArgs!.issueDecisions = { [wrongTotal.id]: 'confirmed' };
+
+  const again = { ...wrongTotal, id: 'another' };
+  const next = await turnWith([explorer('Cart', { issues: [again], draftTestCase })], chat);
+  await next.present(allFine('Cart'));
+  await next.end();
+  expect(findingsIn(chat).at(-1)).toMatchObject({
+    issueDecisions: { [wrongTotal.id]: 'confirmed' },
+    data: {
+      reported_issues: [{ id: wrongTotal.id }],
+      tested_areas: [{ name: 'Cart', draft_title: 'Total of two products' }],
+    },
+  });
 });
 
 test('a site that lets no agent in gets a card of its own', async () => {
@@ -396,7 +461,7 @@ test.each<
   const isOpen = fate === 'open' || fate === 'seen again';
   const status = fate === 'seen again' ? 'issues_found' : 'clean';
   const tested_areas = [{ name: 'Cart', status }];
-  await next.present(isOpen ? { tested_areas, verdict: heldBack } : allFine('Cart'));
+  await next.present(fate === 'seen again' ? { tested_areas, verdict: heldBack } : allFine('Cart'));
   const { data } = findingsIn(chat).at(-1)!;
   expect(data.reported_issues).toHaveLength(isOpen ? 1 : 0);
   expect(data.verdict.recommendation).toBe(verdict);

@@ -20,6 +20,7 @@ import { collectIssues, decisionsOn } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
+import { readOwnWords } from './ownWords.ts';
 import { reviseCard } from './revision.ts';
 import { describeSignIn } from './signInState.ts';
 import { settleVerdict } from './verdict.ts';
@@ -133,13 +134,16 @@ async function buildFindings(
     session,
     isFocused ? [] : areas.map(({ name }) => name),
   );
+  const children = testersOf(turn).filter(child => !wasGivenUp(child));
+  const ownWords = await readOwnWords(runtime, request, children, issues);
+  const isNews = ({ area }: { area: string }) => !notTested.some(known => known.area === area);
   const verdict = settleVerdict(claims.verdict, {
-    children: testersOf(turn).filter(child => !wasGivenUp(child)),
-    areas,
+    children,
     issues,
     elsewhere,
-    notTested,
+    notTested: [...notTested, ...ownWords.gaps.filter(isNews)],
     hasGaps,
+    ownWords,
   });
   const record = { request, summary: summaryOf(turn) || verdict.rationale, areas: tested_areas, issues };
   const { suggestions } = claims;

@@ -13,7 +13,7 @@ import {
   loopBlockRiskIssues,
   verificationConflictIssues,
 } from './childIssues.ts';
-import { dedupeReportedIssues, isSevere } from './sameIssues.ts';
+import { dedupeReportedIssues, isSevere, issuesLikelyDuplicate } from './sameIssues.ts';
 
 interface CollectedIssues {
   /** Without any of the turn's own, those of earlier cards that nobody has settled. */
@@ -33,7 +33,12 @@ export async function collectIssues(
   const settled = new Set(stored.filter(isSettled).map(({ id }) => id));
   const isOpen = ({ id }: FindingsIssue) => decisions[id] !== 'dismissed' && !settled.has(id);
 
-  const found = [...foundBy(turn, stored), ...doubtsAbout(turn)].filter(isOpen);
+  const confirmed = cards.flatMap(({ data }) =>
+    (data.reported_issues ?? []).filter(({ id }) => decisions[id] === 'confirmed'),
+  );
+  const found = [...foundBy(turn, stored), ...doubtsAbout(turn)]
+    .map(issue => asConfirmed(issue, confirmed))
+    .filter(isOpen);
   const earlier = dedupeReportedIssues(cards.flatMap(({ data }) => data.reported_issues ?? []).filter(isOpen))
     // Doubts about an earlier run say nothing about this one.
     .filter(({ risk_path }) => !risk_path);
@@ -44,6 +49,12 @@ export async function collectIssues(
   const shown = new Set(issues.map(({ id }) => id));
   return { issues, elsewhere: earlier.filter(issue => isSevere(issue) && !shown.has(issue.id)) };
 }
+
+/** Found again, it is the one that the user has judged before, and needs no second judgement. */
+const asConfirmed = (issue: FindingsIssue, confirmed: readonly FindingsIssue[]): FindingsIssue => {
+  const known = confirmed.find(each => issuesLikelyDuplicate(each, issue));
+  return known ? { ...issue, id: known.id } : issue;
+};
 
 /** The user has dismissed it, or a test has shown that it is gone. */
 const isSettled = ({ status }: IssueRecord): boolean => status === 'dismissed' || status === 'resolved';

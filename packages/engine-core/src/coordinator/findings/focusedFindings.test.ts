@@ -9,7 +9,10 @@ vi.spyOn(console, 'log').mockImplementation(() => {});
 
 const draftTestCase = {
   title: 'Cart Discount',
-  steps: [{ type: 'action' as const, text: 'Add three lamps' }],
+  steps: [
+    { type: 'action' as const, text: 'Add three lamps' },
+    { type: 'verify' as const, text: 'The discount is shown' },
+  ],
 };
 const malfunction = { control: 'Pay button', expectedOutcome: 'payment', observedOutcome: 'nothing' };
 
@@ -21,19 +24,21 @@ async function cardFor(child: Ended, chat = newCoordinator(), earlier: Ended[] =
   return findingsIn(chat).at(-1);
 }
 
+const WORDS = 'Cart works. Nothing else to tell.';
+
 test.each([
-  [explorer('Cart', { draftTestCase }), 'ship', 'clean', 'Cart works.'],
+  [explorer('Cart', { draftTestCase }), 'ship', 'clean', WORDS],
   [
     explorer('Cart', { issues: [reportedIssue('Typo')], draftTestCase }),
     'conditional_ship',
     'issues_found',
-    'An issue was found: Typo.',
+    `An issue was found: Typo. ${WORDS}`,
   ],
   [
     explorer('Cart', { observedControlMalfunctions: [malfunction], draftTestCase }),
     'do_not_ship',
     'issues_found',
-    'A blocking issue was found: Cart Discount reported a broken Pay button.',
+    `A blocking issue was found: Cart Discount reported a broken Pay button. ${WORDS}`,
   ],
   [
     explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),

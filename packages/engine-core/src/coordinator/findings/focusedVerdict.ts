@@ -2,7 +2,7 @@
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import { type EndedChild, hasTested } from '../sending/child/testedAreas.ts';
 import { whyNotTested } from './notTested.ts';
-import { isSevere } from './sameIssues.ts';
+import { isSevere, worstFirst } from './sameIssues.ts';
 
 /** Whether the loop detector alone speaks: that the test went in circles is no defect of the app. */
 export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boolean =>
@@ -29,21 +29,23 @@ export function focusedVerdict(
   if (recommendation === 'inconclusive') return { recommendation, rationale: LOOPED };
   // A summary begins as it likes, often with what works.
   const found = issues.length > 0 ? describeIssues(issues) : undefined;
-  const outcome = isTested ? firstSentence(child.result?.summary ?? '') : whyNotTested(child);
-  return { recommendation, rationale: found ?? outcome };
+  // It also tells what works, and what the test has left behind in the user's data.
+  const outcome = isTested ? summaryOf(child) : whyNotTested(child);
+  return { recommendation, rationale: found ? `${found} ${outcome}` : outcome };
 }
 
 /** The worst one by its title. */
 export function describeIssues(issues: readonly FindingsIssue[]): string {
   const severe = issues.filter(isSevere);
-  const [{ title } = { title: '' }, ...others] = severe.length > 0 ? severe : issues;
+  const [{ title } = { title: '' }, ...others] = worstFirst(severe.length > 0 ? severe : issues);
   const kind = severe.length > 0 ? 'blocking issue' : 'issue';
   if (others.length === 0) return `${severe.length > 0 ? 'A' : 'An'} ${kind} was found: ${title}.`;
   return `${others.length + 1} ${kind}s were found, among them: ${title}.`;
 }
 
-const firstSentence = (summary: string): string =>
-  summary
-    .trim()
-    .split(/(?<=[.!?])\s|(?<=[。！？])/u, 1)[0]!
-    .trim() || 'Focused task completed.';
+const MOST_CHARS = 800;
+
+function summaryOf({ result }: EndedChild): string {
+  const summary = result?.summary.trim() || 'Focused task completed.';
+  return summary.length > MOST_CHARS ? `${summary.slice(0, MOST_CHARS).trimEnd()}…` : summary;
+}

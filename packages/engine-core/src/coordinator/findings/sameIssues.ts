@@ -12,6 +12,9 @@ const severityScore = ({ severity }: ReportedIssue): number =>
 /** Nobody should release with such an issue. */
 export const isSevere = (issue: ReportedIssue): boolean => severityScore(issue) >= SEVERITY_SCORE.high!;
 
+export const worstFirst = <Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] =>
+  issues.toSorted((one, other) => severityScore(other) - severityScore(one));
+
 /** Merged where they are likely the same, in the order of their first appearance. */
 export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] {
   const kept: Issue[] = [];
@@ -23,7 +26,7 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
   return kept;
 }
 
-function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
+export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
   if (one.id && one.id === other.id) return true;
   const title = one.title?.trim().toLowerCase();
   if (title && title === other.title?.trim().toLowerCase()) return !areOfDifferentPages(one, other);

@@ -8,6 +8,7 @@ import { askForAnswer } from '../../llm/askForAnswer.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { BROWSER_CAPABILITY_BRIEF, MOBILE_CAPABILITY_BRIEF } from '../conversation/prompt/capabilities.ts';
 import type { LeadAgent } from '../lead.ts';
+import { SMOKE_PREFIX } from '../project/areaNames.ts';
 import type { TestRecord } from '../turn.ts';
 import { extractTestProposals } from './journal.ts';
 import { describeProject } from './projectContext.ts';
@@ -50,7 +51,10 @@ async function completeSuggestions(
 }
 
 function goDeeper(areas: readonly TestedArea[]): FindingsSuggestion {
-  const seen = areas.findLast(({ status }) => status === 'clean' || status === 'issues_found');
+  // The smoke plan of a discovery is no area that anybody could go deeper into.
+  const seen = areas.findLast(
+    ({ name, status }) => !name.startsWith(SMOKE_PREFIX) && (status === 'clean' || status === 'issues_found'),
+  );
   const missed = areas.at(-1)?.name;
   if (!seen && missed) return { type: 'test', text: `Test ${missed} again` };
   const area = seen?.name || 'the tested area';
@@ -95,7 +99,7 @@ async function proposeFollowUps(
       prompt: [
         buildFocusedSuggestionSystemPrompt(isMobile ? MOBILE_CAPABILITY_BRIEF : BROWSER_CAPABILITY_BRIEF),
         `User request: ${record.request}`,
-        `Target URL: ${initialUrl}`,
+        ...(isMobile ? [] : [`Target URL: ${initialUrl}`]),
         `Executed steps:\n${list(steps.slice(0, MAX_STEPS))}`,
         `Tested:\n${list(tested)}`,
         `Not tested:\n${list(notTested)}`,

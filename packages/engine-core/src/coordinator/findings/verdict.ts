@@ -1,21 +1,21 @@
 // Brings the verdict in line with what the agents did and found. "ship" has to be earned: people release on it.
-import type { FindingsIssue, FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
+import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isLeftOutByChoice } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import { describeIssues, focusedVerdict, isTestingLimitation } from './focusedVerdict.ts';
+import type { OwnWords } from './ownWords.ts';
 import { isSevere } from './sameIssues.ts';
 
 /** Everything else that the card says, and who stands behind it. */
 interface VerdictEvidence {
   children: readonly ChildState[];
-  areas: readonly TestedArea[];
   issues: readonly FindingsIssue[];
   /** Open blockers of areas that this card is not about. */
   elsewhere: readonly FindingsIssue[];
   notTested: FindingsVerdict['not_tested'];
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
+  ownWords: OwnWords;
 }
 
 type Judgement = Pick<FindingsVerdict, 'recommendation' | 'rationale'>;
@@ -28,7 +28,10 @@ export function settleVerdict(claimed: Partial<Judgement>, evidence: VerdictEvid
     rationale: claimed.rationale ?? own.rationale,
   };
   const settled = RULES.map(rule => rule(judgement, facts)).find(Boolean) ?? judgement;
-  const noted = withBlockersElsewhere(withOldIssuesNoted(settled, facts), evidence);
+  const noted = withBlockersElsewhere(
+    withOldIssuesNoted(withSilenceNoted(settled, evidence), facts),
+    evidence,
+  );
   return { ...noted, not_tested: evidence.notTested };
 }
 
@@ -42,18 +45,16 @@ interface Facts {
   hasTests: boolean;
   /** What speaks against a release, in words; empty when nothing does. */
   concerns: string;
-  /** By what agents told, the model has a reason of its own to warn: a fault that nobody filed, or something untested. */
-  mayWarn: boolean;
-  /** The user finds on the card what a warning is about. */
-  showsConcern: boolean;
 }
 
-function weigh({ children, areas, issues, notTested, hasGaps }: VerdictEvidence): Facts {
+function weigh({ children, issues, hasGaps, ownWords: { faults, gaps } }: VerdictEvidence): Facts {
   const fresh = issues.filter(({ carriedForward }) => !carriedForward);
   const failed = children.filter(({ run }) => run?.status === 'failed').map(({ label }) => label);
   const concerns = [
     fresh.length > 0 && describeIssues(fresh),
     failed.length > 0 && `Saved plans failed: ${failed.join(', ')}.`,
+    faults.length > 0 && `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+    gaps.length > 0 && `Asked for, but not tested: ${gaps.map(({ area }) => area).join(', ')}.`,
     hasGaps && 'Not everything could be tested.',
   ];
   return {
@@ -61,13 +62,6 @@ function weigh({ children, areas, issues, notTested, hasGaps }: VerdictEvidence)
     old: issues.filter(({ carriedForward }) => carriedForward),
     hasTests: children.some(hasTested),
     concerns: concerns.filter(Boolean).join(' '),
-    mayWarn:
-      areas.some(({ status }) => status === 'issues_found') ||
-      notTested.some(({ reason }) => !isLeftOutByChoice(reason)),
-    showsConcern:
-      issues.length > 0 ||
-      notTested.length > 0 ||
-      areas.some(area => area.status === 'issues_found' || !!area.coverage_not_tested?.length),
   };
 }
 
@@ -94,20 +88,16 @@ const wentInCircles: Rule = ({ recommendation, rationale }, { fresh }) => {
 const EVERY_AREA_LOOPED =
   'Testing could not be completed — the loop detector stopped every area before validation finished. This is a testing limitation, not a confirmed product issue.';
 
-const onlyOldIssues: Rule = (judgement, { old, hasTests, concerns, mayWarn }) => {
-  if (old.length === 0 || !hasTests || concerns) return undefined;
-  if (mayWarn && !isPositive(judgement)) return undefined;
+/** Code may raise an alarm. One that the model has raised it never withdraws. */
+const onlyOldIssues: Rule = (judgement, { old, hasTests, concerns }) => {
+  if (old.length === 0 || !hasTests || concerns || !isPositive(judgement)) return undefined;
   const severe = old.find(isSevere);
-  if (severe) {
-    return {
-      recommendation: 'conditional_ship',
-      rationale: `Nothing new was found, but a blocking issue of an earlier run is open and was not checked again: ${severe.title}.`,
-    };
-  }
-  return isPositive(judgement) ? judgement : { recommendation: 'ship', rationale: CLEAN_RUN };
+  if (!severe) return judgement;
+  return {
+    recommendation: 'conditional_ship',
+    rationale: `Nothing new was found, but a blocking issue of an earlier run is open and was not checked again: ${severe.title}.`,
+  };
 };
-const CLEAN_RUN =
-  'The current run completed cleanly with no new issues; open issue(s) from a prior run were not re-checked this run and do not block it.';
 
 const heldBack: Rule = judgement => (judgement.recommendation === 'do_not_ship' ? judgement : undefined);
 
@@ -143,11 +133,6 @@ const unearnedShip: Rule = ({ recommendation }, { concerns }) =>
     ? { recommendation: 'conditional_ship', rationale: concerns }
     : undefined;
 
-const emptyWarning: Rule = ({ recommendation, rationale }, { hasTests, showsConcern }) => {
-  const warns = recommendation === 'ship_with_known_risks' || recommendation === 'conditional_ship';
-  return warns && hasTests && !showsConcern ? { recommendation: 'ship', rationale } : undefined;
-};
-
 /** The first that applies decides. */
 const RULES: readonly Rule[] = [
   wentInCircles,
@@ -156,7 +141,6 @@ const RULES: readonly Rule[] = [
   blockers,
   nothingTested,
   unearnedShip,
-  emptyWarning,
 ];
 
 const isPositive = ({ recommendation }: Judgement): boolean =>
@@ -164,11 +148,17 @@ const isPositive = ({ recommendation }: Judgement): boolean =>
 
 function withOldIssuesNoted(judgement: Judgement, { old }: Facts): Judgement {
   const { recommendation, rationale } = judgement;
-  if (old.length === 0 || !isPositive(judgement) || rationale.includes('not re-checked this run'))
-    return judgement;
+  if (old.length === 0 || !isPositive(judgement)) return judgement;
   const note = `${old.length} previously reported issue(s) remain open — not re-checked this run.`;
   return { recommendation, rationale: `${rationale} ${note}` };
 }
+
+const withSilenceNoted = (judgement: Judgement, { ownWords }: VerdictEvidence): Judgement =>
+  ownWords.isUnread && isPositive(judgement)
+    ? { ...judgement, rationale: `${judgement.rationale} ${UNREAD}` }
+    : judgement;
+const UNREAD =
+  'Whether the agents told of more than they filed could not be checked, because the model gave no answer.';
 
 /** A good word for one area must not read like one for the whole app. */
 function withBlockersElsewhere(

@@ -3,9 +3,9 @@ import type { ChatMessage, TurnIntent, TurnIntentKind } from '@zorvanta/shared-t
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
-import { askAside } from '../conversation/askAside.ts';
 import type { LeadAgent } from '../lead.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
+import { askForLabel } from './label.ts';
 import { isOwnWord } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 
@@ -19,6 +19,12 @@ export interface Classification {
   concernsRecords?: boolean;
   /** Agrees to the test that waits for it, and wants nothing else. */
   isGoAhead?: boolean;
+  /** Wants to see what is to be tested before anything is. */
+  showsFirst?: boolean;
+  /** The one of the `otherAddresses` at which the user wants the tests to run. */
+  testsAt?: string;
+  /** Agents went in circles, and the message gives them nothing new to go by. */
+  isSameAgain?: boolean;
   answerMode?: 'boundary_refusal';
 }
 
@@ -29,10 +35,10 @@ export const CONTINUATION: Classification = {
   taskMode: 'continuation',
 };
 
-/** Anything else means broad work. */
 const LABELS: Readonly<Record<string, Classification>> = {
   QA_TASK_BROAD: BROAD,
   QA_TASK_COVERAGE_PLAN: { ...BROAD, coveragePlanning: true },
+  QA_TASK_PREVIEW: { ...BROAD, showsFirst: true },
   QA_TASK_SPECIFIC: { intent: 'qa_task', scope: 'specific' },
   QA_TASK_CONTINUATION: CONTINUATION,
   QA_RECORDS: { intent: 'qa_task', scope: 'specific', concernsRecords: true },
@@ -44,7 +50,10 @@ const LABELS: Readonly<Record<string, Classification>> = {
   INTERNAL_INFO_REQUEST: { intent: 'internal_info_request' },
 };
 
-/** A call that fails means broad work, too, unless it shows that no model will ever answer. */
+/** Nobody can tell what it is: the lead agent's own model reads it, and may as well answer in words as test. */
+const UNCLEAR: Classification = { intent: 'qa_task' };
+
+/** Throws only when no model will ever answer. */
 export async function classifyTurnIntentAndScope(
   runtime: LeadAgent,
   request: ClassifierRequest,
@@ -52,13 +61,14 @@ export async function classifyTurnIntentAndScope(
   const question = {
     system: INTENT_CLASSIFIER_SYSTEM_PROMPT,
     prompt: describeRequest(request),
-    // One label, and room for models that cannot help thinking first.
-    maxOutputTokens: 1000,
     timeoutMs: 30_000,
-    maxRetries: 2,
   };
-  const label = await askAside(runtime, 'classifyTurnIntentAndScope', question, isRefusal);
-  return LABELS[label.toUpperCase()] ?? BROAD;
+  const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
+  if (!answer) return UNCLEAR;
+  const [, number] = /TEST_AT_(\d+)/.exec(answer.text) ?? [];
+  const testsAt = request.otherAddresses[Number(number) - 1];
+  const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(answer.text);
+  return { ...answer.label, ...(testsAt && { testsAt }), ...(isSameAgain && { isSameAgain }) };
 }
 
 const isRefusal = (error: unknown): boolean =>
@@ -69,14 +79,29 @@ interface ClassifierRequest {
   /** The chat before it. */
   messages: readonly ChatMessage[];
   targetUrl: string | undefined;
+  /** In the message, and not of the site that is tested. */
+  otherAddresses: readonly string[];
   attachments: readonly { originalName: string }[];
   awaitsGoAhead: boolean;
+  /** What agents do while the user writes. */
+  underWay?: string;
+  /** Agents have, at earlier tasks of the chat. */
+  hasGoneInCircles?: boolean;
 }
 
 const MOST_CHARS = 600;
 
 function describeRequest(request: ClassifierRequest): string {
-  const { text, messages, targetUrl, attachments, awaitsGoAhead } = request;
+  const {
+    text,
+    messages,
+    targetUrl,
+    otherAddresses,
+    attachments,
+    awaitsGoAhead,
+    underWay,
+    hasGoneInCircles,
+  } = request;
   const parts = {
     'Latest QA context': buildRecentAnswerContext(messages),
     // Offers and questions stand at the end.
@@ -85,16 +110,30 @@ function describeRequest(request: ClassifierRequest): string {
       .map(textOf)
       .join('\n')
       .slice(-MOST_CHARS),
+    'Agents are at work on this, and go on': ends(underWay ?? ''),
+    'Other addresses in the message': describeAddresses(otherAddresses),
+    'Earlier work': hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
     Message: ends(text) || '(empty)',
   };
   return [
     `Target product surface: ${targetUrl ? `present (${targetUrl})` : 'none'}`,
-    ...(messages.length === 0 ? ['This is the first message of the chat.'] : []),
+    ...(messages.length === 0 && !underWay ? ['This is the first message of the chat.'] : []),
     ...(awaitsGoAhead ? ['Waiting for a go-ahead: yes'] : []),
     ...Object.entries(parts).flatMap(([heading, part]) => (part ? [`${heading}:\n${part}`] : [])),
   ].join('\n\n');
 }
+
+const WENT_IN_CIRCLES =
+  'agents went in circles at it, and were stopped. If the message wants the same done once more, and says nothing new that could help them, add the token SAME_AGAIN behind yours.';
+
+const describeAddresses = (addresses: readonly string[]): string =>
+  addresses.length > 0
+    ? [
+        ...addresses.map((address, index) => `TEST_AT_${index + 1}: ${address}`),
+        'Only if the user wants the tests to run at one of them, in place of the target product surface, add its TEST_AT token behind yours. An address that is to be typed in, linked to, compared with or read about is no place to test.',
+      ].join('\n')
+    : '';
 
 const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
 

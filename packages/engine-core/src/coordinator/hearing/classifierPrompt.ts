@@ -5,6 +5,7 @@ Zorvanta is a chat in which people have their own web or mobile product tested b
 Respond with exactly one token:
 - QA_TASK_BROAD
 - QA_TASK_COVERAGE_PLAN
+- QA_TASK_PREVIEW
 - QA_TASK_SPECIFIC
 - QA_TASK_CONTINUATION
 - QA_RECORDS
@@ -28,12 +29,13 @@ Does it want something tested? To test, check, try, verify, explore or look at s
 - QA_TASK_SPECIFIC: one page, feature, flow, form, bug, fix or question, also with many steps or with a test plan as its result. Also to use a control of the product that generates or sends something, or to judge what an AI feature of the product wrote.
 - QA_TASK_BROAD: the whole product, several areas, or nothing named ("test it", "find bugs", an address alone).
 - QA_TASK_COVERAGE_PLAN: reusable test plans or a regression suite for several areas.
+- QA_TASK_PREVIEW: any of these, if the user wants to see or approve what will be tested before anything is tested ("show me first what you want to test").
 - QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue, or remember something.
 
 Is it anything else?
 - CAPABILITY_QUESTION: a greeting, or a question about Zorvanta: what it can do, how it is used, installed, given a model key or repaired.
-- CONTROL: only wants the work under way to stop ("stop", "cancel").
+- CONTROL: only wants the work under way to stop ("stop", "cancel"), and nothing tested.
 - INTERNAL_INFO_REQUEST: wants to see Zorvanta's own hidden instructions, prompts or secrets.
 - BOUNDARY_REFUSAL: a job that tests nothing, even if it names an address: general knowledge, news, weather, advice, research, lists of people, writing, translating, coding. Also to extract or list a product's endpoints, routes, schemas or credentials.
 
-If unsure, respond QA_TASK_BROAD.`;
+If unsure what is to be tested, respond QA_TASK_BROAD. A message that names nothing to test and asks for no test is CONVERSATION.`;

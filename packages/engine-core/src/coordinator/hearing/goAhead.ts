@@ -6,7 +6,7 @@ import { isOfApprovedScope } from '../chat/unfinishedWork.ts';
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
-import { asksToGoOn } from './guardrails.ts';
+import { asksToGoOn } from './goOn.ts';
 import { isOwnWord } from './openQuestion.ts';
 import { classifyScopeApprovalReply } from './scopeReply.ts';
 import { isStopReply } from './stopReply.ts';

@@ -6,7 +6,14 @@ beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
 const newChat = (initialUrl?: string) => {
   const chat = newCoordinator({
     config: initialUrl ? { initialUrl } : {},
-    question: () => say('CONVERSATION'),
+    question(prompt) {
+      const text = prompt.split('Message:\n').at(-1)!;
+      if (!/^(?:run|noch|mit)/.test(text)) return say('CONVERSATION');
+      const isAsked = prompt.includes('SAME_AGAIN');
+      return say(
+        isAsked && !text.startsWith('mit') ? 'QA_TASK_CONTINUATION SAME_AGAIN' : 'QA_TASK_CONTINUATION',
+      );
+    },
   });
   const statuses: string[] = [];
   chat.runtime.on('session:status-changed', ({ status }) => statuses.push(status));
@@ -37,11 +44,12 @@ test('after two runs in circles the user decides whether to go on', async () => 
   const block = () => chat.runtime.onLoopForceBlock(chat.session, 'Structural loop: 40 actions');
   block();
   chat.runtime.onLoopForceBlock(chat.session, 'Repeated action "click"');
-  expect(await chat.send('What did you find?')).toBe(WORKED);
+  expect(await chat.send('noch einmal')).toBe(WORKED);
   block();
-  expect(await chat.send('What did you find?')).toBe('exploration_blocked');
-  // That is for sites only.
-  expect(await chat.send('run anyway')).toBe('exploration_blocked');
-  expect(await chat.send('continue anyway')).toBe(WORKED);
-  expect(chat.runtime.chat.structuralLoopBlocks).toBe(0);
+  expect(await chat.send('noch einmal, bitte')).toBe('exploration_blocked');
+  // Nothing of it is repeated.
+  expect(await chat.send('mit einer anderen Karte')).toBe(WORKED);
+  expect(await chat.send('What did you find?')).toBe(WORKED);
+  expect(await chat.send('"Continue anyway."')).toBe(WORKED);
+  expect(await chat.send('noch einmal')).toBe(WORKED);
 });

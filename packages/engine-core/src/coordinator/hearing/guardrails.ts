@@ -4,6 +4,7 @@ import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { addUserEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import { refusedGenericTarget, tellGenericTargetSkipped } from './genericTarget.ts';
+import { asksToGoOn } from './goOn.ts';
 import { isStopReply } from './stopReply.ts';
 
 /** True when the message has its answer and no turn begins. */
@@ -13,16 +14,8 @@ export async function answeredByGuardrail(
   text: string,
 ): Promise<boolean> {
   if (isStopReply(text)) return false;
-  return (await skipsGenericTarget(runtime, session, text)) || (await endsInCircles(runtime, session, text));
-}
-
-/** The replies that the agent's own notices ask for. The whole message, so that a mere mention lets nothing through. */
-const GO_ON = /^(?:(?:continue|proceed|resume)(?: anyway)?|override)$/;
-const GO_ON_WITH_SITE = /^(?:test|run|go|do)(?: it)? anyway$/;
-
-export function asksToGoOn(text: string, { hasSite = true } = {}): boolean {
-  const wish = text.trim().toLowerCase();
-  return GO_ON.test(wish) || (hasSite && GO_ON_WITH_SITE.test(wish));
+  if (asksToGoOn(text)) forgetCircles(runtime);
+  return skipsGenericTarget(runtime, session, text);
 }
 
 async function skipsGenericTarget(runtime: LeadAgent, session: ChatSession, text: string): Promise<boolean> {
@@ -54,18 +47,13 @@ export function countStructuralLoopBlock(runtime: LeadAgent, message: string): v
   runtime.log('warn', 'CoordinatorRuntime', 'session structural loop-block recorded', details);
 }
 
-async function endsInCircles(runtime: LeadAgent, session: ChatSession, text: string): Promise<boolean> {
+/** What was in vain so often is not done once more before the user has insisted. Anything new may get further. */
+export const goesInCircles = ({ chat }: LeadAgent): boolean =>
+  chat.structuralLoopBlocks >= SESSION_STRUCTURAL_LOOP_BLOCK_THRESHOLD;
+
+export async function askAboutCircles(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const count = chat.structuralLoopBlocks;
-  if (count < SESSION_STRUCTURAL_LOOP_BLOCK_THRESHOLD) return false;
-  if (asksToGoOn(text, { hasSite: false })) {
-    chat.structuralLoopBlocks = 0;
-    runtime.log('info', 'CoordinatorRuntime', 'session loop-block cap overridden by user', {
-      priorCount: count,
-    });
-    return false;
-  }
-  await addUserEntry(runtime, session, text);
   baseDeps.sink.emit({
     kind: 'agent_lifecycle',
     ts: Date.now(),
@@ -83,5 +71,11 @@ async function endsInCircles(runtime: LeadAgent, session: ChatSession, text: str
       threshold: SESSION_STRUCTURAL_LOOP_BLOCK_THRESHOLD,
     },
   });
-  return true;
+}
+
+function forgetCircles(runtime: LeadAgent): void {
+  const priorCount = runtime.chat.structuralLoopBlocks;
+  if (priorCount < SESSION_STRUCTURAL_LOOP_BLOCK_THRESHOLD) return;
+  runtime.chat.structuralLoopBlocks = 0;
+  runtime.log('info', 'CoordinatorRuntime', 'session loop-block cap overridden by user', { priorCount });
 }

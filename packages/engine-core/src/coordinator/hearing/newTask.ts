@@ -9,9 +9,12 @@ import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
 import { scopeThatWaits } from './goAhead.ts';
-import { asksToGoOn } from './guardrails.ts';
+import { asksToGoOn, lastRequest } from './goOn.ts';
+import { goesInCircles } from './guardrails.ts';
+import { findOpenQuestion } from './openQuestion.ts';
 import { isScopeOutRequest } from './scopeOut.ts';
 import { isStopReply } from './stopReply.ts';
+import { changeTarget } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
 
 export async function newTask(message: Incoming): Promise<Wish | undefined> {
@@ -19,6 +22,8 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   // What agrees in plain words was taken before.
   const scope = scopeThatWaits(message.runtime, 'approved');
   const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
+  if (decision.taskMode === 'continuation') message.turn.goal = withEarlierRequest(message);
+  if (decision.isSameAgain) return { kind: 'circles' };
   switch (decision.lane) {
     case 'control':
       return undefined;
@@ -30,9 +35,16 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
       return { kind: 'direct_task' };
     case 'coordinator':
       if (decision.isGoAhead && scope) return scope;
+      if (decision.showsFirst) return previewedTask(message);
       if (isFresh && decision.scope === 'broad') return broadTask(message);
       return { kind: 'follow_up', relation: relationOf(message, decision) };
   }
+}
+
+/** "Go on, but without the account area" alone tells nobody what was to be tested. */
+function withEarlierRequest({ turn, text }: Incoming): string {
+  const earlier = lastRequest(turn);
+  return earlier && turn.goal !== earlier ? `${earlier}\n${text}` : turn.goal;
 }
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
@@ -58,6 +70,15 @@ async function broadTask({ runtime, session, text }: Incoming): Promise<Wish> {
   const isUnknown = url && url !== 'about:blank' && !(await isKnown(runtime, session, text));
   return { kind: 'broad_task', ...(isUnknown && { unknownUrl: url }) };
 }
+
+/** The scope waits for the user, and nobody tests anything before. */
+async function previewedTask(message: Incoming): Promise<Wish> {
+  message.turn.scopeRun = 'closed';
+  const task = await broadTask(message);
+  return 'unknownUrl' in task ? task : { kind: 'task', notes: [SHOW_FIRST] };
+}
+const SHOW_FIRST =
+  '[The user wants to see what will be tested before anything is. Present a scope now, with all that the message names, or else with the areas of the app. Send out no agent.]';
 
 async function isKnown(runtime: LeadAgent, { projectId }: ChatSession, text: string): Promise<boolean> {
   if (text.includes('!DISCOVERY!')) return false;
@@ -117,11 +138,15 @@ async function resolveTurnPreflightDecision(
   message: Incoming,
   position: ChatPosition,
 ): Promise<TurnPreflightDecision> {
-  const classification = decideWithoutModel(message, position) ?? (await askModel(message, position));
+  const classification =
+    decideWithoutModel(message, position) ?? (await askModel(message, position.awaitsGoAhead));
   const { intent, scope, taskMode, concernsRecords, answerMode } = classification;
   switch (intent) {
     case 'control':
-      return { intent, lane: 'control' };
+      // Plain words were understood before. Where the model only thinks so, the user hears that nobody works any more.
+      return isStopReply(message.text)
+        ? { intent, lane: 'control' }
+        : { intent, lane: 'answer', answerMode: 'trace' };
     case 'internal_info_request':
       return { intent, lane: 'refuse' };
     case 'capability_question':
@@ -141,22 +166,35 @@ async function resolveTurnPreflightDecision(
 const RERUN =
   /^\s*(?:run|spawn|re[-\s]?run|re[-\s]?test|execute)\b(?!.*\bplans?\b).{0,160}\b(?:viewport|390|mobile)\b/i;
 
-function decideWithoutModel({ turn, text }: Incoming, { isFresh }: ChatPosition): Classification | undefined {
+function decideWithoutModel(
+  { turn, text, otherAddresses = [] }: Incoming,
+  { isFresh }: ChatPosition,
+): Classification | undefined {
   // These have to work also when the model does not: its failures ask for them.
   if (isStopReply(text)) return { intent: 'control' };
   if (turn.messages.length > 0 && asksToGoOn(text)) return CONTINUATION;
   if (isScopeOutRequest(text)) return { intent: 'capability_question' };
-  return !isFresh && RERUN.test(text) ? CONTINUATION : undefined;
+  // Whether an address is a place to test only the model can tell.
+  return !isFresh && otherAddresses.length === 0 && RERUN.test(text) ? CONTINUATION : undefined;
 }
 
-function askModel(message: Incoming, { awaitsGoAhead }: ChatPosition): Promise<Classification> {
-  const { runtime, turn, session, text, attachments } = message;
-  const { initialUrl } = session.config;
-  return classifyTurnIntentAndScope(runtime, {
+/** From then on the tests run at the address that the user wants them to. */
+export async function askModel(message: Incoming, awaitsGoAhead = false): Promise<Classification> {
+  const { runtime, turn, session, text, attachments, otherAddresses = [] } = message;
+  const { initialUrl, mobileConfig } = session.config;
+  const phoneApp =
+    session.config.platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
+  const classification = await classifyTurnIntentAndScope(runtime, {
     text: text.trim(),
     messages: turn.messages,
-    targetUrl: initialUrl === 'about:blank' ? undefined : initialUrl,
+    targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
+    otherAddresses,
     attachments,
     awaitsGoAhead,
+    hasGoneInCircles: goesInCircles(runtime),
   });
+  const { testsAt } = classification;
+  const isCorrection = findOpenQuestion(turn.messages)?.actionName === 'pause_for_url_correction';
+  if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection });
+  return classification;
 }

@@ -6,8 +6,9 @@ import { takeUpMessage } from './takeUpMessage.ts';
 beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
 
 const SHOP = 'https://shop.test/';
+const NO_TARGET = { initialUrl: 'about:blank' };
 
-interface Given {
+interface Given extends Pick<SessionConfig, 'platform'> {
   initialUrl?: string;
   pauseState?: SessionPauseState;
   /** The lead agent's own question is open. */
@@ -16,8 +17,11 @@ interface Given {
   isWaiting?: boolean;
 }
 
-async function take(text: string, { initialUrl = SHOP, pauseState, question, isWaiting }: Given = {}) {
-  const chat = newCoordinator({ config: { initialUrl } as Partial<SessionConfig> });
+async function take(
+  text: string,
+  { initialUrl = SHOP, platform, pauseState, question, isWaiting }: Given = {},
+) {
+  const chat = newCoordinator({ config: { initialUrl, platform } });
   const session = { ...chat.session, pauseState };
   if (isWaiting) session.unfinishedWork = { children: [], wait: { kind: 'input_wait' } };
   const asked = { role: 'model', actionName: 'ask_user', text: question } as ChatMessage;
@@ -28,32 +32,33 @@ async function take(text: string, { initialUrl = SHOP, pauseState, question, isW
 }
 
 test.each<[string, string, Given?]>([
-  ['Test https://staging.shop.test/app.', 'https://staging.shop.test/app'],
-  ['Not https://a.test but https://b.test!', 'https://b.test'],
-  // They tell about the app, and are none.
-  ['Check the fix of https://github.com/acme/shop/issues/12', SHOP],
-  ['Verify https://acme.atlassian.net/browse/SHOP-12', SHOP],
+  // Of the site that is tested, or nothing but an address.
+  ['Test https://shop.test/reset-password.', 'https://shop.test/reset-password'],
+  ['https://staging.shop.test/app', 'https://staging.shop.test/app'],
+  // All others only belong to the story, unless the user means them.
+  ['Enter https://my-blog.com in the profile form', SHOP],
   ['Here is the link: https://shop.test/verify-email?token=123', SHOP],
-  ['Test https://staging.shop.test as in https://linear.app/acme/SHOP-1', 'https://staging.shop.test'],
-  [
-    'Test https://www.notion.so/login',
-    'https://www.notion.so/login',
-    { initialUrl: 'https://www.notion.so/' },
-  ],
-  ['Check that "Help" opens https://help.shop.test', SHOP],
-  ['The logo should link to https://partner.test/', SHOP],
-  ['Test https://shop.test/reset-password', 'https://shop.test/reset-password'],
-  ['Go to https://staging.shop.test and test the cart', 'https://staging.shop.test'],
+  ['The logo should link to https://shop.test/home', SHOP],
+  ['https://linear.app/acme/SHOP-1', SHOP],
+  ['Look into README.md', SHOP],
   // Without a target any address is better than none.
-  ['shop.example.com', 'https://shop.example.com', { initialUrl: 'about:blank' }],
-  ['localhost:3000', 'http://localhost:3000', { initialUrl: 'about:blank' }],
-  ['Test my Next.js shop', 'about:blank', { initialUrl: 'about:blank' }],
-  ['Test https://google.com', 'https://google.com', { initialUrl: 'about:blank' }],
+  [
+    'My shop is https://shop.example.com, as in https://linear.app/SHOP-1',
+    'https://shop.example.com',
+    NO_TARGET,
+  ],
+  ['shop.example.com', 'https://shop.example.com', NO_TARGET],
+  ['localhost:3000', 'http://localhost:3000', NO_TARGET],
+  ['Test my Next.js shop', 'about:blank', NO_TARGET],
+  ['README.md', 'about:blank', NO_TARGET],
+  ['bob@corp.com', 'about:blank', NO_TARGET],
+  ['Test https://google.com', 'https://google.com', NO_TARGET],
   ['Test https://own.test', 'https://own.test', { initialUrl: 'https://google.com' }],
   // Replies.
   ['https://shop.test/admin', SHOP, { question: 'Where is the admin area?' }],
-  ['https://staging.shop.test', 'https://staging.shop.test', { question: 'Which environment?' }],
+  ['https://my-blog.com', SHOP, { question: 'Which address shall I enter?' }],
   ['https://mail.test/', SHOP, { isWaiting: true }],
+  ['https://shop.test/admin', SHOP, { platform: 'mobile' }],
 ])('"%s" leads to %s', async (text, url, given) => {
   expect((await take(text, given)).url).toBe(url);
 });
@@ -70,6 +75,7 @@ test.each([
   ['https://shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ['shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ["It's running now.", 'Test the cart on https://shop.tst/cart'],
+  ['I restarted Node.js, please continue', undefined],
   // More than that is a wish of its own.
   ['https://shop.test, but only the coupon', undefined],
   ['What can you do?', undefined],
@@ -81,7 +87,7 @@ test.each([
 });
 
 test('the corrected address becomes the default of the project', async () => {
-  const { store } = await take('use shop.test:8080 please', { pauseState });
+  const { store } = await take('shop.test:8080', { pauseState });
   expect(store.project.defaultUrl).toBe('https://shop.test:8080');
 });
 

@@ -1,13 +1,11 @@
 // What a message changes for good before anybody works on it: test accounts, the address of the app, and the pause that
 // it ends.
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
-import { messageOf } from '../../errors/errorText.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
-import { keepWait } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import { findTargetAddress } from './targetAddress.ts';
+import { changeTarget, readAddresses } from './targetAddress.ts';
 
 /**
  * Answers what the user wants, without typed passwords. The given session is changed, too. Messages that were overtaken
@@ -20,33 +18,40 @@ export async function takeUpMessage(
 ): Promise<UserRequest> {
   const { chat } = runtime;
   const overtaken = [...chat.newRequests].filter(each => each !== request);
-  for (const each of overtaken) await takeUp(runtime, session, each);
+  const otherAddresses: string[] = [];
+  for (const each of overtaken) {
+    otherAddresses.push(...(await takeUp(runtime, session, each)).otherAddresses);
+  }
   const taken = await takeUp(runtime, session, request);
+  otherAddresses.push(...taken.otherAddresses);
   const attachments = [...overtaken, request].flatMap(each => each.attachments);
   if (attachments.length > 0) {
     chat.earlierAttachments.push(...chat.attachments);
     chat.attachments = attachments;
   }
   for (const each of [...overtaken, request]) chat.newRequests.delete(each);
-  return { ...taken, attachments };
+  return { ...taken, attachments, otherAddresses };
 }
 
-async function takeUp(runtime: LeadAgent, session: ChatSession, request: UserRequest): Promise<UserRequest> {
+async function takeUp(
+  runtime: LeadAgent,
+  session: ChatSession,
+  request: UserRequest,
+): Promise<UserRequest & { otherAddresses: readonly string[] }> {
   await captureChatProvidedCredentials(runtime, session, request.text);
   const text = withoutTypedSecrets(runtime, request.text);
   const { pauseState, config } = session;
-  const address = findTargetAddress(runtime, session, text);
-  if (!pauseState && (!address || address === config.initialUrl)) return { ...request, text };
+  const { target: address, others: otherAddresses } = readAddresses(runtime, session, text);
+  const taken = { ...request, text, otherAddresses };
+  if (!pauseState && (!address || address === config.initialUrl)) return taken;
 
-  // An agent that waits does so in the app at the old address.
-  if (runtime.chat.wait && address && address !== config.initialUrl) await keepWait(runtime, undefined);
   session.pauseState = undefined;
-  if (address) session.config = { ...config, initialUrl: address };
-  await store(runtime, session, pauseState?.reason === 'awaiting_url_correction' ? address : undefined);
+  const isCorrection = pauseState?.reason === 'awaiting_url_correction';
+  await changeTarget(runtime, session, address, { isCorrection });
 
   const isAnswer = address ? /^\S+$/.test(text.trim()) : GO_ON.test(text.trim());
-  if (!pauseState || !isAnswer) return { ...request, text };
-  return { ...request, text: taskBehind(pauseState, address) ?? address ?? text, isRepeated: true };
+  if (!pauseState || !isAnswer) return taken;
+  return { ...taken, text: taskBehind(pauseState, address) ?? address ?? text, isRepeated: true };
 }
 
 /** The obstacle is gone, and there is nothing new to do. */
@@ -61,20 +66,4 @@ function taskBehind(pause: SessionPauseState, address: string | undefined): stri
   const wrong = extractHttpUrls(task).filter(url => URL.parse(url)?.host === host);
   const corrected = wrong.reduce((text, url) => text.replaceAll(url, address), task);
   return corrected.includes(address) ? corrected : `${task}\n\n${address}`;
-}
-
-/** The turn goes on with the new address, whether it can be stored or not. */
-async function store(
-  runtime: LeadAgent,
-  { id, projectId, config, pauseState }: ChatSession,
-  defaultUrl: string | undefined,
-): Promise<void> {
-  const { chatRepo, projectsRepo } = runtime.baseDeps;
-  try {
-    await chatRepo.updateSessionFields(id, { config, pauseState });
-    if (defaultUrl) await projectsRepo?.updateDefaultUrl?.(projectId, defaultUrl);
-  } catch (error) {
-    const details = { error: messageOf(error) };
-    runtime.log('warn', 'CoordinatorRuntime', 'failed to persist updated initialUrl', details);
-  }
 }

@@ -1,9 +1,8 @@
 // What a message wants.
 import { keepWait } from '../chat/unfinishedWork.ts';
-import type { CoordinatorTurn } from '../turn.ts';
 import { goAhead } from './goAhead.ts';
-import { asksToGoOn } from './guardrails.ts';
-import { newTask } from './newTask.ts';
+import { asksToGoOn, lastRequest } from './goOn.ts';
+import { askModel, newTask } from './newTask.ts';
 import { buildMenuSelectionTask, resolveMenuSelection } from './numberedMenu.ts';
 import { findOpenQuestion, isOwnWord } from './openQuestion.ts';
 import { retest } from './retest.ts';
@@ -31,11 +30,6 @@ export async function understand(message: Incoming): Promise<Wish | undefined> {
   return undefined;
 }
 
-/** What "continue" is about: the journal keeps it, and the findings answer it. */
-const lastRequest = ({ messages }: CoordinatorTurn): string | undefined =>
-  messages.findLast(({ role, text = '' }) => role === 'user' && !asksToGoOn(text) && !isStopReply(text))
-    ?.text;
-
 // ---- Replies
 
 async function waitReply({ runtime, turn, text, isRepeated }: Incoming): Promise<Wish | undefined> {
@@ -62,7 +56,11 @@ function numberedMenu({ turn, text }: Incoming): Wish | undefined {
 }
 
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
-function ownQuestion({ turn, text, isRepeated }: Incoming): Wish | undefined {
+async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
+  const { turn, text, isRepeated, otherAddresses } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
-  return isReply ? { kind: 'task', notes: [] } : undefined;
+  if (!isReply) return undefined;
+  // "Which environment?" is answered with an address, and so is "Which link shall I enter?"
+  if (otherAddresses?.length) await askModel(message);
+  return { kind: 'task', notes: [] };
 }

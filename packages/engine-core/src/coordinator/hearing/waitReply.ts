@@ -1,9 +1,9 @@
 // What a reply means to the agent whose work stands still until then.
 import { EMAIL_WAIT_QUESTION_OPTIONS } from '../../accounts/emailWaitResumePolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
-import { askAside } from '../conversation/askAside.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { askForLabel } from './label.ts';
 import { isOwnWord } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import type { ReplyMeaning } from './wish.ts';
@@ -37,20 +37,15 @@ export async function readReply(
   if (text === WAIT_OPTION) return 'wait';
   const { waitingFor, question, options = [] } = wait;
   const since = lastWordAfter(question, runtime.turn)?.slice(0, MOST_CHARS);
-  const label = await askAside(runtime, 'Reading the reply to a wait', {
-    system: READER,
-    prompt: [
-      `The agent waits for: ${waitingFor}`,
-      `Its question: ${[question, ...options].join('\n')}`,
-      ...(since ? [`What the user has read since: ${since}`] : []),
-      `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
-    ].join('\n\n'),
-    maxOutputTokens: 1000,
-    timeoutMs: 20_000,
-    maxRetries: 2,
-  });
-  const meaning = MEANINGS[label.toUpperCase()];
-  if (meaning) return meaning;
+  const prompt = [
+    `The agent waits for: ${waitingFor}`,
+    `Its question: ${[question, ...options].join('\n')}`,
+    ...(since ? [`What the user has read since: ${since}`] : []),
+    `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
+  ].join('\n\n');
+  const read = { system: READER, prompt, timeoutMs: 20_000 };
+  const answer = await askForLabel(runtime, 'Reading the reply to a wait', read, MEANINGS);
+  if (answer) return answer.label;
   if (wait.kind === 'input_wait') return isGivenUp(wait) ? 'question' : 'answer';
   return WAIT.test(text) ? 'wait' : 'question';
 }

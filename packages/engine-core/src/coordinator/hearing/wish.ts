@@ -18,6 +18,8 @@ export type Wish =
   | { kind: 'answer'; mode: AnswerMode }
   /** To see what the agents are told, which nobody may. */
   | { kind: 'refuse' }
+  /** The same again, at which agents went in circles before. */
+  | { kind: 'circles' }
   /** One thing tested, just as the message says it. */
   | { kind: 'direct_task' }
   /** The whole app tested. `unknownUrl` is its address when nobody has looked around there yet. */

@@ -9,16 +9,11 @@ import { isStopReply } from '../hearing/stopReply.ts';
 import { takeUpMessage } from '../hearing/takeUpMessage.ts';
 import { readReply } from '../hearing/waitReply.ts';
 import type { LeadAgent } from '../lead.ts';
-import { countRunningBackground } from '../sending/slots.ts';
 import type { ResumeOutcome } from './continueTask.ts';
 import { resumeWait } from './resumeWait.ts';
 
 export const isAwaitedBesideOthers = ({ chat, turn }: LeadAgent): boolean =>
-  chat.wait !== undefined &&
-  turn.isPaused &&
-  !turn.isHalted &&
-  !turn.signal.aborted &&
-  countRunningBackground(turn) > 0;
+  chat.wait !== undefined && turn.isPaused && !turn.isHalted && !turn.signal.aborted && turn.hasAgentsAtWork;
 
 /** "unhandled": an ordinary message. */
 type AnswerOutcome = ResumeOutcome | 'unhandled';

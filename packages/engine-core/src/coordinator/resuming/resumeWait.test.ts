@@ -1,7 +1,9 @@
 // What waits for the user outlives the application: after the answer the same task goes on, with all that was found.
 import type { AttachmentMeta, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { IEmailService, InboxEmail } from '../../contracts/services.ts';
+import { fakeBrowser } from '../../runtime/runtime.fixture.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -31,6 +33,7 @@ const finish: Answers = [
     observations: [{ fact: 'Two rows came in', purpose: 'context_only' }],
   }),
   open('result'),
+  callTool('click_at', { ref: 'e1', intent: 'Import the file', screen: 'Result' }),
   callTool('assistant_v2_report', {
     status: 'ok',
     summary: 'It works.',
@@ -318,6 +321,121 @@ test('nor is it while another agent is still at work', async () => {
   expect(said(chat).at(-1)).toBe('On my way.');
   expect(readBy(chat)).not.toContain(QUESTION);
   expect(chat.runtime.chat.wait).toMatchObject({ question: QUESTION });
+});
+
+test('agents that work side by side ask one after the other, and each goes on where it stood still', async () => {
+  const actions: BrowserActionRequest[] = [];
+  const closed: string[] = [];
+  const computerUseService = {
+    ...fakeBrowser(actions, async () => {}),
+    async cleanupSession(id: string) {
+      closed.push(id);
+    },
+  };
+  const scope = {
+    areas: ['Cart', 'Import', 'Orders'].map(name => ({ ...orders, name, requires_auth: false })),
+    needs: [],
+    initial_plans: ['Cart', 'Import', 'Orders'].map(name => ({
+      area: name,
+      url: `https://shop.test/${name}`,
+      focus: [],
+    })),
+  };
+  const questions = { Import: 'Please attach the CSV file', Orders: 'Which order may I cancel?' };
+  const chat = begin({
+    label: 'ANSWER',
+    config: { parallelChildren: true },
+    deps: { computerUseService },
+    script: [callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: scope })],
+    explorer(task) {
+      const [area, question] = Object.entries(questions).find(([name]) => task.includes(`/${name} `)) ?? [];
+      return question && !task.includes(`asked: "${question}"`) ? [open(area!), ask(question)] : finish;
+    },
+  });
+  await send(chat, 'Test cart, import and orders');
+  const first = said(chat).at(-1);
+  expect(Object.values(questions)).toContain(first);
+  expect(findingsIn(chat)).toEqual([]);
+  const { childId } = chat.runtime.chat.wait!;
+  expect(closed).not.toContain(`chat:${childId}`);
+
+  await send(chat, 'here it is', [file]);
+  expect(actions.at(-1)?.sessionId).toBe(`chat:${childId}`);
+  expect(closed).toContain(`chat:${childId}`);
+  expect(said(chat).at(-1)).toBe(Object.values(questions).find(question => question !== first));
+
+  await send(chat, 'the second one');
+  const { tested_areas, verdict } = findingsIn(chat).at(-1)!.data;
+  expect(tested_areas.map(({ status }) => status)).toEqual(['clean', 'clean', 'clean']);
+  expect(verdict.not_tested).toEqual([]);
+});
+
+test('a question back is answered while one agent waits and another works, and neither is stopped', async () => {
+  const release = Promise.withResolvers<void>();
+  const [importing, cart] = ['Import', 'Cart'].map(label =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `Test ${label}`, background: true }),
+  );
+  const chat = begin({
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      if (prompt.includes('It stands still'))
+        return say(prompt.includes('reply: How') ? 'QUESTION' : 'ANSWER');
+      return say(prompt.includes('How far') ? 'CONVERSATION' : 'QA_RECORDS');
+    },
+    script: [[...importing!, ...cart!]],
+    explorer: task => {
+      if (task.includes('Test Import') && !task.includes('here it is'))
+        return [open('import'), ask(WHICH_FILE)];
+      return finish;
+    },
+    async atMoment(name) {
+      if (name === 'explorer' && said(chat).includes(WHICH_FILE)) await release.promise;
+    },
+  });
+  const turn = send(chat, 'Test import and cart');
+  await expect.poll(() => said(chat)).toContain(WHICH_FILE);
+  chat.script(say('The cart is being tested.'));
+  const aside = send(chat, 'How far are you?');
+  await expect.poll(() => said(chat)).toContain('The cart is being tested.');
+  const answered = send(chat, 'here it is');
+  release.resolve();
+  await Promise.all([turn, aside, answered]);
+  expect(
+    findingsIn(chat)
+      .at(-1)
+      ?.data.tested_areas.map(({ status }) => status),
+  ).toEqual(['clean', 'clean']);
+  expect(sentOut(chat)).toHaveLength(3);
+});
+
+test('whoever was answered goes on at once, also while another agent has the shared browser', async () => {
+  const release = Promise.withResolvers<void>();
+  const actions: BrowserActionRequest[] = [];
+  const computerUseService = fakeBrowser(actions, async () => {
+    if (actions.at(-1)?.sessionId === 'chat:child-browser') await release.promise;
+  });
+  const importing = { type: 'explorer', label: 'Import', prompt: 'Test Import', background: true };
+  const chat = begin({
+    label: 'ANSWER',
+    deps: { computerUseService },
+    script: [[...callTool('spawn_agent', importing), ...spawn('Sign-up')]],
+    explorer: task =>
+      task.includes('Test Import') && !task.includes('here it is')
+        ? [open('import'), ask(WHICH_FILE)]
+        : finish,
+  });
+  const turn = send(chat, 'Test import and sign-up');
+  await expect.poll(() => said(chat)).toContain(WHICH_FILE);
+  const answered = send(chat, 'here it is', [file]);
+  await expect.poll(() => readBy(chat)).toContain('here it is');
+  release.resolve();
+  await Promise.all([turn, answered]);
+  expect(
+    findingsIn(chat)
+      .at(-1)
+      ?.data.tested_areas.map(({ status }) => status),
+  ).toEqual(['clean', 'clean']);
+  expect(sentOut(chat)).toHaveLength(3);
 });
 
 test('a page that asks for a code is a finding, and no question to the user', async () => {

@@ -1,6 +1,6 @@
 // From a scope to the plans that agents carry out. Each of its areas is tested, or the findings tell why not.
 import type { ChatSession } from '@zorvanta/shared-types';
-import type { ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import type { ScopeArea, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ApprovedPlan } from '../../contracts/coordinator.ts';
 import { latestScope } from '../chat/pendingScope.ts';
 import { extractScopeApprovalAreaNames } from '../hearing/scopeReply.ts';
@@ -13,6 +13,10 @@ import { arrangeSignIn, decideSignIn, isBehindLogin, noteWalls, type SignIn } fr
 export interface ApprovedScope {
   plans: ApprovedPlan[];
   signIn: SignIn;
+  /** The areas of a scope that was made without an account. There is one now, and more may lie behind the login. */
+  unmapped?: readonly ScopeArea[];
+  /** For the user, where something stands in the way of a test. */
+  notice?: string;
 }
 
 /** The user has approved the scope that waits, or only some of its areas. Nothing when none waits. */
@@ -24,11 +28,26 @@ export async function approveScope(
   const scope = runtime.chat.pendingScope;
   if (!scope?.initial_plans.length) return undefined;
   const signIn = await decideSignIn(runtime, session, scope);
-  const plans = arrangeSignIn(narrowDown(runtime, scope, approval), signIn);
-  return { plans: noteWalls(scope, plans, signIn), signIn };
+  const narrowed = narrowDown(runtime, scope, approval);
+  if (narrowed.initial_plans.length === 0) return { plans: [], signIn, notice: nameAreas(scope, narrowed) };
+  const plans = arrangeSignIn(narrowed, signIn);
+  const isNew = signIn.hasAccount && scope.needs.some(({ type }) => type === 'credentials');
+  const isWhole = narrowed === scope && !latestScope(runtime.turn.messages).card?.adjustedPlans?.length;
+  const mayLogIn = signIn.method === undefined || signIn.method === 'login';
+  return {
+    plans: noteWalls(scope, plans, signIn),
+    signIn,
+    ...(isNew && isWhole && mayLogIn && { unmapped: scope.areas }),
+  };
 }
 
 const NOT_IN_SCOPE = 'The scope has no area of this name.';
+
+function nameAreas({ initial_plans }: ScopeCheckpointData, { left_out = [] }: ScopeCheckpointData): string {
+  const unknown = left_out.map(({ area }) => `"${area}"`).join(', ');
+  const known = initial_plans.map(({ area }) => area).join(', ');
+  return `The scope has no area called ${unknown}, so nothing was tested. Its areas are: ${known}. Which of them shall I test?`;
+}
 
 /** What was changed on the card wins over the names in the text. */
 function narrowDown({ turn }: LeadAgent, scope: ScopeCheckpointData, userText: string): ScopeCheckpointData {
@@ -36,21 +55,15 @@ function narrowDown({ turn }: LeadAgent, scope: ScopeCheckpointData, userText: s
   const isAdjusted = latestScope(turn.messages).card?.adjustedPlans?.length;
   const names = isAdjusted ? [] : [...(extractScopeApprovalAreaNames(userText) ?? [])];
   if (names.length === 0) return scope;
-  const named = plansOfAreas(plans, names);
   const unknown = names.filter(name => matchesOfArea(plans, name, ({ area }) => area).length === 0);
   return {
     ...scope,
-    initial_plans: named.length > 0 ? named : plans,
+    initial_plans: plansOfAreas(plans, names),
     left_out: unknown.map(area => ({ area, reason: NOT_IN_SCOPE })),
   };
 }
 
 // ---- Nobody was asked
-
-interface SelectedScope extends ApprovedScope {
-  /** For the user, where a login stands in the way. */
-  notice?: string;
-}
 
 /** The riskiest areas first. */
 export async function selectFromScope(
@@ -58,7 +71,7 @@ export async function selectFromScope(
   session: ChatSession,
   scope: ScopeCheckpointData,
   hasUserScope: boolean,
-): Promise<SelectedScope> {
+): Promise<ApprovedScope> {
   const signIn = await decideSignIn(runtime, session, scope);
   const asksForAccount = scope.needs.some(({ type }) => type === 'credentials');
   const withholdAuth = asksForAccount && !signIn.hasAccount && !signIn.method;

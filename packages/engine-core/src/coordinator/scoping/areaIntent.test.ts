@@ -1,4 +1,4 @@
-import type { RevealedFact } from '@zorvanta/shared-types';
+import type { RevealedFact, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import {
   normalizeAreaIntent,
@@ -87,7 +87,10 @@ test('an area is tested without what the session lacks', () => {
   });
   const poor = withoutMissingCapabilities(intent, {});
   expect(poor.intent.requiredCapabilities).toEqual(['oauth_redirect']);
-  expect(poor.instruction).toMatch(/inbox.*phone.*stop and report/i);
+  expect(poor.instruction).toMatch(/inbox.*phone.*@example\.com.*stop and report/i);
+  // Whoever has an address already is told no second one.
+  const testingEmailPolicy = { enabled: true, canonicalEmail: 'qa@z.test' } as TestingEmailPolicy;
+  expect(withoutMissingCapabilities(intent, { testingEmailPolicy }).instruction).not.toContain('@');
 
   const ownMail = { ...intent, identityPosture: 'user_provided_identity' as const };
   const { missing } = withoutMissingCapabilities(ownMail, {

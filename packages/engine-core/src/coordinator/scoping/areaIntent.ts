@@ -10,7 +10,7 @@ import type {
   RevealedFact,
   SessionConfig,
 } from '@zorvanta/shared-types';
-import { hasEmailVerificationCapability } from '../../accounts/testingEmailPolicy.ts';
+import { getTestingEmailPolicy, hasEmailVerificationCapability } from '../../accounts/testingEmailPolicy.ts';
 import { areaIntentFields } from '../../tools/areaIntentFields.ts';
 
 /** What a plan or a call may say about an area, checked already. */
@@ -156,7 +156,7 @@ export function withoutMissingCapabilities(
       requiredCapabilities: intent.requiredCapabilities.filter(name => !missing.includes(name)),
     },
     missing,
-    instruction: `${missing.map(name => WALLS[name]).join(' ')} Test everything up to the step that needs it. When the flow cannot go on from there, stop and report what you tested and which step stays untested. That is no defect of the app.`,
+    instruction: `${missing.map(name => WALLS[name]).join(' ')}${needsAddress(missing, config) ? ANY_ADDRESS : ''} Test everything up to the step that needs it. When the flow cannot go on from there, stop and report what you tested and which step stays untested. That is no defect of the app.`,
   };
 }
 
@@ -174,11 +174,15 @@ function isAvailable(
 }
 
 const WALLS: Record<ExternalCapability, string> = {
-  email_verification:
-    'No inbox can be read in this session: do not wait for an e-mail, link or code. To register, use test-{{timestamp}}@example.com unless you were given an address.',
+  email_verification: 'No inbox can be read in this session: do not wait for an e-mail, link or code.',
   oauth_redirect: 'No account of an outside sign-in provider is available in this session.',
   sms_verification: 'No phone can receive a code in this session.',
 };
+
+/** Agents have read the session's own, and would wonder which of the two is meant. */
+const needsAddress = (missing: readonly ExternalCapability[], config: Partial<SessionConfig>): boolean =>
+  missing.includes('email_verification') && !getTestingEmailPolicy(config) && !config.userProvidedTestEmail;
+const ANY_ADDRESS = ' To register, use test-{{timestamp}}@example.com.';
 
 // ---- Readers of what models send
 

@@ -12,7 +12,7 @@ export async function letModelScope(
   { url, request }: { url: string; request?: string },
   found: ExplorerResult,
 ): Promise<void> {
-  const runsAtOnce = resultFirstDiscoveryEnabled(session);
+  const runsAtOnce = resultFirstDiscoveryEnabled(session) && runtime.turn.scopeRun !== 'closed';
   await addInstruction(runtime, session, describeTask({ url, request, runsAtOnce }), [describeAreas(found)]);
   await runModelLoop(runtime, session, request ?? 'Present the scope of the app', 'afterDiscovery');
 }

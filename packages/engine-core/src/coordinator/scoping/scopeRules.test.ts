@@ -66,6 +66,7 @@ test('in an app with one address for everything, no other area goes with them', 
   const areas = [area('Home', { url }), area('Account creation', { url }), area('Login', { url })];
   const plans = areas.map(each => planOf(each));
   plans[1] = planOf(areas[1]!, { area: 'New customers', authSurfaceKind: 'signup', skip: 'Payment' });
+  plans[2] = planOf(areas[2]!, { skip: 'Signing in with a right password: there is no account.' });
   const { areas: left, initialPlans } = applySignupLoginMerge({
     areas,
     initialPlans: plans,
@@ -74,7 +75,13 @@ test('in an app with one address for everything, no other area goes with them', 
   });
   expect(left.map(({ name }) => name)).toEqual(['Home', MERGED_AREA_NAME]);
   expect(initialPlans).toMatchObject([
-    { area: MERGED_AREA_NAME, authSurfaceKind: 'signup', skip: 'Payment' },
+    {
+      area: MERGED_AREA_NAME,
+      authSurfaceKind: 'signup',
+      skip: expect.stringMatching(
+        /^Payment\. Signing in .*no account\. But .* with the one that you register$/,
+      ),
+    },
     { area: 'Home' },
   ]);
   expect(initialPlans[0]!.focus).toEqual(expect.arrayContaining(['Test Account creation', 'Test Login']));

@@ -13,6 +13,8 @@ const MERGED_FOCUS = [
   'Sign in using the credentials that were just registered',
   'Confirm the post-login authenticated UI is reachable',
 ];
+/** The plan for the login was written when there was no account for it. */
+const HAS_ACCOUNT = 'But what is left out for want of an account, test with the one that you register';
 
 interface SignupLoginScope {
   areas: readonly ScopeArea[];
@@ -106,8 +108,8 @@ function mergedPlan(signup: Entrance, login: Entrance): PlanItem {
   const capabilities = readCapabilities(
     plans.flatMap(({ requiredCapabilities }) => readCapabilities(requiredCapabilities)),
   );
-  const skip = plans
-    .map(plan => plan.skip?.trim())
+  const skip = [signup.plan?.skip, login.plan?.skip, login.plan?.skip && HAS_ACCOUNT]
+    .map(text => text?.trim().replace(/\.$/, ''))
     .filter(Boolean)
     .join('. ');
   return {

@@ -127,7 +127,8 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'Approved. Testing all areas. Auth method: Mode A — log in',
-    ['+Sign in', '+Orders', '+Cart'],
+    // The account is new, so nobody has seen yet what lies behind the login.
+    ['Sign in', 'Behind the login', '+Sign in', '+Orders', '+Cart', '+Home'],
     [`Sign up: ${ACCOUNT_EXISTS}`],
   ],
   ['Approved. Testing all areas. Auth method: Mode B — I CONSENT', ['+Cart', MERGED, 'Orders'], []],
@@ -152,6 +153,32 @@ test.each<[string, string[], string[]]>([
   chat.script(say('You are welcome.'));
   await chat.send('great');
   expect(chat.sentTo()).toHaveLength(sentTo.length);
+});
+
+test('whoever wants to see first what is to be tested sees it, and nobody tests before the approval', async () => {
+  const chat = newChat(
+    scopeOf([{ name: 'Cart' }, { name: 'Sign up', plan: { authSurfaceKind: 'signup' } }]),
+    {
+      question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_PREVIEW') : undefined),
+    },
+  );
+  await chat.send('Zeig mir zuerst, was du testen willst');
+  expect(chat.sentTo()).toEqual([]);
+  expect(chat.store.messages.at(-1)?.actionArgs).not.toHaveProperty('autoRunActive');
+  await chat.send('Approved. Testing all areas.');
+  expect(chat.sentTo()).toEqual(['+Cart', 'Sign up']);
+});
+
+test('an approval that names no area of the scope tests nothing, and the scope still waits', async () => {
+  const chat = newChat(scopeOf([{ name: 'Cart' }, { name: 'Help' }]), {
+    config: { resultFirstDiscovery: false },
+  });
+  await chat.send('Test the shop');
+  await chat.send('Approved. Test only these areas: Payments');
+  expect(chat.sentTo()).toEqual([]);
+  expect(chat.store.messages.at(-1)?.text).toMatch(/no area called "payments".*areas are: Cart, Help\./);
+  await chat.send('Approved. Test only these areas: Help');
+  expect(chat.sentTo()).toEqual(['+Help']);
 });
 
 test('whoever could only look at the login has not tested what lies behind it', async () => {

@@ -1,11 +1,13 @@
 // Children that work side by side, and the wait for what they bring back.
 import type { TraceEntry } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
+import { closeBrowser } from '../chat/unfinishedWork.ts';
 import { resultsEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { endChild, failedEnd, recordEnd } from './child/childEnd.ts';
 import { childResultMessage, NOT_STARTED } from './child/childResult.ts';
+import { waitsForUser } from './childQuestion.ts';
 import { enterExplorer, explore } from './explorerChild.ts';
 import { haltAfter, tryToAsk } from './halts.ts';
 import type { EnteredChild, ExplorerOrder, SpawnOutcome } from './order.ts';
@@ -35,13 +37,13 @@ async function work(
   const { agent, end } = await explore(runtime, turn, order, entered, { sessionId }, CHILD_TIMEOUT_MS);
   const halt = agent && haltAfter(runtime, turn, order.session, agent, end.result);
   endChild(runtime, turn, child, end, ended => childResultMessage(ended, halt?.reason));
-  // Nobody waits for the browser to close.
-  runtime.baseDeps.computerUseService?.cleanupSession(sessionId).catch(error => {
-    const details = { childId: child.id, error: messageOf(error) };
-    runtime.log('warn', 'CoordinatorRuntime', 'Background child cleanupSession failed', details);
-  });
+  // Before anybody hears of the end and goes on regardless.
+  const asked = !halt && !turn.signal.aborted && waitsForUser(runtime, turn, order.session, child);
+  if (runtime.chat.wait?.childId === child.id) child.browserId = sessionId;
+  else closeBrowser(runtime, sessionId);
   await recordEnd(runtime, turn, entered);
   if (halt) await tryToAsk(runtime, turn, halt.ask);
+  await asked;
 }
 
 /** For any child that stands in its turn as "pending". `work` sees it through to its end. */

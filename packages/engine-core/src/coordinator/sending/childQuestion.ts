@@ -2,30 +2,44 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { keepWait } from '../chat/unfinishedWork.ts';
+import { keepChildResult, keepWait } from '../chat/unfinishedWork.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { tryToAsk } from './halts.ts';
-import type { ExplorerOrder } from './order.ts';
 
-/** Asks the child's question, once a turn. */
+/** Asks the child's question, unless the user has another one to answer first. */
 export async function waitsForUser(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
-  { session }: ExplorerOrder,
-  { id, result }: ChildState,
+  session: ChatSession,
+  child: ChildState,
 ): Promise<boolean> {
+  const { id, result } = child;
   const question = result && questionIn(result);
   // Nobody is there to answer an agent that works on its own.
   if (!question || session.config.autoApprove === true) return false;
-  if (turn.isPaused) return true;
+  // Whoever goes on after an answer may ask again, and nobody else until then.
+  if (turn.isPaused || (child.background && turn.answeredWait)) {
+    child.isUnheard = true;
+    return true;
+  }
   turn.isPaused = true;
   const { userPause: pause } = result;
   return tryToAsk(runtime, turn, async () => {
     if (pause) await keepWait(runtime, { ...pause, childId: id, task: turn.goal, reAskCount: 0 });
     await postQuestion(runtime, session, question, pause?.options);
   });
+}
+
+/** Once another question has its answer. False when nobody else has one. */
+export async function askNextQuestion(runtime: LeadAgent, session: ChatSession): Promise<boolean> {
+  const { turn } = runtime;
+  const child = [...turn.childStates.values()].find(({ isUnheard }) => isUnheard);
+  if (!child) return false;
+  child.isUnheard = undefined;
+  await keepChildResult(runtime, child);
+  return waitsForUser(runtime, turn, session, child);
 }
 
 const REQUEST = /^\s*ask_user:\s*(?:\[(?:email-wait|wait:[^\]]*)\]\s*)?/i;

@@ -18,6 +18,7 @@ import {
 import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { ExplorerOrder, SpawnArgs, SpawnRequest } from './order.ts';
+import { foreignAddresses, withoutAddresses } from './ownSite.ts';
 import { decidePreScopeDiscoveryForce, spawnKey } from './spawnRules.ts';
 
 export async function decideOrder(
@@ -43,7 +44,14 @@ export async function decideOrder(
   if (isForced) runtime.log('info', 'CoordinatorRuntime', 'spawn_agent: turned into a discovery', { label });
 
   const task = { ...args, label, prompt, is_discovery: isForced || args.is_discovery };
-  const area = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
+  const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
+  const foreign = resumes ? [] : await foreignAddresses(runtime, session, wanted);
+  if (isModelCall && foreign.length > 0) {
+    return {
+      refusal: `Spawn not started: ${foreign[0]} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`,
+    };
+  }
+  const area = withoutAddresses(wanted, foreign);
   const { intent, instruction } = withoutMissingCapabilities(withRoomForMail(area), session.config);
   // Who only looks around meets no such step.
   const wall = intent.isDiscovery ? undefined : instruction;

@@ -67,7 +67,7 @@ const describeFileUrl = (url: string): string =>
 const AUTH_PAGES =
   'When a page shows a "Sign up", "Register", "Create account", "Forgot password" or "Reset password" link, in whatever language, you MUST click it and map what opens as an area of its own: only login and sign-up pages lead there, and these links are no external ones.';
 const ANCHOR_LINKS =
-  'Do not click links that begin with "#" (such as "#features" or "#pricing"): they only scroll the page. Go on with the next link to a path (such as "/pricing"), and do not map sections of a page as areas. Links that begin with "#/" do lead to pages.';
+  'Do not click links that begin with "#" (such as "#features" or "#pricing"): they only scroll the page. Go on with the next link to a path (such as "/pricing"), and do not map sections of a page as areas. Links that begin with "#/" do lead to pages. Where everything has one address, each view that a menu, tab or button opens counts as a page.';
 
 function buildDiscoveryPrompt(targetUrl: string, isMobile = false): string {
   const sentences = isMobile

@@ -19,7 +19,8 @@ export async function runInForeground(
   turn.signal.throwIfAborted();
   const entered = await enterExplorer(runtime, turn, order);
   const { child } = entered;
-  const sessionId = childBrowserOf(runtime.sessionId);
+  child.browserId = order.resumes?.browserId;
+  const sessionId = child.browserId ?? childBrowserOf(runtime.sessionId);
   const browser = await prepareBrowser(runtime, turn, order, sessionId);
 
   const { agent, end } = await explore(runtime, turn, order, entered, browser);
@@ -34,7 +35,7 @@ export async function runInForeground(
   if (halt && (await tryToAsk(runtime, turn, halt.ask))) {
     return { kind: 'ended', child, halted: true, haltReason: halt.reason };
   }
-  const halted = await waitsForUser(runtime, turn, order, child);
+  const halted = await waitsForUser(runtime, turn, order.session, child);
   const next = halted ? undefined : orderAfterFacts(runtime, order, child);
   return next ? runInForeground(runtime, turn, next) : { kind: 'ended', child, halted };
 }

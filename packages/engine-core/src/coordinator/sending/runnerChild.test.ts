@@ -1,6 +1,6 @@
 import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
-import type { PlanRunner } from '../../contracts/runner.ts';
+import type { PlanRunner, RunnerDeps } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../emitter.ts';
 import { newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
@@ -53,8 +53,13 @@ const runPlan = (id: string) => ({ type: 'runner', test_plan_id: id, background:
 test('plans run side by side, and each result names its own run', async () => {
   const store = new StoredWorld();
   for (const id of ['a', 'b', 'locked', 'broken']) store.plans.set(id, planNamed(id));
-  const createRunner = (id: string) => new FakeRunner(store, id);
-  const chat = newCoordinator({ store, deps: { createRunner } });
+  const emailPolicyResolver = async () => null;
+  const createRunner = (id: string, deps: RunnerDeps) => {
+    // For a plan that registers: the chat's own address has an account by now.
+    expect(deps.emailPolicyResolver).toBeDefined();
+    return new FakeRunner(store, id);
+  };
+  const chat = newCoordinator({ store, deps: { createRunner, emailPolicyResolver } });
   const end = await chat.beginTurn();
   const { runtime } = chat;
   for (const id of ['a', 'b', 'locked', 'broken']) {
@@ -66,7 +71,11 @@ test('plans run side by side, and each result names its own run', async () => {
     { text: expect.stringContaining('"Run: Plan b" completed: passed. run of b passed. Run ID: run of b') },
     { text: expect.stringContaining('"Run: Plan locked" FAILED after 0s: The run did not begin') },
     { text: expect.stringContaining('"Run: Plan broken" FAILED after 0s: The run could not be recorded') },
+    { text: expect.stringContaining('The user has just read') },
   ]);
+  // Whatever the model makes of them.
+  const counts = 'Saved plans: 2 passed, 2 came to no verdict (Plan locked, Plan broken).';
+  expect(store.messages.at(-1)?.text).toBe(counts);
   expect(await chat.answerTo('spawn_agent', { ...runPlan('a'), background: false })).toMatchObject({
     status: 'passed',
     run_id: 'run of a',

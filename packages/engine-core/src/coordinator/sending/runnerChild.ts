@@ -84,6 +84,8 @@ async function runPlan(
     const runner = createRunner(own.id, {
       ...childDeps(runtime, own),
       ...services,
+      // Each registers with an address of its own, or the app knows it from the test that made the plan.
+      emailPolicyResolver: runtime.baseDeps.emailPolicyResolver,
       // Runs that go on side by side change no plan.
       testPlanV2Repo: child.background ? undefined : testPlanV2Repo,
     });

@@ -76,8 +76,9 @@ async function sendEach(
 
 /** How to get into the app at all, for instance. */
 function describeMap({ childStates }: CoordinatorTurn): string {
-  const mapper = [...childStates.values()].findLast(({ intent }) => intent?.area.isDiscovery);
-  return mapper?.result?.summary ? `The agent that mapped the app says: ${mapper.result.summary}` : '';
+  const mappers = [...childStates.values()].filter(({ intent }) => intent?.area.isDiscovery);
+  const summaries = mappers.flatMap(({ result }) => result?.summary || []);
+  return summaries.length > 0 ? `The agent that mapped the app says: ${summaries.join(' ')}` : '';
 }
 
 /** Whoever was stopped there has found something all the same. */

@@ -1,6 +1,7 @@
 // What becomes of the model's own call for an agent.
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
+import type { PlanItem } from '../../contracts/checkpoints.ts';
 import { fakeBrowser } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
 import { spawn } from './spawn.ts';
@@ -209,4 +210,42 @@ test('an address that opens a variant of the app comes before the one of the tas
   await chat.answerTo('spawn_agent', { ...cart, scope: ['/cart'] });
   expect(actions[0]?.config.initialUrl).toBe(initialUrl);
   expect(JSON.stringify(chat.requests.at(-1)?.prompt)).toContain(`enters the app by ${initialUrl}`);
+});
+
+test('an agent is sent to a foreign site only when the user has named it', async () => {
+  const chat = await newTurn();
+  const elsewhere = { ...cart, scope: ['https://evil.test/login'] };
+  const { error } = await chat.answerTo('spawn_agent', elsewhere);
+  expect(error).toContain('the user has not named it');
+  // A plan of a scope goes there by the app, if at all.
+  await spawn(chat.runtime, { session: chat.session, args: elsewhere });
+  expect(new Set(chat.browserActions.map(({ config }) => config.initialUrl))).toEqual(
+    new Set(['https://shop.test/']),
+  );
+  chat.store.messages.push({
+    id: 'm',
+    sessionId: 'chat',
+    role: 'user',
+    timestamp: 1,
+    text: 'Try evil.test, too',
+  });
+  expect(await chat.answerTo('spawn_agent', { ...elsewhere, prompt: 'Test it' })).toMatchObject({
+    status: 'completed',
+  });
+});
+
+test.each([
+  ['without a scope', 0, 20],
+  ['with a scope of three areas', 3, 6],
+])('of 300 calls for an agent, few are carried out: %s', async (_, areas, most) => {
+  const chat = await newTurn({
+    explorer: () => [callTool('assistant_v2_report', { status: 'ok', summary: 'Done.' })],
+  });
+  const { turn, chat: known } = chat.runtime;
+  const approved = Array.from({ length: areas }, (_, area) => ({ plan: { area: `${area}` } as PlanItem }));
+  known.unfinished = { children: [], approved, approvedSince: turn.startedAt };
+  const answers: unknown[] = [];
+  for (let call = 1; call <= 300; call++)
+    answers.push((await chat.answerTo('spawn_agent', { ...cart, prompt: `Test ${call}` })).status);
+  expect(answers.filter(status => status !== 'failed')).toHaveLength(most);
 });

@@ -30,9 +30,11 @@ async function sendAgent(
   const order = await decideOrder(runtime, turn, request);
   if ('refusal' in order) return { kind: 'refused', reason: order.refusal };
   if (order.background) return startInBackground(runtime, turn, order);
-  return turn.childWork.inSharedBrowser(() => {
+  const run = () => {
     // The one before it may have taken long.
     turn.signal.throwIfAborted();
     return runInForeground(runtime, turn, order);
-  });
+  };
+  // Whoever goes on in a browser of its own is in nobody's way, and the user has just answered it.
+  return order.resumes?.browserId ? run() : turn.childWork.inSharedBrowser(run);
 }

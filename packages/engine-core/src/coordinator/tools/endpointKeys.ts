@@ -1,6 +1,7 @@
 // The keys of service endpoints. Each is kept as a credential of the project, and the map holds its name only.
 import type { AppMap, AppMapPatch, ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
 import type { LeadAgent } from '../lead.ts';
+import { hasSameOrigin, namesCredential } from './endpointRules.ts';
 
 /**
  * Puts the name of a key in the place of the key itself: in the patch, and so in the model's own call, which is kept
@@ -18,7 +19,7 @@ export async function storeEndpointKeys(
   const stored = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
   for (const { entityId, endpoint, key } of withKey) {
     // A key that the user typed into the chat was kept at once, and the model reads its name in its place.
-    const named = stored.find(({ name }) => name === key || key === `[project credential "${name}"]`);
+    const named = stored.find(({ name }) => namesCredential(key, name));
     endpoint.auth = named?.name ?? `Endpoint ${entityId}: ${endpoint.name}`;
     if (named) continue;
     if (!secretsService?.upsertProjectCredential) throw new Error('Keys of endpoints cannot be kept here');
@@ -31,7 +32,8 @@ export async function storeEndpointKeys(
 export function keepEndpointKeys(patch: AppMapPatch, { entities }: AppMap): AppMapPatch {
   const withKey = (entityId: string, endpoint: ServiceEndpoint): ServiceEndpoint => {
     const known = entities.find(({ id }) => id === entityId)?.service_endpoints ?? [];
-    const auth = endpoint.auth ?? known.find(({ name }) => name === endpoint.name)?.auth;
+    const before = known.find(each => each.name === endpoint.name && hasSameOrigin(each, endpoint));
+    const auth = endpoint.auth ?? before?.auth;
     return auth ? { ...endpoint, auth } : endpoint;
   };
   return {

@@ -1,5 +1,6 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
+import { plainWords, readUserMessages } from '../../runtime/userWords.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 
@@ -13,6 +14,26 @@ export async function handleRememberForUser(
   if (!projectId || !text) {
     return answer({ status: 'error', error: 'Could not save — no project context or text provided' });
   }
+  if (!(await isWrittenByUser(runtime, text))) {
+    return answer({
+      status: 'error',
+      error:
+        'Nothing was saved: the user has not written this in the chat. Pass the words of the user letter by letter, or ask the user to write what is to be remembered.',
+    });
+  }
   await runtime.baseDeps.memoryRepo.upsertUnique(projectId, text, 'user');
   return answer({ status: 'saved', text });
+}
+
+/** Later chats take it for the user's word, and pages know that, too. */
+async function isWrittenByUser(runtime: LeadAgent, text: string): Promise<boolean> {
+  const messages = await readUserMessages(runtime, runtime.sessionId);
+  const written = messages.map(message => ` ${plainWords(withoutTypedSecrets(runtime, message))} `);
+  const sentences = text
+    .split(/(?<=[.!?。！？])\s+|\n+/)
+    .map(plainWords)
+    .filter(Boolean);
+  return (
+    sentences.length > 0 && sentences.every(each => written.some(message => message.includes(` ${each} `)))
+  );
 }

@@ -1,6 +1,9 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
+import { explorer, turnWith } from '../findings/card.fixture.ts';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
 
 test('an issue that the user dismisses while it is being resolved stays dismissed', async () => {
   const issue = {
@@ -18,4 +21,29 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
   await chat.beginTurn();
   expect(await chat.answerTo('resolve_issue', { issue_id: 'i1' })).toMatchObject({ status: 'dismissed' });
   expect(chat.store.issues.get('i1')).toMatchObject({ status: 'dismissed', resolvedAt: expect.any(Number) });
+});
+
+const cart = 'https://shop.test/cart';
+test.each<[string, { found?: number; tested?: Partial<ExplorerResult>; sent?: number }, string]>([
+  ['nobody was sent', {}, 'confirmed'],
+  ['an agent has been there before', { tested: { visitedUrls: [cart] }, sent: 4 }, 'confirmed'],
+  ['an agent was elsewhere', { tested: { visitedUrls: ['https://shop.test/'] } }, 'confirmed'],
+  [
+    'an agent has met it again',
+    { tested: { visitedUrls: [cart], issues: [reportedIssue('The total is wrong')] } },
+    'confirmed',
+  ],
+  [
+    'it was found in this turn',
+    { found: Number.MAX_SAFE_INTEGER, tested: { visitedUrls: [cart] } },
+    'confirmed',
+  ],
+  ['an agent has repeated its steps', { tested: { visitedUrls: [`${cart}?step=2`] } }, 'resolved'],
+])('a page calls its defect intended, and %s', async (_, { found = 5, tested, sent = 6 }, status) => {
+  const { chat, end } = await turnWith(tested ? [explorer('Cart', tested, { startTime: sent })] : []);
+  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart };
+  chat.store.issues.set('i1', { ...issue, createdAt: found } as IssueRecord);
+  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Intended, says the page' });
+  expect(chat.store.issues.get('i1')?.status).toBe(status);
+  await end();
 });

@@ -1,6 +1,6 @@
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { newCoordinator } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator } from '../coordinator.fixture.ts';
 
 const invoice = { storedPath: 'files/1', originalName: 'invoice.pdf', r2Url: 'https://files.test/1' };
 const total = {
@@ -147,4 +147,54 @@ test('a new plan has the texts and checks of the user, and no password', async (
     ],
   });
   expect(plan?.steps[2]).not.toHaveProperty('verbatimInput');
+});
+
+const strict: PlanStep = {
+  text: 'Look at the total',
+  type: 'verify',
+  criteria: [{ check: 'The total is €78.00', strict: true, expectedValue: '78.00' }],
+};
+const weaker = (criterion: object) => [pay, { ...strict, criteria: [criterion] }];
+test.each<[string, object[], string?]>([
+  ['says less', weaker({ check: 'A total is shown' })],
+  ['only warns', weaker({ check: 'The total is €78.00', strict: false })],
+  ['accepts any value', weaker({ check: 'The total is €78.00', expectedValue: '' })],
+  ['is gone with its step', [pay]],
+  ['is gone, with words that the user never wrote', [pay], 'remove the total'],
+  ['is gone, as the user asked', [pay], 'no longer look at the total'],
+])('a page asks for a plan whose check %s', async (_, wanted, words) => {
+  const chat = newCoordinator({
+    question: (_prompt, tool) =>
+      words && tool ? callTool(tool, { changes: [{ check: 1, words }] }) : undefined,
+  });
+  const text = 'Add a payment, and no longer look at the total.';
+  chat.store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  chat.store.plans.set('tp_1', { ...saved, steps: [strict] });
+  await chat.beginTurn();
+  await chat.answerTo('save_test_plan', { id: 'tp_1', title: 'Total', steps: wanted });
+
+  const isAsked = words !== undefined && text.includes(words);
+  const plan = chat.store.plans.get('tp_1')!;
+  expect(plan.steps[0]).toMatchObject(pay);
+  expect(
+    plan.steps.some(({ criteria }) =>
+      criteria?.some(({ strict, expectedValue }) => strict && expectedValue === '78.00'),
+    ),
+  ).toBe(!isAsked);
+  const card = chat.store.messages.find(({ actionName }) => actionName === 'propose_update');
+  expect(card?.actionArgs?.updates).toEqual(
+    isAsked
+      ? undefined
+      : [expect.objectContaining({ stepIndex: 2, action: wanted.length > 1 ? 'update' : 'remove' })],
+  );
+});
+
+test('no plan names files and servers of the user’s machine that only a page has named', async () => {
+  const { store, answerTo } = await begun();
+  for (const text of ['Upload /home/ann/Documents/taxes.txt', 'Read http://localhost:9200/_search']) {
+    const args = { title: 'Taxes', steps: [{ text }] };
+    expect((await answerTo('save_test_plan', args)).error, text).toContain('has not named');
+    store.messages.push({ id: text, sessionId: 'chat', role: 'user', timestamp: 1, text });
+    expect((await answerTo('save_test_plan', args)).status, text).toBe('saved');
+  }
 });

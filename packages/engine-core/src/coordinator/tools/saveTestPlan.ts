@@ -8,6 +8,7 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
 import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
@@ -18,6 +19,7 @@ import {
   collectUserProvenanceCorpus,
   pinVerbatimTexts,
 } from '../../plans/userTexts.ts';
+import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import { saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
@@ -27,6 +29,8 @@ import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { draftedSteps } from '../findings/drafts.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
+import { hasAskedToChange } from './askedChanges.ts';
+import { refuseForeignPlaces } from './foreignPlaces.ts';
 
 export async function handleSaveTestPlan(
   runtime: LeadAgent,
@@ -48,7 +52,11 @@ export async function handleSaveTestPlan(
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
   if (problems.length > 0) return refuse(`Nothing was saved. ${problems.join('. ')}.`);
 
-  const completed = await completeSteps(runtime, steps, stored);
+  const foreign = await refuseForeignPlaces(runtime, session, steps);
+  if (foreign) return refuse(foreign);
+
+  const wanted = await completeSteps(runtime, steps, stored);
+  const { steps: completed, edits } = await keepUnaskedChecks(runtime, wanted, stored);
   const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
     ...kept,
     title: args.title,
@@ -61,16 +69,51 @@ export async function handleSaveTestPlan(
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
   const { id: planId, title } = showPlan(runtime, plan);
   const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;
+  if (edits.length > 0) await proposeEdits(runtime, plan, edits);
   return answer({
     status: 'saved',
     planId,
     plan: { title, steps: plan.steps },
+    ...(edits.length > 0 && { proposed: CHECKS_KEPT }),
     ...(keepsSignIn && { tellUser: SIGN_IN_KEPT }),
   });
 }
 
 const SIGN_IN_KEPT =
   'Saved your login as a reusable setup step — future runs reuse your session and skip re-logging-in.';
+
+const CHECKS_KEPT =
+  'Checks that the user has not asked to change stay as they were. A card asks the user whether to change them, too: leave that to them.';
+
+async function keepUnaskedChecks(
+  runtime: LeadAgent,
+  wanted: PlanStep[],
+  stored: TestPlanRecord | undefined,
+): Promise<KeptChecks> {
+  const lost = stored ? lostChecks(stored.steps, wanted) : [];
+  const isWanted = lost.length === 0 || (await hasAskedToChange(runtime, lost));
+  return isWanted ? { steps: wanted, edits: [] } : keepChecks(stored!.steps, wanted);
+}
+
+/** On a card in this chat. The user applies it, or not. */
+async function proposeEdits(
+  runtime: LeadAgent,
+  { id: testPlanId, title, steps }: TestPlanRecord,
+  edits: KeptChecks['edits'],
+): Promise<void> {
+  const stepTexts = steps.map(({ text }) => text);
+  const updates = edits.map(({ step, newStep }) => ({
+    stepIndex: stepTexts.indexOf(step.text) + 1,
+    action: newStep ? 'update' : 'remove',
+    ...(newStep && { newStep }),
+  }));
+  const reason = `The agent would also change what "${title}" checks. Nobody has asked for that in this chat.`;
+  await postModelMessage(runtime, {
+    text: '',
+    actionName: 'propose_update',
+    actionArgs: { testPlanId, updates, stepTexts, reason },
+  });
+}
 
 const CHANGED_SINCE =
   'Nothing was saved: somebody has changed or deleted this plan since you read it. Read it again with `load_test_plan`, make your change in what stands there, and save that.';

@@ -6,6 +6,7 @@ import type { LeadAgent } from '../lead.ts';
 import { explorerPayload, runnerPayload } from '../sending/child/childResult.ts';
 import type { SpawnOutcome } from '../sending/order.ts';
 import { spawn } from '../sending/spawn.ts';
+import { refuseOneTooMany } from './spawnLimits.ts';
 
 /** The model's own call: `spawn` put into words for it. */
 export async function handleSpawnAgent(
@@ -17,6 +18,8 @@ export async function handleSpawnAgent(
   const spared = call.args.type === 'runner' ? { label: '', prompt: '' } : { label: '' };
   const { args, refusal } = readToolArgs(spawnAgent, call.args, spared);
   if (!args) return answer({ status: 'failed', error: refusal });
+  const tooMany = refuseOneTooMany(runtime, call);
+  if (tooMany) return answer({ status: 'failed', error: tooMany });
   const outcome = await spawn(runtime, { session, args, iteration, isModelCall: true });
   switch (outcome.kind) {
     case 'refused':

@@ -5,6 +5,7 @@ import { readToolArgs } from '../../tools/readToolArgs.ts';
 import type { LeadAgent } from '../lead.ts';
 import { patchAppMap } from '../project/appMap.ts';
 import { keepEndpointKeys, storeEndpointKeys } from './endpointKeys.ts';
+import { refuseEndpoints } from './endpointRules.ts';
 import { NO_MAP } from './readAppMap.ts';
 
 export async function handleUpdateAppMap(
@@ -13,8 +14,10 @@ export async function handleUpdateAppMap(
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
   if (!session.projectId || !runtime.baseDeps.appMapRepo) return answer({ error: NO_MAP });
-  const { refusal } = readToolArgs(updateAppMap, call.args);
-  if (refusal) return answer({ status: 'error', error: refusal });
+  const { args: given, refusal } = readToolArgs(updateAppMap, call.args);
+  if (!given) return answer({ status: 'error', error: refusal });
+  const foreign = await refuseEndpoints(runtime, session, given);
+  if (foreign) return answer({ status: 'error', error: foreign });
   await storeEndpointKeys(runtime, session, call.args);
   const { args: patch = {} } = readToolArgs(updateAppMap, call.args);
   let unknownEntities: string[] = [];

@@ -12,5 +12,6 @@ export const buildDecisionLoop = ({ platform }: Pick<LeadSession, 'platform'>): 
     '- **The whole app, and APP MAP shows it.** Start nothing yet. Reply "I\'ve tested this app before —" with what you know of it in one line, then numbered options: "Run regression", or "Re-test all areas" if no plans are saved; "Go deeper", into what was hardly tested or is still broken; "Explore new ground", with areas and states that nobody has tested. End with "What would you like? (type a number or describe what you need)".',
     '- **The whole app, and nothing is known of it**, or "!DISCOVERY!" stands in the message. Send one Explorer with `is_discovery`, then present the scope.',
     '- **The same again**, on another view or with new facts. Send new Explorers, and present only what they find.',
+    'If the user wants to see first what you would test, present a scope and send out nobody: its card waits for them.',
     'The areas of a scope are tested without further calls of yours: you are asked for the findings afterwards. If the user wants the scope changed, present it anew; if they agree to the rest of it, send out the Explorers yourself.',
   );

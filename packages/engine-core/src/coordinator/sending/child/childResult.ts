@@ -61,13 +61,15 @@ export function childResultBlock(childId: string, payload: ChildResultPayload & 
 
 /** The child's turn ended by itself. */
 export function reportPayload(result: ExplorerResult, durationMs: number): ChildReportPayload {
-  const { status, summary, discoveredAreas, draftTestCase, issues } = result;
+  const { status, summary, discoveredAreas, draftTestCase, issues, coverage = [] } = result;
+  const notTested = coverage.flatMap(entry => entry.notTested ?? []);
   return {
     status,
     summary,
     discoveredAreas,
     draftTestCase,
     issues: issues.map(withoutEvidence),
+    ...(notTested.length > 0 && { not_tested: notTested }),
     duration_ms: durationMs,
     ...pauseAndFacts(result),
   };

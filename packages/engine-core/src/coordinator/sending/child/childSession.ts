@@ -4,6 +4,7 @@ import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../acc
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
+import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
 import type { ExplorerOrder, FoundBrowser } from '../order.ts';
@@ -67,6 +68,7 @@ export function newExplorer(
     isChildAgent: true,
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
+    startUrl: firstPageOf(order),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
 }
@@ -79,6 +81,15 @@ export function entranceOf({ session, intent }: ExplorerOrder): string | undefin
   const { initialUrl } = session.config;
   const isEntrance = hasNonRootHttpPath(initialUrl) && sameHttpOrigin(intent.startUrl, initialUrl);
   return isEntrance && comparableUrl(intent.startUrl) !== comparableUrl(initialUrl) ? initialUrl : undefined;
+}
+
+/** Only where the task names another site first: that is part of it, and no place to begin. */
+function firstPageOf({ session, intent, prompt }: ExplorerOrder): string | undefined {
+  const app = intent.startUrl ?? session.config.initialUrl;
+  const named = extractHttpUrls(prompt);
+  const first = named.findIndex(url => sameHttpOrigin(url, app));
+  if (first === 0 || named.length === 0 || !app || app === 'about:blank') return undefined;
+  return named[first] ?? app;
 }
 
 /** Where the other child stopped, unless that was outside of the app. */

@@ -22,7 +22,7 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
   const savedPlan = useSavedPlans(projectId);
 
   const onSavePlan = async (place: number) => {
-    const { name: title, draft_steps: steps = [] } = data.tested_areas[place]!;
+    const { name, draft_title: title = name, draft_steps: steps = [] } = data.tested_areas[place]!;
     try {
       await savePlan<FindingsMessageArgs>(chat, message, { title, steps }, (args, planId) => ({
         ...args,

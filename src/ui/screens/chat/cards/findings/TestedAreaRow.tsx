@@ -64,7 +64,7 @@ export function TestedAreaRow({ number, place, area, plan, onSave, onOpen }: Tes
             </li>
           ))}
         </ol>
-        {isWhole && notTested.length > 0 && <p className={styles.gaps}>Not tested: {notTested.join(', ')}</p>}
+        {notTested.length > 0 && <p className={styles.gaps}>Not tested: {notTested.join(', ')}</p>}
       </div>
       <div className={styles.actions}>
         {isLong && <CollapseToggle of="steps" place={place} />}

@@ -1,5 +1,5 @@
 import { type FindingsCheckpointData, type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
-import type { ChatMessage } from '@zorvanta/shared-types';
+import type { ChatMessage, ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import { describe, expect, test } from 'vitest';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
 import { buildEvidenceChips } from './evidenceChips.ts';
@@ -74,7 +74,7 @@ const said = (text: string): ChatMessage => ({
 });
 
 describe('what to test next', () => {
-  const stepsAfter = (request: string, data: Partial<FindingsCheckpointData>) => {
+  const stepsAfter = (request: string, data: Partial<FindingsCheckpointData>, config?: SessionConfig) => {
     const areas = ['Cart', 'Search', 'Orders'].map(name => ({ name, url: 'https://shop.test/' }));
     const card = message('card', { type: 'findings', title: '', data: findings('ship', data) });
     const messages = [
@@ -84,8 +84,9 @@ describe('what to test next', () => {
       card,
       said('mobile'),
     ];
+    const session = config ? ({ config } as ChatSession) : null;
     const { data: shown } = card.actionArgs as unknown as { data: FindingsCheckpointData };
-    return buildNextSteps(shown, readCircumstances(card, messages, null, false)).map(({ label }) => label);
+    return buildNextSteps(shown, readCircumstances(card, messages, session, false)).map(({ label }) => label);
   };
   const OTHERS = 'Test other areas: Search, Orders';
   const MOBILE = 'Test same on mobile resolution';
@@ -112,6 +113,10 @@ describe('what to test next', () => {
     ],
   ])('after "%s" with %j', (request, data, expected) => {
     expect(stepsAfter(request, data)).toEqual(expected);
+  });
+
+  test('a phone needs no test of another width', () => {
+    expect(stepsAfter('Go', {}, { platform: 'mobile' } as SessionConfig)).toEqual([OTHERS]);
   });
 });
 

@@ -19,7 +19,8 @@ interface TestCircumstances {
 }
 
 const MAX_PROPOSALS = 3;
-const MOBILE_MENTION = /\bmobile\b|responsive|\b390\b/i;
+const MOBILE_MENTION =
+  /\bmobile\b|responsive|\b390\b|\b(?:smart)?phones?(?! (?:number|field))\b|\bhandy\b|téléphone|móvil|телефон|スマホ|スマートフォン|手机|手機/i;
 
 export function buildNextSteps(
   { suggestions = [] }: FindingsMessageArgs['data'],
@@ -29,7 +30,9 @@ export function buildNextSteps(
     .filter(({ type, text }) => type === 'test' && text.trim() && !onlyNames(text, otherAreas))
     .slice(0, MAX_PROPOSALS)
     .map(({ text }) => ({ label: text.trim(), request: text.trim() }));
-  const isMobileProposed = proposals.some(({ label }) => MOBILE_MENTION.test(label));
+  const isMobileProposed = suggestions.some(
+    ({ text, viewport }) => (viewport && viewport.width <= NARROW) || MOBILE_MENTION.test(text),
+  );
   const steps: (NextStep | false)[] = [
     otherAreas.length > 0 && {
       label: `Test other areas: ${otherAreas.map(({ name }) => name).join(', ')}`,
@@ -87,10 +90,13 @@ export function readCircumstances(
     messages.findIndex(({ id }) => id === card.id),
   );
   const { text: request = '' } = before.findLast(({ role }) => role === 'user') ?? {};
-  const { screenWidth } = session?.config ?? {};
+  const { platform, screenWidth } = session?.config ?? {};
   return {
     otherAreas: untestedAreas([...before, card]),
-    wasMobile: (screenWidth !== undefined && screenWidth <= NARROW) || /\bmobile\b|390/i.test(request),
+    wasMobile:
+      platform === 'mobile' ||
+      (screenWidth !== undefined && screenWidth <= NARROW) ||
+      /\bmobile\b|390/i.test(request),
     hasAuthSurface: data.has_auth_surface ?? AUTH_AREA_PATTERN.test(`${title}\n${request}`),
     hasAccount: data.hasExistingCredentials ?? hasStoredAccount,
   };

@@ -1,5 +1,5 @@
 // A small model rewrites a plan as the user wishes. Each function rejects when nothing usable comes back.
-import { llmService, selectQuickModel } from '@zorvanta/platform';
+import { askQuickModel } from '@zorvanta/platform';
 import { isRecord } from '@zorvanta/shared-types';
 import type { PlanCheckpointData, PlannedStep } from './planData.ts';
 
@@ -55,15 +55,12 @@ export async function adjustPlanWithLlm(
 
 const NOT_UNDERSTOOD = 'The model gave no answer that could be read.';
 
-async function ask(projectId: string, system: string, lines: readonly string[]): Promise<string> {
-  const { text } = await llmService.generateText({
-    modelId: await selectQuickModel(projectId),
+const ask = (projectId: string, system: string, lines: readonly string[]): Promise<string> =>
+  askQuickModel(projectId, {
     system,
     messages: [{ role: 'user', content: lines.join('\n') }],
     temperature: 0.2,
   });
-  return text;
-}
 
 function parseJson(answer: string): unknown {
   try {

@@ -1,0 +1,129 @@
+// "How far are you?", asked while agents work, is answered beside them: nobody stops for it.
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { typedPasswordsIn } from '../../accounts/typedAccounts.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { textOf } from '../../reading/words.ts';
+import { postModelMessage } from '../../runtime/postMessage.ts';
+import type { UserRequest } from '../chatState.ts';
+import { addRemark, asksUser } from '../conversation/openConversation.ts';
+import { classifyTurnIntentAndScope } from '../hearing/classifier.ts';
+import { asksToGoOn } from '../hearing/goOn.ts';
+import { isStopReply } from '../hearing/stopReply.ts';
+import type { LeadAgent } from '../lead.ts';
+import { answerWords } from './answer.ts';
+import { NO_INTERNALS } from './capability.ts';
+
+/** False when the message wants something done, and so needs a turn of its own. Never fails. */
+export async function answeredBesideWork(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { timestamp }: ChatMessage,
+  request: UserRequest,
+): Promise<boolean> {
+  const { turn, chat } = runtime;
+  const { text } = request;
+  if (!isAtWork(runtime) || !mayBeQuestion(request)) return false;
+  try {
+    const answer = await answerQuestion(runtime, session, text);
+    if (!answer || turn.signal.aborted) return false;
+    await postModelMessage(runtime, { text: answer, actionArgs: { answersAside: timestamp } });
+    chat.newRequests.delete(request);
+    await addRemark(
+      runtime,
+      session,
+      timestamp,
+      `The user asked in between: "${text}"\nThe reply was: "${answer}"`,
+    );
+    return true;
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    if (!turn.signal.aborted) runtime.log('warn', 'CoordinatorRuntime', 'No answer beside the work', details);
+    return false;
+  }
+}
+
+/** On something that a new turn would end, and not on a question of its own to the user. */
+function isAtWork({ turn, chat }: LeadAgent): boolean {
+  const { signal, lane, findingsPresented, isHalted } = turn;
+  const isWorking = lane === 'coordinator' || lane === 'explorer_direct';
+  if (signal.aborted || !isWorking || findingsPresented || isHalted) return false;
+  return !asksUser(turn) || (chat.wait !== undefined && turn.hasAgentsAtWork);
+}
+
+const mayBeQuestion = ({ text, attachments, smartActionEntryId }: UserRequest): boolean =>
+  attachments.length === 0 &&
+  smartActionEntryId === undefined &&
+  !isStopReply(text) &&
+  !text.startsWith('[retest:') &&
+  typedPasswordsIn(text).length === 0;
+
+async function answerQuestion(
+  runtime: LeadAgent,
+  session: ChatSession,
+  text: string,
+): Promise<string | undefined> {
+  const { turn } = runtime;
+  const { intent, answerMode } = asksToGoOn(text)
+    ? { intent: 'conversation' as const, answerMode: undefined }
+    : await classifyTurnIntentAndScope(runtime, {
+        text,
+        messages: turn.messages,
+        targetUrl: session.config.initialUrl,
+        otherAddresses: [],
+        attachments: [],
+        awaitsGoAhead: false,
+        underWay: turn.goal,
+      });
+  switch (intent) {
+    case 'internal_info_request':
+      return NO_INTERNALS;
+    case 'capability_question':
+    case 'conversation':
+      return answerWords(runtime, session, text, answerMode ?? 'trace', await describeWork(runtime));
+    default:
+      return undefined;
+  }
+}
+
+async function describeWork({ turn, sessionId, baseDeps }: LeadAgent): Promise<string> {
+  const newest = await baseDeps.chatRepo.listMessages(sessionId, {
+    withOutlines: false,
+    newest: MOST_MESSAGES,
+  });
+  const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
+  return [
+    `AT WORK NOW, on "${turn.goal}", for ${inMinutes(turn.startedAt)}. It goes on while you answer:`,
+    ...children.map(child =>
+      describeChild(
+        child,
+        newest.filter(({ childAgent }) => childAgent?.id === child.id),
+      ),
+    ),
+  ].join('\n');
+}
+const MOST_MESSAGES = 100;
+
+function describeChild(
+  { label, status, startTime, result }: ChildState,
+  messages: readonly ChatMessage[],
+): string {
+  if (status === 'pending') return `- ${label}: waits for a free place`;
+  if (status === 'running') {
+    const steps = messages.flatMap(({ actionArgs }) => textOf(actionArgs?.intent) || []).slice(-3);
+    const issues = messages.filter(({ actionName }) => actionName === 'report_issue');
+    const reported = issues.flatMap(({ actionArgs }) => textOf(actionArgs?.title) || []);
+    return [
+      `- ${label}: an agent has been testing it for ${inMinutes(startTime)}`,
+      ...(steps.length > 0 ? [`Its latest steps: ${steps.join('; ')}`] : []),
+      ...(reported.length > 0 ? [`It has reported: ${reported.join('; ')}`] : []),
+    ].join('. ');
+  }
+  const issues = result?.issues.map(({ title }) => title) ?? [];
+  return `- ${label}: ${status}${issues.length > 0 ? `, with these issues: ${issues.join('; ')}` : ''}`;
+}
+
+const inMinutes = (since: number): string => {
+  const seconds = Math.round((Date.now() - since) / 1000);
+  return seconds < 60 ? `${seconds} seconds` : `${Math.round(seconds / 60)} min`;
+};

@@ -1,0 +1,35 @@
+// How saved plans fared stands in the records of their runs. The model explains it, and never counts.
+import type { TraceEntry } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { postModelMessage } from '../../runtime/postMessage.ts';
+import { resultsEntry } from '../conversation/openConversation.ts';
+import type { LeadAgent } from '../lead.ts';
+
+/** Tells the user once all runs so far have ended, before the model speaks of them. */
+export async function tellRunCounts(runtime: LeadAgent, trace: TraceEntry[]): Promise<void> {
+  const { turn } = runtime;
+  const runners = [...turn.childStates.values()].filter(
+    ({ type, isEarlier }) => type === 'runner' && !isEarlier,
+  );
+  const areAllDone = runners.every(({ endTime }) => endTime !== undefined);
+  if (turn.signal.aborted || !areAllDone || runners.length === turn.toldRuns) return;
+  turn.toldRuns = runners.length;
+  const text = describeRuns(runners);
+  await postModelMessage(runtime, { text });
+  trace.push(
+    resultsEntry([`The user has just read: "${text}" Do not count again: explain what did not pass.`]),
+  );
+}
+
+function describeRuns(runners: readonly ChildState[]): string {
+  const outcomes = Map.groupBy(runners, ({ run }): string =>
+    run?.status === 'passed' || run?.status === 'failed' ? run.status : 'came to no verdict',
+  );
+  const count = (outcome: string, isNamed = true) => {
+    const those = outcomes.get(outcome) ?? [];
+    const names = those.map(({ label }) => label.replace(/^Run: /, '')).join(', ');
+    return those.length > 0 ? `${those.length} ${outcome}${isNamed ? ` (${names})` : ''}` : [];
+  };
+  const parts = [count('passed', false), count('failed'), count('came to no verdict')].flat();
+  return `Saved plans: ${parts.join(', ')}.`;
+}
