@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { Figure } from '../bench/figure.ts';
 import { buildPageIfChanged } from './pageBuild.ts';
 
-const NAMES = ['host', 'browser', 'loop', 'grading', 'runner', 'coordinator', 'ui'];
+const NAMES = ['host', 'browser', 'loop', 'grading', 'runner', 'verdicts', 'coordinator', 'phone', 'ui'];
 
 const wanted = process.argv.slice(2);
 const unknown = wanted.filter(name => !NAMES.includes(name));

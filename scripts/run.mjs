@@ -5,9 +5,10 @@ import { realpathSync } from 'node:fs';
 import * as nodeModule from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { ensureChromium, ensurePackages, projectFolder, projectNode } from './setup.mjs';
+import { ensureAdb, ensureChromium, ensurePackages, projectFolder, projectNode } from './setup.mjs';
 
 const NEEDS_CHROMIUM = new Set(['start', 'test', 'stand', 'bench']);
+const NEEDS_ADB = new Set(['test', 'stand', 'bench']);
 
 const [command, ...options] = process.argv.slice(2);
 const script = join(projectFolder, 'scripts', `${command}.ts`);
@@ -17,6 +18,7 @@ const runningNode = realpathSync.native(process.execPath);
 try {
   await ensurePackages();
   if (NEEDS_CHROMIUM.has(command)) await ensureChromium();
+  if (NEEDS_ADB.has(command)) await ensureAdb();
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);

@@ -12,6 +12,7 @@ const packages = join(projectFolder, 'node_modules');
 /** Each says for which lock file and system that was installed. */
 const PACKAGES_STAMP = join(packages, '.installed-for');
 const CHROMIUM_STAMP = join(packages, '.chromium-for');
+const ADB_STAMP = join(packages, '.adb-for');
 
 const wanted = createHash('sha256')
   .update(readFileSync(join(projectFolder, 'package-lock.json')))
@@ -72,6 +73,15 @@ export async function ensureChromium() {
   }
   if (!findChromium()) throw new Error(`${missingChromium()}\n${PROXY_HINT}`);
   writeFileSync(CHROMIUM_STAMP, wanted);
+}
+
+/** For tests with phones and for the stand. Without it all else works, and those who need it say so. */
+export async function ensureAdb() {
+  // Tried once: where it cannot be installed, no later start has to wait for it.
+  if (!installsSystemPackages() || existsSync('/usr/bin/adb') || isCurrent(ADB_STAMP)) return;
+  console.log('Installing adb…');
+  await installSystemPackage('adb');
+  writeFileSync(ADB_STAMP, wanted);
 }
 
 const installsSystemPackages = () => existsSync('/usr/bin/apt-get') && process.getuid?.() === 0;

@@ -1,5 +1,5 @@
-// Makes what the channels call. The stores are small; the agents' browser loads when somebody first asks for it,
-// because its driver alone takes more memory than all the rest of the host.
+// Makes what the channels call. The stores are small; the agents' browser and the phones load when somebody first asks
+// for them, because the browser's driver alone takes more memory than all the rest of the host.
 import type { IBrowserHostService } from '@zorvanta/engine-core';
 import type { TextEncryption } from '../shell/keychain.ts';
 import { openUpdateFeed } from '../shell/updateFeed.ts';
@@ -14,6 +14,7 @@ import type { AppInfo } from './ipc/app.ts';
 import { LanguageModelProxy } from './ipc/llm.ts';
 import type { Emit } from './ipc/register.ts';
 import type { WindowControl } from './ipc/window.ts';
+import type { Phones } from './phones/phones.ts';
 import { getSampleFilesDir } from './sampleFiles/sampleFiles.ts';
 import { SecretsStore } from './secretsStore.ts';
 import { AutoUpdaterService } from './services/autoUpdater.ts';
@@ -26,6 +27,8 @@ import { VideoStorageService } from './videoStorage/videoStorageService.ts';
 export interface HostDialogs extends SaveDialog {
   /** Nothing when the user cancels. */
   pickFolder(): Promise<string | undefined>;
+  /** The path of a file with one of these endings (".json"); nothing when the user cancels. */
+  pickFile(endings: string[]): Promise<string | undefined>;
 }
 
 export interface HostSurroundings {
@@ -51,7 +54,9 @@ export interface HostServices extends HostSurroundings {
   updater: AutoUpdaterService;
   /** Starts nothing but the service; Chromium comes with the first session. */
   loadBrowser(): Promise<IBrowserHostService>;
-  /** Ends what belonged to a page that has gone: its questions, and the browsers of its agents. */
+  /** Starts nothing; the device server comes with the first phone. */
+  loadPhones(): Promise<Phones>;
+  /** Ends what belonged to a page that has gone: its questions, and the browsers and phones of its agents. */
   forgetPage(): void;
   /** Ends what the services have started. */
   end(): Promise<void>;
@@ -68,7 +73,11 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     userData,
     openStores: [attachments.folder, testAssets.folder, getSampleFilesDir()],
   };
-  const models = new LanguageModelProxy({ gemini: new GeminiClient(secrets), diagnose: emitMainDiag });
+  const models = new LanguageModelProxy({
+    gemini: new GeminiClient(secrets),
+    diagnose: emitMainDiag,
+    announceWait: isWaiting => emit('llm:waiting-for-limit', isWaiting),
+  });
   const updater = new AutoUpdaterService({
     feed: openUpdateFeed(app.version, userData),
     app,
@@ -95,6 +104,7 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     return service;
   };
   let browser: Promise<IBrowserHostService> | undefined;
+  let phones: Promise<Phones> | undefined;
 
   return {
     ...surroundings,
@@ -112,14 +122,25 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
       browser ??= startBrowserService();
       return browser;
     },
+    loadPhones() {
+      phones ??= import('./phones/phones.ts').then(({ createPhones }) => createPhones(secrets));
+      return phones;
+    },
     forgetPage() {
       questions.dismissAll();
       browser
         ?.then(service => service.closeSessions())
         .catch(error => console.warn('[main] Cannot close the browsers of a page that has gone:', error));
+      phones
+        ?.then(loaded => loaded.end())
+        .catch(error => console.warn('[main] Cannot leave the phones of a page that has gone:', error));
     },
     async end() {
-      await Promise.all([updater.installOnQuit(), browser?.then(service => service.cleanup())]);
+      await Promise.all([
+        updater.installOnQuit(),
+        browser?.then(service => service.cleanup()),
+        phones?.then(loaded => loaded.end()),
+      ]);
     },
   };
 }

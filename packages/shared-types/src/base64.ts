@@ -17,3 +17,7 @@ export function base64Of(bytes: Uint8Array): string {
   }
   return btoa(text);
 }
+
+/** Pages are shown as JPEG, and phones mostly as PNG, whatever their label says. */
+export const pictureTypeOf = (base64: string): 'image/jpeg' | 'image/png' =>
+  base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png';

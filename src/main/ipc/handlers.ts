@@ -1,14 +1,16 @@
-import { type ApiMember, api, type Handlers, type MemberHandlers } from '@zorvanta/shared/channels';
+import type { Handlers } from '@zorvanta/shared/channels';
 import type { HostServices } from '../hostServices.ts';
 import { createAnalyticsHandlers } from './analytics.ts';
 import { createAppHandlers } from './app.ts';
 import { createAttachmentsHandlers } from './attachments.ts';
 import { createAuthHandlers } from './auth.ts';
 import { createBrowserHandlers } from './browser.ts';
+import { createDeviceHandlers } from './device.ts';
 import { createExtensionHandlers } from './extension.ts';
 import { createFileReadHandlers } from './fileRead.ts';
 import { createImageStorageHandlers } from './imageStorage.ts';
 import { createLlmHandlers } from './llm.ts';
+import { createMobileMcpHandlers } from './mobileMcp.ts';
 import { createSampleFilesHandlers } from './sampleFiles.ts';
 import { createSecretsHandlers } from './secrets.ts';
 import { createTestAssetsHandlers } from './testAssets.ts';
@@ -34,15 +36,7 @@ export function createHandlers(services: HostServices): Handlers {
     ...createFileReadHandlers(services.agentFiles),
     ...createAnalyticsHandlers(services.auth, services.emit),
     ...createUpdaterHandlers(services.updater),
-    ...unavailable('device'),
-    ...unavailable('mobileMcp'),
+    ...createDeviceHandlers(services.loadPhones, services.dialogs),
+    ...createMobileMcpHandlers(services.loadPhones),
   };
-}
-
-function unavailable<Member extends ApiMember>(member: Member): MemberHandlers<Member> {
-  const refuse = () => {
-    throw new Error('Testing on phones and emulators is not available in this version yet.');
-  };
-  const requests = Object.values(api[member]).filter(row => row.kind === 'request');
-  return Object.fromEntries(requests.map(({ channel }) => [channel, refuse])) as MemberHandlers<Member>;
 }

@@ -2,7 +2,6 @@ import type { MobileConfig, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
-import type { ISecretsService } from '../contracts/services.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { MobileActionExecutor } from './mobileActionExecutor.ts';
 
@@ -24,7 +23,8 @@ const says = (text: string, isError = false): MobileMcpToolResult => ({
 });
 
 /** A phone of 1080 x 2400 that answers "Done" to everything but what `answers` has. */
-function phone(answers: Record<string, MobileMcpToolResult | Error> = {}, secretsService?: ISecretsService) {
+function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
+  const screen = { width: 1080, height: 2400 };
   const calls: [string, Record<string, unknown>][] = [];
   const mobileMcp = {
     async callTool(_sessionId: string, name: string, args: Record<string, unknown>) {
@@ -34,6 +34,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}, secret
       return answer;
     },
     takeScreenshot: async () => ({ base64: 'PICTURE', mimeType: 'image/png' }),
+    getScreenSize: async () => screen,
     clearFocusedInput: async () => void calls.push(['clear', {}]),
     getActiveDevice: async () => ({ deviceId: 'emulator-5554', avdName: null, platform: 'android' }),
   } as unknown as IMobileMcpService;
@@ -46,27 +47,32 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}, secret
   const saved: string[] = [];
   const images = { save: async ({ base64 }: { base64: string }) => void saved.push(base64) };
   const cleared: string[] = [];
-  const devices = { clearAppData: async (...names: string[]) => void cleared.push(...names) };
-  const executor = new MobileActionExecutor(host, mobileMcp, images, secretsService, devices as never);
-  executor.setScreenSize({ width: 1080, height: 2400 });
+  const devices = { clearAppData: async (device: string, app: string) => void cleared.push(device, app) };
+  const executor = new MobileActionExecutor(host, mobileMcp, images, devices as never);
 
   async function run(
     actionName: string,
     args: Record<string, unknown> = {},
-    {
-      skipScreenshot = false,
-      ...config
-    }: Partial<SessionConfig> & { mobileConfig?: MobileConfig; skipScreenshot?: boolean } = {},
+    { skipScreenshot = false, signal, ...config }: RunOptions = {},
   ) {
     const done = executor.execute('s1', actionName, args, 'p1', config as SessionConfig, {
       stepIndex: 1,
+      planStepIndex: 4,
       turnTimestamp: 1_700_000_000,
       skipScreenshot,
+      signal,
     });
+    done.catch(() => {});
     await vi.runAllTimersAsync();
     return done;
   }
-  return { run, calls, events, saved, cleared };
+  return { run, calls, events, saved, cleared, screen };
+}
+
+interface RunOptions extends Partial<SessionConfig> {
+  mobileConfig?: MobileConfig;
+  skipScreenshot?: boolean;
+  signal?: AbortSignal;
 }
 
 const withElements: MobileConfig = { mobileAgentMode: 'vision_elements', appIdentifier: APP };
@@ -82,14 +88,29 @@ test('a tap goes to the point on the screen, and the live view rests meanwhile',
   expect(message).toMatchObject({
     actionName: 'mobile_tap',
     hasScreenshot: true,
-    actionArgs: { x: 500, stepText: 'Open the cart' },
+    actionArgs: { x: 500, stepText: 'Open the cart', planStepIndex: 4 },
   });
   expect(saved).toHaveLength(1);
 });
 
+test('a tap meets its target after the phone was turned', async () => {
+  const { run, calls, screen } = phone();
+  Object.assign(screen, { width: 2400, height: 1080 });
+  await run('mobile_tap', { x: 500, y: 500 });
+  expect(calls).toEqual([['mobile_click_on_screen_at_coordinates', { x: 1200, y: 540 }]]);
+});
+
+test('after a stop nothing more reaches the phone', async () => {
+  const { run, calls, events } = phone();
+  const stop = new AbortController();
+  setTimeout(() => stop.abort(), 1000);
+  await expect(run('mobile_tap', { x: 1, y: 1 }, { signal: stop.signal })).rejects.toThrow('abort');
+  expect(calls).toHaveLength(1);
+  expect(events.slice(-2)).toEqual(['pause', 'resume']);
+});
+
 test.each<[string, MobileMcpToolResult | Error, string]>([
-  ['the server marks it', says('Tap was not delivered', true), 'Tap was not delivered'],
-  ['the device is gone', says("device 'emulator-5554' not found"), "device 'emulator-5554' not found"],
+  ['the device refuses', says('Tap was not delivered', true), 'Tap was not delivered'],
   ['the connection breaks', new Error('Request timed out'), 'Request timed out'],
 ])('a failed tap is never "ok": %s', async (_, answer, error) => {
   const { run, events } = phone({ mobile_click_on_screen_at_coordinates: answer });
@@ -105,14 +126,15 @@ test.each<[string, Record<string, unknown>, string, Record<string, unknown>]>([
     'mobile_swipe',
     { direction: 'up', distance: 500 },
     'mobile_swipe_on_screen',
-    { direction: 'up', distance: 1200 },
+    { direction: 'up', x: 540, y: 1200, distance: 1200 },
   ],
   [
     'mobile_swipe',
-    { direction: 'left', distance: 500, from_x: 0, from_y: 100 },
+    { direction: 'left', from_y: 100 },
     'mobile_swipe_on_screen',
-    { direction: 'left', distance: 540, x: 0, y: 240 },
+    { direction: 'left', distance: 540, x: 540, y: 240 },
   ],
+  ['mobile_swipe', { direction: 'down' }, 'mobile_swipe_on_screen', { direction: 'down' }],
   ['mobile_install_app', {}, 'mobile_install_app', { path: '/shop.apk' }],
   ['mobile_uninstall_app', {}, 'mobile_uninstall_app', { bundle_id: APP }],
   ['mobile_stop_app', {}, 'mobile_terminate_app', { packageName: APP }],
@@ -158,11 +180,22 @@ test('what the model reads depends on its mode, but it always gets the list of a
   const { run } = phone({ mobile_list_apps: says('Shop, Mail') });
   const tap = { x: 1, y: 1 };
   expect((await run('mobile_tap', tap)).response.pageSnapshot).toBeUndefined();
-  expect((await run('mobile_tap', tap, { mobileConfig: withElements })).response.pageSnapshot).toBe('Done');
+  const unread = await run('mobile_tap', tap, { mobileConfig: withElements });
+  expect(unread.response.pageSnapshot, 'what the device says of a tap is not on its screen').toBeUndefined();
+  const rect = { x: 0, y: 0, width: 108, height: 240 };
+  const reading = phone({
+    mobile_list_elements_on_screen: elements({ type: 'Button', text: 'Buy', coordinates: rect }),
+  });
+  const { response } = await reading.run('mobile_tap', tap, { mobileConfig: withElements });
+  expect(response.pageSnapshot).toBe('Elements on screen:\n[Button] "Buy" (50, 50)');
+  expect(reading.calls.at(-1), 'the server knows other formats, too').toEqual([
+    'mobile_list_elements_on_screen',
+    { format: 'json' },
+  ]);
   expect((await run('mobile_list_installed_apps')).response.pageSnapshot).toBe('Shop, Mail');
   expect(await run('mobile_tap', tap, { skipScreenshot: true })).toMatchObject({
     result: { screenshot: '' },
-    response: { pageSnapshot: 'Done' },
+    response: { url: '', status: 'ok' },
   });
 });
 
@@ -171,8 +204,7 @@ describe('typing', () => {
     calls.filter(([name]) => name === 'mobile_type_keys').map(([, { text }]) => text);
 
   test.each<[string, string[]]>([
-    ['123456', ['1', '2', '3', '4', '5', '6']],
-    ['1234567890', ['1234567890']],
+    ['123456', ['123456']],
     ['a{{timestamp}}', ['a1700000000']],
     ['{{unique-email}}', ['me@home.test']],
   ])('%j', async (text, expected) => {
@@ -193,50 +225,13 @@ describe('typing', () => {
     expect(calls).toEqual([]);
   });
 
-  test.each<[string, ISecretsService]>([
-    ['one by one', { getProjectCredentialSecret: async () => 'pa$s word1' }],
-    [
-      'all together',
-      { getProjectCredentialsWithSecrets: async () => [{ name: 'admin', secret: 'pa$s word1' }] },
-    ],
-  ])('a credential from a store that gives them %s shows up nowhere', async (_, secretsService) => {
-    const args = { credentialName: 'admin' };
-    const config = { mobileConfig: withElements };
-    const shown = phone(
-      {
-        mobile_type_keys: says('Typed pa$s word1'),
-        mobile_list_elements_on_screen: elements({
-          type: 'android.widget.EditText',
-          text: 'pa$s word1',
-          coordinates: { x: 0, y: 0, width: 108, height: 240 },
-        }),
-      },
-      secretsService,
-    );
-    const typing = await shown.run('mobile_type_credential', args, config);
-    expect(typed(shown.calls)).toEqual(['pa$s word1']);
-    expect(typing.response.pageSnapshot).toBe('Elements on screen:\n[EditText] "[hidden]" (50, 50)');
-    expect(typing.message).toMatchObject({ actionName: 'mobile_type_text', actionArgs: args });
-
-    const failing = phone(
-      { mobile_type_keys: new Error('Command failed: input text pa\\$s%sword1') },
-      secretsService,
-    );
-    const failure = await failing.run('mobile_type_credential', args, config);
-    expect(failure.response.error).toContain('Command failed');
-    expect(JSON.stringify([typing, failure, logged])).not.toMatch(/word1/);
-  });
-
-  test.each([
-    [{ credentialName: ' ' }, {}, 'credentialName is required'],
-    [{ credentialName: 'admin' }, {}, 'Credential storage not available'],
-    [
-      { credentialName: 'guest' },
-      { getProjectCredentialsWithSecrets: async () => [] },
-      'Credential not found: guest',
-    ],
-  ])('%j fails', async (args, secretsService, error) => {
-    expect((await phone({}, secretsService).run('mobile_type_credential', args)).response.error).toBe(error);
+  test('a credential goes to the phone by its name', async () => {
+    const { run, calls } = phone({ mobile_type_credential: says('') });
+    const args = { credentialName: 'admin', submit: true };
+    const { response, message } = await run('mobile_type_credential', args);
+    expect(calls).toEqual([['mobile_type_credential', { projectId: 'p1', ...args }]]);
+    expect(response.status).toBe('ok');
+    expect(message).toMatchObject({ actionName: 'mobile_type_text', actionArgs: args });
   });
 
   test('a password that the agent writes out is stored and shown without it', async () => {

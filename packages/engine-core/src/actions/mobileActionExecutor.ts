@@ -8,16 +8,15 @@ import type {
   MobileActionContext,
   ToolResponse,
 } from '../contracts/loop.ts';
-import type { IDeviceManagementService, IMobileMcpService, ScreenSize } from '../contracts/mobileService.ts';
+import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
-import type { IImageStorageService, ISecretsService } from '../contracts/services.ts';
+import type { IImageStorageService } from '../contracts/services.ts';
 import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
-import { type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
-import { credentialSecret, hideCredential } from './mobileCredentials.ts';
+import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
 import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor, textInAnswer } from './mobileServerCalls.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
@@ -27,10 +26,6 @@ import { WrittenSecrets } from './writtenSecrets.ts';
 export const UI_STABILIZATION_DELAY = 3000;
 const BATCHED_DELAY = 300;
 
-/** Code fields have one box for each digit, and jump to the next one only when they see a key. */
-const CODE = /^\d{4,8}$/;
-const DIGIT_DELAY = 150;
-
 /** Sent when an app that is not running is to be stopped. */
 const NOT_RUNNING = /not running|nothing to terminate/i;
 
@@ -39,12 +34,9 @@ type Args = Record<string, unknown>;
 /** One call on its way to the device. */
 interface Step {
   sessionId: string;
-  /** A credential becomes a typed text once it is known. */
   actionName: string;
   args: Args;
   sentArgs: Args;
-  /** What is typed in secret. */
-  credential?: string;
   projectId: string | undefined;
   config: SessionConfig;
   context: MobileActionContext;
@@ -61,28 +53,18 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>;
   readonly #mobileMcp: IMobileMcpService;
   readonly #imageStorage: IImageStorageService | undefined;
-  readonly #secretsService: ISecretsService | undefined;
   readonly #deviceManagement: IDeviceManagementService | undefined;
-  /** A field may go on showing what was typed into it. */
-  readonly #typedCredentials = new Set<string>();
-  screenSize: ScreenSize | null = null;
 
   constructor(
     host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
     mobileMcp: IMobileMcpService,
     imageStorage?: IImageStorageService,
-    secretsService?: ISecretsService,
     deviceManagement?: IDeviceManagementService,
   ) {
     this.#host = host;
     this.#mobileMcp = mobileMcp;
     this.#imageStorage = imageStorage;
-    this.#secretsService = secretsService;
     this.#deviceManagement = deviceManagement;
-  }
-
-  setScreenSize(size: ScreenSize): void {
-    this.screenSize = size;
   }
 
   async execute(
@@ -101,7 +83,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       this.#announce(step, { status: 'completed' });
       return await this.#record(step, outcome);
     } catch (error) {
-      const message = hideCredential(withoutSecrets(step, messageOf(error)), step.credential);
+      if (context.signal?.aborted) throw error;
+      const message = withoutSecrets(step, messageOf(error));
       console.error(`[MobileAction] Error executing ${step.actionName}:`, message);
       this.#announce(step, { status: 'error', error: message });
       return {
@@ -114,25 +97,23 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   async #carryOut(step: Step): Promise<Outcome> {
     if (step.actionName === 'mobile_clear_app_data') return { text: await this.#clearAppData(step) };
     if (step.actionName === 'mobile_type_text') await this.#prepareText(step);
-    if (step.actionName === 'mobile_type_credential') await this.#prepareCredential(step);
 
     const { sessionId, actionName, config, context } = step;
+    const { signal } = context;
     const tap = tapPointOf(actionName, step.args);
-    if (this.screenSize) step.args = toDeviceUnits(actionName, step.args, this.screenSize);
     if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
-    const answer = await this.#withDevice(step, actionName, () =>
-      this.callMcpTool(sessionId, actionName, step.args, config),
-    );
-    const text = (step.credential === undefined && answer) || '';
+    const text = (await this.#withDevice(step, actionName, () => this.#act(step))) ?? '';
+    // From here on it is a typed text like any other.
+    if (kindOf(actionName) === 'secret') step.actionName = 'mobile_type_text';
 
     const isLooking = kindOf(actionName) === 'look';
     if (context.skipScreenshot && !isLooking) {
-      await pause(BATCHED_DELAY);
+      await pause(BATCHED_DELAY, signal);
       return { text };
     }
-    if (!isLooking) await pause(UI_STABILIZATION_DELAY);
+    if (!isLooking) await pause(UI_STABILIZATION_DELAY, signal);
     const screen = await this.#withDevice(step, 'capture', () => this.#look(step));
-    // The list of apps is all that this action is for; every other answer only says that the action was done.
+    // The list of apps is all that this action is for.
     if (actionName === 'mobile_list_installed_apps') return { ...screen, text };
     const isVisionOnly = isMobileVisionOnly(config.mobileConfig);
     return { screenshot: screen.screenshot, text: isVisionOnly ? '' : screen.text || text, tap };
@@ -146,82 +127,68 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     if (typeof args.text !== 'string') throw new Error('text is required');
     requireTestingEmail('mobile_type_text', args);
     args.text = resolveTokens(args.text, context.turnTimestamp);
-    await this.#mobileMcp.clearFocusedInput(sessionId);
+    await this.#mobileMcp.clearFocusedInput(sessionId, context.signal);
   }
 
-  async #prepareCredential(step: Step): Promise<void> {
-    const { credentialName, submit = false } = step.args;
-    const secret = await credentialSecret(this.#secretsService, step.projectId, credentialName);
-    this.#typedCredentials.add(secret);
-    step.credential = secret;
-    step.actionName = 'mobile_type_text';
-    step.args = { text: secret, submit };
-  }
-
-  async #clearAppData({ sessionId, config }: Step): Promise<string> {
+  async #clearAppData({ sessionId, config, context }: Step): Promise<string> {
     if (!this.#deviceManagement) throw new Error('Clear app data not available on this platform');
     const { deviceId } = await this.#mobileMcp.getActiveDevice(sessionId);
     if (!deviceId) throw new Error('No active device');
     const app = appIdentifierOf(config.mobileConfig);
-    await this.#deviceManagement.clearAppData(deviceId, app);
+    await this.#deviceManagement.clearAppData(deviceId, app, context.signal);
     return `Cleared data for ${app}.`;
   }
 
   // ---- On the device ----
 
-  /** Carries out one action, its arguments in the device's own units. Answers with what the device says to it. */
-  async callMcpTool(
-    sessionId: string,
-    actionName: string,
-    args: Args,
-    config: SessionConfig,
-  ): Promise<string | undefined> {
-    if (actionName === 'mobile_restart_app') return this.#restartApp(sessionId, config);
-    if (actionName === 'mobile_type_text' && CODE.test(String(args.text))) {
-      return this.#typeCode(sessionId, String(args.text), args.submit === true);
+  /** Answers with what the device has to tell. */
+  async #act(step: Step): Promise<string | undefined> {
+    const { sessionId, actionName, projectId, config, context } = step;
+    if (actionName === 'mobile_restart_app') return this.#restartApp(step);
+    let args: Args = { ...step.args, projectId };
+    if (isAimed(actionName)) {
+      // Another agent may have made the phone ready, and somebody may have turned it since.
+      const size = await this.#mobileMcp.getScreenSize(sessionId, context.signal);
+      args = toDeviceUnits(actionName, args, size);
     }
-    const { tool, args: toolArgs } = serverCallFor(actionName, args, config.mobileConfig);
-    return this.#call(sessionId, tool, toolArgs);
+    const call = serverCallFor(actionName, args, config.mobileConfig);
+    const said = await this.#call(step, call.tool, call.args);
+    // Of all others the device only repeats where it tapped, in its own units, and what it typed. Whoever judges the
+    // screen would take that for a part of it.
+    return actionName === 'mobile_list_installed_apps' ? said : undefined;
   }
 
-  async #call(sessionId: string, tool: string, args: Args): Promise<string | undefined> {
-    return answerOf(await this.#mobileMcp.callTool(sessionId, tool, args));
+  async #call({ sessionId, context }: Step, tool: string, args: Args): Promise<string | undefined> {
+    return answerOf(await this.#mobileMcp.callTool(sessionId, tool, args, context.signal));
   }
 
-  async #typeCode(sessionId: string, digits: string, submit: boolean): Promise<string> {
-    for (const [index, text] of [...digits].entries()) {
-      if (index > 0) await pause(DIGIT_DELAY);
-      await this.#call(sessionId, 'mobile_type_keys', { text, submit: false });
-    }
-    if (submit) await this.#call(sessionId, 'mobile_press_button', { button: 'ENTER' });
-    return `Typed OTP code: ${digits}`;
-  }
-
-  async #restartApp(sessionId: string, config: SessionConfig): Promise<string> {
-    const packageName = appIdentifierOf(config.mobileConfig);
+  async #restartApp(step: Step): Promise<string> {
+    const packageName = appIdentifierOf(step.config.mobileConfig);
     try {
-      await this.#call(sessionId, 'mobile_terminate_app', { packageName });
+      await this.#call(step, 'mobile_terminate_app', { packageName });
     } catch (error) {
       if (!NOT_RUNNING.test(messageOf(error))) throw error;
     }
-    await this.#call(sessionId, 'mobile_launch_app', { packageName });
+    await this.#call(step, 'mobile_launch_app', { packageName });
     return `Restarted ${packageName}.`;
   }
 
-  async #look({ sessionId, config }: Step): Promise<{ screenshot: string; text: string }> {
-    const { base64 } = await this.#mobileMcp.takeScreenshot(sessionId);
-    const text = isMobileVisionOnly(config.mobileConfig) ? '' : await this.getElementsText(sessionId);
+  async #look({ sessionId, config, context }: Step): Promise<{ screenshot: string; text: string }> {
+    const { base64 } = await this.#mobileMcp.takeScreenshot(sessionId, context.signal);
+    const isVisionOnly = isMobileVisionOnly(config.mobileConfig);
+    const text = isVisionOnly ? '' : await this.getElementsText(sessionId, context.signal);
     return { screenshot: base64, text };
   }
 
   /** What is on the screen, for the model. Empty when it cannot be told: the screenshot has to do then. */
-  async getElementsText(sessionId: string): Promise<string> {
-    if (!this.screenSize) return '';
+  async getElementsText(sessionId: string, signal?: AbortSignal): Promise<string> {
     try {
-      const answer = await this.#mobileMcp.callTool(sessionId, 'mobile_list_elements_on_screen', {});
+      const tool = 'mobile_list_elements_on_screen';
+      const answer = await this.#mobileMcp.callTool(sessionId, tool, { format: 'json' }, signal);
       const listing = textInAnswer(answer);
-      if (!answer.isError && listing)
-        return describeElements(listing, this.screenSize, this.#typedCredentials);
+      if (!answer.isError && listing) {
+        return describeElements(listing, await this.#mobileMcp.getScreenSize(sessionId, signal));
+      }
       console.warn('[MobileElements] No text content returned from mobile_list_elements_on_screen');
     } catch (error) {
       // The message of a parser quotes what it read, which may be a typed secret.
@@ -254,13 +221,15 @@ export class MobileActionExecutor implements IMobileActionExecutor {
         actionName,
         intent: withoutSecrets(step, shown),
         stepIndex: context.stepIndex,
+        planStepIndex: context.planStepIndex,
         ...progress,
       },
     });
   }
 
   async #record(step: Step, { text, screenshot = '', tap }: Outcome): Promise<ActionExecution> {
-    const { sessionId, actionName, sentArgs } = step;
+    const { sessionId, actionName, sentArgs, context } = step;
+    const { planStepIndex } = context;
     const id = newId('msg');
     const response: ToolResponse = { url: '', status: 'ok', ...(text && { pageSnapshot: text }) };
     return {
@@ -271,7 +240,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
         sessionId,
         role: 'system',
         actionName,
-        actionArgs: withoutSecrets(step, { ...sentArgs, stepText: intentsOf(step).stepText }),
+        actionArgs: withoutSecrets(step, { ...sentArgs, stepText: intentsOf(step).stepText, planStepIndex }),
         hasScreenshot: screenshot !== '' && (await this.#storePicture(step, id, screenshot, tap)),
         timestamp: Date.now(),
       },

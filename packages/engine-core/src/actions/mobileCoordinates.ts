@@ -5,6 +5,11 @@ import type { ScreenSize } from '../contracts/mobileService.ts';
 type Args = Record<string, unknown>;
 
 const TAPS = mobileActionsOf('click', 'menu');
+const AIMED = mobileActionsOf('click', 'menu', 'swipe');
+
+export const isAimed = (actionName: string): boolean => AIMED.has(actionName);
+
+const CENTER = 500;
 
 export interface Point {
   x: number;
@@ -21,11 +26,14 @@ export function tapPointOf(actionName: string, { x, y }: Args): Point | undefine
 export function toDeviceUnits(actionName: string, args: Args, { width, height }: ScreenSize): Args {
   if (actionName === 'mobile_swipe') {
     const isVertical = args.direction === 'up' || args.direction === 'down';
+    const { from_x, from_y, distance } = args;
+    if ([from_x, from_y, distance].every(value => typeof value !== 'number')) return args;
+    // The device server passes over a distance, or one coordinate, that comes without the others.
     return {
       ...args,
-      from_x: scale(args.from_x, width),
-      from_y: scale(args.from_y, height),
-      distance: scale(args.distance, isVertical ? height : width),
+      from_x: scale(from_x ?? CENTER, width),
+      from_y: scale(from_y ?? CENTER, height),
+      distance: scale(distance ?? CENTER, isVertical ? height : width),
     };
   }
   return TAPS.has(actionName) ? { ...args, x: scale(args.x, width), y: scale(args.y, height) } : args;

@@ -36,22 +36,16 @@ interface RawElement {
 
 /**
  * One line for each element, with its centre on the 0-1000 scale. Empty when there is nothing to tell. Throws when the
- * listing is no JSON. An element that shows one of the secrets is listed without its text.
+ * listing is no JSON.
  */
-export function describeElements(
-  listing: string,
-  screen: ScreenSize,
-  secrets: ReadonlySet<string> = new Set(),
-): string {
+export function describeElements(listing: string, screen: ScreenSize): string {
   const elements: unknown = JSON.parse(listing.replace(/^\s*Found these elements on screen:\s*/, ''));
   if (!Array.isArray(elements)) return '';
-  const lines = elements.flatMap((element: RawElement | null) =>
-    describeElement(element ?? {}, screen, secrets),
-  );
+  const lines = elements.flatMap((element: RawElement | null) => describeElement(element ?? {}, screen));
   return lines.length > 0 ? ['Elements on screen:', ...lines].join('\n') : '';
 }
 
-function describeElement(element: RawElement, screen: ScreenSize, secrets: ReadonlySet<string>): string[] {
+function describeElement(element: RawElement, screen: ScreenSize): string[] {
   const text = String(element.text || element.label || element.name || element.value || '').trim();
   const area = element.coordinates ?? element.rect;
   const type = element.type ?? 'Unknown';
@@ -63,8 +57,7 @@ function describeElement(element: RawElement, screen: ScreenSize, secrets: Reado
   if (!isOnScreen) return [];
 
   const shownType = type.slice(type.lastIndexOf('.') + 1);
-  const shownText = secrets.has(text) ? '[hidden]' : shorten(text);
-  return [`[${shownType}] "${shownText}" (${x}, ${y})${element.focused ? ' focused' : ''}`];
+  return [`[${shownType}] "${shorten(text)}" (${x}, ${y})${element.focused ? ' focused' : ''}`];
 }
 
 function shorten(text: string): string {

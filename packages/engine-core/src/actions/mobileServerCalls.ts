@@ -12,12 +12,19 @@ export interface ServerCall {
 const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall> = {
   mobile_screenshot: () => ({ tool: 'mobile_take_screenshot', args: {} }),
   mobile_tap: ({ x, y }) => ({ tool: 'mobile_click_on_screen_at_coordinates', args: { x, y } }),
-  mobile_long_press: ({ x, y }) => ({ tool: 'mobile_long_press_on_screen_at_coordinates', args: { x, y } }),
+  mobile_long_press: ({ x, y, duration_ms: duration = 1000 }) => ({
+    tool: 'mobile_long_press_on_screen_at_coordinates',
+    args: { x, y, duration },
+  }),
   mobile_swipe: ({ direction, from_x, from_y, distance }) => ({
     tool: 'mobile_swipe_on_screen',
     args: { direction, ...given({ x: from_x, y: from_y, distance }) },
   }),
   mobile_type_text: ({ text, submit = false }) => ({ tool: 'mobile_type_keys', args: { text, submit } }),
+  mobile_type_credential: ({ projectId, credentialName, submit = false }) => ({
+    tool: 'mobile_type_credential',
+    args: { projectId, credentialName, submit },
+  }),
   mobile_press_button: ({ button }) => ({ tool: 'mobile_press_button', args: { button } }),
   mobile_open_url: ({ url }) => ({ tool: 'mobile_open_url', args: { url } }),
   mobile_launch_app: ({ packageName }) => ({ tool: 'mobile_launch_app', args: { packageName } }),
@@ -63,13 +70,9 @@ export function textInAnswer({ content }: MobileMcpToolResult): string | undefin
   return content.find(item => item.type === 'text')?.text;
 }
 
-/** A device that is still missing after the service tried to bring it back is reported without the error mark. */
-const DEVICE_GONE = /\bdevice .{1,100} not found\b/i;
-
 /** What the server says about an action. Throws it when the action failed. */
 export function answerOf(result: MobileMcpToolResult): string | undefined {
   const text = textInAnswer(result);
-  if (result.isError || DEVICE_GONE.test(text ?? ''))
-    throw new Error(text || 'The device refused the action');
+  if (result.isError) throw new Error(text || 'The device refused the action');
   return text;
 }

@@ -2,11 +2,12 @@
 import { atom } from 'jotai';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
+import { loadRemoteChildVideos } from './remoteVideos.ts';
 import { childVideoTurnId, getTurnVideoMetadata, loadLocalTurnVideo, type TurnVideo } from './turnVideos.ts';
 
 export type ChildStream =
   | { kind: 'live' }
-  /** `video` only until the host has stored it. */
+  /** `video` only where the host has not stored it. */
   | { kind: 'recorded'; video?: TurnVideo }
   | { kind: 'none' };
 
@@ -19,7 +20,7 @@ export const childStreamsOf = atomPerKey((_sessionId: string) =>
 );
 
 /**
- * The newest picture, a JPEG as base64. Apart from the rest, because pictures come many times a second and concern only
+ * The newest picture, a JPEG or PNG as base64. Apart from the rest, because pictures come many times a second and concern only
  * who watches; and without an address of its own, because each of those costs a question to the browser.
  */
 export const liveFrameOf = atomPerKey((_streamKey: string) => atom<string>());
@@ -38,8 +39,11 @@ export async function findChildRecordings(
 ): Promise<void> {
   const unknown = childIds.filter(childId => !appStore.get(childStreamsOf(sessionId))[childId]);
   if (unknown.length === 0) return;
+  const remote = await loadRemoteChildVideos(sessionId);
   const found = await Promise.all(
     unknown.map(async (childId): Promise<[string, ChildStream]> => {
+      const video = remote.get(childId);
+      if (video) return [childId, { kind: 'recorded', video }];
       const turn = { projectId, sessionId, turnId: childVideoTurnId(childId) };
       const metadata = await getTurnVideoMetadata(turn).catch(() => undefined);
       return [childId, { kind: metadata ? 'recorded' : 'none' }];

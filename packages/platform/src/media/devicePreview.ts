@@ -1,26 +1,25 @@
-// A live picture of a project's phone, emulator or simulator while no agent shows its own.
-import type { MobileScreenshot } from '@zorvanta/engine-core';
+// A live picture of a project's phone, emulator or simulator.
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { appStore } from '../state/appStore.ts';
+import { cameraOf } from './phoneCamera.ts';
 
 export interface DevicePreviewState {
   status: 'disconnected' | 'connecting' | 'connected' | 'error';
   /** Stays after an error, so that the user can be told which device it was. */
-  device?: { id: string; name: string; platform: MobileConfig['platform'] };
+  device?: { id: string; name: string };
 }
 
 export const devicePreviewAtom = atom<DevicePreviewState>({ status: 'disconnected' });
-/** The newest picture. Apart from the rest, because it changes several times a second. */
-export const devicePreviewFrameAtom = atom<MobileScreenshot | null>(null);
+/** The newest picture in base64. Apart from the rest, because it changes several times a second. */
+export const devicePreviewFrameAtom = atom<string>();
 
 type Devices = Pick<
   DesktopAPI['device'],
   'takeScreenshot' | 'findRunningAvd' | 'listDevices' | 'listSimulators' | 'listRealIosDevices'
 >;
 
-const POLL_INTERVAL_MS = 300;
 const MAX_FAILURES = 5;
 
 /** Shows one device at a time; whatever was asked for last counts. */
@@ -28,17 +27,16 @@ export class DevicePreview {
   readonly #devices: Devices;
   /** Changes with every start and stop, so that answers that come late are known as such. */
   #generation = 0;
-  /** The configuration that is shown, and how to take its pictures. */
-  #shown?: { identity: string; take: () => Promise<MobileScreenshot> };
-  #timer?: ReturnType<typeof setInterval>;
+  #shown?: { identity: string; stopWatching: () => void };
 
   constructor(devices: Devices) {
     this.#devices = devices;
   }
 
+  /** Does nothing when the device is on the screen already. */
   async start(projectId: string, config: MobileConfig): Promise<void> {
     const identity = identityOf(projectId, config);
-    if (this.#shown?.identity === identity) return this.#poll(this.#shown.take);
+    if (this.#shown?.identity === identity) return;
     this.stop();
     const generation = this.#generation;
     const isCurrent = () => generation === this.#generation;
@@ -47,65 +45,48 @@ export class DevicePreview {
       const id = await findDeviceId(this.#devices, config);
       if (!isCurrent()) return;
       if (!id) return appStore.set(devicePreviewAtom, { status: 'error' });
-      const take = () => this.#devices.takeScreenshot(id, config.platform ?? 'android', config.deviceMode);
-      await take();
-      if (!isCurrent()) return;
       const name = await findDeviceName(this.#devices, config, id);
       if (!isCurrent()) return;
-      appStore.set(devicePreviewAtom, {
-        status: 'connected',
-        device: { id, name, platform: config.platform },
-      });
-      this.#shown = { identity, take };
-      this.#poll(take);
+      this.#shown = { identity, stopWatching: this.#watch({ id, name }, projectId, config) };
     } catch (error) {
-      if (!isCurrent()) return;
-      console.warn('[DevicePreview] Failed to start:', error);
-      appStore.set(devicePreviewAtom, { status: 'error' });
+      if (isCurrent()) this.#fail(error);
     }
-  }
-
-  /** An agent shows the device itself. The last picture stays, and `start` goes on with the next. */
-  pause(): void {
-    if (this.#shown) this.#stopPolling();
-    else this.stop();
   }
 
   stop(): void {
     this.#generation++;
-    this.#stopPolling();
+    this.#shown?.stopWatching();
     this.#shown = undefined;
-    appStore.set(devicePreviewFrameAtom, null);
+    appStore.set(devicePreviewFrameAtom, undefined);
     appStore.set(devicePreviewAtom, { status: 'disconnected' });
   }
 
-  #poll(take: () => Promise<MobileScreenshot>): void {
-    if (this.#timer) return;
+  #watch(device: { id: string; name: string }, projectId: string, config: MobileConfig): () => void {
+    let isConnected = false;
     let failures = 0;
-    let isWaiting = false;
-    const timer = setInterval(async () => {
-      // A slow device shows fewer pictures; requests never pile up.
-      if (isWaiting) return;
-      isWaiting = true;
-      const frame = await take().catch(() => undefined);
-      isWaiting = false;
-      if (timer !== this.#timer) return;
-      if (frame) {
+    const { platform = 'android', deviceMode } = config;
+    return cameraOf(this.#devices, { id: device.id, platform, deviceMode }).watch({
+      show: picture => {
+        if (!isConnected) appStore.set(devicePreviewAtom, { status: 'connected', device });
+        isConnected = true;
         failures = 0;
-        appStore.set(devicePreviewFrameAtom, frame);
-      } else if (++failures === MAX_FAILURES) {
+        appStore.set(devicePreviewFrameAtom, picture);
+      },
+      miss: error => {
+        if (!isConnected) return this.#fail(error, device);
+        if (++failures < MAX_FAILURES) return;
         console.warn(`[DevicePreview] ${MAX_FAILURES} consecutive failures, stopping preview`);
-        this.#stopPolling();
-        appStore.set(devicePreviewAtom, state => ({ ...state, status: 'error' }));
-      }
-    }, POLL_INTERVAL_MS);
-    this.#timer = timer;
-    appStore.set(devicePreviewAtom, state => ({ ...state, status: 'connected' }));
+        // An emulator that was started anew goes by another id.
+        this.stop();
+        void this.start(projectId, config);
+      },
+    });
   }
 
-  #stopPolling(): void {
-    clearInterval(this.#timer);
-    this.#timer = undefined;
+  #fail(error: unknown, device?: DevicePreviewState['device']): void {
+    console.warn('[DevicePreview] Failed to start:', error);
+    this.stop();
+    appStore.set(devicePreviewAtom, { status: 'error', device });
   }
 }
 
@@ -125,7 +106,7 @@ async function findDeviceId(devices: Devices, config: MobileConfig): Promise<str
 async function findDeviceName(devices: Devices, config: MobileConfig, id: string): Promise<string> {
   try {
     if (config.platform !== 'ios') {
-      if (config.avdName) return config.avdName;
+      if (config.avdName) return config.avdName.replaceAll('_', ' ');
       return (await devices.listDevices()).find(device => device.id === id)?.displayName ?? id;
     }
     if (config.deviceMode === 'device') {

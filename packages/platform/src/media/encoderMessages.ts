@@ -2,7 +2,7 @@
 import type { VideoFormat } from '@zorvanta/shared/records';
 
 export type ToEncoder =
-  /** `at` counts milliseconds from the recording's start; `picture` is a JPEG as base64. */
+  /** `at` counts milliseconds from the recording's start; `picture` is a JPEG or PNG as base64. */
   | { id: number; at: number; picture: string }
   /** Asks for the video until then. */
   | { id: number; at: number; question: number; isOver: boolean };

@@ -1,7 +1,6 @@
 import type { IScreencastService, ScreencastFrame } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
-
-type FrameCallback = (frame: ScreencastFrame) => void;
+import { FrameCallbacks } from './frameCallbacks.ts';
 
 interface Running {
   timer: ReturnType<typeof setInterval>;
@@ -15,7 +14,7 @@ const LOOK_EVERY_MS = 1000;
 /** The pictures of the browsers that agents drive, handed to whoever asked for those of a session. */
 export class ScreencastService implements IScreencastService {
   readonly #host: DesktopAPI['screencast'];
-  readonly #callbacks = new Map<string, Set<FrameCallback>>();
+  readonly #callbacks = new FrameCallbacks();
   readonly #running = new Map<string, Running>();
 
   constructor(host: DesktopAPI['screencast']) {
@@ -23,15 +22,12 @@ export class ScreencastService implements IScreencastService {
     host.onFrame(({ sessionId, data, timestamp }) => {
       const running = this.#running.get(sessionId);
       if (running) running.lastFrameAt = performance.now();
-      for (const callback of this.#callbacks.get(sessionId) ?? []) callback({ data, timestamp });
+      this.#callbacks.show(sessionId, { data, timestamp });
     });
   }
 
-  onFrame(sessionId: string, callback: FrameCallback): () => void {
-    const own: FrameCallback = frame => callback(frame);
-    const callbacks = this.#callbacks.get(sessionId) ?? new Set();
-    this.#callbacks.set(sessionId, callbacks.add(own));
-    return () => void callbacks.delete(own);
+  onFrame(sessionId: string, callback: (frame: ScreencastFrame) => void): () => void {
+    return this.#callbacks.add(sessionId, callback);
   }
 
   async startScreencast(sessionId: string, signal?: AbortSignal): Promise<void> {
@@ -42,7 +38,7 @@ export class ScreencastService implements IScreencastService {
 
   async stopScreencast(sessionId: string): Promise<void> {
     this.#forget(sessionId);
-    this.#callbacks.delete(sessionId);
+    this.#callbacks.forget(sessionId);
     await this.#host.stop(sessionId);
   }
 

@@ -8,7 +8,9 @@ import type { RecordedVideo } from './encoderMessages.ts';
 import { base64ToBlob } from './objectUrls.ts';
 
 export interface TurnVideo {
-  blob: Blob;
+  blob?: Blob;
+  /** In place of the recording itself, where it lies elsewhere. */
+  url?: string;
   /** What the agent did when. */
   markers: readonly ActionMarker[];
 }

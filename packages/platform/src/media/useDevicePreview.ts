@@ -1,4 +1,3 @@
-// Not in use yet: the host refuses whatever concerns phones.
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { useEffect, useState } from 'react';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
@@ -6,9 +5,8 @@ import { DevicePreview } from './devicePreview.ts';
 
 interface PreviewedDevice {
   projectId: string;
-  /** Absent for web projects. */
-  config: MobileConfig | undefined;
-  /** An agent shows the device itself. */
+  config: MobileConfig;
+  /** An agent may have started the device, or started it anew. */
   isAgentLive: boolean;
 }
 
@@ -23,14 +21,13 @@ export function useDevicePreview({ projectId, config, isAgentLive }: PreviewedDe
   // Each attempt connects anew.
   useEffect(() => () => preview?.stop(), [preview, attempt]);
   useEffect(() => {
-    if (!config || !canBePreviewed(config)) preview?.stop();
-    else if (isAgentLive) preview?.pause();
-    else void preview?.start(projectId, config);
+    if (canBePreviewed(config)) void preview?.start(projectId, config);
+    else preview?.stop();
   }, [preview, projectId, config, isAgentLive, attempt]);
   return () => setAttempt(attempt + 1);
 }
 
-/** Pictures of a real iOS device take too long for a live view. */
-function canBePreviewed({ deviceMode, deviceId, avdName, simulatorUdid }: MobileConfig): boolean {
+/** Pictures of a real iPhone take too long for a live view. */
+export function canBePreviewed({ deviceMode, deviceId, avdName, simulatorUdid }: MobileConfig): boolean {
   return deviceMode !== 'device' && Boolean(deviceId || avdName || simulatorUdid);
 }

@@ -1,6 +1,6 @@
 // Makes videos of still pictures, away from the thread that runs the agents and draws the screens. All recordings take
 // turns: several encoders at once would keep every core of a small machine from the page.
-import { bytesOf } from '@zorvanta/shared-types';
+import { bytesOf, pictureTypeOf } from '@zorvanta/shared-types';
 import type { FromEncoder, RecordedVideo, ToEncoder } from './encoderMessages.ts';
 import { type EncodedFrame, writeWebm } from './webmFile.ts';
 
@@ -124,7 +124,7 @@ function briefestOf(pictures: readonly Picture[]): number {
 
 /** Nothing for what is no picture. */
 async function decode(picture: string): Promise<VideoFrame | undefined> {
-  const decoder = new ImageDecoder({ data: bytesOf(picture), type: 'image/jpeg' });
+  const decoder = new ImageDecoder({ data: bytesOf(picture), type: pictureTypeOf(picture) });
   try {
     return (await decoder.decode()).image;
   } catch (error) {

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { VideoRecorder } from './videoRecorder.ts';
 
-function pictureOf(colour: string, width = 640, height = 360): string {
+function pictureOf(colour: string, width = 640, height = 360, type = 'image/jpeg'): string {
   const canvas = document.createElement('canvas');
   const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
   Object.assign(canvas, { width, height });
   pen.fillStyle = colour;
   pen.fillRect(0, 0, width, height);
-  return canvas.toDataURL('image/jpeg').split(',')[1] as string;
+  return canvas.toDataURL(type).split(',')[1] as string;
 }
 
 async function play(blob: Blob): Promise<HTMLVideoElement> {
@@ -45,9 +45,9 @@ test('two recordings at once keep their own pictures, at their times, and play t
   blog.addFrame(pictureOf('blue'));
   clock.mockReturnValue(1000);
   shop.addFrame(pictureOf('lime'));
-  // A page at rest gives no picture for a long time. Then the agent looks at it as a phone shows it.
+  // A page at rest gives no picture for a long time. Then comes one as phones give them.
   clock.mockReturnValue(4000);
-  shop.addFrame(pictureOf('blue', 390, 844));
+  shop.addFrame(pictureOf('blue', 1179, 2556, 'image/png'));
   clock.mockReturnValue(5000);
   const videos = Promise.all([shop.stop(), blog.stop()]);
   clock.mockRestore();
@@ -63,7 +63,7 @@ test('two recordings at once keep their own pictures, at their times, and play t
     'red',
   ]);
   expect(await colourAt(shown, 4.8)).toBe('blue');
-  expect([shown.videoWidth, shown.videoHeight]).toEqual([390, 844]);
+  expect([shown.videoWidth, shown.videoHeight]).toEqual([1179, 2556]);
   expect(await colourAt(await play(other.blob), 4)).toBe('blue');
 
   shown.currentTime = 0;

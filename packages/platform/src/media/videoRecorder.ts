@@ -10,7 +10,7 @@ export class VideoRecorder {
     return Math.round(performance.now() - this.#startedAt);
   }
 
-  /** `picture` is a JPEG as base64. */
+  /** `picture` is a JPEG or PNG as base64. */
   addFrame(picture: string): void {
     void send({ id: this.#id, at: this.elapsedMs, picture });
   }

@@ -5,8 +5,7 @@ import type { EntityRepositories } from '../records/index.ts';
 import type { PlatformCapabilities, PlatformServices } from './platformServices.ts';
 
 export const DESKTOP_CAPABILITIES: PlatformCapabilities = {
-  // The host refuses whatever concerns phones for now.
-  mobileAutomation: false,
+  mobileAutomation: true,
   extensionTesting: true,
   fileSystemAccess: true,
   nativeNotifications: true,

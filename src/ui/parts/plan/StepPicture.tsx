@@ -1,3 +1,4 @@
+import { isMobileAction } from '@zorvanta/engine-core';
 import { Camera } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import styles from './PlanSteps.module.css';
@@ -17,12 +18,18 @@ interface StepPictureProps {
  * may tell something is behind a button.
  */
 export function StepPicture({ screenshot, stepNumber, judgedId, onOpen }: StepPictureProps) {
-  const { objectUrl, messageId, stepIndex } = screenshot;
+  const { objectUrl, messageId, stepIndex, actionName } = screenshot;
   const isJudged = judgedId !== undefined && messageId === judgedId;
   const isEarlier = stepIndex !== undefined && stepIndex < stepNumber;
   if (objectUrl && (isJudged || isEarlier || stepIndex === stepNumber)) {
     return (
-      <button type="button" className={styles.picture} title="Open the screenshot" onClick={onOpen}>
+      <button
+        type="button"
+        className={styles.picture}
+        data-phone={isMobileAction(actionName) || undefined}
+        title="Open the screenshot"
+        onClick={onOpen}
+      >
         <img
           src={objectUrl}
           alt={`The page ${isJudged ? 'that the step was judged by' : isEarlier ? 'before this step' : 'at this step'}`}

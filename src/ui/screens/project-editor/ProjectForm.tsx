@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Field, Input, TextArea } from '../../kit/Input.tsx';
+import { Modal, ModalActions } from '../../kit/Modal.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { MobileTarget } from '../../parts/devices/MobileTarget.tsx';
@@ -32,7 +33,6 @@ function withoutSecrets({ accounts, account, address, ...others }: ProjectDraft)
 
 /** A new project with all its settings. */
 export function ProjectForm({ initialAddress }: { initialAddress: string }) {
-  const { mobileAutomation } = usePlatform().capabilities;
   const navigate = useNavigate();
   const begin = (kept: Partial<ProjectDraft>): ProjectDraft => ({
     name: '',
@@ -72,21 +72,7 @@ export function ProjectForm({ initialAddress }: { initialAddress: string }) {
         </h2>
         <p className={styles.quiet}>Set up your project to start testing</p>
       </div>
-      {mobileAutomation && (
-        <Field label="Target type">
-          {({ id }) => (
-            <Select
-              id={id}
-              options={[
-                { value: 'web', label: 'Web' },
-                { value: 'mobile', label: 'Mobile' },
-              ]}
-              value={draft.targetType}
-              onChange={targetType => change({ targetType })}
-            />
-          )}
-        </Field>
-      )}
+      <TargetType value={draft.targetType} onChange={targetType => change({ targetType })} />
       <Field label="Project name">
         {field => (
           <Input
@@ -146,6 +132,40 @@ export function ProjectForm({ initialAddress }: { initialAddress: string }) {
         {isCreating ? 'Creating…' : 'Create project'}
       </Button>
     </form>
+  );
+}
+
+interface TargetTypeProps {
+  value: ProjectDraft['targetType'];
+  onChange: (value: ProjectDraft['targetType']) => void;
+}
+
+/** An ordinary browser reaches no phone, and says who does. */
+function TargetType({ value, onChange }: TargetTypeProps) {
+  const { mobileAutomation } = usePlatform().capabilities;
+  const [isRefused, setRefused] = useState(false);
+  return (
+    <Field label="Target type">
+      {({ id }) => (
+        <>
+          <Select
+            id={id}
+            options={[
+              { value: 'web', label: 'Web' },
+              { value: 'mobile', label: 'Mobile' },
+            ]}
+            value={value}
+            onChange={next => (next === 'web' || mobileAutomation ? onChange(next) : setRefused(true))}
+          />
+          <Modal open={isRefused} onClose={() => setRefused(false)} title="Mobile Testing">
+            <p>Mobile testing is currently available only in Zorvanta Desktop.</p>
+            <ModalActions>
+              <Button onClick={() => setRefused(false)}>Close</Button>
+            </ModalActions>
+          </Modal>
+        </>
+      )}
+    </Field>
   );
 }
 

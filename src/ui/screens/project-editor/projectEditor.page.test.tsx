@@ -18,7 +18,7 @@ import { ProjectEditorPage } from './ProjectEditorPage.tsx';
 
 const platform = await startPlatform();
 
-async function open() {
+async function open(capabilities = platform.capabilities) {
   const router = createMemoryRouter(
     [
       { path: '/projects/new', element: <ProjectEditorPage /> },
@@ -28,7 +28,7 @@ async function open() {
   );
   await render(
     <StoreProvider store={appStore}>
-      <PlatformProvider {...platform}>
+      <PlatformProvider {...platform} capabilities={capabilities}>
         <RouterProvider router={router} />
       </PlatformProvider>
     </StoreProvider>,
@@ -102,4 +102,47 @@ test('what is half filled in is there again, but for passwords', async () => {
   await expect.element(page.getByLabelText('Name/username/email')).toHaveValue('anna');
   await expect.element(page.getByLabelText('Secret value')).toHaveValue('');
   await expect.element(page.getByLabelText('Knowledge')).toHaveValue('Sign in at /account');
+});
+
+test('phones are for the desktop window, and whoever asks for one elsewhere is told so', async () => {
+  const choose = async (label: string, option: string) => {
+    await page.getByLabelText(label).click();
+    await page.getByRole('option', { name: option }).click();
+  };
+  appStore.set(formDraftsAtom, {});
+  const router = await open();
+  await page.getByRole('button', { name: 'Advanced config' }).click();
+  await choose('Target type', 'Mobile');
+  await expect.element(page.getByText('only in Zorvanta Desktop', { exact: false })).toBeVisible();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await expect.element(page.getByLabelText('Default URL')).toBeVisible();
+
+  // Phones as the host lists them.
+  vi.stubGlobal('desktopAPI', {
+    device: {
+      listAvds: async () => ['Pixel_9'],
+      listDevices: async () => [{ id: 'R5', displayName: 'Galaxy', status: 'device', details: {} }],
+      getForegroundPackageName: async () => 'com.lamps',
+    },
+  });
+  await router.navigate('/');
+  await open({ ...platform.capabilities, mobileAutomation: true });
+  await page.getByRole('button', { name: 'Advanced config' }).click();
+  await choose('Target type', 'Mobile');
+  await choose('Device mode', 'Connected Device');
+  await choose('Connected device', 'Galaxy (R5)');
+  await page.getByRole('button', { name: 'Detect opened app' }).click();
+  await expect.element(page.getByLabelText('Project name')).toHaveValue('com.lamps');
+  await page.getByRole('button', { name: 'Create project' }).click();
+  const project = () => appStore.get(projectsAtom).find(({ name }) => name === 'com.lamps');
+  await expect.poll(project).toMatchObject({
+    targetType: 'mobile',
+    mobileConfig: {
+      platform: 'android',
+      deviceMode: 'connected',
+      deviceId: 'R5',
+      appIdentifier: 'com.lamps',
+    },
+  });
+  vi.unstubAllGlobals();
 });

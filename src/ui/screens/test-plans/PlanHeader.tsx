@@ -24,6 +24,7 @@ import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
 import { changePlan, changePlanLabels } from './changePlan.ts';
+import { LastEditedBy, TeamAccess } from './TeamAccess.tsx';
 import styles from './TestPlanPage.module.css';
 import type { ShownRun } from './usePlanRun.ts';
 
@@ -59,6 +60,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
         subtitle={
           <span className={styles.facts}>
             Updated {DATE.format(updatedAt)}
+            <LastEditedBy plan={plan} />
             {labels
               .filter(label => labelIds.includes(label.id))
               .map(label => (
@@ -67,6 +69,7 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
           </span>
         }
       >
+        <TeamAccess plan={plan} />
         <LabelPicker
           projectId={projectId}
           selectedLabelIds={labelIds}

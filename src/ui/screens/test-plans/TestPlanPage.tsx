@@ -17,6 +17,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Link, useParams } from 'react-router';
 import { EmptyState } from '../../kit/EmptyState.tsx';
+import { LiveDevicePreview } from '../../parts/devices/LiveDevicePreview.tsx';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
 import { useReading } from '../../parts/project/useReading.ts';
@@ -24,6 +25,7 @@ import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { runVideosOf } from '../../parts/run/runVideos.ts';
 import { TwoSides, useRoomForBoth } from '../../parts/run/TwoSides.tsx';
+import { useProposals } from '../../parts/run/useProposals.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { routePaths } from '../../routePaths.ts';
 import { HealCards } from './HealCards.tsx';
@@ -35,7 +37,6 @@ import { StepsPanel } from './StepsPanel.tsx';
 import styles from './TestPlanPage.module.css';
 import { usePlanMessages } from './usePlanMessages.ts';
 import { usePlanRun } from './usePlanRun.ts';
-import { useProposals } from './useProposals.tsx';
 
 /** The page of the plan that the address names. */
 export function TestPlanRoutePage() {
@@ -107,16 +108,20 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
     [steps, run, decideProposal],
   );
 
-  const live = isRunning && runVideoId && video === 'live' && (
-    <div className={styles.live}>
-      <LiveRun
-        key={runVideoId}
-        sessionId={chatSessionId}
-        videoId={runVideoId}
-        onEnlarge={() => openVideo(runVideoId)}
-      />
-    </div>
-  );
+  const isLive = isRunning && video === 'live';
+  const live =
+    isLive && runVideoId ? (
+      <div className={styles.live}>
+        <LiveRun
+          key={runVideoId}
+          sessionId={chatSessionId}
+          videoId={runVideoId}
+          onEnlarge={() => openVideo(runVideoId)}
+        />
+      </div>
+    ) : (
+      <LiveDevicePreview className={styles.device} projectId={projectId} isAgentLive={false} />
+    );
   const planSide = (
     <>
       {!isWide && live}

@@ -7,7 +7,7 @@ import {
 } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 
-type Changes = Partial<Pick<TestPlanRecord, 'title' | 'labels' | 'steps'>>;
+type Changes = Partial<Pick<TestPlanRecord, 'title' | 'labels' | 'steps' | 'teamAccess'>>;
 
 /** Writes them over the plan as it is stored by now. Fails when the plan has been deleted, in another window perhaps. */
 export async function changePlan(testPlanId: string, changes: Changes): Promise<void> {

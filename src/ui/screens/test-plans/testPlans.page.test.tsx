@@ -1,8 +1,15 @@
-import { appStore, getPlatform, loadProjectTestPlansAction, testPlansAtom } from '@zorvanta/platform';
+import {
+  appStore,
+  getPlatform,
+  loadProjectTestPlansAction,
+  setWebClient,
+  testPlansAtom,
+} from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { FakeWebService } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import { PlanSteps } from '../../parts/plan/PlanSteps.tsx';
 import { routePaths } from '../../routePaths.ts';
 import { expectAccessible, openWindow, projectId } from '../stage.fixture.tsx';
@@ -69,6 +76,23 @@ test('a plan gets a label and a name by keyboard, and gives way to the list when
   await expect.poll(() => router.state.location.pathname).toBe(routePaths.testPlans(projectId));
   expect(await stored()).toBeNull();
   expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).not.toContain('Sign-up');
+});
+
+test('a plan that a team shares says who changed it last, and its runs can be kept private', async () => {
+  setWebClient(new FakeWebService());
+  onTestFinished(() => setWebClient(undefined));
+  const id = await savePlan('Gift wrap', [{ text: 'Open the shop', type: 'action' }]);
+  const { testPlans } = getPlatform().data;
+  await testPlans.change(id, plan => ({ ...plan, lastEditedBy: 'u-anna', lastEditedByName: ' Anna ' }));
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  await openWindow(routePaths.testPlan(projectId, id));
+  await expect.element(page.getByText('Last edited by Anna')).toBeVisible();
+  const access = page.getByRole('switch', { name: 'Team access' });
+  await expect.element(access).toBeChecked();
+  await userEvent.click(access);
+  await expect.element(access).not.toBeChecked();
+  await expectAccessible();
+  expect(await testPlans.get(id)).toMatchObject({ teamAccess: false });
 });
 
 test('what is changed in a plan that another window has deleted is not shown as saved', async () => {

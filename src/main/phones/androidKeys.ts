@@ -1,0 +1,39 @@
+// What a keyboard would do on an Android phone.
+import { type Adb, PhoneUnreachableError } from './adb.ts';
+
+const KEYS = { A: '29', ENTER: '66', DELETE: '67', CTRL_LEFT: '113', MOVE_END: '123' };
+
+/** More than people enter in one line. Each key takes its time. */
+const LONGEST_FIELD = 100;
+
+/** Android's own command knows no other letters. */
+export const canTypeOnAndroid = (text: string): boolean => /^[\x20-\x7e]*$/.test(text);
+
+export async function typeOnAndroid(
+  adb: Adb,
+  deviceId: string,
+  text: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  // "%s" would become a blank.
+  for (const part of text.split(/(?<=%)(?=s)/)) {
+    if (part) await adb.tell(deviceId, ['input', 'text', part], { limitMs: 30_000, signal });
+  }
+}
+
+export async function pressEnter(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
+  await adb.tell(deviceId, ['input', 'keyevent', KEYS.ENTER], { limitMs: 5000, signal });
+}
+
+export async function emptyFocusedField(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
+  // A phone goes on with what it was told after we have given up, and would delete what is typed next.
+  const input = (...words: string[]) => adb.tell(deviceId, ['input', ...words], { limitMs: 30_000, signal });
+  try {
+    await input('keycombination', KEYS.CTRL_LEFT, KEYS.A);
+  } catch (error) {
+    if (error instanceof PhoneUnreachableError || signal?.aborted) throw error;
+    // Older versions of Android cannot press two keys together.
+    return input('keyevent', KEYS.MOVE_END, ...Array<string>(LONGEST_FIELD).fill(KEYS.DELETE));
+  }
+  await input('keyevent', KEYS.DELETE);
+}

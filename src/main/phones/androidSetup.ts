@@ -1,0 +1,80 @@
+import { SessionSetup } from './sessionSetup.ts';
+
+/** Apps on Android show their first screen late. */
+const ANDROID_LOAD_SECONDS = 5;
+
+export class AndroidSetup extends SessionSetup {
+  async run(): Promise<boolean> {
+    const { adb, devices, agents } = this.phones;
+    const { deviceMode, avdName, appIdentifier: app, shouldReinstallApp } = this.config;
+    const signal = this.signal;
+    await adb.ensureServer();
+    const deviceId = await this.#findAndroid();
+    // By its name it would be started when the phone is lost, which may be another one.
+    agents.setDevice(this.sessionId, deviceId, deviceMode === 'avd' ? avdName : undefined, 'android');
+    await Promise.all([agents.connect(), devices.prepareDevice(deviceId, signal)]);
+
+    if (shouldReinstallApp && app) {
+      console.log('[mobile-session] Clearing app data:', app);
+      await this.attempt(
+        () => devices.clearAppData(deviceId, app, signal),
+        async message => {
+          console.warn('[mobile-session] pm clear failed (app may not be installed yet):', message);
+          const isInstalled = (await devices.listInstalledApps(deviceId, signal)).includes(app);
+          if (isInstalled) this.warnings.push(`App reset warning: ${message}`);
+        },
+      );
+    }
+    const hasInstalled = await this.#installApk(deviceId);
+    if (!app) return true;
+    if (
+      !shouldReinstallApp &&
+      (await this.isInFront(app, () => devices.getForegroundPackageName(deviceId, signal)))
+    ) {
+      return false;
+    }
+    await this.attempt(
+      async () => {
+        await devices.launchApp(deviceId, app, signal);
+        await this.wait(this.config.appLoadWaitSeconds || ANDROID_LOAD_SECONDS);
+      },
+      message => {
+        // One that could not be installed cannot be launched either: that is one trouble, not two.
+        if (hasInstalled) this.warnings.push(`App launch failed: ${message}`);
+        else console.warn('[mobile-session] App launch failed after install error:', message);
+      },
+    );
+    return true;
+  }
+
+  async #findAndroid(): Promise<string> {
+    const { deviceMode, avdName, deviceId } = this.config;
+    if (deviceMode === 'avd') {
+      if (!avdName) throw new Error('AVD name required for AVD mode');
+      return this.phones.emulators.ensureEmulatorRunning(avdName, this.signal);
+    }
+    if (!deviceId) throw new Error('Device ID required for connected mode');
+    await this.phones.devices.validateDevice(deviceId, this.signal);
+    return deviceId;
+  }
+
+  /** False when it failed. */
+  async #installApk(deviceId: string): Promise<boolean> {
+    const { devices } = this.phones;
+    const { apkPath, appIdentifier: app, shouldReinstallApp } = this.config;
+    if (!apkPath) return true;
+    const isMissing = async () =>
+      app !== undefined && !(await devices.listInstalledApps(deviceId, this.signal)).includes(app);
+    if (!shouldReinstallApp && !(await isMissing())) return true;
+    console.log('[mobile-session] Installing APK:', apkPath);
+    return this.attempt(
+      () => devices.installApk(deviceId, apkPath, this.signal),
+      message => {
+        console.warn('[mobile-session] APK install failed:', message);
+        this.warnings.push(
+          `APK install failed: ${message}. Use mobile_uninstall_app then mobile_install_app to resolve.`,
+        );
+      },
+    );
+  }
+}

@@ -1,0 +1,199 @@
+import type { ActiveDevice, MobileMcpToolResult, MobileScreenshot, ScreenSize } from '@zorvanta/engine-core';
+import type { SecretsStore } from '../secretsStore.ts';
+import { type Adb, lostStateIn, PhoneUnreachableError } from './adb.ts';
+import { emptyFocusedField } from './androidKeys.ts';
+import { says, textIn } from './answers.ts';
+import { requireAppName } from './apps.ts';
+import type { DeviceManagerService } from './deviceManager.ts';
+import type { Emulators } from './emulators.ts';
+import type { IosDeviceService } from './iosDevice.ts';
+import { Keyboard } from './keyboard.ts';
+import { type MobileServer, ServerLostError } from './mobileServer.ts';
+import type { SessionPhone } from './sessionPhone.ts';
+
+type Args = Record<string, unknown>;
+
+/** Tools that change nothing on the phone, and can be repeated. */
+const READING = /^mobile_(?:take|get|list)_/;
+
+export interface MobileMcpOptions {
+  server: MobileServer;
+  adb: Adb;
+  devices: Pick<DeviceManagerService, 'installApk' | 'waitForDevice'>;
+  emulators: Pick<Emulators, 'ensureEmulatorRunning'>;
+  iphones: Pick<IosDeviceService, 'directCallsTo'>;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+}
+
+/** Phones as agents use them: each session has one, and keeps it when the phone or the device server is lost meanwhile. */
+export class MobileMcpService {
+  readonly #options: MobileMcpOptions;
+  readonly #phones = new Map<string, SessionPhone>();
+  /** Ends what is under way; otherwise a call that waits for its turn would start the server again. */
+  #leaving = new AbortController();
+  readonly #keyboard: Keyboard;
+
+  constructor(options: MobileMcpOptions) {
+    this.#options = options;
+    this.#keyboard = new Keyboard({ ...options, ask: (...call) => this.#ask(...call) });
+  }
+
+  connect(): Promise<void> {
+    return this.#options.server.connect();
+  }
+
+  /** Forgets the phones of all sessions. */
+  async disconnect(): Promise<void> {
+    this.#phones.clear();
+    this.#leaving.abort();
+    this.#leaving = new AbortController();
+    await this.#options.server.disconnect();
+  }
+
+  setDevice(sessionId: string, deviceId: string, avdName?: string, platform?: 'android' | 'ios'): void {
+    this.#phones.set(sessionId, { deviceId, avdName: avdName ?? null, platform: platform ?? null });
+    const virtual = avdName ? ` (AVD: ${avdName})` : '';
+    console.log(`[MobileMcpService] Session ${sessionId} device set to: ${deviceId}${virtual}`);
+  }
+
+  getActiveDevice(sessionId: string): ActiveDevice {
+    const { deviceId = null, avdName = null, platform = null } = this.#phones.get(sessionId) ?? {};
+    return { deviceId, avdName, platform };
+  }
+
+  async callTool(
+    sessionId: string,
+    name: string,
+    args: Args,
+    stop?: AbortSignal,
+  ): Promise<MobileMcpToolResult> {
+    const phone = this.#phoneOf(sessionId);
+    const signal = AbortSignal.any([this.#leaving.signal, ...(stop ? [stop] : [])]);
+    for (const key of ['packageName', 'bundle_id']) if (key in args) requireAppName(args[key]);
+    const isRepeatable = READING.test(name);
+    const answer = await this.#withRecovery(sessionId, phone, isRepeatable, signal, () =>
+      this.#carryOut(phone, name, args, signal),
+    );
+    const text = textIn(answer);
+    const picture = /^Screenshot is (\d+)x(\d+)/.exec(text);
+    if (picture) phone.isWide = Number(picture[1]) > Number(picture[2]);
+    return this.#keyboard.withoutTypedSecrets(answer);
+  }
+
+  async takeScreenshot(sessionId: string, signal?: AbortSignal): Promise<MobileScreenshot> {
+    const answer = await this.callTool(sessionId, 'mobile_take_screenshot', {}, signal);
+    const picture = answer.content.find(item => item.type === 'image');
+    if (!picture) throw new Error(textIn(answer) || 'No screenshot in response');
+    return { base64: picture.data, mimeType: picture.mimeType ?? 'image/png' };
+  }
+
+  /** As the phone lay in the last picture: what agents aim at is there. */
+  async getScreenSize(sessionId: string, signal?: AbortSignal): Promise<ScreenSize> {
+    const phone = this.#phoneOf(sessionId);
+    phone.size ??= readSize(textIn(await this.callTool(sessionId, 'mobile_get_screen_size', {}, signal)));
+    const { width, height } = phone.size;
+    const isTurned = phone.isWide !== undefined && phone.isWide !== width > height;
+    return isTurned ? { width: height, height: width } : { width, height };
+  }
+
+  /** Does nothing on iOS. Never fails: the typing that follows tells whether the phone is there. */
+  async clearFocusedInput(sessionId: string, signal?: AbortSignal): Promise<void> {
+    const phone = this.#phones.get(sessionId);
+    if (phone?.platform !== 'android') return;
+    try {
+      await emptyFocusedField(this.#options.adb, phone.deviceId, signal);
+    } catch (error) {
+      console.warn('[MobileMcpService] clearFocusedInput failed (Android):', (error as Error).message);
+    }
+  }
+
+  #phoneOf(sessionId: string): SessionPhone {
+    const phone = this.#phones.get(sessionId);
+    if (phone) return phone;
+    throw new Error(
+      this.#options.server.isConnected
+        ? `MobileMcpService: no device set for session ${sessionId}. Call setDevice() first.`
+        : 'No device session found. Cannot auto-recover. Start the device manually and retry.',
+    );
+  }
+
+  // ---- One call
+
+  async #carryOut(
+    phone: SessionPhone,
+    name: string,
+    args: Args,
+    signal?: AbortSignal,
+  ): Promise<MobileMcpToolResult> {
+    if (name === 'mobile_type_credential') return this.#keyboard.typeCredential(phone, args, signal);
+    if (name === 'mobile_type_keys') {
+      return this.#keyboard.type(phone, String(args.text), args.submit === true, signal);
+    }
+    if (name === 'mobile_install_app' && phone.platform === 'android') {
+      // The server would give up after half a minute.
+      await this.#options.devices.installApk(phone.deviceId, String(args.path), signal);
+      return says(`Installed app from ${args.path}`);
+    }
+    return this.#ask(phone, name, args, signal);
+  }
+
+  async #ask(
+    phone: SessionPhone,
+    tool: string,
+    args: Args,
+    signal?: AbortSignal,
+  ): Promise<MobileMcpToolResult> {
+    const { server, adb, iphones } = this.#options;
+    // Pictures of simulators come in full size, as those of all other phones do.
+    const size = tool === 'mobile_take_screenshot' ? { scale: 1 } : {};
+    const call = { tool, args: { device: phone.deviceId, ...size, ...args }, signal };
+    if (phone.platform === 'ios') {
+      return server.call({ ...call, prepare: () => iphones.directCallsTo(phone.deviceId) });
+    }
+    const answer = await adb.use(() => server.call(call));
+    // What an app shows may read the same, so only refusals count.
+    const refusal = answer.isError ? textIn(answer) : '';
+    const state = /^Device ".*" not found/.test(refusal) ? 'not found' : lostStateIn(refusal);
+    if (state) throw new PhoneUnreachableError(phone.deviceId, state);
+    return answer;
+  }
+
+  // ---- When the phone or the server is lost
+
+  /** The phone is brought back in any case; what was under way is repeated only if it can do no harm. */
+  async #withRecovery<Result>(
+    sessionId: string,
+    phone: SessionPhone,
+    isRepeatable: boolean,
+    signal: AbortSignal | undefined,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    try {
+      return await work();
+    } catch (error) {
+      if (error instanceof PhoneUnreachableError) await this.#bringBack(sessionId, phone, signal);
+      else if (!(error instanceof ServerLostError)) throw error;
+      if (isRepeatable) return work();
+      throw new Error(
+        'The phone was out of reach for a moment, so this may not have been done. Look at the screen before you go on, and start the app again if it is not there.',
+        { cause: error },
+      );
+    }
+  }
+
+  async #bringBack(sessionId: string, phone: SessionPhone, signal?: AbortSignal): Promise<void> {
+    const { devices, emulators } = this.#options;
+    if (!phone.avdName) return devices.waitForDevice(phone.deviceId, signal);
+    console.log(`[MobileMcpService] Recovering session ${sessionId}: restarting AVD "${phone.avdName}"...`);
+    phone.deviceId = await emulators.ensureEmulatorRunning(phone.avdName, signal);
+    phone.size = undefined;
+    phone.isWide = undefined;
+    console.log(`[MobileMcpService] Emulator restarted as ${phone.deviceId}`);
+  }
+}
+
+function readSize(text: string): ScreenSize {
+  const [, width, height] = /(\d+)x(\d+)/.exec(text) ?? [];
+  if (!width || !height) throw new Error(`Cannot parse screen size from: ${text}`);
+  return { width: Number(width), height: Number(height) };
+}

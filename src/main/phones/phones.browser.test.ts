@@ -1,0 +1,220 @@
+// What a session does on the stand's phone, through the real adb and the real device server.
+import { rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { MobileMcpToolResult, MobileSessionConfig } from '@zorvanta/engine-core';
+import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
+import { hasAdb, SHOP_APP, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
+import { createDeviceHandlers } from '../ipc/device.ts';
+import { MobileServer } from './mobileServer.ts';
+import { initializeSession } from './mobileSession.ts';
+import { createPhones } from './phones.ts';
+
+const SECRET = '#1 "50%sale"';
+
+const test = anyTest.skipIf(!hasAdb());
+
+let phone: StandPhone;
+const secrets = {
+  getProjectCredentialSecret: async ({ name }: { name: string }) => (name === 'pin' ? '482913' : SECRET),
+};
+const phones = createPhones(secrets);
+const { agents } = phones;
+
+beforeAll(async () => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  phone = await startStandPhone({ running: false, bootMs: 1000 });
+  for (const [name, value] of Object.entries(phone.environment)) vi.stubEnv(name, value);
+});
+afterAll(async () => {
+  await phones.end();
+  await phone.end();
+});
+
+const prepare = (sessionId: string, config: Partial<MobileSessionConfig> = {}) =>
+  initializeSession(phones, sessionId, {
+    deviceType: 'android',
+    deviceMode: 'avd',
+    avdName: phone.avdName,
+    appIdentifier: SHOP_APP,
+    appLoadWaitSeconds: 0.5,
+    ...config,
+  });
+const textOf = ({ content }: MobileMcpToolResult) => content.map(item => 'text' in item && item.text).join();
+const received = (command: RegExp) => phone.commands.filter(({ text }) => command.test(text)).length;
+const tap = (sessionId: string, x = 1, y = 1, signal?: AbortSignal) =>
+  agents.callTool(sessionId, 'mobile_click_on_screen_at_coordinates', { x, y }, signal);
+
+/** Taps the field by what the phone lists, as an agent does. */
+async function focusSearch(): Promise<void> {
+  const listing = textOf(await agents.callTool('s1', 'mobile_list_elements_on_screen', { format: 'json' }));
+  const elements = JSON.parse(listing.slice(listing.indexOf('[')));
+  const { x, y, width, height } = elements.find(
+    ({ label }: { label: string }) => label === 'Search the shop',
+  ).coordinates;
+  await tap('s1', x + width / 2, y + height / 2);
+}
+const typed = async () => (await phone.page()).getByLabel('Search the shop').inputValue();
+
+test('two sessions start the virtual device once, and the second finds the app as the first has left it', async () => {
+  const sessions = await Promise.all([prepare('s1', { shouldReinstallApp: true }), prepare('s2')]);
+  expect(sessions[0]).toMatchObject({ screenSize: { width: 720, height: 1520 }, initWarnings: [] });
+  expect(sessions[0]!.screenshot.base64.length).toBeGreaterThan(10_000);
+  expect(await prepare('s2')).toMatchObject({ appLaunched: false, initWarnings: [] });
+  expect(agents.getActiveDevice('s2')).toEqual({
+    deviceId: phone.serial,
+    avdName: phone.avdName,
+    platform: 'android',
+  });
+});
+
+test('texts arrive letter by letter as they are, in the place of what the field held', async () => {
+  await focusSearch();
+  for (const text of ['$HOME; `id` ~ \\ \'a\' "b" & 50%sale #5', '#shoes', '-5']) {
+    await agents.clearFocusedInput('s1');
+    await agents.callTool('s1', 'mobile_type_keys', { text });
+    expect(await typed()).toBe(text);
+  }
+  expect(await agents.callTool('s1', 'mobile_type_keys', { text: 'Müller' })).toMatchObject({
+    isError: true,
+  });
+  expect(await typed()).toBe('-5');
+
+  const olderAndroid = phone.disturb(/keycombination/, {
+    answer: { text: 'Error: Unknown command: keycombination\n' },
+  });
+  await agents.clearFocusedInput('s1');
+  olderAndroid();
+  expect(await typed()).toBe('');
+});
+
+test('a swipe moves the screen as far as it says', async () => {
+  const swipe = { direction: 'up', x: 360, y: 1000, distance: 400 };
+  await agents.callTool('s1', 'mobile_swipe_on_screen', swipe);
+  const page = await phone.page();
+  // The phone's pixels are twice as small as the page's. A finger has to go some way before anything moves.
+  await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(170);
+  expect(await page.evaluate(() => scrollY)).toBeLessThanOrEqual(200);
+  await agents.callTool('s1', 'mobile_swipe_on_screen', { ...swipe, direction: 'down' });
+  await expect.poll(() => page.evaluate(() => scrollY)).toBe(0);
+});
+
+test('a credential is typed by its name and told to nobody', async () => {
+  await focusSearch();
+  const credential = { projectId: 'p1', credentialName: 'admin' };
+  const answer = await agents.callTool('s1', 'mobile_type_credential', credential);
+  expect(await typed()).toBe(SECRET);
+  const listing = await agents.callTool('s2', 'mobile_list_elements_on_screen', { format: 'json' });
+  expect(textOf(listing)).toContain('"[hidden]"');
+
+  const refusing = phone.disturb(/input text/, { answer: { text: 'Killed', exitCode: 137 } });
+  const failure = await agents.callTool('s1', 'mobile_type_credential', credential).catch(String);
+  refusing();
+  expect(JSON.stringify([answer, failure, listing])).not.toMatch(/sale/);
+
+  const before = received(/input text \d$/);
+  await agents.callTool('s1', 'mobile_type_credential', { ...credential, credentialName: 'pin' });
+  expect(received(/input text \d$/) - before, 'fields for codes have one box for each digit').toBe(6);
+});
+
+test('names of apps cannot carry commands to the phone', async () => {
+  const packageName = 'com.shop; reboot';
+  await expect(agents.callTool('s1', 'mobile_launch_app', { packageName })).rejects.toThrow(
+    'no name of an app',
+  );
+  await expect(phones.devices.clearAppData(phone.serial, packageName)).rejects.toThrow('no name of an app');
+  expect(received(/reboot/)).toBe(0);
+});
+
+test('the size of the screen follows the phone when it is turned', async () => {
+  await phone.rotate('landscape');
+  await agents.takeScreenshot('s1');
+  expect(await agents.getScreenSize('s1')).toEqual({ width: 1520, height: 720 });
+  await phone.rotate('portrait');
+  await agents.takeScreenshot('s1');
+  expect(await agents.getScreenSize('s1')).toEqual({ width: 720, height: 1520 });
+});
+
+test('an app is installed from its file, and a failure is a warning', async () => {
+  const apkPath = join(tmpdir(), `mug-${process.pid}.apk`);
+  writeFileSync(apkPath, Buffer.from(MUG_APP, 'base64'));
+  expect(await phones.devices.listInstalledApps(phone.serial)).not.toContain('com.stand.mug');
+  const app = { apkPath, appIdentifier: 'com.stand.mug' };
+  expect((await prepare('s3', app)).initWarnings).toEqual([]);
+  expect(await phones.devices.listInstalledApps(phone.serial)).toContain('com.stand.mug');
+
+  writeFileSync(apkPath, 'no app');
+  const { initWarnings } = await prepare('s3', { ...app, shouldReinstallApp: true });
+  rmSync(apkPath);
+  expect(initWarnings).toEqual([expect.stringMatching(/^APK install failed: /)]);
+});
+
+test('whoever sets up a project chooses among phones and apps, and tries them', async () => {
+  const device = createDeviceHandlers(async () => phones, {
+    pickFile: async () => '/apps/Shop.app/Info.plist',
+  });
+  const deviceId = phone.serial;
+  const shop = { deviceId, packageName: SHOP_APP };
+  expect(await device['device:list']()).toContainEqual(
+    expect.objectContaining({ id: deviceId, displayName: 'Stand Phone', status: 'device' }),
+  );
+  expect(await device['device:list-avds']()).toEqual([phone.avdName]);
+  expect(await device['device:find-running-avd'](phone.avdName)).toBe(deviceId);
+  expect(await device['device:find-running-avd']('Pixel')).toBeNull();
+  expect(await device['device:pick-app']()).toBe('/apps/Shop.app');
+
+  await device['device:launch-app'](shop);
+  expect(await device['device:get-foreground-package'](deviceId)).toBe(SHOP_APP);
+  const { base64 } = await device['device:take-screenshot'](deviceId, 'android', undefined);
+  expect(Buffer.from(base64, 'base64').toString('latin1')).toMatch(/^.PNG/);
+  await device['device:stop-app'](shop);
+  expect(await device['device:get-foreground-package'](deviceId)).not.toBe(SHOP_APP);
+  await device['device:uninstall-app']({ deviceId, packageName: 'com.never.there' });
+});
+
+test('an app whose data cannot be cleared is no fresh start', async () => {
+  const refusing = phone.disturb(/pm clear/, { answer: { text: 'Failed\n' } });
+  const { initWarnings } = await prepare('s3', { shouldReinstallApp: true });
+  refusing();
+  expect(initWarnings).toEqual(['App reset warning: Failed']);
+});
+
+test('after a stop, what waits for its turn never reaches the phone', async () => {
+  const slow = phone.disturb(/input tap 7 7/, { delayMs: 300, times: 1 });
+  const stop = new AbortController();
+  const [first, second] = [tap('s1', 7, 7), tap('s2', 8, 8, stop.signal)];
+  stop.abort();
+  await expect(second).rejects.toThrow('abort');
+  await first;
+  slow();
+  expect([received(/input tap 7 7/), received(/input tap 8 8/)]).toEqual([1, 0]);
+});
+
+test('an emulator that quits comes back, and no tap is sent twice', async () => {
+  const before = phone.serial;
+  await phone.quit();
+  await expect(tap('s1', 11, 11)).rejects.toThrow('may not have been done');
+  expect(phone.serial).not.toBe(before);
+  expect(received(/input tap 11 11/)).toBe(0);
+  expect((await agents.takeScreenshot('s2')).base64).toBeTruthy();
+  expect(agents.getActiveDevice('s2').deviceId).toBe(phone.serial);
+});
+
+test('a device server that hangs is replaced, and a tap that may have arrived is not repeated', async () => {
+  const impatient = createPhones(secrets, new MobileServer({ callLimitMs: 2000 }));
+  impatient.agents.setDevice('s4', phone.serial, phone.avdName, 'android');
+  const hanging = phone.disturb(/input tap 12 12/, { hang: 'after' });
+  const point = { x: 12, y: 12 };
+  await expect(
+    impatient.agents.callTool('s4', 'mobile_click_on_screen_at_coordinates', point),
+  ).rejects.toThrow('may not have been done');
+  hanging();
+  expect(received(/input tap 12 12/)).toBe(1);
+
+  phone.disturb(/screencap/, { hang: 'before', times: 1 });
+  expect((await impatient.agents.takeScreenshot('s4')).base64).toBeTruthy();
+  await impatient.end();
+});
+
+const MUG_APP =
+  'UEsDBBQAAgAIAAAAIQApRt7QcgAAAMQAAAATAAAAQW5kcm9pZE1hbmlmZXN0LnhtbG2NvQqDQBCEv/MKbYQQLFJYi5W1ryP5EfEnAeMb5r109hBi4S57Mzu3w3gSfoAjZxB6/lUe+FVTaGI+NNzp9bY8pSSM4hMdL+0zX2mpLt7Sq7Db70N8ZJEHInehDpmw7mU8U7s9zzTDKCTgDb18txPfBlBLAQIXAxQAAgAIAAAAIQApRt7QcgAAAMQAAAATAAAAAAAAAAAAIAC2gQAAAABBbmRyb2lkTWFuaWZlc3QueG1sUEsFBgAAAAABAAEAQQAAAKMAAAAAAA==';
