@@ -5,6 +5,8 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: 'src/ui',
   base: './',
+  // What a build for ordinary browsers sets: see `packages/platform/src/bridge/pageSettings.ts`.
+  envPrefix: 'ZORVANTA_PAGE_',
   plugins: [react()],
   build: {
     outDir: '../../dist/ui',

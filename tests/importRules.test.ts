@@ -96,7 +96,9 @@ test('no files of the engine import each other in a circle, not even for their t
 /** Lower ones first. Types count as well, so that a newcomer can read the folders in this order. */
 const READING_ORDERS: Record<string, string[]> = {
   'packages/platform/src':
-    'bridge records services state signIn media projects llm chats runs agents lifeCycle index.ts'.split(' '),
+    'bridge reports records services state signIn media projects llm chats runs remoteEngine agents lifeCycle index.ts'.split(
+      ' ',
+    ),
   [`${ENGINE}/coordinator`]: [
     'patience.ts turnLine.ts childWork.ts turn.ts chatState.ts lead.ts project chat conversation',
     'hearing answers scoping sending resuming findings tools',

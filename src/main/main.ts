@@ -44,12 +44,16 @@ function loadEnvironmentFile(): void {
 
 async function run(): Promise<void> {
   const userData = userDataFolder();
+  const ownCommandLine = process.argv.slice(2);
   let opened: OpenedWindow | undefined;
+  /** What came before there was a window to show it. */
+  const early = [ownCommandLine];
   const instance = await claimInstance({
     userData,
-    commandLine: process.argv.slice(2),
+    commandLine: ownCommandLine,
     onLaterStart: commandLine => {
       if (opened) welcomeLaterStart(opened, commandLine).catch(logFailure('Cannot answer a second start'));
+      else early.push(commandLine);
     },
   });
   if (!instance) {
@@ -67,6 +71,9 @@ async function run(): Promise<void> {
     opened = await Promise.race([createWindow(shell, userData), stopped]);
     if (!opened) return;
     completeStart(opened.services);
+    for (const commandLine of early) {
+      followLinkIn(commandLine, opened.services).catch(logFailure('Cannot follow the link of this start'));
+    }
     await Promise.race([opened.window.closed, stopped]);
   } finally {
     instance.retire();
@@ -96,6 +103,10 @@ function completeStart({ auth, images, videos, updater }: HostServices): void {
 
 async function welcomeLaterStart({ window, services }: OpenedWindow, commandLine: string[]): Promise<void> {
   await window.focus();
+  await followLinkIn(commandLine, services);
+}
+
+async function followLinkIn(commandLine: string[], services: HostServices): Promise<void> {
   const link = findDeepLink(commandLine);
   if (link) await handleDeepLink(link, services);
 }

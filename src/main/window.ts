@@ -40,6 +40,7 @@ export async function createWindow(
         const manifest = await window?.pickFile(['.json']);
         return manifest && dirname(manifest);
       },
+      pickFile: async endings => window?.pickFile(endings),
       chooseSavePath: async suggestedName => window?.chooseSavePath(suggestedName),
     },
   });

@@ -84,9 +84,19 @@ test('a subscription hears its own channel until it is removed', () => {
   const { bridge, listeners } = openBridge();
   const hear = vi.fn();
   const stop = bridge.screencast.onStopped(hear);
-  expect([...listeners.keys()]).toEqual(['screencast:stopped']);
   listeners.get('screencast:stopped')?.({ sessionId: 's1' });
   expect(hear).toHaveBeenCalledExactlyOnceWith({ sessionId: 's1' });
   stop();
-  expect(listeners.size).toBe(0);
+  expect(listeners.has('screencast:stopped')).toBe(false);
+});
+
+test('a sign-in that arrives before the page listens is not lost, and comes once', () => {
+  const { bridge, listeners } = openBridge();
+  listeners.get('auth:callback')?.('early');
+  const heard: unknown[] = [];
+  const stop = bridge.auth.onAuthCallback(tokens => heard.push(tokens));
+  listeners.get('auth:callback')?.('later');
+  stop();
+  bridge.auth.onAuthCallback(tokens => heard.push(tokens));
+  expect(heard).toEqual(['early', 'later']);
 });

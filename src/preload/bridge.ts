@@ -21,12 +21,28 @@ function forward(port: PagePort, rows: Record<string, RequestRow | EventRow>) {
 }
 
 function method(port: PagePort, row: RequestRow | EventRow) {
-  return row.kind === 'event'
-    ? (callback: (payload: unknown) => void) => port.subscribe(row.channel, callback)
-    : (...parameters: never[]) => {
-        const last: unknown = parameters.at(-1);
-        const signal = last instanceof AbortSignal ? last : undefined;
-        const own = signal ? parameters.slice(0, -1) : parameters;
-        return port.request(row.channel, row.pack(...own), signal);
-      };
+  if (row.kind === 'event') {
+    return row.waits
+      ? listenFromStart(port, row.channel)
+      : (callback: Listener) => port.subscribe(row.channel, callback);
+  }
+  return (...parameters: never[]) => {
+    const last: unknown = parameters.at(-1);
+    const signal = last instanceof AbortSignal ? last : undefined;
+    const own = signal ? parameters.slice(0, -1) : parameters;
+    return port.request(row.channel, row.pack(...own), signal);
+  };
+}
+
+type Listener = (payload: unknown) => void;
+
+function listenFromStart(port: PagePort, channel: string) {
+  const early: unknown[] = [];
+  const stopKeeping = port.subscribe(channel, payload => early.push(payload));
+  return (callback: Listener) => {
+    stopKeeping();
+    const stop = port.subscribe(channel, callback);
+    for (const payload of early.splice(0)) callback(payload);
+    return stop;
+  };
 }

@@ -15,7 +15,7 @@ const protocol: Record<string, [requests: string, events: string]> = {
      get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in`,
     '',
   ],
-  llm: ['generate-content generate-text do-generate', ''],
+  llm: ['generate-content generate-text do-generate', 'waiting-for-limit'],
   'computer-use': [
     `invoke seed-credentials clear-credentials cleanup cleanup-session save-extension-template evaluate
      get-storage-state check-auth-state`,
@@ -68,7 +68,7 @@ test('the rows declare each channel of the protocol once, as the right kind', ()
   const rows = [logNotice, downloadError, ...Object.values(api).flatMap(member => Object.values(member))];
   const declared = rows.map(row => `${row.kind} ${row.channel}`);
   expect(declared.sort()).toEqual([...expected, 'notice log'].sort());
-  expect(declared).toHaveLength(140);
+  expect(declared).toHaveLength(141);
 });
 
 const words = (text: string) => text.split(/\s+/).filter(word => word !== '');

@@ -22,3 +22,12 @@ export const RELEASE_PUBLIC_KEY = '';
  * its package is named here: it has to be one that we own.
  */
 export const COMMAND_LINE_TOOL = { packageName: '', version: 'latest', engineUrl: '', webApiUrl: '' };
+
+/** Where agents work for people who use the application in an ordinary browser. Asked only where there is a web service. */
+export const ENGINE_URL = 'http://localhost:8080';
+
+/** For an engine that answers only whoever belongs to its installation. */
+export const ENGINE_TOKEN = '';
+
+/** A run on an engine that says nothing for so long has stalled. 0 waits for ever. */
+export const RUN_STALL_LIMIT_MS = 120_000;

@@ -46,6 +46,9 @@ const FLAGS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // The host answers for all that the window shows, and Chromium's own questions to its maker are nobody's wish.
+  '--no-proxy-server',
+  '--host-resolver-rules=MAP * ~NOTFOUND',
   // Else Chromium offers to translate the application for users of other languages.
   '--disable-features=Translate',
   // Agents run in the page: its timers must keep full speed while the window is hidden.

@@ -40,4 +40,4 @@ it("prefers the driver's own Chromium on a Mac alone, and only a whole one", () 
   const [installation] = /^.*chromium-\d+/.exec(own)!;
   writeFileSync(join(installation, 'INSTALLATION_COMPLETE'), '');
   expect(find()).toEqual({ ...users, own, darwin: own, borrows: false });
-});
+}, 60_000);

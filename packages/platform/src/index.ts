@@ -54,6 +54,7 @@ export * from './projects/serviceKeys.ts';
 export * from './projects/testPlanLists.ts';
 export * from './projects/testPlans.ts';
 export * from './records/index.ts';
+export * from './reports/appBuilders.ts';
 export * from './runs/batches.ts';
 export * from './runs/followRunner.ts';
 export * from './runs/latestRuns.ts';

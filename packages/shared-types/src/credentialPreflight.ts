@@ -1,5 +1,5 @@
-// Whether a run can sign in, asked before anything is started. Nobody asks `decideCredentialPreflight` yet: it is for runs
-// on a remote engine. On this machine agents find out which account a step means, with the second half of this file.
+// Whether a run can sign in, asked before anything is started on a remote engine. On this machine agents find out which
+// account a step means, with the second half of this file.
 import {
   CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
   credentialNameKey,

@@ -1,5 +1,4 @@
-// The web service runs one thing at a time in a project. This is how its refusal reaches the user. Nothing asks for it yet:
-// without a web service nobody refuses.
+// The web service runs one thing at a time in a project. This is how its refusal reaches the user.
 import { isRecord } from './isRecord.ts';
 
 /** Other programs compare it literally. */

@@ -1,5 +1,5 @@
-// Accounts that a team shares under one role name. A run borrows one of them for as long as it lasts. Nobody borrows yet:
-// the web service lends them to runs on a remote engine, and on this machine agents have the user's own.
+// Accounts that a team shares under one role name. The web service lends them to agents on a remote engine, for as long as
+// they work; on this machine agents have the user's own.
 import {
   CREDENTIALS_SECTION_PATH,
   collectReferencedCredentialNames,

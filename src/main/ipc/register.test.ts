@@ -6,6 +6,7 @@ import { api } from '@zorvanta/shared/channels';
 import { afterAll, expect, test, vi } from 'vitest';
 import { TestKeychain } from '../../shell/testKeychain.ts';
 import { createHostServices } from '../hostServices.ts';
+import type { Phones } from '../phones/phones.ts';
 import { createHandlers } from './handlers.ts';
 import { createDispatcher } from './register.ts';
 
@@ -19,12 +20,13 @@ function startHost() {
     emit: vi.fn(),
     app: { version: '1.2.3', packaged: false, openExternal: vi.fn(async () => {}) },
     window: { minimize: vi.fn(), toggleMaximize: vi.fn(), close: vi.fn() },
-    dialogs: { pickFolder: vi.fn(), chooseSavePath: vi.fn(async () => undefined) },
+    dialogs: { pickFolder: vi.fn(), pickFile: vi.fn(), chooseSavePath: vi.fn(async () => undefined) },
   };
   const services = {
     ...createHostServices(surroundings),
     ...surroundings,
     loadBrowser: async () => ({}) as IBrowserHostService,
+    loadPhones: async () => ({}) as Phones,
   };
   return { services, dispatch: createDispatcher(createHandlers(services)) };
 }

@@ -18,7 +18,7 @@ export const auth = {
   isAuthenticated: request('auth:is-authenticated', nothing).answers<boolean>(),
   /** Opens the web service's sign-in page in the user's default browser; the tokens come back as a callback. */
   openSignIn: request('auth:open-sign-in', nothing).answers<void>(),
-  onAuthCallback: event('auth:callback').carries<SignInTokens>(),
+  onAuthCallback: event('auth:callback', { waits: true }).carries<SignInTokens>(),
 };
 
 const withKey = (key: string) => [{ key }] as const;
@@ -80,5 +80,5 @@ export const secrets = {
 };
 
 export const sync = {
-  onRestoreRequest: event('sync:restore-request').carries<{ token: string }>(),
+  onRestoreRequest: event('sync:restore-request', { waits: true }).carries<{ token: string }>(),
 };

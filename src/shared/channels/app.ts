@@ -24,7 +24,7 @@ export const app = {
   getVersion: request('app:get-version', nothing).answers<string>(),
   /** True in an installed build, false when run from a development tree. */
   isPackaged: request('app:is-packaged', nothing).answers<boolean>(),
-  onQuestion: event('app:question').carries<HostQuestion>(),
+  onQuestion: event('app:question', { waits: true }).carries<HostQuestion>(),
   answerQuestion: request('app:answer-question', (id: number, accepted: boolean) => [
     id,
     accepted,

@@ -34,6 +34,8 @@ export interface NoticeRow<
 export interface EventRow<Channel extends string = string, Payload = unknown> {
   kind: 'event';
   channel: Channel;
+  /** It may come while the page still starts, and then waits for whoever listens first. */
+  waits?: true;
   /** Exists for the compiler only; it is never set. */
   payload: Payload;
 }
@@ -64,11 +66,12 @@ export function notice<Channel extends string>(channel: Channel) {
   };
 }
 
-export function event<Channel extends string>(channel: Channel) {
+export function event<Channel extends string>(channel: Channel, how: { waits?: true } = {}) {
   return {
     carries: <Payload>(): EventRow<Channel, Payload> => ({
       kind: 'event',
       channel,
+      ...how,
       payload: undefined as Payload,
     }),
   };

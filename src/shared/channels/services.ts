@@ -33,6 +33,8 @@ export const llm = {
     (payload: ModelCallRequest) => [payload],
     record(),
   ).answers<ModelCallAnswer>(),
+  /** Whether calls stand still until a provider's limit has passed. */
+  onWaitingForLimit: event('llm:waiting-for-limit').carries<boolean>(),
 };
 
 export const analytics = {

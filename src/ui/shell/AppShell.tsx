@@ -24,7 +24,7 @@ import { HostQuestions } from './HostQuestions.tsx';
 import { MobileBottomNav, MobileTopBar, SharedProjectNav } from './MobileBars.tsx';
 import { NewVersionPrompt } from './NewVersionPrompt.tsx';
 import { isNavTabActive, PROJECT_NAV_TABS } from './navTabs.ts';
-import { type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
+import { isSharedByLink, type ProjectAccessMode, resolveProjectAccessMode } from './projectAccess.ts';
 import { RightClicks } from './RightClicks.tsx';
 import { TitleBar } from './TitleBar.tsx';
 import { ToastRegion } from './ToastRegion.tsx';
@@ -52,9 +52,9 @@ export function AppShell() {
   const projectId = projectIdOfPath(pathname);
   const isNarrow = useIsNarrowScreen();
   const authGate = useAuthGate(projectId !== null);
-  const { mode, isMissing } = useProjectAccess(projectId, pathname, isNarrow, authGate);
+  const { mode, isMissing, isOthers } = useProjectAccess(projectId, pathname, isNarrow, authGate);
   const isOnlyShared = mode === 'shared';
-  useProjectKeys(isMissing || isOnlyShared || authGate !== 'allow' ? null : projectId);
+  useProjectKeys(isMissing || isOthers || authGate !== 'allow' ? null : projectId);
 
   return (
     <div className={styles.window}>
@@ -82,7 +82,7 @@ export function AppShell() {
               <ProjectSignInGate state={authGate} />
             </Suspense>
           )}
-          {authGate === 'allow' && (isMissing ? <MissingProject /> : <Outlet />)}
+          {authGate === 'allow' && <ProjectPage isMissing={isMissing} isOthers={isOthers} />}
         </main>
       </div>
       {!isNarrow && !projectId && pathname !== FIXED_ROUTES.SETTINGS && (
@@ -115,6 +115,8 @@ function ServiceNotices() {
 
 interface ProjectAccess {
   mode: ProjectAccessMode;
+  /** Somebody else's, who shares no more of it than single runs. */
+  isOthers: boolean;
   /** The address names a project that is nowhere. */
   isMissing: boolean;
 }
@@ -141,7 +143,24 @@ function useProjectAccess(
     orgSharedActiveProject: isShared && project?.sharedVia === 'org',
   });
   // Elsewhere an unknown project may be a teammate's; where all data lie on this machine, it was deleted.
-  return { mode, isMissing: hasNoWebService && isForeignProject && !project };
+  const isMissing = hasNoWebService && isForeignProject && !project;
+  return { mode, isMissing, isOthers: isForeignProject && project?.sharedVia !== 'org' };
+}
+
+/** Whatever the address says, it shows no more than the sidebar offers. */
+function ProjectPage({ isMissing, isOthers }: Omit<ProjectAccess, 'mode'>) {
+  const { pathname } = useLocation();
+  if (isMissing) return <MissingProject />;
+  if (!isOthers || isSharedByLink(pathname)) return <Outlet />;
+  return (
+    <EmptyState
+      icon={<Folder size={28} />}
+      title="This project is not among yours"
+      action={<Link to={FIXED_ROUTES.HOME}>All projects</Link>}
+    >
+      It was deleted, or its owner does not share it with you.
+    </EmptyState>
+  );
 }
 
 function MissingProject() {

@@ -8,6 +8,9 @@ export function hasActivity(project: ProjectRecord | null): boolean {
   return getWebClient() !== undefined && (project?.orgShared || isByOrganisation);
 }
 
+/** Teammates send each other links to single runs and batches. */
+export const isSharedByLink = (path: string): boolean => /\/(?:history|batch-runs)\/[^/]+$/.test(path);
+
 interface ProjectAccessInputs {
   /** The project of the page, if it has one. */
   projectId: string | null;

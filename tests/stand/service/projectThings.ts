@@ -55,7 +55,6 @@ export class ProjectThings {
         return {};
       },
     },
-    'GET /api/projects/:id/credential-pool': { answer: () => ({ items: [], canAdminister: false }) },
     'DELETE /api/projects/:id/browser-profile': { answer: () => ({}) },
     'GET /api/service-keys': { query: ['projectId'], answer: () => ({ items: [], canMintOrgKey: false }) },
     'GET /api/email/readiness': { answer: () => ({ available: false }) },

@@ -1,5 +1,6 @@
 // The records of all members, and who may see and change which.
 import type {
+  BatchRunRecord,
   CredentialRecord,
   IssueRecord,
   JournalEntry,
@@ -39,6 +40,11 @@ const KINDS = {
     ...{ batchRunId: 1, batchSeq: 1, summary: 1, errorMessage: 1, terminationReason: 1, videoUrl: 1 },
     ...{ messages: 1, ranBy: 1, supersededByRunId: 1 },
   } satisfies Fields<TestPlanV2Run>,
+  'batch-runs': {
+    ...times,
+    ...ofProject,
+    ...{ status: 1, mode: 1, planCount: 1, endedAt: 1 },
+  } satisfies Fields<BatchRunRecord>,
   issues: {
     ...times,
     ...ofProject,
@@ -76,7 +82,7 @@ export class Records {
     return [...this.#of(kind).values()] as T[];
   }
 
-  put(member: Member, kind: Kind, record: { id: string }): void {
+  put<T extends { id: string }>(member: Member, kind: Kind, record: T): void {
     checkFields(
       kind,
       record,
@@ -99,6 +105,12 @@ export class Records {
     },
     'GET /api/sync/entities/:kind/:id': {
       answer: ({ member, places: [kind, id] }) => ({ entity: this.#seen(member, kindOf(kind), id!) }),
+    },
+    'GET /api/sync/entities/batch-runs/:id': {
+      answer: ({ member, places: [id] }) => ({
+        batchRun: this.#seen(member, 'batch-runs', id!),
+        runs: this.all<TestPlanV2Run>('test-plan-runs').filter(run => run.batchRunId === id),
+      }),
     },
     'PUT /api/sync/entities/:kind/:id': {
       fields: ['*'],

@@ -13,6 +13,16 @@ export class Reports {
   #pictures = 0;
 
   readonly routes: Routes = {
+    // From people who are not signed in as well.
+    'POST /api/t': { ...this.#taking('/api/t', '*'), isOpen: true },
+    'POST /api/t/identify': { ...this.#taking('/api/t/identify', 'anon_id user_id'), isOpen: true },
+    'POST /api/analytics/presign-screenshot': {
+      fields: ['sessionId', 'eventId', 'sizeBytes'],
+      answer: () => {
+        const publicUrl = `https://pictures.test/${++this.#pictures}`;
+        return { putUrl: `${publicUrl}?signed`, publicUrl };
+      },
+    },
     'POST /api/analytics/activity': this.#taking(
       '/api/analytics/activity',
       'eventType actionType projectId? metadata?',
@@ -30,7 +40,7 @@ export class Reports {
     return {
       fields: fields.split(' '),
       answer: ({ member, body }) => {
-        this.received.push({ path, sender: member.name, body });
+        this.received.push({ path, sender: member?.name, body });
         return answer();
       },
     };

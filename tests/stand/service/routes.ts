@@ -14,6 +14,8 @@ export interface Call {
 export interface Route {
   /** Others are answered only with a token. */
   isOpen?: true;
+  /** Asked with the token for engines in place of the other one. */
+  isForEngine?: true;
   query?: readonly string[];
   /** Of the body; one with "?" may be missing. Without a list there is no body. */
   fields?: readonly string[];

@@ -1,9 +1,11 @@
 // The web service as the application may use it, in plain web terms: a server and a page's own `fetch` both speak them.
 import { Accounts } from './accounts.ts';
+import { StandEngine } from './engine.ts';
 import { ProjectThings } from './projectThings.ts';
 import { Records } from './records.ts';
 import { Reports } from './reports.ts';
-import { type Call, checkFields, findRoute, Misuse, Refusal, type Routes } from './routes.ts';
+import { type Call, checkFields, findRoute, Misuse, Refusal, type Route, type Routes } from './routes.ts';
+import { SharedAccounts } from './sharedAccounts.ts';
 
 export interface AskedRequest {
   method: string;
@@ -18,6 +20,8 @@ export class StandService {
   readonly records = new Records();
   readonly projects = new ProjectThings();
   readonly reports = new Reports();
+  readonly sharedAccounts = new SharedAccounts();
+  readonly engine = new StandEngine(this.accounts, this.records);
   /** Every request in its order, the disturbed ones too: "GET /api/health". */
   readonly requests: string[] = [];
   /** What the application had no business to ask, or to ask so. */
@@ -28,6 +32,8 @@ export class StandService {
     ...this.records.routes,
     ...this.projects.routes,
     ...this.reports.routes,
+    ...this.sharedAccounts.routes,
+    ...this.engine.routes,
   };
 
   readonly answer = async (request: Request): Promise<Response> => {
@@ -63,8 +69,15 @@ export class StandService {
     }
     const body = text && JSON.parse(text);
     if (route.fields && route.fields[0] !== '*') checkFields('body', body, route.fields);
-    const member = route.isOpen ? undefined : this.accounts.memberOf(tokenOf(request));
+    const member = route.isOpen ? undefined : this.#senderOf(request, route);
     return route.answer({ member, places, query, body } as Call);
+  }
+
+  #senderOf(request: Request, { isForEngine }: Route) {
+    if (!isForEngine) return this.accounts.memberOf(tokenOf(request));
+    const member = this.engine.memberOf(request.headers.get('x-session-token'));
+    if (!member) throw new Misuse('without a token for engines');
+    return member;
   }
 }
 

@@ -11,10 +11,12 @@ import { postAppCrash } from '../bridge/activityReports.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import { selectSessionModels } from '../llm/sessionModel.ts';
+import { PhoneScreencast } from '../media/phoneScreencast.ts';
 import { ScreencastService } from '../media/screencast.ts';
 import { findProject } from '../projects/chatSessionConfig.ts';
 import { chatRepo } from '../records/index.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
+import { createAgentPhones } from '../services/agentPhones.ts';
 import { createDeviceManagement } from '../services/desktopServices.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { llmAccessAtom } from '../state/account.ts';
@@ -25,23 +27,17 @@ import { agentRepositories } from './agentRepositories.ts';
 import { storesOfProject } from './storesOfProject.ts';
 import { resolveEmailPolicy, testInbox } from './testInbox.ts';
 
-export async function createLeadAgent(
-  host: DesktopAPI,
-  { id, projectId }: ChatSession,
-): Promise<CoordinatorRuntime> {
-  return new CoordinatorRuntime(id, await buildAgentDependencies(host, projectId));
+export async function createLeadAgent(host: DesktopAPI, session: ChatSession): Promise<CoordinatorRuntime> {
+  return new CoordinatorRuntime(session.id, await buildAgentDependencies(host, session));
 }
 
 /** A run uses the model that the user has chosen by now. */
-export async function createPlanRunner(
-  host: DesktopAPI,
-  { id, projectId }: ChatSession,
-): Promise<RunnerRuntime> {
-  return new RunnerRuntime(id, await buildAgentDependencies(host, projectId));
+export async function createPlanRunner(host: DesktopAPI, session: ChatSession): Promise<RunnerRuntime> {
+  return new RunnerRuntime(session.id, await buildAgentDependencies(host, session));
 }
 
 /** What the lead agent of a chat works with, and hands on to the agents that it sends out. */
-async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
+async function buildAgentDependencies(host: DesktopAPI, { projectId, config }: ChatSession) {
   const selectModels = () => selectSessionModels(projectId);
   const [models, maxConcurrentChildren] = await Promise.all([
     selectModels(),
@@ -65,8 +61,8 @@ async function buildAgentDependencies(host: DesktopAPI, projectId: string) {
       ensureAuthenticated: async () => (await appStore.get(signInServiceAtom)?.ensureAuthenticated()) ?? true,
     },
     computerUseService: browserOf(host),
-    screencastService: screencastOf(host),
-    mobileMcpService: host.mobileMcp,
+    screencastService: config.platform === 'mobile' ? new PhoneScreencast(host) : screencastOf(host),
+    mobileMcpService: createAgentPhones(host.mobileMcp),
     deviceManagementService: createDeviceManagement(host.device),
     getExtensionManifest: path => host.extension.readManifest(path).catch(() => null),
     attachmentStorageService: host.attachments,

@@ -1,8 +1,10 @@
-import type { CoordinatorRuntime } from '@zorvanta/engine-core';
+import { type CoordinatorRuntime, within } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { AgentOrchestrator } from '../chats/chatAgents.ts';
 import { chatSessionCacheAtom } from '../chats/chatSessions.ts';
 import { chatRepo } from '../records/index.ts';
+import { STOP_PATIENCE_MS } from '../runs/runnerRegistry.ts';
+import { leaveApp } from '../services/agentPhones.ts';
 import { appStore } from '../state/appStore.ts';
 
 interface HeldAgent {
@@ -47,9 +49,9 @@ export class LocalAgents implements AgentOrchestrator {
 
   async #end(sessionId: string, held: HeldAgent | undefined): Promise<void> {
     const agent = await held?.creation.catch(() => undefined);
-    await agent?.stop();
+    if (agent) await within(STOP_PATIENCE_MS, agent.stop());
     // Somebody may have opened the chat again.
-    if (!this.#held.has(sessionId)) await this.#host.computerUse.cleanupSession(sessionId);
+    if (!this.#held.has(sessionId)) await leaveApp(sessionId);
   }
 
   #forget(sessionId: string, held: HeldAgent): void {

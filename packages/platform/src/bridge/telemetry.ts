@@ -12,11 +12,22 @@ export function getTelemetrySink(): DiagnosticSink {
   return sink;
 }
 
-/** For events and the screenshots that go with them; the prefix tells which. Nothing sends any yet. */
+/** For events and the screenshots that go with them; the prefix tells which. */
 export const newAnalyticsId = (prefix: string): string => timedId(prefix, 7);
+
+interface ProductTracker {
+  trackEvent(activity: { name: string; sessionId: string; properties: Record<string, unknown> }): void;
+}
+
+let tracker: ProductTracker | undefined;
+
+export function setProductTracker(next: ProductTracker): void {
+  tracker = next;
+}
 
 /** What people do with the product. Never their words: only lengths, kinds and counts. */
 export function trackEvent(action: string, sessionId: string, metadata: Record<string, unknown>): void {
+  tracker?.trackEvent({ name: action, sessionId, properties: metadata });
   sink.emit({ kind: 'user_action', ts: Date.now(), sessionId, action, metadata });
 }
 

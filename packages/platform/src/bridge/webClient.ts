@@ -9,6 +9,8 @@ export interface ApiClient {
   fetch(path: string, init?: RequestInit): Promise<Response>;
   /** Whose records are kept here. Nobody's where people do not sign in. */
   userId?(): string | null;
+  /** For an engine that works in the user's name. Null when nobody is signed in. */
+  getToken?(): Promise<string | null>;
 }
 
 /** Whoever is signed in, as requests need to know. */
@@ -47,6 +49,7 @@ export function createApiClient(baseUrl: string, account?: RequestAccount): ApiC
   if (!account) return { fetch: send };
   return {
     userId: account.userId.bind(account),
+    getToken: account.getToken.bind(account),
     async fetch(path, init) {
       if (init?.credentials === 'omit') return send(path, init);
       const token = await account.getToken();

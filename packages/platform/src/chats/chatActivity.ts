@@ -9,6 +9,8 @@ export const LEAD_AGENT = '';
 
 export interface ChatActivity {
   isRunning: boolean;
+  /** When the agents at work began. What started before and never ended was cut off with an earlier window. */
+  since?: number;
   /** By agent: the action that it is at, until its record is in the chat. */
   actions: Readonly<Record<string, ActionProgress | undefined>>;
 }
@@ -20,6 +22,9 @@ export const chatActivityOf = atomPerKey((_sessionId: string) => atom(IDLE));
 /** The first agent of all has to wait for its browser, which takes a minute or more. */
 export const browserInstallingAtom = atom(false);
 
+/** Providers take only so much in a minute. The agents go on by themselves. */
+export const waitingForLimitAtom = atom(false);
+
 export type ActivityNews = {
   [Name in 'action:progress' | 'message:added' | 'session:status-changed']: {
     type: Name;
@@ -30,7 +35,8 @@ export type ActivityNews = {
 export function nextActivity(activity: ChatActivity, { type, event }: ActivityNews): ChatActivity {
   switch (type) {
     case 'session:status-changed':
-      return { isRunning: event.status === 'running', actions: {} };
+      if (event.status !== 'running') return IDLE;
+      return { isRunning: true, since: activity.since ?? Date.now(), actions: {} };
     case 'action:progress': {
       const { action, childAgent } = event;
       const agent = childAgent?.id ?? LEAD_AGENT;

@@ -21,6 +21,8 @@ export interface ChatAgent extends Pick<TypedEmitter<ChatAgentEvents>, 'on' | 'o
     attachments?: AttachmentMeta[],
     smartActionEntryId?: string,
   ): Promise<void>;
+  /** For an agent that may have taken messages of which this page has not heard: resolves when it has. */
+  readonly attached?: Promise<void>;
   /** The first look around in a new project. */
   startBootstrap?(session: ChatSession): Promise<void>;
   stop(reason?: StopReason): Promise<void>;

@@ -5,7 +5,7 @@ import { atom } from 'jotai';
 import { chatRepo } from '../records/index.ts';
 import { llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
-import { durableRecordsAtom } from '../state/durableRecords.ts';
+import { durableRecordsAtom, durableRecordsSaved } from '../state/durableRecords.ts';
 import { forgetCardDraftAction } from './cardDrafts.ts';
 import { getAgentOrchestrator } from './chatAgents.ts';
 import { forgetFiles, rememberFiles } from './chatAttachments.ts';
@@ -51,6 +51,7 @@ export function deliverMessage(session: ChatSession, message: OutgoingMessage): 
 /** Takes care of the messages that were under way when the page went away. */
 export async function resumeOutgoingMessages(session: ChatSession): Promise<void> {
   const messages = appStore.get(outgoingOfSessionAtom)(session.id);
+  if (messages.length > 0) await getAgentOrchestrator()?.getExistingAgent(session.id)?.attached;
   await Promise.all(
     messages.map(message =>
       whileAlone(message, async () => {
@@ -61,6 +62,21 @@ export async function resumeOutgoingMessages(session: ChatSession): Promise<void
       }),
     ),
   );
+}
+
+/**
+ * For a message that has come from an agent elsewhere and was never stored here: whoever sent it need not send it again. By its
+ * words alone, since that agent has another clock.
+ */
+export async function noteTakenElsewhere({
+  sessionId,
+  text = '',
+}: Pick<ChatMessage, 'sessionId' | 'text'>): Promise<void> {
+  const messages = appStore.get(outgoingOfSessionAtom)(sessionId);
+  const taken = messages.find(message => message.text.trim() === text.trim());
+  if (!taken) return;
+  drop(taken);
+  await durableRecordsSaved();
 }
 
 /** Takes back what no agent has been given yet: the user stopped before it began. */

@@ -1,9 +1,10 @@
-// Agents run in this page and end with it. Each turn is noted while it lasts, so that its chat can tell afterwards that
-// it was cut off.
+// Agents run in this page and end with it, unless an engine elsewhere runs them. Each turn is noted while it lasts, so that
+// its chat can tell afterwards that it was cut off, or follow it to its end.
 import { newId } from '@zorvanta/shared-types';
 import { chatRepo } from '../records/index.ts';
 import { appStore } from '../state/appStore.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
+import { showFoundIssues } from './foundIssues.ts';
 import { CUT_OFF, noteTurnEnding } from './turnEndings.ts';
 
 interface TurnUnderWay {
@@ -23,6 +24,18 @@ export async function duringTurn(sessionId: string, work: () => Promise<void>): 
     await navigator.locks.request(lockOf(turn), work);
   } finally {
     forgetTurn(sessionId, turn);
+  }
+}
+
+/** For turns that go on when their page goes away. `work` lasts as long as the turn, unless another window follows it. */
+export function resumeTurns(work: (sessionId: string) => Promise<void>): void {
+  for (const [sessionId, turn] of Object.entries(appStore.get(turnsUnderWayAtom))) {
+    if (!turn) continue;
+    void navigator.locks.request(lockOf(turn), { ifAvailable: true }, async lock => {
+      if (!lock) return;
+      await work(sessionId).catch((error: unknown) => console.warn('[chat] A turn was lost:', error));
+      forgetTurn(sessionId, turn);
+    });
   }
 }
 
@@ -48,7 +61,10 @@ async function noteIfCutOff(sessionId: string, turn: TurnUnderWay): Promise<void
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false });
     // Without a word of it the turn never began: its message is sent anew.
     const hasBegun = messages.some(({ timestamp }) => timestamp >= turn.startedAt);
-    if (hasBegun) await noteTurnEnding(`${turn.id}_end`, sessionId, { endKind: CUT_OFF });
+    if (hasBegun) {
+      await showFoundIssues(sessionId, turn.startedAt, messages);
+      await noteTurnEnding(`${turn.id}_end`, sessionId, { endKind: CUT_OFF });
+    }
     forgetTurn(sessionId, turn);
   });
 }

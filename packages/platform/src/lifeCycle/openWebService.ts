@@ -1,5 +1,4 @@
-// Where a web service keeps the user's records: who is signed in to it, and what follows from that. Loaded only where there
-// is one.
+// Where a web service keeps the user's records: who is signed in to it, and what follows from that.
 import type { AuthConfig } from '@zorvanta/shared/records';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { type ApiClient, createApiClient, setWebClient } from '../bridge/webClient.ts';
@@ -21,6 +20,7 @@ import { authStateAtom, canReadRecordsAtom, hasAuthSessionAtom, recordsOwnerAtom
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { syncStatusAtom } from '../state/syncStatus.ts';
+import { startReports } from './startReports.ts';
 
 export async function openWebService(config: AuthConfig): Promise<EntityRepositories> {
   const apiClient = createApiClient(
@@ -28,6 +28,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
     config.authDisabled ? undefined : await startSignIn(config),
   );
   setWebClient(apiClient);
+  startReports(config.webApiUrl, apiClient);
   const recount = () => void recountSyncQueue(apiClient);
   followNetwork(apiClient);
   startSyncDrain({

@@ -1,10 +1,10 @@
 import { switchOnByDefault } from '@zorvanta/engine-core';
 import type { AuthConfig } from '@zorvanta/shared/records';
-import { WEB_SERVICE_URL } from '@zorvanta/shared/settings';
 import { LocalAgents } from '../agents/agentOrchestrator.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { pageSettings } from '../bridge/pageSettings.ts';
 import { startAgentNotifications } from '../chats/agentNotifications.ts';
-import { browserInstallingAtom } from '../chats/chatActivity.ts';
+import { browserInstallingAtom, waitingForLimitAtom } from '../chats/chatActivity.ts';
 import { getAgentOrchestrator, setAgentOrchestrator } from '../chats/chatAgents.ts';
 import { returnLeavingDrafts } from '../chats/chatDrafts.ts';
 import { noteCutOffTurns } from '../chats/turnsUnderWay.ts';
@@ -14,6 +14,7 @@ import {
   type EntityRepositories,
   onLocalDataProblem,
 } from '../records/index.ts';
+import { resumeRemoteWork, startRemoteEngine } from '../remoteEngine/startRemoteEngine.ts';
 import { canRunPlans, setRunners } from '../runs/runnerRegistry.ts';
 import { endRunsCutOff } from '../runs/runsUnderWay.ts';
 import { createPlatform, type PlatformContextValue } from '../services/PlatformProvider.ts';
@@ -25,6 +26,7 @@ import { syncStatusAtom } from '../state/syncStatus.ts';
 import { showToast } from '../state/toasts.ts';
 import { deleteUnfinishedProjects } from './createProject.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
+import { openWebService } from './openWebService.ts';
 
 /** Makes services and data ready for the first screen; the result goes to `PlatformProvider`. */
 export async function startPlatform(): Promise<PlatformContextValue> {
@@ -37,23 +39,26 @@ export async function startPlatform(): Promise<PlatformContextValue> {
   const [config] = await Promise.all([readAuthConfig(), loadDurableRecords()]);
   appStore.set(authConfigAtom, config);
   if (config.authDisabled) goWithoutSignIn();
-  const platform = createPlatform(await openRecords(config));
+  // Not in a file of its own: that would wait for the page's first file, which waits for this start.
+  const platform = createPlatform(config.webApiUrl ? await openWebService(config) : openLocalData());
   setPlatform(platform.service);
   finishProjectDeletions();
   deleteUnfinishedProjects();
-  startAgents();
+  startAgents(config);
   getDesktopApi()?.computerUse.onBrowserInstallStatus(isInstalling =>
     appStore.set(browserInstallingAtom, isInstalling),
   );
+  getDesktopApi()?.llm.onWaitingForLimit(isWaiting => appStore.set(waitingForLimitAtom, isWaiting));
   returnLeavingDrafts();
-  void noteCutOffTurns();
-  endRunsCutOff();
   void llmAccessService.initialize();
   return platform;
 }
 
-/** Agents need the host for browser and model. Whoever has brought agents of another kind keeps them. */
-function startAgents(): void {
+/**
+ * Agents need the host for browser and model, or an engine elsewhere that has both. Whoever has brought agents of another kind
+ * keeps them.
+ */
+function startAgents({ webApiUrl }: AuthConfig): void {
   const host = getDesktopApi();
   if (host && !getAgentOrchestrator()) setAgentOrchestrator(new LocalAgents(host));
   if (host && !canRunPlans()) {
@@ -63,17 +68,20 @@ function startAgents(): void {
     );
   }
   startAgentNotifications();
+  if (!host && webApiUrl && !getAgentOrchestrator()) {
+    startRemoteEngine({ url: pageSettings.engineUrl, token: pageSettings.engineToken });
+    resumeRemoteWork();
+    return;
+  }
+  // Whatever ran in a window has ended with it.
+  void noteCutOffTurns();
+  endRunsCutOff();
 }
 
 async function readAuthConfig(): Promise<AuthConfig> {
   const host = getDesktopApi();
-  return host ? host.auth.getConfig() : { webApiUrl: WEB_SERVICE_URL, authDisabled: !WEB_SERVICE_URL };
-}
-
-async function openRecords(config: AuthConfig): Promise<EntityRepositories> {
-  if (!config.webApiUrl) return openLocalData();
-  const { openWebService } = await import('./openWebService.ts');
-  return openWebService(config);
+  const { webApiUrl } = pageSettings;
+  return host ? host.auth.getConfig() : { webApiUrl, authDisabled: !webApiUrl };
 }
 
 /** Without a web service nothing ever leaves this machine, so there is no outbox and nobody watches the network. */

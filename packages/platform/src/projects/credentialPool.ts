@@ -1,5 +1,12 @@
 // Test accounts that a team shares under the name of a role. The web service keeps them, and nobody reads their passwords.
-import { askWebService, getWebClient } from '../bridge/webClient.ts';
+import {
+  CREDENTIAL_POOL_EXHAUSTED_CODE,
+  type CredentialRecord,
+  type LeasedCredential,
+  sharedCredentialPoolExhaustedMessage,
+  uniqueNamesExcept,
+} from '@zorvanta/shared-types';
+import { askWebService, getWebClient, type RequestError } from '../bridge/webClient.ts';
 
 export interface PooledAccount {
   id: string;
@@ -39,4 +46,64 @@ export function putPoolCredential(
 export function deletePoolCredential(projectId: string, credentialId: string): Promise<void> {
   const query = `credentialId=${encodeURIComponent(credentialId)}`;
   return askWebService(`${pathOf(projectId)}?${query}`, { method: 'DELETE' });
+}
+
+// ---- Borrowing
+
+/** Somebody else uses all accounts of some role. */
+export class CredentialPoolExhaustedError extends Error {
+  override readonly name = 'CredentialPoolExhaustedError';
+  readonly code = CREDENTIAL_POOL_EXHAUSTED_CODE;
+  /** The roles. */
+  readonly names: string[];
+
+  constructor(names: string[], message = sharedCredentialPoolExhaustedMessage(names)) {
+    super(message);
+    this.names = names;
+  }
+}
+
+/** Fails as a whole when the accounts of any role are all in use. The same lease may borrow again. */
+export async function leasePooledCredentials(
+  projectId: string,
+  leaseId: string,
+  names: string[],
+  optionalNames: string[] = [],
+): Promise<LeasedCredential[]> {
+  if (names.length === 0) return [];
+  const request = { method: 'POST', json: { leaseId, names, optionalNames } };
+  try {
+    const path = `${pathOf(projectId)}/lease`;
+    const { granted = [] } = await askWebService<{ granted?: LeasedCredential[] }>(path, request);
+    return granted;
+  } catch (failure) {
+    const { code, data } = failure as Partial<RequestError>;
+    if (code !== CREDENTIAL_POOL_EXHAUSTED_CODE) throw failure;
+    const busy = Array.isArray(data?.names) ? data.names.filter(name => typeof name === 'string') : [];
+    throw new CredentialPoolExhaustedError(busy, typeof data?.error === 'string' ? data.error : undefined);
+  }
+}
+
+export function deletePoolLease(projectId: string, leaseId: string): Promise<void> {
+  const query = `leaseId=${encodeURIComponent(leaseId)}`;
+  return askWebService(`${pathOf(projectId)}/lease?${query}`, { method: 'DELETE' });
+}
+
+/** The user's own accounts with their secrets, and the roles for which the team shares some. */
+export function splitPooledCredentials(records: readonly CredentialRecord[]): {
+  personal: LeasedCredential[];
+  poolNames: string[];
+} {
+  const named = records.filter(({ name }) => name);
+  const personal = named
+    .filter(({ pooled }) => !pooled)
+    .map(({ name, secret, login }) => ({ name, secret: secret ?? '', ...(login?.trim() && { login }) }));
+  const pooled = named.filter(({ pooled }) => pooled);
+  return {
+    personal,
+    poolNames: uniqueNamesExcept(
+      pooled.map(({ name }) => name),
+      [],
+    ),
+  };
 }

@@ -1,29 +1,41 @@
 import { afterEach, expect, test } from 'vitest';
+import { StandService } from '../../../../tests/stand/service/service.ts';
 import { setWebClient } from '../bridge/webClient.ts';
-import { listProjectFiles, renameProjectFile, uploadProjectFile } from './projectFiles.ts';
+import {
+  deleteProjectFile,
+  listProjectFiles,
+  renameProjectFile,
+  replaceProjectFile,
+  uploadProjectFile,
+} from './projectFiles.ts';
 
 afterEach(() => setWebClient(undefined));
 
-test('a refused name comes back with a free one, and a silent service with no status', async () => {
-  const sent: [string, unknown][] = [];
-  const answers = [Response.json({ error: 'Taken', suggestedName: 'cv-2.pdf' }, { status: 409 })];
+test('the service keeps a project’s files, and proposes a free name for one that is taken', async () => {
+  const service = new StandService();
+  const { accessToken } = service.accounts.issue(service.accounts.named('Anna'));
   setWebClient({
-    async fetch(path, init) {
-      sent.push([path, JSON.parse(String(init?.body))]);
-      const answer = answers.shift();
-      if (!answer) throw new TypeError('Failed to fetch');
-      return answer;
+    fetch(path, init) {
+      const headers = { ...init?.headers, authorization: `Bearer ${accessToken}` };
+      return service.answer(new Request(`https://service.test${path}`, { ...init, headers }));
     },
   });
-  const file = { name: 'cv.pdf', mimeType: 'application/pdf', blob: new Blob(['CV']) };
-  expect(await uploadProjectFile('p1', file)).toEqual({
-    ...{ ok: false, status: 409, error: 'Taken', suggestedName: 'cv-2.pdf' },
-  });
-  expect(await renameProjectFile('p1', 'a/b', 'cv.pdf')).toMatchObject({ ok: false, status: 0 });
-  expect(sent).toEqual([
-    ['/api/projects/p1/files', { name: 'cv.pdf', mimeType: 'application/pdf', dataBase64: btoa('CV') }],
-    ['/api/projects/p1/files/a%2Fb', { name: 'cv.pdf' }],
-  ]);
+  const pdf = (words: string) => ({ mimeType: 'application/pdf', blob: new Blob([words]) });
+  const upload = () => uploadProjectFile('p1', { name: 'cv.pdf', ...pdf('CV') });
+  const uploaded = await upload();
+  if (!uploaded.ok) throw new Error(uploaded.error);
+  expect(await upload()).toMatchObject({ ok: false, status: 409, suggestedName: 'cv (2).pdf' });
+
+  const { id } = uploaded.file;
+  await replaceProjectFile('p1', id, pdf('A longer CV'));
+  expect(await renameProjectFile('p1', id, 'life.pdf')).toMatchObject({ ok: true });
+  expect(await listProjectFiles('p1')).toMatchObject([{ name: 'life.pdf', version: 2, sizeBytes: 11 }]);
+  await deleteProjectFile('p1', id);
+  expect(await listProjectFiles('p1')).toEqual([]);
+  service.demandRightUse();
+
+  setWebClient({ fetch: () => Promise.reject(new TypeError('Failed to fetch')) });
+  expect(await renameProjectFile('p1', id, 'cv.pdf')).toMatchObject({ ok: false, status: 0 });
 });
 
 test('without a web service there are no files, and nobody is asked', async () => {

@@ -130,6 +130,11 @@ export const chatRepo = {
       return changed;
     }),
 
+  hasMessage: ({ sessionId, id }: Pick<ChatMessage, 'sessionId' | 'id'>) =>
+    inStore('chatMessages', 'readonly', async store => {
+      return (await requestToPromise(store.getKey([sessionId, id]))) !== undefined;
+    }),
+
   /** For messages that a remote engine sends again: the stored one may have been changed since. */
   insertMessageIfNew: (message: ChatMessage) =>
     inStore('chatMessages', 'readwrite', async store => {

@@ -5,8 +5,8 @@
 // - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`.
 // - The stores beneath, hardly used yet: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`, `testPlanLocalRepo`,
 //   `issueLocalRepo`, `labelLocalRepo`.
-// - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache`, `clearSyncEntries`
-//   and `deleteSyncQueueDatabase`.
+// - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache` and
+//   `clearSyncEntries`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
 // - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
 // - Rules of stored records: `fileTags.ts`, `testPlanOrder.ts`, `shownTexts.ts`.
@@ -21,7 +21,7 @@ export {
   type SyncDrainState,
   startSyncDrain,
 } from './cloud/syncDrain.ts';
-export { clearSyncEntries, countSyncEntries, deleteSyncQueueDatabase } from './cloud/syncQueue.ts';
+export { clearSyncEntries, countSyncEntries } from './cloud/syncQueue.ts';
 export type {
   AppMapRecord,
   EntityQuery,

@@ -1,7 +1,7 @@
 // The batch belongs to the window and not to a page. Each of its plans runs like any other, in a chat of its own that the
 // plan's page shows.
 import type { StartRunOptions } from '@zorvanta/engine-core';
-import type { BatchEvent, BatchPlan, PlanOutcome } from '@zorvanta/engine-core/batch';
+import type { BatchEvent, BatchPlan, BatchRunResult, PlanOutcome } from '@zorvanta/engine-core/batch';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { testPlansAtom } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -39,8 +39,36 @@ export function startBatch(
   const batch: ActiveBatchRun = { status: 'running', projectId, mode, entries, startedAt: Date.now() };
   appStore.set(batchRunAtom, batch);
   appStore.set(batchMemoryAtom, {});
+  begin(batch);
+}
+
+/** For a batch that has gone on without a window. */
+export function resumeBatch(): void {
+  const batch = appStore.get(batchRunAtom);
+  if (batch?.status === 'running') begin(batch);
+}
+
+function begin(batch: ActiveBatchRun): void {
   const stopping = new AbortController();
   underWay = { stopping, ended: execute(batch, stopping.signal) };
+}
+
+/** Runs all plans of a batch to their ends. Rejects when it cannot begin, or one in turn cannot. */
+export type RunPlans = (
+  batch: ActiveBatchRun,
+  signal: AbortSignal,
+  tell: (event: BatchEvent) => void,
+) => Promise<BatchRunResult>;
+
+let runPlans: RunPlans = async (batch, signal, tell) => {
+  const [{ runBatch }, plans] = await Promise.all([import('@zorvanta/engine-core/batch'), plansOf(batch)]);
+  const run = (plan: BatchPlan, options: StartRunOptions) => runInBatch(plan.id, options, signal);
+  return runBatch(plans, run, { mode: batch.mode, abortSignal: signal }, tell);
+};
+
+/** For plans that do not run in this window. */
+export function setBatchRunner(run: RunPlans): void {
+  runPlans = run;
 }
 
 /** Resolves when nothing of it runs any more. */
@@ -59,14 +87,11 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
       durationMs: 14_000,
     });
   try {
-    const [{ runBatch }, plans] = await Promise.all([import('@zorvanta/engine-core/batch'), plansOf(batch)]);
-    const run = (plan: BatchPlan, options: StartRunOptions) => runInBatch(plan.id, options, signal);
-    const { mode } = batch;
-    const { status, planResults } = await runBatch(plans, run, { mode, abortSignal: signal }, follow);
+    const { status, planResults } = await runPlans(batch, signal, follow);
     end(status);
     if (status === 'cancelled') return;
     const passed = planResults.filter(result => result.status === 'passed');
-    notificationService.showBatchRunComplete(passed.length, plans.length);
+    notificationService.showBatchRunComplete(passed.length, batch.entries.length);
   } catch (error) {
     // What has run until then keeps its verdicts.
     const hasBegun = appStore.get(batchRunAtom)?.entries.some(({ status }) => status !== 'pending');

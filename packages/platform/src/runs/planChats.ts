@@ -24,8 +24,11 @@ export interface PreparedRun {
   earlierSessionId?: string;
 }
 
-/** Everything that a run needs but its agent. Throws, in words for the user, when it cannot begin. */
-export async function preparePlanRun(testPlanId: string): Promise<PreparedRun> {
+/**
+ * Everything that a run needs but its agent. Throws, in words for the user, when it cannot begin. The run tells what it does
+ * in a new chat, which may be given its id.
+ */
+export async function preparePlanRun(testPlanId: string, sessionId?: string): Promise<PreparedRun> {
   const stored = await readPlan(testPlanId);
   const { projectId, chatSessionId: earlierSessionId } = stored;
   const files = await appStore
@@ -33,7 +36,7 @@ export async function preparePlanRun(testPlanId: string): Promise<PreparedRun> {
     .catch(() => appStore.get(projectFilesAtom)[projectId] ?? []);
   const missing = missingProjectFiles(stored.steps, files);
   if (missing) throw new Error(missing);
-  const { session, plan } = await newPlanChat(stored);
+  const { session, plan } = await newPlanChat(stored, sessionId);
   return {
     session,
     plan: { ...plan, steps: attachProjectFilesToSteps(plan.steps, files) },
@@ -63,9 +66,12 @@ async function findPlanChat({ id, projectId, chatSessionId }: TestPlanRecord): P
 }
 
 /** A fresh chat takes the place of the plan's last one, which stays stored. */
-async function newPlanChat(plan: TestPlanRecord): Promise<Pick<PreparedRun, 'session' | 'plan'>> {
+async function newPlanChat(
+  plan: TestPlanRecord,
+  id?: string,
+): Promise<Pick<PreparedRun, 'session' | 'plan'>> {
   const { id: testPlanId, projectId, title } = plan;
-  const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId } as const;
+  const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId, ...(id && { id }) } as const;
   const session = await chatRepo.createSession(projectId, await configOf(plan), purpose);
   const linked = await appStore.set(changeTestPlanAction, {
     testPlanId,

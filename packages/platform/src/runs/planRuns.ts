@@ -1,6 +1,12 @@
 // Runs of plans. They live as long as the window: pages read atoms and call these.
 import { type PlanRunner, type StartRunOptions, within } from '@zorvanta/engine-core';
-import type { CredentialRoleOverride, TestPlanRunStatus, TestPlanV2Run } from '@zorvanta/shared-types';
+import type {
+  ChatSession,
+  CredentialRoleOverride,
+  TestPlanRecord,
+  TestPlanRunStatus,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import { trackEvent } from '../bridge/telemetry.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
@@ -42,10 +48,39 @@ export interface PlanRunEnd {
 
 /** One run from the request for it to its last record, also within a batch. Never fails. */
 export function runPlan(testPlanId: string, options: StartRunOptions = {}): Promise<PlanRunEnd> {
+  return executeRun(testPlanId, async () => {
+    const { session, plan, earlierSessionId } = await preparePlanRun(testPlanId);
+    void removeRunners(({ id }) => id === earlierSessionId);
+    const start = (runner: PlanRunner) => {
+      const properties = { test_plan_id: plan.id, step_count: plan.steps.length };
+      trackEvent('test_run_started', session.id, properties);
+      return runner.startRun(session, plan, options);
+    };
+    return { session, start };
+  });
+}
+
+/** For a run that has gone on without a window. Never fails. */
+export function resumePlanRun(
+  session: ChatSession,
+  plan: TestPlanRecord,
+  runId: string,
+): Promise<PlanRunEnd> {
+  const start = (runner: PlanRunner) => runner.startRun(session, plan, { runId });
+  return executeRun(plan.id, async () => ({ session, start }));
+}
+
+interface PreparedWork {
+  session: ChatSession;
+  /** Resolves when the run has ended. */
+  start(runner: PlanRunner): Promise<void>;
+}
+
+function executeRun(testPlanId: string, prepare: () => Promise<PreparedWork>): Promise<PlanRunEnd> {
   const earlier = latestRuns.get(testPlanId);
   const run = new PlanRun(testPlanId);
   latestRuns.set(testPlanId, run);
-  return run.execute(options, earlier);
+  return run.execute(prepare, earlier);
 }
 
 /** Ends the plan's run, whoever has started it, or what its agent is saying. Resolves when nothing of it works any more. */
@@ -81,12 +116,12 @@ class PlanRun {
     this.#testPlanId = testPlanId;
   }
 
-  async execute(options: StartRunOptions, earlier?: PlanRun): Promise<PlanRunEnd> {
+  async execute(prepare: () => Promise<PreparedWork>, earlier?: PlanRun): Promise<PlanRunEnd> {
     appStore.set(windowRunOf(this.#testPlanId), { startedAt: Date.now() });
     this.#show('starting');
     try {
       await earlier?.stop();
-      await Promise.race([this.#work(options), this.#leaving.promise]);
+      await Promise.race([this.#work(prepare), this.#leaving.promise]);
     } catch (error) {
       // Whatever fails after a stop fails because of it.
       if (!this.#stopping.signal.aborted) {
@@ -94,7 +129,7 @@ class PlanRun {
         this.#end.isUnstartable = true;
       }
     }
-    if (this.#sessionId) forgetRunner(this.#sessionId);
+    if (this.#sessionId) void forgetRunner(this.#sessionId);
     if (this.#runId) this.#end.run ??= await endAbandonedRun(this.#runId);
     this.#finish();
     const { run } = this.#end;
@@ -113,22 +148,17 @@ class PlanRun {
     await this.#ended.promise;
   }
 
-  async #work(options: StartRunOptions): Promise<void> {
+  async #work(prepare: () => Promise<PreparedWork>): Promise<void> {
     const { signal } = this.#stopping;
     if (signal.aborted) return;
-    const { session, plan, earlierSessionId } = await preparePlanRun(this.#testPlanId);
-    void removeRunners(({ id }) => id === earlierSessionId);
+    const { session, start } = await prepare();
     this.#note({ sessionId: session.id });
     const runner = await getOrCreateRunner(session);
     if (signal.aborted) return;
     this.#sessionId = session.id;
     this.#startedAt = Date.now();
-    trackEvent('test_run_started', session.id, {
-      test_plan_id: plan.id,
-      step_count: plan.steps.length,
-    });
     this.#listenTo(runner);
-    await runner.startRun(session, plan, options);
+    await start(runner);
   }
 
   #listenTo(runner: PlanRunner): void {

@@ -1,10 +1,13 @@
 // The agents that run and discuss plans. Each belongs to one chat of a plan, and to no more than one run.
 import { type PlanRunner, within } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
-import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { leaveApp } from '../services/agentPhones.ts';
 import { followRunner } from './followRunner.ts';
 
-export type CreateRunner = (session: ChatSession) => Promise<PlanRunner>;
+/** One that works elsewhere leaves something there until it is told to go. */
+export type HostedRunner = PlanRunner & { cleanup?(): Promise<void> };
+
+export type CreateRunner = (session: ChatSession) => Promise<HostedRunner>;
 
 let createRunner: CreateRunner | undefined;
 
@@ -13,7 +16,7 @@ export function setRunners(create: CreateRunner): void {
   createRunner = create;
 }
 
-/** Whether plans can run here: an ordinary browser has nobody who drives one. */
+/** Whether plans can run here: an ordinary browser without a web service has nobody who drives one. */
 export function canRunPlans(): boolean {
   return createRunner !== undefined;
 }
@@ -21,7 +24,7 @@ export function canRunPlans(): boolean {
 interface HeldRunner {
   session: ChatSession;
   /** Kept from the first moment: whoever asks while it is being made gets the same one. */
-  creation: Promise<PlanRunner>;
+  creation: Promise<HostedRunner>;
 }
 
 /** By session. */
@@ -53,8 +56,14 @@ export function noteChildRunner<Runner extends PlanRunner>(sessionId: string, ru
 }
 
 /** Its pictures are many. Whoever talks about the run later gets another agent, which reads the conversation. */
-export function forgetRunner(sessionId: string): void {
+export async function forgetRunner(sessionId: string): Promise<void> {
+  const held = runners.get(sessionId);
   runners.delete(sessionId);
+  try {
+    await (await held?.creation)?.cleanup?.();
+  } catch (error) {
+    console.warn('[runs] An agent was not put away cleanly:', error);
+  }
 }
 
 /** Longer than an agent needs to put its things away, and no longer than a user waits after a stop. */
@@ -69,7 +78,7 @@ export async function stopRunner(sessionId: string): Promise<void> {
     const stopping = runner.stop('user_stopped').then(() => true);
     const hasEnded = await within(STOP_PATIENCE_MS, stopping);
     // Whatever it still waits for, it touches the app no more.
-    if (!hasEnded) await getDesktopApi()?.computerUse.cleanupSession(sessionId);
+    if (!hasEnded) await leaveApp(sessionId);
   } catch (error) {
     console.warn('[runs] An agent was not stopped cleanly:', error);
   }
@@ -79,8 +88,10 @@ export async function stopRunner(sessionId: string): Promise<void> {
 export async function removeRunners(isGone: (session: ChatSession) => boolean): Promise<void> {
   const gone = [...runners.keys()].filter(id => isGone(runners.get(id)!.session));
   const stopping = gone.map(stopRunner);
+  const left = gone.map(id => runners.get(id)!.creation);
   for (const id of gone) runners.delete(id);
   await Promise.all(stopping);
+  await Promise.allSettled(left.map(async creation => (await creation).cleanup?.()));
 }
 
 /** Those of a plan that answer the user or run it. */

@@ -1,6 +1,13 @@
 // Runs end with the window that they run in, and then nobody is left to say so in their records. Each is noted while it
 // lasts, whoever has started it, and the next window ends the records of those that were cut off.
-import { stoppedByUser, type TestPlanV2Run } from '@zorvanta/shared-types';
+import { within } from '@zorvanta/engine-core';
+import {
+  isProjectRunInProgressError,
+  type RunTerminationReason,
+  stoppedByUser,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import type { RequestError } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { showRunAction } from './latestRuns.ts';
@@ -17,12 +24,12 @@ const abandoned = new Set<string>();
 export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status === 'running' && abandoned.has(run.id)) return;
   const isNew = run.status === 'running' && !held.has(run.id);
-  if (isNew) hold(run);
+  if (isNew) holdRun(run);
   try {
-    await getPlatform().data.testPlanRuns.upsert(run);
+    await (isNew ? storeFirst(run) : getPlatform().data.testPlanRuns.upsert(run));
   } catch (error) {
     // A run begins with its record. One that goes on or has ended without it is told all the same.
-    if (isNew) letGo(run.id);
+    if (isNew) letRunGo(run.id);
     else show(run);
     throw error;
   }
@@ -30,15 +37,33 @@ export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status !== 'running') await learnFromRun(run);
 }
 
+/** So long a run waits for the web service to say whether the project is free. */
+const ADMISSION_PATIENCE_MS = 8000;
+
+/** Where a team shares a project, one run or batch may use it at a time. Whatever else goes wrong stops no run. */
+async function storeFirst(run: TestPlanV2Run): Promise<void> {
+  const { testPlanRuns } = getPlatform().data;
+  try {
+    const storing = testPlanRuns.upsert(run, { awaitCloud: true }).then(() => true);
+    if (await within(ADMISSION_PATIENCE_MS, storing)) return;
+  } catch (error) {
+    const { code: reason, data: body } = error as Partial<RequestError>;
+    const refusal = isProjectRunInProgressError({ reason, body });
+    // Plans that run side by side do not keep each other out.
+    if (refusal && !held.has(refusal.holderRunId)) throw refusal;
+  }
+  await testPlanRuns.upsert(run);
+}
+
 function show(run: TestPlanV2Run): void {
   appStore.set(showRunAction, run);
-  if (run.status !== 'running') letGo(run.id);
+  if (run.status !== 'running') letRunGo(run.id);
 }
 
 /** For a run whose agent was stopped and does not answer. Gives the run as it is stored then, and never fails. */
 export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undefined> {
   abandoned.add(id);
-  letGo(id);
+  letRunGo(id);
   try {
     const run = await getPlatform().data.testPlanRuns.change(id, stored =>
       stored.status === 'running' ? stoppedByUser(stored) : stored,
@@ -55,11 +80,33 @@ export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undef
 export function endRunsCutOff(): void {
   // A batch goes with its window as well, and nobody would ever end this one.
   appStore.set(batchRunAtom, batch => (batch?.status === 'running' ? null : batch));
-  for (const id of Object.keys(appStore.get(runsUnderWayAtom))) {
+  takeOverRuns(
+    async id => void (await endLostRun(id, 'cut_off', 'The window was closed while the plan ran.')),
+  );
+}
+
+/** Gives the run as it is stored then. One that has ended keeps its end. */
+export async function endLostRun(
+  id: string,
+  terminationReason: RunTerminationReason,
+  errorMessage: string,
+): Promise<TestPlanV2Run | null> {
+  const now = Date.now();
+  const end = { status: 'error', terminationReason, errorMessage, endedAt: now, updatedAt: now } as const;
+  const run = await getPlatform().data.testPlanRuns.change(id, stored =>
+    stored.status === 'running' ? { ...stored, ...end } : stored,
+  );
+  if (run) appStore.set(showRunAction, run);
+  return run;
+}
+
+/** Does what is to be done about each run whose window has gone away, at once or as soon as it goes. */
+export function takeOverRuns(work: (runId: string, testPlanId: string) => Promise<void>): void {
+  for (const [id, testPlanId] of Object.entries(appStore.get(runsUnderWayAtom))) {
     navigator.locks
       .request(lockOf(id), async () => {
-        const run = await getPlatform().data.testPlanRuns.change(id, withCutOff);
-        if (run) appStore.set(showRunAction, run);
+        // The other window may have ended it properly.
+        if (id in appStore.get(runsUnderWayAtom)) await work(id, testPlanId!);
         forget(id);
       })
       .catch((error: unknown) =>
@@ -68,20 +115,8 @@ export function endRunsCutOff(): void {
   }
 }
 
-function withCutOff(run: TestPlanV2Run): TestPlanV2Run {
-  if (run.status !== 'running') return run;
-  const now = Date.now();
-  return {
-    ...run,
-    status: 'error',
-    terminationReason: 'cut_off',
-    errorMessage: 'The window was closed while the plan ran.',
-    endedAt: now,
-    updatedAt: now,
-  };
-}
-
-function hold({ id, testPlanId }: TestPlanV2Run): void {
+/** Notes a run for as long as it lasts, so that the next window learns of it when this one goes away. */
+export function holdRun({ id, testPlanId }: Pick<TestPlanV2Run, 'id' | 'testPlanId'>): void {
   appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: testPlanId }));
   const ended = Promise.withResolvers<void>();
   held.set(id, ended.resolve);
@@ -89,7 +124,7 @@ function hold({ id, testPlanId }: TestPlanV2Run): void {
   void navigator.locks.request(lockOf(id), () => ended.promise);
 }
 
-function letGo(id: string): void {
+export function letRunGo(id: string): void {
   held.get(id)?.();
   held.delete(id);
   forget(id);

@@ -79,6 +79,8 @@ export interface ActiveBatchRun {
   /** In the order of the runs. */
   entries: readonly BatchEntry[];
   startedAt: number;
+  /** Where an engine elsewhere runs it: how that is found again after a reload. */
+  onEngine?: { batchRunId: string; sessionId: string };
 }
 
 export interface BatchEntry {

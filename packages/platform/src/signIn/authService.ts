@@ -53,7 +53,10 @@ export class AuthService implements SignInService, RequestAccount {
   readonly #store = tokenStore();
   /** Whoever has waited for an answer sees by it whether the answer still concerns anybody. */
   #signIn: AuthData | null = null;
+  /** The same for those who are not signed in yet: only the last sign-in counts, and none that began before a sign-out. */
+  #begun = 0;
   #storing: Promise<void> = Promise.resolve();
+  readonly #started = Promise.withResolvers<void>();
   #renewal: Promise<boolean> | undefined;
   #renewedAt = Number.NEGATIVE_INFINITY;
   /** When a token was last renewed because the service had refused it. */
@@ -69,7 +72,9 @@ export class AuthService implements SignInService, RequestAccount {
   /** Goes on with the sign-in of the last start, and gives its user. Waits for no request. */
   async start(): Promise<AuthUser | null> {
     // First of all: the answer of a sign-in may arrive at any moment.
-    getDesktopApi()?.auth.onAuthCallback(tokens => {
+    getDesktopApi()?.auth.onAuthCallback(async tokens => {
+      // Before that, it would take the place of whoever is signed in.
+      await this.#started.promise;
       this.handleAuthCallback(tokens).catch(error => {
         showToast(appStore, failureText(error, 'You could not be signed in.'), { kind: 'error' });
       });
@@ -79,7 +84,8 @@ export class AuthService implements SignInService, RequestAccount {
     if (stored && isKnown) this.#resume(stored);
     // In a browser its own sign-in may still turn up.
     else this.#show(getDesktopApi() ? 'unauthenticated' : 'unknown');
-    if (stored && !isKnown) this.#confirm(stored).catch(() => {});
+    if (stored && !isKnown) this.#confirm(stored, this.#begun).catch(() => {});
+    this.#started.resolve();
     if (!getDesktopApi()) void this.#followBrowser();
     window.addEventListener('online', () => this.#wake());
     document.addEventListener('visibilitychange', () => {
@@ -140,7 +146,7 @@ export class AuthService implements SignInService, RequestAccount {
     const received = { ...tokens, user: NOBODY, expiresAt: Date.now() + lifeOfToken(tokens.accessToken) };
     // They come only once. Whoever is signed in stays so until they have proved good.
     if (!this.#signIn) await this.#store.setData(received);
-    return this.#confirm(received);
+    return this.#confirm(received, ++this.#begun);
   }
 
   async retryAuth(): Promise<void> {
@@ -173,18 +179,21 @@ export class AuthService implements SignInService, RequestAccount {
   // ---- The life of a sign-in
 
   /** Shows new tokens to the service. Fails when it cannot tell whose they are, and asks again by itself. */
-  async #confirm(received: AuthData, failures = 0): Promise<boolean> {
+  async #confirm(received: AuthData, number: number, failures = 0): Promise<boolean> {
+    const isOver = () => number !== this.#begun;
     const before = this.#signIn;
     let tokens = received;
     try {
       if (received.expiresAt <= Date.now() && received.refreshToken) {
         tokens = withEnd(await renewTokens(this.#options.baseUrl, received.refreshToken), NOBODY);
-        if (!before) await this.#store.setData(tokens);
+        if (!before && !isOver()) await this.#store.setData(tokens);
       }
       const user = await askForUser(this.#options.baseUrl, tokens.accessToken);
+      if (isOver()) return false;
       await this.#begin(tokens, user);
       return true;
     } catch (error) {
+      if (isOver()) return false;
       log('error', 'auth_callback_failed', { error: String(error) });
       const isAlone = !before && !this.#signIn;
       if (isHardRefusal(error)) {
@@ -193,7 +202,7 @@ export class AuthService implements SignInService, RequestAccount {
       }
       const delay = SOFT_FAILURE_RETRY_DELAYS[failures];
       if (isAlone && delay !== undefined) {
-        const again = () => void this.#confirm(tokens, failures + 1).catch(() => {});
+        const again = () => void this.#confirm(tokens, number, failures + 1).catch(() => {});
         clearTimeout(this.#timer);
         this.#timer = setTimeout(again, delay);
       }
@@ -235,6 +244,7 @@ export class AuthService implements SignInService, RequestAccount {
   /** Nothing goes out in the user's name any more, and no answer that is still on its way brings them back. */
   #leave(): void {
     clearTimeout(this.#timer);
+    this.#begun++;
     this.#signIn = null;
     this.#renewal = undefined;
     clearEngineSessionToken();
@@ -344,8 +354,10 @@ export class AuthService implements SignInService, RequestAccount {
   async #followBrowser(): Promise<void> {
     if (Date.now() - this.#browserCheckedAt < BROWSER_CHECK_PAUSE_MS) return;
     this.#browserCheckedAt = Date.now();
+    const begun = this.#begun;
     try {
       const session = await askForBrowserSession(this.#options.baseUrl);
+      if (begun !== this.#begun) return;
       if (!session) await this.#end();
       else if (session.user.id !== this.#signIn?.user.id) await this.#begin(session, session.user);
     } catch {

@@ -5,9 +5,17 @@ export interface InlineAttachment {
   sizeBytes: number;
 }
 
+export interface SealedThought {
+  text: string;
+  /** By provider: it reads its own and no other. */
+  seal: object;
+}
+
 interface SignedPart {
   /** Opaque mark of the model on its own parts; it has to go back with the part on every later call. */
   thoughtSignature?: string;
+  /** What the model thought right before it. Some providers want that back, too. */
+  _thoughts?: SealedThought[];
 }
 
 export interface TextPart extends SignedPart {

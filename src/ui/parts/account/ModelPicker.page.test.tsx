@@ -22,6 +22,8 @@ test('the name of a model on a server of the user’s own is taken as it is type
   appStore.set(llmAccessAtom, { mode: 'byok', providerKeys } as LlmAccessState);
   await render(<Picker />);
   await expect.element(page.getByText('Until then, gpt-5.4 answers.', { exact: false })).toBeVisible();
+  // Older projects hold a name that is no longer in the list.
+  await expect.element(page.getByTestId('model-picker-select')).toHaveTextContent('gemini-3-flash-preview');
   await page.getByTestId('model-picker-select').click();
   await page.getByText('OpenAI-compatible (BYOK)').click();
   const name = page.getByLabelText('OpenAI model name');

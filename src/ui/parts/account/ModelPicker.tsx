@@ -40,6 +40,11 @@ export function ModelPicker({ value, onChange, disabled }: ModelPickerProps) {
     });
   }
 
+  if (!isOpenai && !options.some(option => option.value === value)) {
+    // Chosen before the list changed, and still in use.
+    options.push({ value, label: modelName, description: describe(chosenProvider) });
+  }
+
   const answering = downgradeUnusableByokModel(value, access.providerKeys ?? {});
   return (
     <div className={styles.picker}>

@@ -38,26 +38,28 @@ const INVALID = 'Invalid token. Please check and try again.';
 function TokenForm({ service, onClose }: { service: SignInService; onClose: () => void }) {
   const [typed, setTyped] = useState('');
   const [isBusy, setBusy] = useState(false);
-  const [isInvalid, setInvalid] = useState(false);
+  const [failure, setFailure] = useState('');
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     const text = typed.trim();
     if (!text || isBusy) return;
-    setInvalid(false);
+    setFailure('');
     setBusy(true);
     // The second one is only needed to stay signed in.
     const [accessToken = '', ...rest] = text.split(':::');
-    const isSignedIn = await service
-      .handleAuthCallback({ accessToken, refreshToken: rest.join(':::') })
-      .catch(() => false);
+    try {
+      const isSignedIn = await service.handleAuthCallback({ accessToken, refreshToken: rest.join(':::') });
+      // Being signed in, the user sees nothing of this panel any more.
+      if (!isSignedIn) setFailure(INVALID);
+    } catch (error) {
+      setFailure(hostFailureText(error));
+    }
     setBusy(false);
-    // Being signed in, the user sees nothing of this panel any more.
-    if (!isSignedIn) setInvalid(true);
   };
   return (
     <form className={styles.form} onSubmit={submit}>
-      <Field label="Authentication token" error={isInvalid && INVALID}>
+      <Field label="Authentication token" error={failure}>
         {field => (
           <Input
             {...field}

@@ -10,6 +10,7 @@ import {
   streamKeyOf,
   type TurnVideo,
   turnVideoSource,
+  type VideoSource,
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useEffect, useRef, useState } from 'react';
@@ -56,7 +57,7 @@ export function AgentVideo(props: AgentVideoProps) {
         title={label}
         markers={recording?.markers}
         onClose={onClose}
-        buttons={recording && <Download {...props} blob={recording.blob} />}
+        buttons={recording && <Download {...props} {...recording} />}
         placeholder={<LivePicture {...props} emptyMessage={emptyMessage} />}
         status={isLive && <CurrentAction {...props} />}
         startsAtEnd={hasBeenLive}
@@ -85,7 +86,7 @@ function useRecording({ projectId, sessionId, childId }: AgentVideoProps, isLive
   const [recording, setRecording] = useState<(TurnVideo & { url: string }) | null>();
   useEffect(() => {
     if (isLive) return;
-    let url: string | undefined;
+    let ownUrl: string | undefined;
     let isWanted = true;
     loadChildVideo(projectId, sessionId, childId)
       .catch(error => {
@@ -94,25 +95,27 @@ function useRecording({ projectId, sessionId, childId }: AgentVideoProps, isLive
       })
       .then(video => {
         if (!isWanted) return;
-        url = video && URL.createObjectURL(video.blob);
+        ownUrl = video?.blob && URL.createObjectURL(video.blob);
+        const url = ownUrl ?? video?.url;
         setRecording(video && url ? { ...video, url } : null);
       });
     return () => {
       isWanted = false;
-      if (url) URL.revokeObjectURL(url);
+      if (ownUrl) URL.revokeObjectURL(ownUrl);
     };
   }, [projectId, sessionId, childId, isLive]);
   return recording;
 }
 
-function Download({ projectId, sessionId, childId, label, blob }: AgentVideoProps & { blob: Blob }) {
-  const getSource = () => {
+function Download({ projectId, sessionId, childId, label, blob, url }: AgentVideoProps & TurnVideo) {
+  const getSource = async (): Promise<VideoSource> => {
     const filename = buildRecordingFileName({
       projectName: appStore.get(projectByIdAtom)(projectId)?.name ?? '',
       title: label,
       timestamp: new Date(),
-      extension: blob.type.split('/')[1],
+      extension: blob?.type.split('/')[1] ?? 'webm',
     });
+    if (!blob) return { kind: 'url', url, filename };
     return turnVideoSource({ projectId, sessionId, turnId: childVideoTurnId(childId) }, blob, filename);
   };
   const onError = (text: string) =>

@@ -1,9 +1,9 @@
-import { bytesOf } from '@zorvanta/shared-types';
+import { bytesOf, pictureTypeOf } from '@zorvanta/shared-types';
 import { useEffect, useRef, useState } from 'react';
 import styles from './LiveView.module.css';
 
 export interface LiveViewProps {
-  /** The newest picture, a JPEG as base64. Without one the last stays. */
+  /** The newest picture, a JPEG or PNG as base64. Without one the last stays. */
   frame: string | undefined;
   emptyMessage?: string;
 }
@@ -14,7 +14,7 @@ export function LiveView({ frame, emptyMessage = 'Waiting for live view...' }: L
   const [isEmpty, setIsEmpty] = useState(true);
   const [drawNewest] = useState(() =>
     newestFirst(async (picture: string) => {
-      const decoder = new ImageDecoder({ data: bytesOf(picture), type: 'image/jpeg' });
+      const decoder = new ImageDecoder({ data: bytesOf(picture), type: pictureTypeOf(picture) });
       try {
         const { image } = await decoder.decode();
         if (canvas.current) draw(canvas.current, image);

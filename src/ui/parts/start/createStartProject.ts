@@ -3,9 +3,11 @@ import {
   cacheChatSessionAction,
   chatRepo,
   chatTabsAtom,
+  classifyAppBuilderHost,
   createWhole,
   DEFAULT_SESSION_CONFIG,
   projectsAtom,
+  trackEvent,
 } from '@zorvanta/platform';
 import { type ChatRoutingContext, type ChatSession, newId, type ProjectRecord } from '@zorvanta/shared-types';
 import { projectNameFromUrl, uniqueProjectName } from './projectName.ts';
@@ -48,4 +50,10 @@ async function createFirstChats(project: ProjectRecord, url: string, mode: Start
     ...tabs,
     [project.id]: { openSessionIds: [exploring.id], activeSessionId: exploring.id, draftSessionIds: [] },
   }));
+  trackEvent('coordinator_started', exploring.id, {
+    entry_path: mode === 'discovery' ? 'welcome_full_discovery' : 'welcome_specific_task',
+    target_domain: URL.parse(url)?.hostname,
+    source_tool: classifyAppBuilderHost(url),
+    source_tool_inferred: true,
+  });
 }

@@ -4,6 +4,8 @@ import {
   authStateAtom,
   getPlatform,
   runsUnderWayAtom,
+  type SignInService,
+  signInServiceAtom,
   signOut,
   startPlatform,
   toastsAtom,
@@ -98,6 +100,7 @@ test('signing out says what would be lost, also when that is not known, and a no
     expiresAt: null,
     error: null,
   });
+  appStore.set(signInServiceAtom, { signOut: work => work() } as SignInService);
   await appStore.set(upsertProjectAction, {
     id: 'p1',
     name: 'A',

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connectivityMonitor } from './connectivityMonitor.ts';
 import { drainSyncQueue, type SyncDrainState, startSyncDrain } from './syncDrain.ts';
-import { deleteSyncQueueDatabase, enqueueSyncEntry, listSyncEntries } from './syncQueue.ts';
+import { clearSyncEntries, deleteSyncQueueDatabase, enqueueSyncEntry, listSyncEntries } from './syncQueue.ts';
 import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
 
 let service: FakeWebService;
@@ -91,11 +91,13 @@ test('an expired sign-in is no try, however often it stops the drain', async () 
   expect(onDrained).toHaveBeenCalledOnce();
 });
 
-test('what waits in the name of somebody else is neither sent nor counted', async () => {
+test('what waits in the name of somebody else is neither sent nor counted, nor lost by signing out', async () => {
   await enqueueSyncEntry('labels', 'upsert', 'a', { id: 'a' }, 'u-ben');
   await queue('a');
   await drainSyncQueue();
   expect(service.changes).toEqual(['PUT labels/a']);
+  await queue('later');
+  await clearSyncEntries(null);
   expect(await listSyncEntries()).toMatchObject([{ userId: 'u-ben', status: 'pending', retryCount: 0 }]);
   expect(states.at(-1)).toMatchObject({ status: 'idle', pendingCount: 0 });
 });

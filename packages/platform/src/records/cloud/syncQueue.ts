@@ -131,14 +131,15 @@ export function removeSyncEntry(id: string): Promise<void> {
   return entries.delete(id);
 }
 
-/** Not in use yet: signing out deletes the whole database. */
-export function clearSyncEntries(): Promise<void> {
-  return entries.clear();
+/** What somebody else has changed on this machine still waits for them. */
+export async function clearSyncEntries(userId: string | null): Promise<void> {
+  for (const { id } of await listSyncEntries(userId)) await removeSyncEntry(id);
+  if ((await countSyncEntries()) === 0) await deleteSyncQueueDatabase();
 }
 
-/** Of everybody who has worked on this machine. */
-export async function countSyncEntries(): Promise<number> {
-  return (await entries.list()).length;
+/** Without a user: of everybody who has worked on this machine. */
+export async function countSyncEntries(userId?: string | null): Promise<number> {
+  return (await listSyncEntries(userId)).length;
 }
 
 export function deleteSyncQueueDatabase(): Promise<void> {

@@ -1,0 +1,105 @@
+// What an engine elsewhere is asked over HTTP.
+import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { getEngineSessionToken } from '../signIn/engineSessionToken.ts';
+import { currentUserAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { failureText } from '../state/failureText.ts';
+
+export interface EngineAddress {
+  url: string;
+  /** Of the whole installation; empty when the engine asks for none. */
+  token: string;
+}
+
+const PATIENCE_MS = 60_000;
+
+export class EngineClient {
+  readonly #address: EngineAddress;
+
+  constructor(address: EngineAddress) {
+    this.#address = address;
+  }
+
+  /** `path` follows the id of a session; without one a session is made. */
+  async send(method: string, path: string, body?: unknown, patienceMs = PATIENCE_MS): Promise<Response> {
+    return fetch(`${this.#address.url}/api/engine/session${path}`, {
+      method,
+      headers: await this.#headers(),
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      signal: AbortSignal.timeout(patienceMs),
+    });
+  }
+
+  openSocket(engineSessionId: string, sessionToken: string | undefined): WebSocket {
+    const { url, token } = this.#address;
+    const address = `${url.replace(/^http/, 'ws')}/ws?session=${engineSessionId}${token && `&token=${token}`}`;
+    return new WebSocket(address, sessionToken ? [`zorvanta.jwt.${sessionToken}`] : []);
+  }
+
+  async #headers(): Promise<Record<string, string>> {
+    const { token } = this.#address;
+    const sessionToken = await sessionTokenIfSignedIn();
+    return {
+      'Content-Type': 'application/json',
+      ...(token && { Authorization: `Bearer ${token}` }),
+      ...(sessionToken && { 'x-session-token': sessionToken }),
+    };
+  }
+}
+
+/** Without it the engine decides by itself whether to answer. */
+export async function sessionTokenIfSignedIn(): Promise<string | undefined> {
+  if (!appStore.get(currentUserAtom)) return undefined;
+  try {
+    return await getEngineSessionToken();
+  } catch (error) {
+    logEngine('', 'warn', 'session_token_fetch_failed', { error: String(error) });
+    return undefined;
+  }
+}
+
+/** In words for the user. */
+export function toEngineErrorMessage(error: unknown): string {
+  const text = failureText(error, '');
+  if (/Failed to fetch|NetworkError|ERR_CONNECTION_REFUSED/.test(text)) {
+    return 'Could not connect to the execution engine';
+  }
+  if (text.includes('Failed to create engine session')) {
+    return 'Execution engine rejected the session request. Check engine logs for details.';
+  }
+  return text || 'An unknown error occurred';
+}
+
+interface RefusalBody {
+  error?: string;
+  details?: { path: string; message: string }[];
+}
+
+/** Why the engine did not do what it was asked, in its own words where it has some. */
+export async function refusalText(
+  response: Response,
+  wordless: string,
+  unreadable = 'Request failed',
+): Promise<string> {
+  const body: RefusalBody | undefined = await response.json().catch(() => undefined);
+  if (!body) return unreadable;
+  const details = body.details?.map(({ path, message }) => `${path}: ${message}`).join(', ');
+  return (body.error || wordless) + (details ? `: ${details}` : '');
+}
+
+export function logEngine(
+  sessionId: string,
+  level: 'info' | 'warn' | 'error',
+  msg: string,
+  data: Record<string, unknown>,
+): void {
+  getTelemetrySink().emit({
+    kind: 'log',
+    ts: Date.now(),
+    sessionId,
+    level,
+    source: 'WebRuntimeBase',
+    msg,
+    data,
+  });
+}

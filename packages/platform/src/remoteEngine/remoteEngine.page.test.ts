@@ -1,0 +1,252 @@
+import type { ChatSession, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { EngineWork } from '../../../../tests/stand/service/engine.ts';
+import { answerPage, connectPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
+import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { getAgentOrchestrator } from '../chats/chatAgents.ts';
+import { chatDraftOfSessionAtom } from '../chats/chatDrafts.ts';
+import { addOutgoingMessage, deliverMessage, outgoingOfSessionAtom } from '../chats/outgoingMessages.ts';
+import { TURN_ENDED } from '../chats/turnEndings.ts';
+import { childStreamsOf, findChildRecordings, loadChildVideo } from '../media/childStreams.ts';
+import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
+import { chatRepo, createEntityRepositories, deleteCloudCache } from '../records/index.ts';
+import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
+import { createPlatform } from '../services/PlatformProvider.ts';
+import { setPlatform } from '../services/platformServices.ts';
+import { clearEngineSessionToken } from '../signIn/engineSessionToken.ts';
+import { authStateAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { notificationService } from '../state/notifications.ts';
+import { startRemoteEngine } from './startRemoteEngine.ts';
+import type { WebAgentRuntime } from './webAgentRuntime.ts';
+
+const times = { createdAt: 1, updatedAt: 1 };
+let stand: StandService;
+const told = vi.spyOn(notificationService, 'showTestRunComplete');
+
+beforeEach(async () => {
+  await deleteCloudCache();
+  clearEngineSessionToken();
+  stand = new StandService();
+  stand.engine.stepMs = 5;
+  const anna = stand.accounts.named('Anna');
+  const { accessToken } = stand.accounts.issue(anna);
+  answerPage(stand);
+  connectPage(stand);
+  const client = createApiClient(SERVICE_URL, {
+    userId: () => anna.id,
+    getToken: async () => accessToken,
+    replaceToken: async () => null,
+  });
+  setWebClient(client);
+  appStore.set(authStateAtom, { status: 'authenticated', user: anna, expiresAt: null, error: null });
+  setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
+  startRemoteEngine({ url: SERVICE_URL, token: '' });
+  told.mockClear();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  setWebClient(undefined);
+  stand.demandRightUse();
+});
+
+/** Each in a project of its own: there is one run in a project at a time. */
+function newPlan(number: number): TestPlanRecord {
+  const anna = stand.accounts.named('Anna');
+  const projectId = `project-${number}`;
+  const shared = { ...times, id: `account-${number}`, projectId, name: 'Admin', secret: '', pooled: true };
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  stand.records.put(anna, 'credentials', shared);
+  stand.sharedAccounts.accounts.push({ name: 'Admin', login: `admin-${number}`, secret: 'lamp-4711' });
+  const plan: TestPlanRecord = {
+    ...{ ...times, id: `plan-${number}`, projectId, title: 'Buy a lamp' },
+    steps: [
+      { type: 'setup', text: 'Log in', authRole: 'login', credentialRole: 'Admin' },
+      { type: 'verify', text: 'Check the lamp' },
+    ],
+  };
+  stand.records.put(anna, 'test-plans', plan);
+  return plan;
+}
+
+const runsOf = ({ id }: TestPlanRecord) =>
+  stand.records.all<TestPlanV2Run>('test-plan-runs').filter(({ testPlanId }) => testPlanId === id);
+const idsOf = (messages: { id: string }[]) => messages.map(({ id }) => id);
+const saidBy = ({ frames }: EngineWork) =>
+  frames.flatMap(({ message }) => (message ? [message as { id: string }] : []));
+
+const workOf = (sessionId: string) => works.find(({ request }) => request.sessionId === sessionId)!;
+/** The engine forgets those that pages have deleted. */
+let works: EngineWork[] = [];
+function afterEvents(work: (work: EngineWork) => void): void {
+  works = [];
+  stand.engine.afterEvent = each => {
+    if (!works.includes(each)) works.push(each);
+    work(each);
+  };
+}
+
+test('wherever the connection breaks, a run tells the same, ends the same, and leaves no account in use', async () => {
+  const plans = Array.from({ length: 14 }, (_, index) => newPlan(index));
+  afterEvents(work => {
+    const { projectId } = work.request as { projectId: string };
+    if (work.frames.length === Number(projectId.split('-')[1]) + 1) work.cut();
+  });
+  const ends = await Promise.all(plans.map(({ id }) => runPlan(id)));
+  expect(ends.map(({ status, failure }) => [status, failure])).toEqual(
+    plans.map(() => ['passed', undefined]),
+  );
+  for (const { run } of ends) {
+    const messages = await chatRepo.listMessages(run!.sessionId);
+    expect(idsOf(messages)).toEqual(idsOf(saidBy(workOf(run!.sessionId))));
+    expect(messages.length).toBeGreaterThan(3);
+  }
+  expect(told.mock.calls.map(([sessionId]) => sessionId).sort()).toEqual(
+    ends.map(({ run }) => run!.sessionId).sort(),
+  );
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+  await expect.poll(() => stand.engine.sessions.size).toBe(0);
+});
+
+/** The last thing that the web service hears of a run before its engine breaks down, and of another run of the plan. */
+function storeEnds(plan: TestPlanRecord): void {
+  const anna = stand.accounts.named('Anna');
+  const [own] = runsOf(plan) as [TestPlanV2Run];
+  stand.records.put(anna, 'test-plan-runs', { ...own, status: 'failed' });
+  const other = { ...own, id: 'other', status: 'passed', createdAt: Date.now() + 1 };
+  stand.records.put(anna, 'test-plan-runs', other);
+}
+
+test.each([
+  ['before it has done anything: the run begins anew', 2, undefined, ['passed', undefined]],
+  ['in the middle: nothing is done twice', 5, undefined, ['error', expect.stringContaining('interrupted')]],
+  ['at its end: the verdict of another run does not count', 5, storeEnds, ['failed', undefined]],
+])('the engine forgets a run %s', async (_, place, store, end) => {
+  const plan = newPlan(1);
+  let hasForgotten = false;
+  afterEvents(work => {
+    if (hasForgotten || work.frames.length < place) return;
+    hasForgotten = true;
+    stand.engine.forgetAll();
+    store?.(plan);
+  });
+  const { status, failure } = await runPlan(plan.id);
+  expect([status, failure]).toEqual(end);
+  expect(runsOf(plan).filter(run => run.status === 'running')).toEqual([]);
+  expect(told).toHaveBeenCalledTimes(failure ? 0 : 1);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
+test('a run whose engine falls silent has stalled: the engine stops before others get its accounts', async () => {
+  const plan = newPlan(1);
+  let isSilent = false;
+  stand.engine.afterEvent = ({ frames }) => {
+    isSilent = frames.length === 5;
+    return isSilent ? silence() : undefined;
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true });
+  let end: PlanRunEnd | undefined;
+  void runPlan(plan.id).then(ended => {
+    end = ended;
+  });
+  while (!end) {
+    if (isSilent) await vi.advanceTimersByTimeAsync(1000);
+    await new Promise(requestAnimationFrame);
+  }
+  const failure = 'Run stalled after 120s without engine events or run_complete';
+  expect(end).toMatchObject({ status: 'error', failure });
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+  const placeOf = (end: string) => stand.requests.findIndex(request => request.endsWith(end));
+  expect(placeOf('/stop')).toBeGreaterThan(0);
+  expect(placeOf('/stop')).toBeLessThan(placeOf('DELETE /api/projects/project-1/credential-pool/lease'));
+});
+
+test('a run that needs an account which others use is refused, and the engine hears nothing of it', async () => {
+  const plan = newPlan(1);
+  stand.sharedAccounts.accounts[0]!.leaseId = 'other';
+  const { status, failure } = await runPlan(plan.id);
+  expect([status, failure]).toEqual(['error', expect.stringContaining('role "Admin" is currently in use')]);
+  expect(stand.requests.filter(request => request.includes('/engine/'))).toEqual([]);
+});
+
+test('a connection whose token is refused gets another one once', async () => {
+  const plan = newPlan(1);
+  const refused = stand.engine.connect.bind(stand.engine);
+  let connections = 0;
+  vi.spyOn(stand.engine, 'connect').mockImplementation((address, protocol, listener) =>
+    connections++ === 0 ? listener.close(4001) : refused(address, protocol, listener),
+  );
+  expect((await runPlan(plan.id)).status).toBe('passed');
+  expect(stand.requests.filter(request => request.endsWith('session-token'))).toHaveLength(2);
+});
+
+async function openChat(): Promise<{ session: ChatSession; agent: WebAgentRuntime }> {
+  const { projectId } = newPlan(1);
+  const session = await chatRepo.createSession(projectId, DEFAULT_SESSION_CONFIG);
+  const agent = (await getAgentOrchestrator()!.getOrCreateAgent(session.id)) as WebAgentRuntime;
+  return { session, agent };
+}
+
+test('a stop that the engine does not take is told, and after one that it takes the next message is seen', async () => {
+  const { session, agent } = await openChat();
+  const errors: string[] = [];
+  agent.on('session:error', ({ error }) => errors.push(error));
+  afterEvents(() => {});
+  stand.engine.stepMs = 300;
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(3);
+  stand.disturb = ({ path }) => (path.endsWith('/stop') ? json({}, 503) : undefined);
+  await agent.stop();
+  expect(errors).toEqual([expect.stringContaining('may still be working')]);
+  expect(agent.isRunning).toBe(true);
+
+  stand.disturb = () => undefined;
+  works[0]!.cut();
+  await agent.stop();
+  await sending;
+  expect(agent.isRunning).toBe(false);
+  stand.engine.stepMs = 5;
+  await agent.sendMessage(session, 'Look at the search again');
+  const messages = await chatRepo.listMessages(session.id);
+  const endings = messages.filter(({ actionName }) => actionName === TURN_ENDED);
+  expect(endings.map(({ actionArgs }) => actionArgs?.endKind)).toEqual(['user_stopped']);
+  expect(idsOf(messages.filter(message => !endings.includes(message)))).toEqual(idsOf(saidBy(works[0]!)));
+  expect(messages.at(-1)?.text).toContain('The search works.');
+  expect(errors).toHaveLength(1);
+});
+
+test('a message to an engine that has started anew reaches it, with the chat until then', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  await agent.sendMessage(session, 'Look at the search');
+  stand.engine.sessions.clear();
+  await agent.sendMessage(session, 'Look once more');
+  expect(works).toHaveLength(2);
+  const { messages } = works[1]!.request as { messages: { id: string }[] };
+  expect(idsOf(messages)).toEqual(idsOf(saidBy(works[0]!)));
+});
+
+test('a message is sent once, although the clock of the engine is behind', async () => {
+  const { session } = await openChat();
+  afterEvents(() => {});
+  const add = EngineWork.prototype.add;
+  vi.spyOn(EngineWork.prototype, 'add').mockImplementation(function (this: EngineWork, message, others) {
+    return add.call(this, { ...message, timestamp: Date.now() - 60_000 }, others);
+  });
+  const message = addOutgoingMessage(session.id, { text: 'Look at the search', attachments: [] });
+  await deliverMessage(session, message);
+  expect(appStore.get(chatDraftOfSessionAtom)(session.id).text).toBe('');
+  expect(appStore.get(outgoingOfSessionAtom)(session.id)).toEqual([]);
+});
+
+test('what an engine has recorded can be watched', async () => {
+  stand.engine.videos.push({ childId: 'child-1', videoUrl: 'https://videos.test/1.webm' });
+  await findChildRecordings('p1', 'chat', ['child-1', 'child-2']);
+  expect(appStore.get(childStreamsOf('chat'))['child-2']).toEqual({ kind: 'none' });
+  expect(await loadChildVideo('p1', 'chat', 'child-1')).toEqual({
+    url: 'https://videos.test/1.webm',
+    markers: [],
+  });
+});

@@ -1,0 +1,165 @@
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { EngineWork } from '../stand/service/engine.ts';
+import { type RunningService, startStandService } from '../stand/service/index.ts';
+import { openBrowser, serveWebPage } from './ordinaryBrowser.ts';
+
+let service: RunningService;
+let site: Awaited<ReturnType<typeof serveWebPage>>;
+
+const times = { createdAt: 1, updatedAt: 1 };
+const PASSWORD = 'lamp-4711';
+
+beforeAll(async () => {
+  service = await startStandService();
+  const { accounts, records, sharedAccounts } = service;
+  const anna = accounts.named('Anna');
+  accounts.browserMember = anna;
+  const projectId = 'p1';
+  records.put(anna, 'projects', {
+    ...times,
+    id: projectId,
+    name: 'Lamp shop',
+    defaultUrl: 'https://shop.test',
+  });
+  records.put(anna, 'credentials', {
+    ...times,
+    id: 'c1',
+    projectId,
+    name: 'Admin',
+    secret: '',
+    pooled: true,
+  });
+  sharedAccounts.accounts.push({ name: 'Admin', login: 'admin@shop.test', secret: PASSWORD });
+  const steps = [
+    { type: 'setup', text: 'Log in', authRole: 'login', credentialRole: 'Admin' },
+    { type: 'action', text: 'Put the lamp into the cart' },
+    { type: 'verify', text: 'Check that the cart lists it' },
+  ];
+  for (const title of ['Buy a lamp', 'Fail to buy a lamp']) {
+    records.put(anna, 'test-plans', { ...times, id: title.split(' ')[0], projectId, title, steps });
+  }
+  site = await serveWebPage(service.url);
+});
+
+afterEach(() => {
+  service.engine.afterEvent = () => {};
+});
+
+afterAll(async () => {
+  await site?.close();
+  await service?.close();
+});
+
+const runs = () => service.records.all<TestPlanV2Run>('test-plan-runs');
+
+const idsOf = (messages: { id: string }[]) => messages.map(({ id }) => id).sort();
+
+function storedMessages(page: Page, sessionId: string): Promise<{ id: string }[]> {
+  return page.evaluate(
+    id =>
+      new Promise(resolve => {
+        const opening = indexedDB.open('zorvanta-desktop-tovel');
+        opening.onsuccess = () => {
+          const database = opening.result;
+          const range = IDBKeyRange.bound([id], [id, []]);
+          const reading = database.transaction('chatMessages').objectStore('chatMessages').getAll(range);
+          reading.onsuccess = () => {
+            database.close();
+            resolve(reading.result);
+          };
+        };
+      }),
+    sessionId,
+  );
+}
+
+test('in an ordinary browser agents answer, run a plan and run a batch', async () => {
+  const { told, openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/p1/v2`);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Look at the search');
+  await page.keyboard.press('Enter');
+  await page.getByText('The search works.').first().waitFor();
+  await expect.poll(() => told).toEqual(['Agent Finished']);
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+  expect(await page.getByRole('article').getByText('Look at the search').count()).toBe(1);
+
+  await page.goto(`${site.url}/#/projects/p1/test-plans-v2/Buy`);
+  await page.getByRole('button', { name: 'Run', exact: true }).click();
+  await page.getByText('All steps work as described.').first().waitFor();
+  await expect.poll(() => told.slice(1)).toEqual(['Test passed ✓']);
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+
+  await page.goto(`${site.url}/#/projects/p1/test-plans-v2`);
+  await page.getByText('Run (2)').click();
+  await expect.poll(() => told.slice(2)).toEqual(['Batch complete: 1/2 passed']);
+  await page.getByText('Fail to buy a lamp').first().click();
+  await page.getByText('1 of 3 steps failed.').first().waitFor();
+  await page.getByRole('button', { name: 'Run', exact: true }).waitFor();
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+  const reports = () => JSON.stringify(service.reports.received);
+  await expect.poll(reports).toContain('type_project_credential_at');
+  expect(reports()).not.toContain(PASSWORD);
+});
+
+/** Reloads the page when the engine has told so many events from now on, and lets it go on then. */
+function reloadAfter(page: Page, count: number): void {
+  let told = 0;
+  service.engine.afterEvent = async () => {
+    if (++told === count) await page.reload();
+  };
+}
+
+const workFor = (sessionId: string) =>
+  [...service.engine.sessions.values()].find(({ request }) => request.sessionId === sessionId)!;
+
+const saidBy = ({ frames }: EngineWork) =>
+  frames.flatMap(({ message }) => (message ? [message as { id: string }] : []));
+
+test('a page that is reloaded at any place of a run tells all of it, and once', async () => {
+  const { told, openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/p1/test-plans-v2/Buy`);
+  for (let place = 1; place <= 10; place++) {
+    const before = runs().length;
+    told.length = 0;
+    reloadAfter(page, place);
+    await page.getByRole('button', { name: 'Run', exact: true }).click();
+    await expect.poll(() => runs().length).toBe(before + 1);
+    const { id, sessionId } = runs().at(-1)!;
+    const work = workFor(sessionId);
+    await expect.poll(() => told, { message: `reloaded after event ${place}` }).toEqual(['Test passed ✓']);
+    await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+    await page.getByRole('button', { name: 'Run', exact: true }).waitFor();
+    expect(idsOf(await storedMessages(page, sessionId))).toEqual(idsOf(saidBy(work)));
+    expect(runs().find(run => run.id === id)?.status).toBe('passed');
+    expect(told).toHaveLength(1);
+  }
+}, 240_000);
+
+test('so does a chat, and a batch', async () => {
+  const { told, openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/p1/v2`);
+  for (const place of [1, 2, 9, 24]) {
+    told.length = 0;
+    reloadAfter(page, place);
+    const text = `Look at the search, number ${place}`;
+    await page.getByRole('textbox', { name: 'Message' }).fill(text);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => told, { message: `reloaded after event ${place}` }).toEqual(['Agent Finished']);
+    await page.getByRole('article').getByText(text).waitFor();
+    const work = [...service.engine.sessions.values()].at(-1)!;
+    const stored = await storedMessages(page, String(work.request.sessionId));
+    expect(idsOf(stored)).toEqual(idsOf(saidBy(work)));
+  }
+
+  await page.goto(`${site.url}/#/projects/p1/test-plans-v2`);
+  for (const place of [3, 20]) {
+    told.length = 0;
+    reloadAfter(page, place);
+    await page.getByText('Run (2)').click();
+    await expect.poll(() => told).toEqual(['Batch complete: 1/2 passed']);
+    await page.getByText('Run (2)').waitFor();
+    await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+  }
+}, 240_000);
