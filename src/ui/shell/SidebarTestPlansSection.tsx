@@ -20,7 +20,7 @@ import { Input } from '../kit/Input.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { SortableList } from '../kit/SortableList.tsx';
 import { movePlan } from '../parts/plan/movePlan.ts';
-import { type PlanStanding, planStandingsAtom } from '../parts/run/planStandings.ts';
+import { type PlanStanding, usePlanStandings } from '../parts/run/planStandings.ts';
 import { StandingMark } from '../parts/run/StandingMark.tsx';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
@@ -49,7 +49,7 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
   // Typing goes before the list.
   const found = useDeferredValue(useAtomValue(visibleTestPlansAtom(projectId)));
   const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
-  const standings = useAtomValue(planStandingsAtom);
+  const standings = usePlanStandings();
   const [filter, setFilter] = useAtom(testPlanListFilterAtom(projectId));
   const arrivals = useArrivals(all);
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
@@ -177,7 +177,7 @@ const PlanEntry = memo(function PlanEntry(props: PlanEntryProps) {
         ))}
         {rowText(title)}
       </Link>
-      {standing && <StandingMark status={standing.status} size={14} />}
+      {standing && <StandingMark standing={standing} size={14} />}
       <button
         type="button"
         title={`Delete test plan "${title}"`}

@@ -26,6 +26,12 @@ export interface RunOutcome extends Pick<TestPlanV2Run, 'summary' | 'errorMessag
   message?: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>;
 }
 
+/** Why a run has ended without a verdict. A question, a limit or a slow site says nothing against the app. */
+export const reasonOfBlock = ({ reportedIssues }: PlanRun): RunTerminationReason =>
+  reportedIssues.some(({ category }) => category !== 'environment')
+    ? 'blocked_by_issue'
+    : 'supervisor_halted';
+
 /** A store that does not answer must not keep a verdict from the user. */
 export const STORE_PATIENCE_MS = 5000;
 

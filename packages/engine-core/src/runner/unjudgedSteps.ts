@@ -11,13 +11,13 @@ const STOPPED_BY: Readonly<Partial<Record<RunTerminationReason, string>>> = {
   error: 'the run ended with an error at this step',
 };
 
-/** Without a reason, no step is named as the one that stopped the run. */
+/** Each row carries its step, because the plan may change later. Without a reason, no step is named as the one that stopped the run. */
 export function unjudgedSteps(run: PlanRun, reason?: RunTerminationReason): TestPlanV2StepResult[] {
   // Only what acted on the app has come anywhere: a model may name any step as the current one.
   const lastActed = run.steps.findLast(({ actions }) => actions > 0)?.index ?? 0;
   const stop = lastActed && Math.max(lastActed, run.currentStep?.index ?? 0);
-  return run.steps.map(({ index: stepIndex }) => {
-    const row = { stepIndex, synthesized: true, ...(stepIndex <= stop && { reached: true }) };
+  return run.steps.map(({ index: stepIndex, step }) => {
+    const row = { stepIndex, step, synthesized: true, ...(stepIndex <= stop && { reached: true }) };
     if (stepIndex !== stop || !reason) return { ...row, status: 'skipped' };
     const clause = STOPPED_BY[reason] ?? 'the run ended at this step';
     const note = `Stopped here — ${clause}. No pass/fail verdict was graded for it.`;

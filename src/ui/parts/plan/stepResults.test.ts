@@ -5,6 +5,7 @@ import {
   criterionResultFor,
   expectedValueInCheck,
   formatStepResultSummary,
+  hasPlanChangedSince,
   mapStepResultsToSteps,
   resolveDisplayedSteps,
   stepFailureLines,
@@ -157,4 +158,24 @@ test('a sign-in step knows its account by role, or else by what its text names',
   }
   expect(signIn('Log in')).toBeUndefined();
   expect(resolveStep(step("Write as 'Admin'"))).toBeUndefined();
+});
+
+const [OPEN, PAY, LOOK] = ['Open the cart', 'Pay', 'Look at the total'].map(
+  (text, place): PlanStep => ({ text, type: place === 2 ? 'verify' : 'action' }),
+) as [PlanStep, PlanStep, PlanStep];
+
+test.each<[what: string, steps: PlanStep[], ran: (PlanStep | undefined)[], expected: boolean]>([
+  ['the same steps', [OPEN, PAY, LOOK], [OPEN, PAY, LOOK], false],
+  ['an action that the run left out', [OPEN, PAY, LOOK], [OPEN, undefined, LOOK], false],
+  ['a new action', [OPEN, PAY, LOOK], [OPEN, LOOK], true],
+  ['a new check', [OPEN, LOOK], [OPEN], true],
+  ['other words', [OPEN, { ...PAY, text: 'Empty the cart' }, LOOK], [OPEN, PAY, LOOK], true],
+  ['another expectation', [{ ...LOOK, criteria: [{ check: 'It is €5' }] }], [LOOK], true],
+  ['a step less', [OPEN, LOOK], [OPEN, PAY, LOOK], true],
+  ['an old run without its steps', [OPEN], [], false],
+])('whether the plan has changed since its run: %s', (_what, steps, ran, expected) => {
+  const stepResults = ran.flatMap((step, place) =>
+    step ? { stepIndex: place + 1, status: 'passed' as const, step } : [],
+  );
+  expect(hasPlanChangedSince(steps, stepResults)).toBe(expected);
 });

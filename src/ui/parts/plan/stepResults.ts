@@ -64,6 +64,21 @@ const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =
 const expectationsOf = ({ criteria = [] }: PlanStep): string =>
   JSON.stringify(criteria.map(({ check, expectedValue }) => [check, expectedValue]));
 
+/** Whether the results are those of other steps. A run may leave single actions out, and may sign in with another account. */
+export function hasPlanChangedSince(
+  steps: readonly PlanStep[],
+  results: readonly TestPlanV2StepResult[] = [],
+): boolean {
+  if (results.length === 0 || results.some(({ step }) => !step)) return false;
+  const placed = mapStepResultsToSteps(steps, results);
+  const kept = new Set(placed.values());
+  if (results.some(result => result.step!.type !== 'setup' && !kept.has(result))) return true;
+  const isCheck = ({ type, criteria = [] }: PlanStep) => type === 'verify' || criteria.length > 0;
+  if (steps.some((step, place) => isCheck(step) && !placed.has(place))) return true;
+  const leftOut = Math.max(...results.map(({ stepIndex }) => stepIndex)) - results.length;
+  return Math.max(...placed.keys()) + 1 - placed.size > leftOut;
+}
+
 /** Older results may lack their number. */
 const placeOf = ({ stepIndex }: Partial<TestPlanV2StepResult>): number | undefined =>
   typeof stepIndex === 'number' ? stepIndex - 1 : undefined;

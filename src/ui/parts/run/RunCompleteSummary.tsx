@@ -1,12 +1,11 @@
-import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
+import type { TestPlanRunStatus, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { classNames } from '../../kit/classNames.ts';
 import { Markdown } from '../../kit/Markdown.tsx';
-import { formatStepResultSummary } from '../plan/stepResults.ts';
 import { spaceNumberedItems } from '../transcript/messageText.ts';
 import colors from './markColors.module.css';
 import styles from './RunCompleteSummary.module.css';
 import { RunMark } from './RunMark.tsx';
-import { type RunMark as Mark, notGradedTitle } from './runOutcome.ts';
+import { describeRun } from './runOutcome.ts';
 
 interface RunCompleteSummaryProps {
   /** As the message says it; older ones say nothing. */
@@ -18,10 +17,10 @@ interface RunCompleteSummaryProps {
 
 /** How a run ended, where it is told in its transcript. */
 export function RunCompleteSummary({ status, text = '', stepResults, onOpenLink }: RunCompleteSummaryProps) {
-  const graded = status === 'passed' || status === 'failed' ? status : undefined;
-  const verdict = graded && formatStepResultSummary(graded, stepResults);
-  if (!verdict && !text.trim()) return null;
-  const mark: Mark = graded ?? (status ? 'warning' : 'failed');
+  const run = { status: (status ?? 'failed') as TestPlanRunStatus, stepResults: [...(stepResults ?? [])] };
+  const { mark, title, text: verdict, reason } = describeRun(run);
+  const isCounted = verdict !== '' && (reason === undefined || reason === 'failed');
+  if (!isCounted && !text.trim()) return null;
   return (
     <div className={styles.result}>
       <h3
@@ -30,11 +29,11 @@ export function RunCompleteSummary({ status, text = '', stepResults, onOpenLink 
         data-testid="run-complete-title"
       >
         <RunMark mark={mark} />
-        {status && !graded ? notGradedTitle(status) : `Test ${mark}`}
+        {title}
       </h3>
-      {verdict ? (
+      {isCounted ? (
         <>
-          <p data-testid="run-complete-verdict">{verdict}.</p>
+          <p data-testid="run-complete-verdict">{verdict}</p>
           <p className={styles.hint}>Each step's result is marked in the Steps panel.</p>
         </>
       ) : (

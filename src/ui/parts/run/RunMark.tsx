@@ -1,15 +1,15 @@
-import { CircleAlert, CircleCheck, CircleSlash, TriangleAlert } from 'lucide-react';
+import { CircleCheck, CircleSlash, CircleX, TriangleAlert } from 'lucide-react';
 import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import colors from './markColors.module.css';
 import styles from './RunMark.module.css';
-import type { RunMark as Mark } from './runOutcome.ts';
+import type { RunMark as Mark } from './runVerdict.ts';
 
 const MARKS = {
   running: { Icon: undefined, label: 'Running' },
   passed: { Icon: CircleCheck, label: 'Passed' },
-  failed: { Icon: CircleAlert, label: 'Failed' },
-  warning: { Icon: TriangleAlert, label: 'No verdict' },
+  failed: { Icon: CircleX, label: 'Failed' },
+  warning: { Icon: TriangleAlert, label: 'Look at it' },
   stopped: { Icon: CircleSlash, label: 'Stopped' },
 };
 

@@ -1,23 +1,28 @@
 import { llmAccessAtom } from '@zorvanta/platform';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import styles from './RunStatusBanner.module.css';
-import { bannerHiddenByRunComplete, describeRun, type RunMark, type RunOutcome } from './runOutcome.ts';
+import { bannerHiddenByRunComplete, describeRun, type RunOutcome } from './runOutcome.ts';
 import { formatRelativeTime } from './runTimes.ts';
+import type { RunMark } from './runVerdict.ts';
 
 /** A run in words, for the one who looks at it: whose key pays makes a difference. */
-export function useRunOutcome(run: TestPlanV2Run, isLost = false): RunOutcome {
+export function useRunOutcome(
+  run: TestPlanV2Run,
+  isLost = false,
+  planSteps?: readonly PlanStep[],
+): RunOutcome {
   const hasManagedKey = useAtomValue(llmAccessAtom).mode === 'managed';
-  return describeRun(run, { isLost, hasManagedKey });
+  return describeRun(run, { isLost, hasManagedKey, planSteps });
 }
 
 /** Marks on the steps explain a verdict. Whatever else ended a run needs words. */
 export const needsBanner = ({ mark, reason }: RunOutcome): boolean =>
-  reason !== undefined || mark === 'warning';
+  reason !== undefined || mark === 'warning' || mark === 'stopped';
 
 const TONES = {
   running: 'neutral',
@@ -31,6 +36,8 @@ interface RunStatusBannerProps {
   run: TestPlanV2Run;
   /** It says that it is running, and nobody runs it any more. */
   isLost?: boolean;
+  /** Of the plan as it is now. */
+  planSteps?: readonly PlanStep[];
   onRetry?: () => void;
   /** The transcript beside it tells the verdict. */
   hasRunCompleteMessage?: boolean;
@@ -39,9 +46,16 @@ interface RunStatusBannerProps {
 }
 
 /** Why a run has no verdict, or that it failed, and the way to run it again. */
-export function RunStatusBanner({ run, isLost, onRetry, actions, ...props }: RunStatusBannerProps) {
-  const outcome = useRunOutcome(run, isLost);
-  const { mark, title, text, reason } = outcome;
+export function RunStatusBanner({
+  run,
+  isLost,
+  planSteps,
+  onRetry,
+  actions,
+  ...props
+}: RunStatusBannerProps) {
+  const outcome = useRunOutcome(run, isLost, planSteps);
+  const { mark, title, text, summary, reason } = outcome;
   if (!needsBanner(outcome)) return null;
   if (reason && bannerHiddenByRunComplete(reason, props.hasRunCompleteMessage ?? false)) return null;
   return (
@@ -68,6 +82,7 @@ export function RunStatusBanner({ run, isLost, onRetry, actions, ...props }: Run
       }
     >
       {text && <p className={styles.text}>{text}</p>}
+      {summary && <p className={styles.text}>{summary}</p>}
     </Notice>
   );
 }

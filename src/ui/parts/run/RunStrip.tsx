@@ -3,7 +3,7 @@ import { Link } from 'react-router';
 import { ChartRow } from '../../kit/ChartRow.tsx';
 import { TIME } from '../../kit/times.ts';
 import styles from './RunStrip.module.css';
-import { type RunPoint, totalOf, VERDICTS } from './runHistory.ts';
+import { type RunPoint, totalOf } from './runHistory.ts';
 import { VerdictMark } from './VerdictMark.tsx';
 
 /** So many can still be told apart in a narrow window. */
@@ -31,7 +31,7 @@ export function RunStrip({ points, ariaLabel, pathOf }: RunStripProps) {
         className={styles.runs}
         renderItem={(point, tabIndex) => {
           const path = pathOf?.(point.run);
-          const words = `${TIME.format(point.run.createdAt)} — ${VERDICTS[point.verdict].label}; ${stepWords(point)}`;
+          const words = `${TIME.format(point.run.createdAt)} — ${point.ending}; ${stepWords(point)}`;
           const look = <Bar point={point} tallest={tallest} />;
           return path ? (
             <Link to={path} tabIndex={tabIndex} aria-label={words} className={styles.run}>
@@ -48,7 +48,7 @@ export function RunStrip({ points, ariaLabel, pathOf }: RunStripProps) {
             {TIME.format(point.run.createdAt)}
             <span className={styles.verdict}>
               <VerdictMark verdict={point.verdict} />
-              {VERDICTS[point.verdict].label}
+              {point.ending}
             </span>
             {stepWords(point)}
           </>

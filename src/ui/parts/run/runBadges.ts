@@ -1,6 +1,7 @@
 // Short words beside a run or a plan: whose it is, where it comes from, and whom it signs in as.
 import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
-import { isSuperseded, SUPERSEDED } from './runOutcome.ts';
+import { SUPERSEDED } from './runOutcome.ts';
+import { isSuperseded } from './runVerdict.ts';
 
 export interface RunBadge {
   label: string;

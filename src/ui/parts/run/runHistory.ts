@@ -1,40 +1,8 @@
 // What runs tell when they stand side by side: what broke, when, and in which steps.
 import type { StepStatus, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { displayedStepStatus } from '../plan/stepResults.ts';
-import { isSuperseded } from './runOutcome.ts';
-
-/** What a run says of the app under test. Only the first two say anything. */
-export type RunVerdict = 'pass' | 'fail' | 'inconclusive' | 'infra' | 'excluded' | 'running';
-
-export const VERDICTS: Readonly<Record<RunVerdict, { label: string; letter: string }>> = {
-  pass: { label: 'Passed', letter: 'P' },
-  fail: { label: 'Failed', letter: 'F' },
-  inconclusive: { label: 'Inconclusive', letter: 'I' },
-  infra: { label: 'Infra error', letter: 'E' },
-  excluded: { label: 'Cancelled', letter: 'C' },
-  running: { label: 'Running', letter: 'R' },
-};
-
-/** `isLost`: nobody runs it any more, whatever its record says. */
-export function runVerdict(
-  { status, terminationReason }: Pick<TestPlanV2Run, 'status' | 'terminationReason'>,
-  isLost = false,
-): RunVerdict {
-  switch (status) {
-    case 'passed':
-      return 'pass';
-    case 'failed':
-      return 'fail';
-    case 'blocked':
-      return terminationReason === 'blocked_by_issue' ? 'fail' : 'inconclusive';
-    case 'error':
-      return 'infra';
-    case 'running':
-      return isLost ? 'infra' : 'running';
-    default:
-      return 'excluded';
-  }
-}
+import { describeRun } from './runOutcome.ts';
+import { hasPassed, isDecisive, isSuperseded, type RunVerdict, runVerdict } from './runVerdict.ts';
 
 export type StepCounts = Readonly<Record<StepStatus, number>>;
 
@@ -60,6 +28,8 @@ export const totalOf = (counts: StepCounts): number =>
 export interface RunPoint {
   run: TestPlanV2Run;
   verdict: RunVerdict;
+  /** How it ended, as its page says it. */
+  ending: string;
   steps?: StepCounts;
 }
 
@@ -70,9 +40,19 @@ export const runPoints = (
 ): RunPoint[] =>
   runs
     .filter(run => !isSuperseded(run))
-    .map(run => ({ run, verdict: runVerdict(run, isLost(run)), steps: stepCountsOf(run) }));
+    .map(run => {
+      const circumstances = { isLost: isLost(run) };
+      return {
+        run,
+        verdict: runVerdict(run, circumstances.isLost),
+        ending: describeRun(run, circumstances).title,
+        steps: stepCountsOf(run),
+      };
+    });
 
 export interface RunHistory {
+  /** The newest run that says something of the app under test. */
+  lastVerdict?: RunPoint;
   /** Of runs that say something of the app under test; none without such runs. */
   passRate?: number;
   /** It changed between pass and fail at least twice. */
@@ -92,17 +72,15 @@ export interface Breakage {
   failedSteps: string[];
 }
 
-/** It says something of the app under test. */
-const isDecisive = ({ verdict }: RunPoint): boolean => verdict === 'pass' || verdict === 'fail';
-
 /** `points` of one plan, oldest first. */
 export function readRunHistory(points: readonly RunPoint[]): RunHistory {
-  const decisive = points.filter(isDecisive);
-  const passCount = decisive.filter(({ verdict }) => verdict === 'pass').length;
+  const decisive = points.filter(({ verdict }) => isDecisive(verdict));
+  const passCount = decisive.filter(({ verdict }) => hasPassed(verdict)).length;
   const changes = decisive.filter(
-    ({ verdict }, place) => place > 0 && verdict !== decisive[place - 1]!.verdict,
+    ({ verdict }, place) => place > 0 && hasPassed(verdict) !== hasPassed(decisive[place - 1]!.verdict),
   );
   return {
+    lastVerdict: decisive.at(-1),
     passRate: decisive.length > 0 ? passCount / decisive.length : undefined,
     isFlaky: changes.length >= 2,
     broken: decisive.at(-1)?.verdict === 'fail' ? readBreakage(decisive) : undefined,
@@ -110,7 +88,7 @@ export function readRunHistory(points: readonly RunPoint[]): RunHistory {
 }
 
 function readBreakage(decisive: readonly RunPoint[]): Breakage {
-  const passPlace = decisive.findLastIndex(({ verdict }) => verdict === 'pass');
+  const passPlace = decisive.findLastIndex(({ verdict }) => hasPassed(verdict));
   const newest = decisive.at(-1)!;
   const lastPass = decisive[passPlace];
   return {
@@ -125,11 +103,11 @@ function readBreakage(decisive: readonly RunPoint[]): Breakage {
 
 /** Run id to what fails in it, for each run that failed right after one that passed. `points` oldest first. */
 export function breakingRuns(points: readonly RunPoint[]): ReadonlyMap<string, string[]> {
-  const decisive = points.filter(isDecisive);
+  const decisive = points.filter(({ verdict }) => isDecisive(verdict));
   return new Map(
     decisive.flatMap(({ run, verdict }, place) => {
       const before = decisive[place - 1];
-      const hasBroken = verdict === 'fail' && before?.verdict === 'pass';
+      const hasBroken = verdict === 'fail' && before !== undefined && hasPassed(before.verdict);
       return hasBroken ? [[run.id, newlyFailing(before.run.stepResults, run.stepResults)]] : [];
     }),
   );

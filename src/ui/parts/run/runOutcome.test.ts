@@ -1,4 +1,9 @@
-import type { TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import type {
+  RunTerminationReason,
+  TestPlanRunStatus,
+  TestPlanV2Run,
+  TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { describeRun, type EndedRun, type RunCircumstances } from './runOutcome.ts';
 
@@ -28,13 +33,13 @@ const CASES: [what: string, Partial<EndedRun>, RunCircumstances, expected: strin
     'a refused connection is named, and nobody speaks of usage with an own key',
     { status: 'error', terminationReason: 'error', errorMessage: 'The shop refused the connection' },
     {},
-    'failed: Run failed. The shop refused the connection.',
+    'warning: Run failed. The shop refused the connection.',
   ],
   [
     'a managed key was not charged',
     { status: 'error', errorMessage: 'The shop did not answer.' },
     { hasManagedKey: true },
-    'failed: Run failed. The shop did not answer. No usage charged.',
+    'warning: Run failed. The shop did not answer. No usage charged.',
   ],
   [
     'its window was closed',
@@ -63,11 +68,65 @@ const CASES: [what: string, Partial<EndedRun>, RunCircumstances, expected: strin
     'blocked by an issue of the app',
     { status: 'blocked', terminationReason: 'blocked_by_issue', summary: 'It asks for a code' },
     {},
-    'warning: Run blocked — not graded. It asks for a code.',
+    'failed: Blocked by a reported issue. It asks for a code.',
+  ],
+  [
+    'a failure at a dead control is a failure',
+    {
+      status: 'failed',
+      terminationReason: 'control_unresponsive',
+      stepResults: results('passed', 'failed'),
+    },
+    {},
+    'failed: Test failed. 1 of 2 steps failed — see the Steps panel for details. A control on the page',
+  ],
+  [
+    'a pass that nobody has compared is none to rely on',
+    { status: 'passed', terminationReason: 'completed', stepResults: results('passed', 'warning') },
+    {},
+    'warning: Test passed with warnings. 1 of 2 steps passed, 1 warning.',
+  ],
+  [
+    'all steps were skipped',
+    { status: 'passed', terminationReason: 'completed', stepResults: results('skipped') },
+    {},
+    'warning: Test passed with warnings. ',
   ],
 ];
 
 test.each(CASES)('how a run ended: %s', (_what, run, circumstances, expected) => {
   const { mark, title, text } = describeRun({ stepResults: [], ...run } as TestPlanV2Run, circumstances);
   expect(`${mark}: ${title}. ${text}`.slice(0, expected.length)).toBe(expected);
+});
+
+const STATUSES = ['passed', 'failed', 'blocked', 'error', 'cancelled', 'running'] as const;
+const [PASSED, WARNED] = ['passed: Test passed', 'warning: Test passed with warnings'];
+const [FAILED, ISSUE] = ['failed: Test failed', 'failed: Blocked by a reported issue'];
+const [BROKEN, HALTED, STOPPED] = ['warning: Run failed', 'warning: Run stopped', 'stopped: Run stopped'];
+const [LOST, RUNNING] = ['warning: Run ended unexpectedly', 'running: Running'];
+const BLIND = 'warning: Run stopped — our browser lost the page';
+const DEAD = 'warning: A control on the page did not respond';
+const RETRIED = 'stopped: RETRIED';
+
+/** For every reason, how each status shows. */
+const ENDINGS: Record<RunTerminationReason | 'none', string[]> = {
+  none: [PASSED, FAILED, HALTED, BROKEN, STOPPED, RUNNING],
+  completed: [PASSED, FAILED, HALTED, BROKEN, STOPPED, RUNNING],
+  blocked_by_issue: [WARNED, FAILED, ISSUE, BROKEN, STOPPED, RUNNING],
+  control_unresponsive: [DEAD, FAILED, DEAD, DEAD, STOPPED, RUNNING],
+  supervisor_halted: [HALTED, FAILED, HALTED, HALTED, STOPPED, RUNNING],
+  user_stopped: [HALTED, FAILED, HALTED, HALTED, STOPPED, RUNNING],
+  browser_unobservable: [BLIND, FAILED, BLIND, BLIND, STOPPED, RUNNING],
+  error: [BROKEN, FAILED, BROKEN, BROKEN, STOPPED, RUNNING],
+  cut_off: [LOST, FAILED, LOST, LOST, STOPPED, RUNNING],
+  superseded_by_retry: Array(6).fill(RETRIED),
+};
+
+test.each(Object.entries(ENDINGS))('each status with the reason %s', (reason, expected) => {
+  const terminationReason = reason === 'none' ? undefined : (reason as RunTerminationReason);
+  const shown = STATUSES.map((status: TestPlanRunStatus) => {
+    const { mark, title } = describeRun({ status, terminationReason });
+    return `${mark}: ${title}`;
+  });
+  expect(shown).toEqual(expected);
 });

@@ -1,8 +1,16 @@
 // How a run ended, in words that help: why, and what to do next. Every screen that tells of a run takes them from here.
 import { ensureSentenceEnd, friendlyLlmErrorText } from '@zorvanta/engine-core';
 import { sanitizeProviderErrorText } from '@zorvanta/platform';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
-import { formatStepResultSummary } from '../plan/stepResults.ts';
+import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
+import { formatStepResultSummary, hasPlanChangedSince } from '../plan/stepResults.ts';
+import {
+  hasPassed,
+  isSuperseded,
+  type RunMark,
+  type RunVerdict,
+  runVerdict,
+  VERDICTS,
+} from './runVerdict.ts';
 
 /** What is read of a run to tell how it ended. */
 export type EndedRun = Pick<
@@ -24,13 +32,9 @@ export interface RunCircumstances {
   isLost?: boolean;
   /** Model calls are paid with a key that the user was granted: only then there is usage to speak of. */
   hasManagedKey?: boolean;
+  /** Of the plan as it is now, where the run speaks for the plan: a pass says nothing of steps that never ran. */
+  planSteps?: readonly PlanStep[];
 }
-
-export const isSuperseded = ({
-  supersededByRunId,
-  terminationReason,
-}: Pick<TestPlanV2Run, 'supersededByRunId' | 'terminationReason'>): boolean =>
-  Boolean(supersededByRunId) || terminationReason === 'superseded_by_retry';
 
 /** Nothing for a run that needs no explanation. */
 export function resolveRunBannerReason(
@@ -38,6 +42,7 @@ export function resolveRunBannerReason(
   isLost = false,
 ): RunBannerReason | undefined {
   if (!run || isSuperseded(run)) return undefined;
+  if (run.status === 'cancelled') return 'user_stopped';
   switch (run.terminationReason) {
     case 'user_stopped':
     case 'control_unresponsive':
@@ -48,7 +53,7 @@ export function resolveRunBannerReason(
     case 'cut_off':
       return 'orphaned';
     case 'blocked_by_issue':
-      return undefined;
+      if (run.status === 'blocked') return undefined;
   }
   switch (run.status) {
     case 'failed':
@@ -56,8 +61,6 @@ export function resolveRunBannerReason(
       return run.status;
     case 'blocked':
       return 'supervisor_halted';
-    case 'cancelled':
-      return 'user_stopped';
     case 'running':
       return isLost ? 'orphaned' : undefined;
     case 'passed':
@@ -134,44 +137,51 @@ const shown = (text: string | undefined) => text && sanitizeProviderErrorText(fr
 
 // ---- The same for every run, in a title and a sentence
 
-/** "warning": no verdict, and somebody should look; "stopped": no verdict, as the user wanted it. */
-export type RunMark = 'running' | 'passed' | 'failed' | 'warning' | 'stopped';
-
 export interface RunOutcome {
   mark: RunMark;
   title: string;
   /** Why, or how many steps. Empty when there is nothing to add. */
   text: string;
+  /** What the run itself says of its verdict: which checks were not compared, and what the agent has seen. */
+  summary?: string;
   reason?: RunBannerReason;
 }
 
-const TITLES: Readonly<Record<RunBannerReason, [mark: RunMark, title: string]>> = {
-  user_stopped: ['stopped', 'Run stopped'],
-  supervisor_halted: ['warning', 'Run stopped'],
-  error: ['failed', 'Run failed'],
-  failed: ['failed', 'Run failed'],
-  orphaned: ['warning', 'Run ended unexpectedly'],
-  browser_unobservable: ['warning', 'Run stopped — our browser lost the page'],
-  control_unresponsive: ['warning', 'A control on the page did not respond'],
+const TITLES: Readonly<Record<RunBannerReason, string>> = {
+  user_stopped: 'Run stopped',
+  supervisor_halted: 'Run stopped',
+  error: 'Run failed',
+  failed: 'Test failed',
+  orphaned: 'Run ended unexpectedly',
+  browser_unobservable: 'Run stopped — our browser lost the page',
+  control_unresponsive: 'A control on the page did not respond',
 };
 
+export const SUPERSEDED = { label: 'RETRIED', title: 'Superseded by an automatic retry' };
+
 export function describeRun(run: EndedRun, circumstances: RunCircumstances = {}): RunOutcome {
-  const { status, stepResults } = run;
-  const verdict = formatStepResultSummary(status, stepResults);
-  const reason = resolveRunBannerReason(run, circumstances.isLost);
+  const { isLost, planSteps } = circumstances;
+  const verdict = runVerdict(run, isLost);
+  const { mark } = VERDICTS[verdict];
+  if (isSuperseded(run)) return { mark, title: SUPERSEDED.label, text: SUPERSEDED.title };
+  if (verdict === 'running') return { mark, title: 'Running', text: '' };
+  if (planSteps && hasPassed(verdict) && hasPlanChangedSince(planSteps, run.stepResults)) {
+    return { mark: 'stopped', title: 'Passed before the plan was changed', text: '' };
+  }
+  const reason = resolveRunBannerReason(run, isLost);
+  const title = titleOf(run, verdict, reason);
   if (reason && reason !== 'failed') {
-    const [mark, title] = TITLES[reason];
     const text = runBannerMessage(reason, run, circumstances);
     return { mark, title, text: text === `${title}.` ? '' : text, reason };
   }
-  const text = verdict ? `${verdict}.` : ensureSentenceEnd(runDetail(run) ?? '');
-  if (status === 'running') return { mark: 'running', title: 'Running', text: '' };
-  if (status === 'passed') return { mark: 'passed', title: 'Test passed', text };
-  if (status === 'failed') return { mark: 'failed', title: 'Test failed', text, reason };
-  return { mark: 'warning', title: notGradedTitle(status), text };
+  const counts = formatStepResultSummary(run.status, run.stepResults);
+  if (!counts) return { mark, title, text: ensureSentenceEnd(runDetail(run) ?? ''), reason };
+  return { mark, title, text: `${counts}.`, summary: run.summary?.trim() || undefined, reason };
 }
 
-export const notGradedTitle = (status: string): string =>
-  `Run ${status === 'blocked' ? 'blocked' : 'stopped'} — not graded`;
-
-export const SUPERSEDED = { label: 'RETRIED', title: 'Superseded by an automatic retry' };
+function titleOf({ status }: EndedRun, verdict: RunVerdict, reason: RunBannerReason | undefined): string {
+  if (verdict === 'fail')
+    return reason || status !== 'blocked' ? 'Test failed' : 'Blocked by a reported issue';
+  if (reason) return TITLES[reason];
+  return verdict === 'pass' ? 'Test passed' : 'Test passed with warnings';
+}

@@ -1,9 +1,10 @@
+import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { ListRow, RowList } from '../../kit/ListRow.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import styles from './dashboard.module.css';
-import { type BrokenPlan, brokenPlans, type PlanHistory } from './dashboardModel.ts';
+import { type BrokenPlan, brokenPlans, type PlanHistory, unprovenPlans } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
 import { count, momentInWords } from './dayWords.ts';
 
@@ -11,29 +12,37 @@ import { count, momentInWords } from './dayWords.ts';
 const SHOWN_AT_FIRST = 5;
 
 interface BrokenPlansProps {
+  /** With the last verdict of each plan, however old it is. */
   histories: readonly PlanHistory[];
+  plans: readonly TestPlanRecord[];
   now: number;
-  days: number;
   paths: DashboardPaths;
 }
 
 /** The answer to what most people come for: which plans broke, when, and in which step. */
-export function BrokenPlans({ histories, now, days, paths }: BrokenPlansProps) {
+export function BrokenPlans({ histories, plans, now, paths }: BrokenPlansProps) {
   const [showsAll, setShowsAll] = useState(false);
   const broken = brokenPlans(histories);
-  const hasVerdict = histories.some(({ passRate }) => passRate !== undefined);
+  const hasVerdict = histories.some(({ lastVerdict }) => lastVerdict);
+  const unproven = unprovenPlans(histories, plans).length;
   if (!hasVerdict) return null;
   const shown = showsAll ? broken : broken.slice(0, SHOWN_AT_FIRST);
   return (
     <section aria-labelledby="broken-plans" className={styles.broken}>
       <h2 id="broken-plans" className={styles.verdict}>
         <span aria-hidden>
-          <RunMark mark={broken.length > 0 ? 'failed' : 'passed'} size={26} />
+          <RunMark mark={broken.length > 0 ? 'failed' : unproven > 0 ? 'stopped' : 'passed'} size={26} />
         </span>
         {broken.length === 0 && 'No test plan is broken'}
         {broken.length === 1 && '1 test plan is broken'}
         {broken.length > 1 && `${broken.length} test plans are broken`}
       </h2>
+      {broken.length === 0 && unproven > 0 && (
+        <p className={styles.quiet}>
+          But {unproven} of {count(plans.length, 'test plan')} {unproven === 1 ? 'has' : 'have'} not passed as{' '}
+          {unproven === 1 ? 'it is' : 'they are'} now, or only with warnings.
+        </p>
+      )}
       {shown.length > 0 && (
         <RowList ariaLabel="Broken test plans">
           {shown.map(plan => (
@@ -44,7 +53,7 @@ export function BrokenPlans({ histories, now, days, paths }: BrokenPlansProps) {
               to={paths.run?.(plan.broken.newest.run)}
               facts={[
                 <strong key="when">{whenItBroke(plan, now)}</strong>,
-                !plan.broken.lastPass && `no pass in the last ${days} days`,
+                !plan.broken.lastPass && 'no pass is known',
               ]}
             >
               {plan.broken.failedSteps[0] && (

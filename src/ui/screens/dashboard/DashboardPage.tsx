@@ -7,6 +7,7 @@ import { useProjectRuns } from '../../parts/run/useRuns.ts';
 import { routePaths } from '../../routePaths.ts';
 import { DashboardView } from './DashboardView.tsx';
 import { dashboardPaths } from './dashboardPaths.ts';
+import { useOlderRuns } from './useOlderRuns.ts';
 
 const MOST_RUNS = 500;
 
@@ -17,6 +18,8 @@ export function DashboardPage() {
   const goBack = useGoBack(routePaths.projectAssistant(projectId));
   const known = usePlans(projectId);
   const { runs, asOf, failure, isLoading, reload } = useProjectRuns(projectId, MOST_RUNS);
+  const isTruncated = (runs?.length ?? 0) >= MOST_RUNS;
+  const olderRuns = useOlderRuns(known.plans, runs, isTruncated);
   const paths = useMemo(() => dashboardPaths(projectId), [projectId]);
   const retry = () => {
     reload();
@@ -32,7 +35,8 @@ export function DashboardPage() {
       plans={known.plans}
       runs={runs}
       now={asOf}
-      isTruncated={(runs?.length ?? 0) >= MOST_RUNS}
+      olderRuns={olderRuns}
+      isTruncated={isTruncated}
       failure={isLoading ? undefined : (failure ?? known.failure)}
       paths={paths}
       onRetry={retry}

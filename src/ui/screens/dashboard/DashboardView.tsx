@@ -24,6 +24,8 @@ interface DashboardViewProps {
   plans?: readonly TestPlanRecord[];
   /** Newest first. */
   runs?: readonly TestPlanV2Run[];
+  /** Those of plans whose last verdict is older than all `runs`; absent until they are known. */
+  olderRuns?: readonly TestPlanV2Run[];
   /** Of the newest look at them. Days are counted back from here. */
   now: number;
   /** There are older runs, and some of them may belong to the days that are shown. */
@@ -59,12 +61,22 @@ export function DashboardView(props: DashboardViewProps) {
 type HistoriesProps = DashboardViewProps &
   Required<Pick<DashboardViewProps, 'runs' | 'plans'>> & { days: number };
 
-function Histories({ projectId, runs, plans, now, days, paths, isTruncated }: HistoriesProps) {
+function Histories(props: HistoriesProps) {
+  const { projectId, runs, olderRuns, plans, now, days, paths, isTruncated } = props;
   const points = useMemo(() => runPoints(runs, isRunLost), [runs]);
   const histories = useMemo(() => planHistories(points, plans, now, days), [points, plans, now, days]);
+  const ever = useMemo(() => {
+    if (!olderRuns) return undefined;
+    const known = new Set(runs.map(({ id }) => id));
+    const older = runPoints(
+      olderRuns.filter(({ id }) => !known.has(id)),
+      isRunLost,
+    );
+    return planHistories([...points, ...older], plans, now);
+  }, [runs, points, olderRuns, plans, now]);
   return (
     <>
-      <BrokenPlans histories={histories} now={now} days={days} paths={paths} />
+      {ever && <BrokenPlans histories={ever} plans={plans} now={now} paths={paths} />}
       <DayRuns key={days} points={points} plans={plans} now={now} days={days} paths={paths} />
       {isTruncated && (
         <Notice className={styles.truncated}>

@@ -5,11 +5,12 @@ import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { ListRow, RowList } from '../../kit/ListRow.tsx';
 import { Panel } from '../../kit/Panel.tsx';
-import { type RunPoint, VERDICTS } from '../../parts/run/runHistory.ts';
+import type { RunPoint } from '../../parts/run/runHistory.ts';
+import { VERDICTS } from '../../parts/run/runVerdict.ts';
 import { VERDICT_TONE, VerdictMark } from '../../parts/run/VerdictMark.tsx';
 import { DayChart } from './DayChart.tsx';
 import styles from './dashboard.module.css';
-import { DAY_VERDICTS, type DayEntry, entriesOfDay, runsPerDay } from './dashboardModel.ts';
+import { type DayEntry, entriesOfDay, runsPerDay } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
 import { clockTime, count, dayName } from './dayWords.ts';
 
@@ -20,6 +21,12 @@ interface DayRunsProps {
   days: number;
   paths: DashboardPaths;
 }
+
+const LEGEND = [
+  ['pass', 'Passed'],
+  ['fail', 'Failed'],
+  ['warned', 'Warnings, or no verdict'],
+] as const;
 
 /** All runs by day, and those of one day by name. */
 export function DayRuns({ points, plans, now, days, paths }: DayRunsProps) {
@@ -41,10 +48,10 @@ export function DayRuns({ points, plans, now, days, paths }: DayRunsProps) {
           onChoose={start => choose(start === shownDay ? undefined : start)}
         />
         <ul className={styles.legend}>
-          {DAY_VERDICTS.map(verdict => (
+          {LEGEND.map(([verdict, label]) => (
             <li key={verdict}>
               <VerdictMark verdict={verdict} />
-              {VERDICTS[verdict].label}
+              {label}
             </li>
           ))}
         </ul>
@@ -131,18 +138,18 @@ function DayRow({ entry, paths }: { entry: DayEntry; paths: DashboardPaths }) {
 }
 
 function RunChip({
-  point: { run, verdict, title },
+  point: { run, verdict, ending, title },
   paths,
 }: {
   point: DayEntry['points'][number];
   paths: DashboardPaths;
 }) {
-  const { label, letter } = VERDICTS[verdict];
+  const { letter } = VERDICTS[verdict];
   const look = {
     className: `${styles.chip} ${VERDICT_TONE}`,
     'data-verdict': verdict,
     'data-testid': `day-run-chip-${run.id}`,
-    title: `${title}: ${label} · ${clockTime(run.createdAt)}`,
+    title: `${title}: ${ending} · ${clockTime(run.createdAt)}`,
   };
   const path = paths.run?.(run);
   return path ? (

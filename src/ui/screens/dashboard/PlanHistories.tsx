@@ -6,7 +6,6 @@ import { Input } from '../../kit/Input.tsx';
 import { Panel } from '../../kit/Panel.tsx';
 import { TIME } from '../../kit/times.ts';
 import { RunStrip } from '../../parts/run/RunStrip.tsx';
-import { VERDICTS } from '../../parts/run/runHistory.ts';
 import { VERDICT_TONE, VerdictMark } from '../../parts/run/VerdictMark.tsx';
 import { Choice } from './Choice.tsx';
 import styles from './dashboard.module.css';
@@ -99,7 +98,7 @@ function PlanCard({ history, paths }: { history: PlanHistory; paths: DashboardPa
       <p className={styles.facts}>
         <span className={`${styles.latest} ${VERDICT_TONE}`} data-verdict={latest.verdict}>
           <VerdictMark verdict={latest.verdict} />
-          {VERDICTS[latest.verdict].label}
+          {latest.ending}
         </span>
         {broken?.lastPass && <span className={styles.regressed}>Regressed</span>}
         {isFlaky && !broken?.lastPass && <span className={styles.flaky}>Flaky</span>}

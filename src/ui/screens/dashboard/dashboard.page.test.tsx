@@ -50,15 +50,32 @@ test('it says which plan broke, leads there by keyboard, follows new runs, and k
   // The chart is one stop of the Tab key, and begins with the newest run.
   const bars = page.getByRole('list', { name: 'Run history for Checkout' }).getByRole('link');
   (bars.last().element() as HTMLElement).focus();
-  await expect.element(bars.last()).toHaveAccessibleName(/— Failed; 1 passed \/ 1 failed$/);
+  await expect.element(bars.last()).toHaveAccessibleName(/— Test failed; 1 passed \/ 1 failed$/);
   await userEvent.keyboard('{ArrowLeft}{Enter}');
   await expect.element(page.getByRole('heading', { name: 'Test passed' })).toBeVisible();
   expect(router.state.location.pathname).toMatch(/\/history\/r1$/);
 
-  vi.spyOn(getPlatform().data.testPlanRuns, 'list').mockRejectedValue(new Error('The disk is gone'));
+  const listRuns = vi.spyOn(getPlatform().data.testPlanRuns, 'list');
+  listRuns.mockRejectedValue(new Error('The disk is gone'));
   await router.navigate(routePaths.dashboard(projectId));
   await expect.element(page.getByTestId('refresh-failure')).toBeVisible();
   await expect.element(broken).toBeVisible();
   await storeRun(sampleRun({ ...run, id: 'r4', testPlanId: checkout.id, createdAt: Date.now() }));
   await expect.element(page.getByRole('heading', { name: 'No test plan is broken' })).toBeVisible();
+  listRuns.mockRestore();
+});
+
+test('a plan that failed long ago is still broken, however often others have run since', async () => {
+  const now = Date.now();
+  const old = await appStore.set(createTestPlanAction, { projectId, title: 'Refunds', steps });
+  const busy = await appStore.set(createTestPlanAction, { projectId, title: 'Search again', steps });
+  const failed = { status: 'failed' as const, stepResults: sampleResults(steps, 'failed', 'It is 0') };
+  await getPlatform().data.testPlanRuns.bulkUpsert([
+    sampleRun({ id: 'old', projectId, testPlanId: old.id, createdAt: now - 30 * 24 * HOUR, ...failed }),
+    ...Array.from({ length: 500 }, (_, age) =>
+      sampleRun({ id: `busy-${age}`, projectId, testPlanId: busy.id, createdAt: now - age }),
+    ),
+  ]);
+  await openWindow(routePaths.dashboard(projectId));
+  await expect.element(page.getByTestId(`broken-plan-${old.id}`)).toBeVisible();
 });

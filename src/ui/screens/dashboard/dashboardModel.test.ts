@@ -1,6 +1,7 @@
 import type { StepStatus, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, expect, test } from 'vitest';
-import { type RunVerdict, runPoints } from '../../parts/run/runHistory.ts';
+import { runPoints } from '../../parts/run/runHistory.ts';
+import type { RunVerdict } from '../../parts/run/runVerdict.ts';
 import {
   brokenPlans,
   dayStart,
@@ -68,7 +69,7 @@ test.each([
 });
 
 test('what broke is told with the steps that passed before, however the plan was edited since', () => {
-  const before = results({ 'Open  the Cart': 'passed', Pay: 'failed', 'Old step': 'passed' });
+  const before = results({ 'Open  the Cart': 'passed', Pay: 'warning', 'Old step': 'passed' });
   const after = results({ 'New step': 'failed', 'open the cart': 'failed', Pay: 'failed' });
   const runs = [
     run(NOW, { status: 'failed', stepResults: after }),

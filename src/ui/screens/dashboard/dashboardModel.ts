@@ -1,12 +1,9 @@
 // What the dashboard shows of a project's runs. Days are those of the user's calendar.
 import { TestPlanSortComparator } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
-import {
-  type RunHistory,
-  type RunPoint,
-  type RunVerdict,
-  readRunHistory,
-} from '../../parts/run/runHistory.ts';
+import { hasPlanChangedSince } from '../../parts/plan/stepResults.ts';
+import { type RunHistory, type RunPoint, readRunHistory } from '../../parts/run/runHistory.ts';
+import type { RunVerdict } from '../../parts/run/runVerdict.ts';
 
 // ---- Days
 
@@ -20,7 +17,13 @@ export function dayStart(time: number, daysBefore = 0): number {
 const isInWindow = ({ run }: RunPoint, now: number, days: number): boolean =>
   run.createdAt >= dayStart(now, days - 1);
 
-export const DAY_VERDICTS = ['pass', 'fail', 'inconclusive', 'infra'] as const satisfies RunVerdict[];
+export const DAY_VERDICTS = [
+  'pass',
+  'fail',
+  'warned',
+  'inconclusive',
+  'infra',
+] as const satisfies RunVerdict[];
 
 export type DayOfRuns = { start: number } & Record<(typeof DAY_VERDICTS)[number], number>;
 
@@ -34,6 +37,7 @@ export function runsPerDay(points: readonly RunPoint[], now: number, days: numbe
     return {
       start,
       pass: count('pass'),
+      warned: count('warned'),
       fail: count('fail'),
       inconclusive: count('inconclusive'),
       infra: count('infra'),
@@ -55,16 +59,16 @@ export interface PlanHistory extends RunHistory {
 
 const DELETED = 'Deleted test plan';
 
-/** The plans that ran in these days, the one with the newest run first. */
+/** The plans that ran in these days, or ever, the one with the newest run first. */
 export function planHistories(
   points: readonly RunPoint[],
   plans: readonly TestPlanRecord[],
   now: number,
-  days: number,
+  days = Infinity,
 ): PlanHistory[] {
   const planOf = byId(plans);
   const groups = Map.groupBy(
-    points.filter(point => isInWindow(point, now, days)),
+    days === Infinity ? points : points.filter(point => isInWindow(point, now, days)),
     ({ run }) => run.testPlanId,
   );
   return Array.from(groups, ([planId, ofPlan]) => {
@@ -95,6 +99,15 @@ export const brokenPlans = (histories: readonly PlanHistory[]) =>
   histories
     .flatMap(history => (history.plan && history.broken ? { ...history, broken: history.broken } : []))
     .sort((a, b) => b.broken.since.run.createdAt - a.broken.since.run.createdAt);
+
+/** The plans that nobody can call fine: never judged, passed with warnings, or changed since. */
+export const unprovenPlans = (histories: readonly PlanHistory[], plans: readonly TestPlanRecord[]) => {
+  const last = new Map(histories.map(({ planId, lastVerdict }) => [planId, lastVerdict]));
+  return plans.filter(({ id, steps }) => {
+    const point = last.get(id);
+    return point?.verdict !== 'pass' || hasPlanChangedSince(steps, point.run.stepResults);
+  });
+};
 
 export type BrokenPlan = ReturnType<typeof brokenPlans>[number];
 

@@ -23,6 +23,7 @@ export function DashboardDesign() {
         projectId={SAMPLE_PROJECT}
         plans={isEmpty ? [] : SAMPLE_PLANS}
         runs={isEmpty ? [] : SAMPLE_RUNS}
+        olderRuns={[]}
         now={DASHBOARD_SAMPLE_TIME}
         paths={NO_PATHS}
       />

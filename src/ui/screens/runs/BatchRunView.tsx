@@ -11,6 +11,7 @@ import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { formatDuration } from '../../parts/run/runTimes.ts';
+import { type RunVerdict, runVerdict } from '../../parts/run/runVerdict.ts';
 import { routePaths } from '../../routePaths.ts';
 import {
   BATCH_STATUS,
@@ -99,14 +100,16 @@ function Summary({ data: { batch }, rows }: { data: BatchRun; rows: readonly Bat
   const { label, tone } = BATCH_STATUS[batch.status];
   const isRunning = batch.status === 'running';
   const now = useClock(isRunning);
-  const count = (status: string) => rows.filter(({ run }) => run.status === status).length;
-  const failedCount = count('failed');
+  const verdicts = rows.map(({ run }) => runVerdict(run, isRunLost(run)));
+  const count = (wanted: RunVerdict) => verdicts.filter(verdict => verdict === wanted).length;
+  const [passedCount, warnedCount, failedCount] = [count('pass'), count('warned'), count('fail')];
   return (
     <p className={styles.summary}>
-      <StatusPill label={label} tone={tone} />
+      <StatusPill label={label} tone={tone === 'pass' && passedCount < rows.length ? 'neutral' : tone} />
       <strong>
-        {count('passed')}/{rows.length} passed
+        {passedCount}/{rows.length} passed
       </strong>
+      {warnedCount > 0 && <strong>{warnedCount} passed with warnings</strong>}
       {failedCount > 0 && <strong className={styles.broke}>{failedCount} failed</strong>}
       <span>{batch.mode === 'parallel' ? 'Parallel' : 'Sequential'}</span>
       <span title="Batch started">{TIME.format(batch.createdAt)}</span>

@@ -106,7 +106,7 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
 
 function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boolean; canRetry: boolean }) {
   const navigate = useNavigate();
-  const { mark, title, text } = useRunOutcome(run, isLost);
+  const { mark, title, text, summary } = useRunOutcome(run, isLost);
   const needsKey = useAtomValue(llmKeyMissingAtom);
   const phase = useAtomValue(runPhaseAtom)[run.testPlanId] ?? 'idle';
   // Another run would end the one that goes on, or take the plan out of its batch.
@@ -125,6 +125,7 @@ function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boole
         {title}
       </h2>
       {text && <p className={styles.reason}>{text}</p>}
+      {summary && <p className={styles.reason}>{summary}</p>}
       {isOver &&
         canRetry &&
         isFree &&

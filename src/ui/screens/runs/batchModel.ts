@@ -1,7 +1,7 @@
 // What a batch shows of its runs.
 import type { BatchRunRecord, LabelRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import type { StatusTone } from '../../kit/StatusPill.tsx';
-import { isSuperseded } from '../../parts/run/runOutcome.ts';
+import { isSuperseded } from '../../parts/run/runVerdict.ts';
 
 export interface BatchPlan extends Pick<TestPlanRecord, 'id' | 'title'> {
   labelIds: string[];

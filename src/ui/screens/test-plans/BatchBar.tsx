@@ -10,6 +10,7 @@ import { useAtomValue } from 'jotai';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { type PlanStanding, usePlanStandings } from '../../parts/run/planStandings.ts';
 import styles from './BatchBar.module.css';
 
 /** How far the project's batch is, or how it went. It lies above the page, so that the list stays where it is. */
@@ -17,13 +18,14 @@ export function BatchBar({ projectId }: { projectId: string }) {
   const batch = useAtomValue(batchRunAtom);
   const isShown = batch?.projectId === projectId && batch.status !== 'cancelled';
   const isRunning = batch?.status === 'running';
+  const standings = usePlanStandings();
   return (
     <div className={styles.place}>
       {/* Screen readers only hear what changes in an element that was there before. */}
       <span role="status" className="visually-hidden">
-        {isShown && !isRunning && resultOf(batch)}
+        {isShown && !isRunning && resultOf(batch, standings)}
       </span>
-      {isShown && (isRunning ? <Running batch={batch} /> : <Ended batch={batch} />)}
+      {isShown && (isRunning ? <Running batch={batch} /> : <Ended result={resultOf(batch, standings)} />)}
     </div>
   );
 }
@@ -68,10 +70,10 @@ function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
   );
 }
 
-const Ended = ({ batch }: { batch: ActiveBatchRun }) => (
+const Ended = ({ result }: { result: string }) => (
   <div className={styles.bar}>
     <p aria-hidden className={styles.words}>
-      {resultOf(batch)}
+      {result}
     </p>
     <Button size="sm" onClick={() => appStore.set(batchRunAtom, null)}>
       Dismiss
@@ -79,8 +81,9 @@ const Ended = ({ batch }: { batch: ActiveBatchRun }) => (
   </div>
 );
 
-function resultOf({ entries }: ActiveBatchRun): string {
-  const count = (wanted: string) => entries.filter(({ status }) => status === wanted).length;
+function resultOf({ entries }: ActiveBatchRun, standings: ReadonlyMap<string, PlanStanding>): string {
+  const marks = entries.map(({ testPlanId, status }) => standings.get(testPlanId)?.mark ?? status);
+  const count = (wanted: string) => marks.filter(mark => mark === wanted).length;
   const [passed, failed] = [count('passed'), count('failed')];
   const others = entries.length - passed - failed;
   return `Batch complete: ${passed} passed, ${failed} failed${others > 0 ? `, ${others} other` : ''}`;

@@ -1,4 +1,4 @@
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
@@ -14,6 +14,8 @@ import type { ShownRun } from './usePlanRun.ts';
 
 interface LastRunProps {
   shown: ShownRun;
+  /** Of the plan as it is now. */
+  planSteps: readonly PlanStep[];
   /** Absent where plans cannot run. */
   onRetry?: () => void;
   /** Absent when it was not recorded. */
@@ -21,7 +23,8 @@ interface LastRunProps {
 }
 
 /** How the plan's last run ended, above the steps with its marks. */
-export function LastRun({ shown: { run, isStale, isRunning, refusal }, onRetry, onWatch }: LastRunProps) {
+export function LastRun({ shown, planSteps, onRetry, onWatch }: LastRunProps) {
+  const { run, isStale, isRunning, refusal } = shown;
   if (isRunning) return null;
   if (refusal) {
     return (
@@ -42,7 +45,9 @@ export function LastRun({ shown: { run, isStale, isRunning, refusal }, onRetry, 
       </Notice>
     );
   }
-  return run && <EndedRun run={run} isLost={isStale} onRetry={onRetry} onWatch={onWatch} />;
+  return (
+    run && <EndedRun run={run} isLost={isStale} planSteps={planSteps} onRetry={onRetry} onWatch={onWatch} />
+  );
 }
 
 interface EndedRunProps extends Omit<LastRunProps, 'shown'> {
@@ -50,20 +55,23 @@ interface EndedRunProps extends Omit<LastRunProps, 'shown'> {
   isLost: boolean;
 }
 
-function EndedRun({ run, isLost, onRetry, onWatch }: EndedRunProps) {
-  const outcome = useRunOutcome(run, isLost);
+function EndedRun({ run, isLost, planSteps, onRetry, onWatch }: EndedRunProps) {
+  const outcome = useRunOutcome(run, isLost, planSteps);
   const { id, projectId, testPlanId, createdAt, endedAt = run.updatedAt } = run;
   const isExplained = needsBanner(outcome) && outcome.reason !== 'failed';
   return (
     <div className={styles.run}>
       {isExplained ? (
-        <RunStatusBanner run={run} isLost={isLost} onRetry={onRetry} />
+        <RunStatusBanner run={run} isLost={isLost} planSteps={planSteps} onRetry={onRetry} />
       ) : (
         <p className={styles.verdict}>
           <RunMark mark={outcome.mark} size={18} />
           <strong>{outcome.title}</strong>
           <span>{outcome.text}</span>
         </p>
+      )}
+      {!isExplained && outcome.mark === 'failed' && outcome.summary && (
+        <p className={styles.summary}>{outcome.summary}</p>
       )}
       <RunFacts className={styles.facts}>
         {!isExplained && <span>{formatRelativeTime(endedAt)}</span>}

@@ -26,9 +26,10 @@ import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
 import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { movePlan } from '../../parts/plan/movePlan.ts';
-import { planStandingsAtom } from '../../parts/run/planStandings.ts';
+import { usePlanStandings } from '../../parts/run/planStandings.ts';
 import { BatchBar } from './BatchBar.tsx';
 import { PlanRow } from './PlanRow.tsx';
+import { saveDrafts } from './saveDrafts.ts';
 import styles from './TestPlansPage.module.css';
 
 const NO_LABELS: LabelRecord[] = [];
@@ -47,7 +48,7 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
   // Typing goes before the list, and the first window full of plans before hundreds of others.
   const drawn = useDeferredValue(shown, shown.slice(0, FIRST_DRAWN));
   const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
-  const standings = useAtomValue(planStandingsAtom);
+  const standings = usePlanStandings();
   const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
   const isFiltered = filter.search.trim() !== '' || filter.labelIds.length > 0;
@@ -59,7 +60,7 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
     <>
       <PageHeader title="Test plans" divider={false} onBack={onBack}>
         <RunFromCli projectId={projectId} />
-        <RunShown projectId={projectId} planIds={shown.map(({ id }) => id)} label={`Run (${count})`} />
+        <RunShown projectId={projectId} plans={shown} label={`Run (${count})`} />
       </PageHeader>
       <div className={styles.search}>
         <Input
@@ -109,24 +110,28 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
 
 interface RunShownProps {
   projectId: string;
-  planIds: readonly string[];
+  plans: readonly TestPlanRecord[];
   label: string;
 }
 
-function RunShown({ projectId, planIds, label }: RunShownProps) {
+function RunShown({ projectId, plans, label }: RunShownProps) {
   const [isParallel, setIsParallel] = useAtom(batchParallelModeAtom);
   const isRunning = useAtomValue(batchRunAtom)?.status === 'running';
   const needsKey = useAtomValue(llmKeyMissingAtom);
   if (!canRunPlans()) return null;
   if (needsKey && !isRunning) return <SetupAccess projectId={projectId} />;
   const mode = isParallel ? 'parallel' : 'sequential';
+  const start = async () => {
+    const planIds = plans.map(({ id }) => id);
+    if (await saveDrafts(plans)) startBatch(projectId, planIds, mode);
+  };
   return (
     <RunAllSplitButton
       label={isRunning ? 'Running...' : label}
       mode={mode}
       onModeChange={next => setIsParallel(next === 'parallel')}
-      onRun={() => startBatch(projectId, planIds, mode)}
-      disabled={isRunning || planIds.length === 0}
+      onRun={() => void start()}
+      disabled={isRunning || plans.length === 0}
     />
   );
 }

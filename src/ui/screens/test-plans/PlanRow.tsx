@@ -6,7 +6,7 @@ import { LabelChip } from '../../kit/LabelChip.tsx';
 import { ListRow } from '../../kit/ListRow.tsx';
 import { DATE } from '../../kit/times.ts';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
-import { type PlanStanding, STANDING_WORDS } from '../../parts/run/planStandings.ts';
+import type { PlanStanding } from '../../parts/run/planStandings.ts';
 import { StandingMark } from '../../parts/run/StandingMark.tsx';
 import { routePaths } from '../../routePaths.ts';
 import { changePlanLabels } from './changePlan.ts';
@@ -28,7 +28,7 @@ export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete 
   const own = labels.filter(label => labelIds.includes(label.id));
   return (
     <ListRow
-      mark={standing ? <StandingMark status={standing.status} /> : <span className={styles.dot} />}
+      mark={standing ? <StandingMark standing={standing} /> : <span className={styles.dot} />}
       title={title}
       to={routePaths.testPlan(projectId, id)}
       facts={[
@@ -59,5 +59,5 @@ export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete 
   );
 });
 
-const Standing = ({ status, failure }: PlanStanding) =>
-  failure ? <span title={failure}>Did not start: {failure}</span> : STANDING_WORDS[status];
+const Standing = ({ label, failure }: PlanStanding) =>
+  failure ? <span title={failure}>Did not start: {failure}</span> : label;

@@ -127,6 +127,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
       {!isWide && live}
       <LastRun
         shown={shown}
+        planSteps={steps}
         onRetry={retry}
         onWatch={runVideoId && video === 'recorded' ? () => openVideo(runVideoId) : undefined}
       />

@@ -5,11 +5,15 @@ import {
   chatRepo,
   createLabelAction,
   getPlatform,
+  planDraftsAtom,
+  storeRun,
 } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { renderStepsText } from '../../parts/plan/stepsText.ts';
 import { routePaths } from '../../routePaths.ts';
+import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
 import { expectAccessible, openWindow, projectId } from '../stage.fixture.tsx';
 import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixture.tsx';
 
@@ -69,6 +73,31 @@ test('a second Enter while the steps are still being saved begins no second run'
   slowly.mockRestore();
   expect(newChats).toHaveBeenCalledTimes(1);
   newChats.mockRestore();
+});
+
+test('a pass with warnings names them, and a pass of other steps is none', async () => {
+  const { id } = await openPlan('Judged by nobody', STEPS);
+  const uncompared = 'The checks of step(s) 3 were not compared with the pages.';
+  const results = sampleResults(STEPS);
+  const run = { testPlanId: id, projectId, terminationReason: 'completed' as const };
+  const warned = results.map((result, place) =>
+    place === 2 ? { ...result, status: 'warning' as const } : result,
+  );
+  await storeRun(
+    sampleRun({ ...run, id: 'warned', stepResults: warned, summary: uncompared, createdAt: Date.now() }),
+  );
+  await expect.element(page.getByText(/^Test passed with warnings/).first()).toBeVisible();
+  await expect.element(page.getByText(uncompared)).toBeVisible();
+
+  await storeRun(sampleRun({ ...run, id: 'passed', stepResults: results, createdAt: Date.now() + 1 }));
+  await expect.element(page.getByText('All 3 steps passed.').first()).toBeVisible();
+  await appStore.set(changeTestPlanAction, {
+    testPlanId: id,
+    edit: plan => ({ ...plan, steps: [...plan.steps, { type: 'verify', text: 'Look at the total' }] }),
+  });
+  await expect.element(page.getByText(/^Passed before the plan was changed/).first()).toBeVisible();
+  await expect.element(page.getByText('All 3 steps passed.')).not.toBeInTheDocument();
+  await expect.element(button('Re-run test plan')).toBeVisible();
 });
 
 test('a run stops from the header, and a new one begins from there', async () => {
@@ -155,7 +184,11 @@ test('behind folded sign-ins a step has the number that the chat and the editor 
 test('plans of a label run in turn, and after a stop each tells how it ended', async () => {
   const { id: label } = await appStore.set(createLabelAction, { projectId, name: 'Nightly' });
   const titles = ['A slow plan of the night', 'They refuse the night', 'The night passes'];
-  for (const title of titles) await savePlan(title, STEPS, [label]);
+  const ids: string[] = [];
+  for (const title of titles) ids.push(await savePlan(title, STEPS, [label]));
+  const from = renderStepsText(STEPS);
+  const draft = { from, text: `${from}\n- It shows the total` };
+  appStore.set(planDraftsAtom, drafts => ({ ...drafts, [ids[0]!]: draft }));
   const router = await openWindow(routePaths.testPlans(projectId));
   await userEvent.click(button('Labels'));
   await userEvent.click(page.getByRole('checkbox', { name: 'Nightly' }));
@@ -169,6 +202,9 @@ test('plans of a label run in turn, and after a stop each tells how it ended', a
   await expect.poll(plans).toHaveLength(3);
   await userEvent.click(button(/^Run \(3 of/));
   await expect.element(page.getByText('2/3 done')).toBeVisible();
+  const written = await getPlatform().data.testPlans.get(ids[0]!);
+  expect(written?.steps[2]?.criteria).toHaveLength(2);
+  expect(appStore.get(planDraftsAtom)).not.toHaveProperty(ids[0]!);
   await expectAccessible();
 
   await router.navigate(routePaths.projectAssistant(projectId));
@@ -178,8 +214,8 @@ test('plans of a label run in turn, and after a stop each tells how it ended', a
   await expect
     .poll(plans)
     .toEqual([
-      expect.stringMatching(/The night passes.*Passed/),
+      expect.stringMatching(/The night passes.*Test passed/),
       expect.stringMatching(/They refuse.*Did not start: .*key not set/),
-      expect.stringMatching(/A slow plan.*Cancelled/),
+      expect.stringMatching(/A slow plan.*Run stopped/),
     ]);
 });

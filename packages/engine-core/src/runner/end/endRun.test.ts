@@ -30,8 +30,8 @@ test.each<[error: unknown, status: string, reason: string, summary: RegExp]>([
   ],
   [new Error('prompt is too long'), 'error', 'error', /^I collected partial evidence/],
   [unseen, 'blocked', 'browser_unobservable', /^The test browser stopped being observable/],
-  [`Error: SlowSiteError: ${slowSite.message}`, 'blocked', 'blocked_by_issue', /too slow to respond/],
-  [captcha, 'blocked', 'blocked_by_issue', /^shop\.test is gated by a hCaptcha/],
+  [`Error: SlowSiteError: ${slowSite.message}`, 'blocked', 'supervisor_halted', /too slow to respond/],
+  [captcha, 'blocked', 'supervisor_halted', /^shop\.test is gated by a hCaptcha/],
 ])('what ends a run is told for what it is: %s', async (error, status, terminationReason, summary) => {
   const runner = newRunner({
     atMoment: name => {
@@ -125,7 +125,9 @@ test('a run that uses up its iterations is no pass, and blames no step for it', 
   const runner = newRunner({ config: { maxIterationsPerTurn: 3 } });
   runner.script(HONEST_RUN);
   const record = await runner.run();
-  expect(record).toMatchObject({ status: 'blocked', terminationReason: 'blocked_by_issue' });
+  expect(record).toMatchObject({ status: 'blocked', terminationReason: 'supervisor_halted' });
+  // The plan may have other steps tomorrow.
+  expect(record.stepResults?.every(({ step }) => step?.text)).toBe(true);
   expect(record.summary).toMatch(/^Run hit the iteration ceiling of 3 iterations .* 2\/4 steps reached/);
   expect(record.stepResults?.map(({ status }) => status)).toEqual([
     'skipped',

@@ -19,7 +19,7 @@ import { describePageBlock } from '../../errors/pageBlocks.ts';
 import { recoverPreflightError } from '../../errors/preflightErrors.ts';
 import { buildBlockedSummary } from '../../plans/unfinishedRuns.ts';
 import type { PlanRun } from '../planRun.ts';
-import { book, type RunOutcome } from '../runRecord.ts';
+import { book, type RunOutcome, reasonOfBlock } from '../runRecord.ts';
 import { unjudgedSteps } from '../unjudgedSteps.ts';
 import { progressOf, withoutVerdict } from './unfinishedRun.ts';
 
@@ -67,7 +67,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
     const { attempted, obstacle } = block;
     return {
       status: 'blocked',
-      terminationReason: 'blocked_by_issue',
+      terminationReason: reasonOfBlock(run),
       summary: text,
       message: {
         text,
@@ -79,7 +79,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
   if (isScreenshotTimeoutError(error)) {
     const summary = buildBlockedSummary({ reason: 'slow_site', detail: text, ...progressOf(run) });
     const stepResults = unjudgedSteps(run);
-    const terminationReason = 'blocked_by_issue';
+    const terminationReason = reasonOfBlock(run);
     return { status: 'blocked', terminationReason, summary, stepResults, message: { text } };
   }
   // The screens show it beside the chat, but nobody would look for a run there that did not even begin.

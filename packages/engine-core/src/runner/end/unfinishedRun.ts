@@ -2,7 +2,7 @@
 import type { RunLoopResult } from '../../contracts/loop.ts';
 import { buildBlockedSummary, DEFAULT_BLOCKED_SUMMARY } from '../../plans/unfinishedRuns.ts';
 import type { PlanRun } from '../planRun.ts';
-import type { RunOutcome } from '../runRecord.ts';
+import { type RunOutcome, reasonOfBlock } from '../runRecord.ts';
 import { unjudgedSteps } from '../unjudgedSteps.ts';
 import { hasControlUnresponsiveEvidence } from './concludingTurn.ts';
 
@@ -15,10 +15,9 @@ export function outcomeOfLoop(
   const summary = isUnresponsive
     ? buildBlockedSummary({ reason: 'control_unresponsive', detail: blockedReason, ...progressOf(run) })
     : blockedReason || 'Agent was blocked';
-  const halt = isUnresponsive ? 'control_unresponsive' : 'supervisor_halted';
   return {
     status: 'blocked',
-    terminationReason: blockKind === 'agent' ? 'blocked_by_issue' : halt,
+    terminationReason: isUnresponsive && blockKind !== 'agent' ? 'control_unresponsive' : reasonOfBlock(run),
     summary,
   };
 }
@@ -27,7 +26,7 @@ export function outcomeOfExhaustion(run: PlanRun, maxIterations: number): RunOut
   const reason = 'max_iterations';
   return withoutVerdict({
     status: 'blocked',
-    terminationReason: 'blocked_by_issue',
+    terminationReason: reasonOfBlock(run),
     summary: buildBlockedSummary({ reason, maxIterations, ...progressOf(run) }),
     // Not the step at which it happened to be is to blame.
     stepResults: unjudgedSteps(run),

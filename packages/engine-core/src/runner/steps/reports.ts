@@ -15,7 +15,7 @@ import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
 import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';
-import { book } from '../runRecord.ts';
+import { book, reasonOfBlock } from '../runRecord.ts';
 import { refuseUntriedAccount } from './credentials.ts';
 import { measuredElapsed } from './currentStep.ts';
 import { noteDeed } from './deeds.ts';
@@ -145,7 +145,7 @@ export async function handleBlocked(
   if (run) {
     await book(run, {
       status: 'blocked',
-      terminationReason: 'blocked_by_issue',
+      terminationReason: reasonOfBlock(run),
       summary: [obstacle || 'Agent blocked', elapsed && describeElapsed(elapsed)].filter(Boolean).join(' '),
       message,
     });

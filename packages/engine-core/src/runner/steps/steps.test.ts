@@ -226,8 +226,15 @@ test('after a failed upload the model may act itself, and half of the files are 
 
 // ---- Reports
 
-test('a block ends the run, with the time that was measured', async () => {
+test.each([
+  [undefined, 'supervisor_halted'],
+  ['environment', 'supervisor_halted'],
+  ['logical', 'blocked_by_issue'],
+])('a block ends the run with the time that was measured; after a %s issue: %s', async (category, reason) => {
   const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
+  const words = { title: 'Paying fails', description: 'Nothing happens.', severity: 'high' as const };
+  const issue = { ...words, id: 'issue', repro_steps: [], hasScreenshot: false };
+  if (category) run.reportedIssues.push({ ...issue, category });
   vi.setSystemTime(Date.now() + 65_000);
   await call('signal_step', { stepIndex: 2 });
   vi.setSystemTime(Date.now() + 22_000);
@@ -235,7 +242,7 @@ test('a block ends the run, with the time that was measured', async () => {
   const summary = 'The card is refused Measured on this attempt: 22s on step 2, 1m 27s into the run.';
   expect(store.runs.get(run.record.id)).toMatchObject({
     status: 'blocked',
-    terminationReason: 'blocked_by_issue',
+    terminationReason: reason,
     summary,
   });
 });
