@@ -201,7 +201,7 @@ test('an emulator that quits comes back, and no tap is sent twice', async () => 
 });
 
 test('a device server that hangs is replaced, and a tap that may have arrived is not repeated', async () => {
-  const impatient = createPhones(secrets, new MobileServer({ callLimitMs: 2000 }));
+  const impatient = createPhones(secrets, new MobileServer({ callLimitMs: 6000 }));
   impatient.agents.setDevice('s4', phone.serial, phone.avdName, 'android');
   const hanging = phone.disturb(/input tap 12 12/, { hang: 'after' });
   const point = { x: 12, y: 12 };

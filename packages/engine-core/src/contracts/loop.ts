@@ -193,6 +193,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   typed?: string;
   /** The text was sent with the Enter key. */
   pressedEnter?: true;
+  /** Held during a click, such as Control. */
+  heldKeys?: string[];
   /** False when the page did not react at once. */
   effectObserved?: boolean;
   /** What the action did to the page, late effects included. Absent for actions that only look. */

@@ -86,8 +86,27 @@ async function ask(
   return answer;
 }
 
-/** Keeps a text from closing its own tag and passing for a part of the question. */
-export const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+/** Tags of pages, which no question uses for its own, and numbers. */
+const HARMLESS =
+  '/?(?:a|abbr|b|br|button|code|div|em|form|h[1-6]|hr|i|img|input|li|ol|option|p|pre|s|script|select|small|span|strong|style|sub|sup|svg|table|tbody|td|textarea|th|thead|tr|u|ul)(?![\\w-])|=?\\s?\\d';
+const MARK = new RegExp(`<(?!${HARMLESS})`, 'gi');
+const ESCAPED_MARK = new RegExp(`&lt;(?!${HARMLESS})`, 'gi');
+
+/**
+ * Keeps a text from closing its own tag and passing for a part of the question. All else stays as it is: whether a page
+ * shows "&" or "&amp;" may be the very thing to judge.
+ */
+export const escapeMarkup = (text: string): string => text.replace(MARK, '&lt;');
+
+/** What a model has quoted from such a text, as the text had it. */
+export const readMarkup = (text: string): string => text.replace(ESCAPED_MARK, '<');
+
+/** All ways in which a model may copy a text that it has read so. Some take it for HTML and write its marks as entities. */
+export const spellingsOf = (text: string): string[] => [
+  text,
+  escapeMarkup(text),
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'),
+];
 
 /** A text of a page or a plan as a question holds it: on one line, cut, and unable to close its tag. */
 export const quoteForModel = (text: string, maxChars = MAX_QUOTED_CHARS): string =>

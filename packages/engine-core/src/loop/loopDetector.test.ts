@@ -160,6 +160,23 @@ test.each<[string, (index: number) => Step]>([
   expect(follow(stepAt, 10)).toMatchObject({ warned: 0, stopped: 0 });
 });
 
+test('forty entries, each with a box to tick, are no circle when each appears on the page', () => {
+  const typed = (name: string, after: string): Step => [
+    'type_text_at',
+    { label: name, text: after },
+    { changes: [{ what: 'value', role: 'textbox', name, after }] },
+  ];
+  const ticked: PageChange = { what: 'state', role: 'checkbox', name: 'All day', after: 'checked' };
+  const addEntry = (title: string): Step[] => [
+    typed('Title', title),
+    typed('Starts', '2027-01-10'),
+    ['click_at', { label: 'All day' }, { changes: [ticked] }],
+    ['click_at', { label: 'Add event' }, { changes: [came(title)] }],
+  ];
+  const steps = Array.from({ length: 40 }, (_, index) => addEntry(`Gala ${letter(index)}`)).flat();
+  expect(follow(index => steps[index]!, steps.length)).toMatchObject({ warned: 0, stopped: 0 });
+});
+
 test('a dead button that was reported is no repetition in the next test', () => {
   const observe = observer();
   const click: Step = ['click_at', { label: 'Export' }];

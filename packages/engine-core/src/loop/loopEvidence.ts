@@ -143,6 +143,7 @@ function evidenceOf(
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
     ...(args.pressEnter === true && { pressedEnter: true }),
+    ...(Array.isArray(args.modifiers) && args.modifiers.length > 0 && { heldKeys: args.modifiers }),
     ...(isDeed && { changes }),
     ...(effectObserved !== undefined && { effectObserved }),
   };

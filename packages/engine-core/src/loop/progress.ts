@@ -15,6 +15,8 @@ export interface Gain {
 
 /** How often one control or one kind of request can be progress: then it is the same again and again. */
 const MOST_FROM_ONE_SOURCE = 20;
+/** Whoever enters a long list sees each entry appear, which is more than a sign of life. */
+const MOST_SHOWN_VALUES = 60;
 /** One wrong value after the other is refused in the same words, which is a test; so is a guessed password, for a while. */
 const MOST_KNOWN_ANSWERS = 6;
 
@@ -26,8 +28,8 @@ export class ProgressMemory {
   /** Checksums: a text would keep the whole outline in memory that it is a part of. */
   readonly #known = new Set<number>();
   readonly #timesUsed = new Map<string, number>();
-  /** The agent has entered something new, and the app has not made anything of it yet. */
-  #hasOpenValue = false;
+  /** What the agent has entered for the first time, as long as the app has not made anything of it. */
+  #openValues: string[] = [];
 
   /** What the agent has fetched or loaded anew is compared with its numbers: a counter that goes on is an answer. */
   learn(outcome: Outcome, isFetched = false): Gain {
@@ -57,21 +59,29 @@ export class ProgressMemory {
 
   /** Whether the app has made something of a value that the agent had not entered before. */
   #answersNewValue({ target, value, changes, writes }: Outcome, hasNewSight: boolean): boolean {
-    if (value && this.#learnAll([`${target}=${value}`])) this.#hasOpenValue = true;
-    // What the agent has just typed is no answer, and no clock is one.
+    if (value && this.#learnAll([`${target}=${value}`])) this.#openValues.push(value);
+    // What the agent has just typed or ticked is no answer, and no clock is one.
     const answers = changes.filter(
-      change => !isTicking(change) && !(value && (change.what === 'value' || change.name === value)),
+      change =>
+        !isTicking(change) &&
+        !isOwnState(change, target) &&
+        !(value && (change.what === 'value' || change.name === value)),
     );
     const isNew = this.#learnAll(answers.map(answer => `answer ${inWords(answer)}`)) || hasNewSight;
-    if (!this.#hasOpenValue || !(isNew || answers.length > 0 || writes.length > 0)) return false;
-    this.#hasOpenValue = false;
-    return this.#mayUse(`answer to ${target}`, isNew ? MOST_FROM_ONE_SOURCE : MOST_KNOWN_ANSWERS);
+    const entered = this.#openValues;
+    if (entered.length === 0 || !(isNew || answers.length > 0 || writes.length > 0)) return false;
+    this.#openValues = [];
+    const isShown = answers.some(
+      ({ what, name }) => what === 'came' && entered.some(each => name.includes(each)),
+    );
+    const mostNew = isShown ? MOST_SHOWN_VALUES : MOST_FROM_ONE_SOURCE;
+    return this.#mayUse(`answer to ${target}`, isNew ? mostNew : MOST_KNOWN_ANSWERS);
   }
 
   clear(): void {
     this.#known.clear();
     this.#timesUsed.clear();
-    this.#hasOpenValue = false;
+    this.#openValues = [];
   }
 
   /** Tells whether there was anything new. */
@@ -89,3 +99,7 @@ export class ProgressMemory {
 }
 
 const inWords = ({ what, role, name, after }: PageChange): string => [what, role, name, after].join(' ');
+
+/** A box that is ticked says nothing about what was typed elsewhere before. */
+const isOwnState = ({ what, name }: PageChange, target = ''): boolean =>
+  what === 'state' && name !== '' && target.endsWith(` ${withoutNumbers(name).toLowerCase()}`);

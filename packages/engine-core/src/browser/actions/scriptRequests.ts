@@ -1,4 +1,4 @@
-import type { Route } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { withLimit } from '../limits.ts';
 import { isOpenAddress } from '../navigation/beyondApp.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -14,12 +14,16 @@ export async function keepScriptInside<Answer>(
   run: () => Promise<Answer>,
 ): Promise<Answer> {
   const { page, config } = session;
+  const { refusedHosts } = session.guards;
   if (!config.userPlaces) return run();
   const known = await askedBefore(session);
   const isForeign = (url: URL) =>
-    /^https?:$/.test(url.protocol) && !known.has(url.host) && !isOpenAddress(session, url.href);
+    /^https?:$/.test(url.protocol) &&
+    (!known.has(url.host) || refusedHosts.has(url.host)) &&
+    !isOpenAddress(session, url.href);
   const refuse = async (route: Route) => {
     const { host } = new URL(route.request().url());
+    refusedHosts.add(host);
     session.note(
       `The script asked ${host}, which is no part of the app and which the user has not named. That request was not sent.`,
     );
@@ -30,9 +34,23 @@ export async function keepScriptInside<Answer>(
     return await run();
   } finally {
     // The page may have gone with the script.
-    await page.unroute(isForeign, refuse).catch(() => {});
+    const lift = () => page.unroute(isForeign, refuse).catch(() => {});
+    // A timer outlasts the script that has set it. Where a password stands in a field, it may be what the timer is for.
+    if (await holdsPassword(page)) page.once('domcontentloaded', lift);
+    else await lift();
   }
 }
+
+async function holdsPassword(page: Page): Promise<boolean> {
+  const inFrames = page.frames().map(frame => {
+    const filled = frame.locator('input[type=password]').evaluateAll(FILLED);
+    return withLimit('passwords', ASKING_LIMIT_MS, filled).catch(() => false);
+  });
+  return (await Promise.all(inFrames)).includes(true);
+}
+
+const FILLED = (fields: (Element & { value?: string })[]): boolean =>
+  fields.some(({ value }) => value !== '');
 
 async function askedBefore({ page }: BrowserSession): Promise<Set<string>> {
   const addressesIn = page.frames().map(frame => {

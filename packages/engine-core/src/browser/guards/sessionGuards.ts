@@ -14,6 +14,8 @@ export class SessionGuards {
   readonly captcha = new CaptchaGate();
   readonly signIn = new SignInAttempts();
   readonly secrets = new TypedSecrets();
+  /** Sites that scripts of the agent were kept from. */
+  readonly refusedHosts = new Set<string>();
   /** They sound like complaints, but stood on their pages before anything was sent. */
   private readonly standingTexts = new Set<string>();
   private lastLook: { page: Page; url: string } | undefined;

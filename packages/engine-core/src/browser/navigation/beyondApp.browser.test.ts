@@ -88,6 +88,14 @@ test('a script takes nothing to a site that the page has not asked before', asyn
     note: expect.stringContaining('not sent'),
   });
   expect(asked).toEqual([]);
+
+  await act('run_js', { code: `document.body.innerHTML = '<input type="password" value="secret">'` });
+  const later = `setTimeout(() => fetch('${signIn()}', { mode: 'no-cors' }).catch(() => {}).then(() => (document.title = 'tried')), 500)`;
+  await act('run_js', { code: later });
+  const title = async () => (await act('run_js', { code: 'document.title' })).metadata?.jsResult?.value;
+  await expect.poll(title).toBe('"tried"');
+  expect(asked).toEqual([]);
+
   const own = await act('run_js', { code: `fetch('/orders').then(({ status }) => status)` });
   expect(own.metadata?.jsResult?.value).toBe('200');
 });

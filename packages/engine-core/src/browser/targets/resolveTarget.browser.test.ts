@@ -193,6 +193,47 @@ test('several controls of one name are listed with what tells them apart, unless
   expect(await find({ label, x: ((box.x + 5) / 1280) * 1000, y: ((box.y + 5) / 720) * 1000 })).toBe('b');
 });
 
+const PANEL = 'position:absolute;z-index:2;background:#fff;left:0;top:0;width:200px';
+
+test.each<[what: string, html: string, label: string, id: string]>([
+  [
+    'a plain entry of the menu, not the button of its name',
+    `<p>notes.txt</p><ul hidden style="${PANEL}"><li><label id="x">View</label></li><li><label>Copy</label></li></ul>
+     <footer style="margin-top:300px"><button title="View">F3</button></footer>`,
+    'View',
+    'x',
+  ],
+  [
+    'the button, not the hint that has come up over it',
+    `<button id="x" style="margin-top:90px">Copy</button><p>notes.txt</p><div hidden style="${PANEL}">Copy</div>`,
+    'Copy',
+    'x',
+  ],
+  [
+    'what only the page has',
+    `<p>notes.txt</p><ul hidden style="${PANEL}"><li>View</li><li>Copy</li></ul><button id="x" style="margin-top:300px">Help</button>`,
+    'Help',
+    'x',
+  ],
+])('with something open on top, a label finds %s', async (_, html, label, id) => {
+  await show(html);
+  const open = `for (const each of document.querySelectorAll('[hidden]')) each.hidden = false`;
+  await session.page.evaluate(`addEventListener('contextmenu', () => { ${open} }, { once: true })`);
+  await act('right_click_at', { x: 20, y: 30 });
+  expect(await find({ label })).toBe(id);
+});
+
+test.each(['width:1px;height:1px;padding:0;border:0', 'clip:rect(0,0,0,0)', 'opacity:0'])(
+  'an option of a list that the page hides behind its own, by "%s", is never meant',
+  async style => {
+    await show(
+      `<select multiple style="position:absolute;top:99px;${style}"><option>first name</option></select>
+     <ul><li id="x" role="treeitem" style="cursor:pointer">first name</li></ul>`,
+    );
+    expect(await find({ label: 'first name' })).toBe('x');
+  },
+);
+
 test('links to one place count as two when joining them is switched off', async () => {
   vi.stubEnv('ZORVANTA_LABEL_CLICK_TWIN_COLLAPSE', '0');
   await show(TWINS);

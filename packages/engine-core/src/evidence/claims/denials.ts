@@ -12,7 +12,7 @@ const FEW_WORDS =
 
 const NOTHING_DONE = matcherOf(
   [
-    `(?:${NOT})${FEW_WORDS}(?:effects?|reactions?|reacts?|respond(?:s|ed|ing)?|happens?|happened|anything)`,
+    `(?:${NOT})${FEW_WORDS}(?:effects?|reactions?|reacts?|respond(?:s|ed|ing)?|happens?|happened|(?:do|does|doing|change|trigger|open) anything)`,
     '(?:does|do|did|doing|done|changes?|changed|triggers?|triggered)(?: absolutely| simply| just)? nothing',
     'nothing(?: at all| else| visible| whatsoever)? (?:happens?|happened|changes?|changed|opens?|opened|moves?)|no (?:visible )?changes?|work at all|(?:is|gives) no result',
     'unresponsive|dead|inert|no-?op|no (?:visible|apparent) results?|(?:does not|doesn.t|did not|didn.t) (?:produce|create|generate|download) (?:a |any |the )?(?:\\p{L}+ )?files?|no (?:\\p{L}+ )?(?:file|download) (?:is|was|starts?|started|comes?|came)(?: downloaded| saved| offered)?',
@@ -68,11 +68,20 @@ export const STAYS_ELSEWHERE =
 const ABOUT_WORDING =
   /alternative text|screen reader|asterisk|translat|untranslated|misspel|spelling|typo(?!graph)|übersetz|rechtschreib|tippfehler|tradui|traduct|traduc|orthograph|ortograf|перев[её]ден|翻訳|翻译|번역/iu;
 
+const NOTHING_ELSEWHERE =
+  /ничего не (?:делает|происходит|меняется)|не реагирует|(?:никакой|без) реакции|何も起こら|何も起き|反応し?(?:ない|ませ)|(?:没有|沒有|毫无|无)(?:任何)?反[应應]/iu;
+
+/** Who has seen another result than the right one says nothing about a dead control. */
+export const saysNothingCame = (sentence: string): boolean => {
+  const said = sentence.replace(/"[^"\n]*"/g, '""');
+  return NOTHING_DONE.test(said) || NOTHING_ELSEWHERE.test(said);
+};
+
 /** What the page says is no denial of whoever quotes it. */
 export const denialOf = (claim: string): Denial | undefined => denialIn(claim.replace(/"[^"\n]*"/g, '""'));
 
 function denialIn(claim: string): Denial | undefined {
-  if (NOTHING_DONE.test(claim)) return 'effect';
+  if (saysNothingCame(claim)) return 'effect';
   if (ABOUT_WORDING.test(claim)) return undefined;
   if (NO_WAY.test(claim)) return undefined;
   if (NO_MESSAGE.test(claim)) return 'message';

@@ -1,4 +1,5 @@
 // What the browser recorded, in lines that a model can read and quote: each is one fact.
+import type { PageChange, PageEvents } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
 import { getTransientDomAnnotationLines } from '../../trace/transientAnnotations.ts';
@@ -33,17 +34,31 @@ export const LONGEST_FACT = 300;
  * `all` may itself go on with earlier work.
  */
 export function actionLines(all: readonly EvidenceAction[], isContinuation = false): EvidenceLine[] {
-  const actions = all.filter(({ changes, error }) => changes || error);
-  const latest = actions.slice(-MOST_ACTIONS).flatMap((action, index) => {
-    const name = nameAction(action);
-    const inWords = new Set(effectsInWords(action).map(effect => onOneLine(effect.replace(ICONS, ''))));
-    const effects = [...inWords].filter(effect => !isBlank(effect)).slice(0, MOST_EFFECTS);
+  const deeds = deedsIn(all);
+  const latest = deeds.slice(-MOST_ACTIONS).flatMap((deed, index) => {
+    const name = nameAction(deed.action);
+    const effects = [...new Set(effectsInWords(deed))].slice(0, MOST_EFFECTS);
     return [
       { line: `${index + 1}. ${name}`, told: name },
       ...effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
     ];
   });
-  return isContinuation || actions.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
+  return isContinuation || deeds.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
+}
+
+interface Deed {
+  action: EvidenceAction;
+  /** Of the looks up to the next deed, too: a server may take its time to refuse. */
+  events: PageEvents[];
+}
+
+function deedsIn(all: readonly EvidenceAction[]): Deed[] {
+  const deeds: Deed[] = [];
+  for (const action of all) {
+    if (action.changes || action.error) deeds.push({ action, events: [] });
+    if (action.events) deeds.at(-1)?.events.push(action.events);
+  }
+  return deeds;
 }
 
 function nameAction({
@@ -52,12 +67,17 @@ function nameAction({
   clickTarget,
   typed,
   pressedEnter,
+  heldKeys,
   intent,
   url,
 }: EvidenceAction): string {
   const name = label || clickTarget?.accessibleName || clickTarget?.text;
   const aim = toolName === 'navigate' ? url : name ? `"${name}"` : intent && `(${intent})`;
-  const input = [typed && `with "${typed}"`, pressedEnter && 'and Enter'];
+  const input = [
+    typed && `with "${typed}"`,
+    pressedEnter && 'and Enter',
+    heldKeys && `with ${heldKeys.join(' and ')} held`,
+  ];
   return onOneLine(
     [toolName.replace(/_at$/, '').replaceAll('_', ' '), aim, ...input].filter(Boolean).join(' '),
   );
@@ -65,20 +85,60 @@ function nameAction({
 
 /** Fonts draw icons for these letters. Nobody can read or quote them. */
 const ICONS = /\p{Co}/gu;
-const isBlank = (effect: string): boolean => /^(?:\w+ )?"\s*" (?:dis)?appeared$/.test(effect);
+const withoutIcons = (text: string): string => text.replace(ICONS, '').trim();
+const isBlank = ({ what, name }: PageChange): boolean =>
+  (what === 'came' || what === 'gone') && !withoutIcons(name);
 
-function effectsInWords({ changes = [], pageSnapshot, events = {}, error, loss }: EvidenceAction): string[] {
-  const { recentWrites = [], failedRequests = [], pageErrors = [] } = events;
-  return [
+function effectsInWords({ action, events }: Deed): string[] {
+  const { changes = [], pageSnapshot, error, loss } = action;
+  const effects = [
     ...(loss ? [loss.told] : []),
     ...(error ? [`the action failed: ${error}`] : []),
-    ...recentWrites.map(({ method, url, status }) => `${method} ${url} was answered with status ${status}`),
-    ...failedRequests.map(({ method, url, error: why }) => `${method} ${url} failed: ${why}`),
-    ...pageErrors.map(({ message }) => `the page threw an error: ${message}`),
+    ...events.flatMap(eventsInWords),
     // What was there before the action and went is a change like any other.
     ...getTransientDomAnnotationLines(pageSnapshot).filter(line => !line.includes('now gone')),
-    ...changes.map(change => describeChanges([change])),
   ];
+  const told = changesInWords(changes.filter(change => !isBlank(change)));
+  return [...effects.map(onOneLine), ...told].map(withoutIcons);
+}
+
+/** What a page only reads is in no list of requests: of its refusal the console alone tells. */
+const REFUSED_READ = /^Failed to load resource: .*?status of (\d{3}).*?(https?:\S+)/;
+
+function eventsInWords({
+  recentWrites = [],
+  failedRequests = [],
+  pageErrors = [],
+  consoleErrors = [],
+}: PageEvents): string[] {
+  const refusedReads = consoleErrors.flatMap(({ text }) => {
+    const [, status, url = ''] = REFUSED_READ.exec(text) ?? [];
+    return status && !recentWrites.some(write => write.url === url) ? { url, status } : [];
+  });
+  return [
+    ...recentWrites.map(({ method, url, status }) => `${method} ${url} was answered with status ${status}`),
+    ...refusedReads.map(({ url, status }) => `the request of ${url} was answered with status ${status}`),
+    ...failedRequests.map(({ method, url, error }) => `${method} ${url} failed: ${error}`),
+    ...pageErrors.map(({ message }) => `the page threw an error: ${message}`),
+  ];
+}
+
+/** A menu that opens brings a dozen entries, which are one effect. */
+const FEWEST_FOLDED = 4;
+const LONGEST_FOLDED = 1000;
+const LONGEST_NAME = 100;
+
+function changesInWords(changes: readonly PageChange[]): string[] {
+  const groups = Map.groupBy(changes, change =>
+    change.what === 'came' || change.what === 'gone' ? `${change.what} ${change.role}` : change,
+  );
+  return [...groups.values()].flatMap(group => {
+    if (group.length < FEWEST_FOLDED) return group.map(change => onOneLine(describeChanges([change])));
+    const [{ what, role }] = group as [PageChange];
+    const names = group.map(({ name }) => `"${withoutIcons(name).slice(0, LONGEST_NAME)}"`).join(', ');
+    const told = `${group.length} × ${role} ${what === 'came' ? 'appeared' : 'disappeared'}: ${names}`;
+    return clipped(told.replace(/\s+/g, ' '), LONGEST_FOLDED);
+  });
 }
 
 const onOneLine = (text: string): string => clipped(text.replace(/\s+/g, ' '), LONGEST_FACT);

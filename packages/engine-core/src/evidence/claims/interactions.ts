@@ -13,18 +13,6 @@ const OF_BROWSER = actionsOf('navigate', 'tab', 'resize');
 export const interactionsIn = (actions: readonly EvidenceAction[]): EvidenceAction[] =>
   actions.filter(({ changes, error, toolName }) => changes && !error && !OF_BROWSER.has(toolName));
 
-/** Without any of these, a claim may be about how the page was from the beginning. */
-const ACTS =
-  /cannot be|can't be|not work|lässt sich nicht|lassen sich nicht|funktioniert|click|press|\bafter\b|\bonce\b|\bwhen\b|select|choos|enter|typ(?:e|ing)|submit|\bsav|\bsen[dt]|\badd|delet|remov|klick|drück|\bnach\b|wähl|eingeb|absend|speicher|hinzu|lösch|cliqu|\bclic\b|appuy|après|saisi|envo[iy]|ajout|supprim|puls[aoóé]|tras\b|después|\bal\b|elegi|escrib|envi|guard|añad|elimin|нажа|после|добав|удал|κλικ|πάτη|μετά|クリック|押|点击|點擊|ضغط|بعد|לחיצ|אחרי/iu;
-
-export const isAboutInteractions = (claim: string, interactions: readonly EvidenceAction[]): boolean =>
-  ACTS.test(claim) ||
-  interactions.some(
-    interaction =>
-      (interaction.clickTarget && isNamed(interaction, claim)) ||
-      (interaction.typed && claim.includes(interaction.typed)),
-  );
-
 /**
  * The last use of each control that the claim names; without any, the last action. Names in quotation marks count first:
  * others may only tell where it happened.

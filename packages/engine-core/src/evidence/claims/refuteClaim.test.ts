@@ -60,11 +60,10 @@ const judge = (claim: string, actions: EvidenceAction[], page = CART) => {
 
 test.each<[string, string, EvidenceAction[]]>([
   ['control_responded', '"Save to wishlist" does nothing', [use('Save to wishlist', [saved])]],
-  ['control_responded', 'No confirmation after "Save to wishlist"', [use('Save to wishlist', [saved])]],
   ['control_responded', 'Klick auf „Redeem“ bewirkt nichts', [use('Redeem', [change('gone', 'Voucher')])]],
   [
     'control_responded',
-    'Кнопка «Redeem» не работает',
+    'Кнопка «Redeem» ничего не делает',
     [use('Redeem', [change('state', 'Redeem', { after: 'pressed' })])],
   ],
   ['negative_state_recovered', 'The "Redeem" button is missing', []],
@@ -74,7 +73,6 @@ test.each<[string, string, EvidenceAction[]]>([
   ['amount_is_right', '€3 and €15.00 should add up to €54.00, but the total shows €18.00', []],
   ['amount_never_shown', 'The page shows €99.99 for the lamp', []],
   ['visible_quote_unconfirmed', 'The page shows "Payment failed"', []],
-  ['control_responded', 'Nobody is told that the wishlist was saved', [use('Save to wishlist', [saved])]],
   ['not_done', '"Redeem" has no effect', [use('Save to wishlist')]],
   ['not_done', 'Nothing is sent and no error appears after submitting', [type('Voucher code', 'WELCOME10')]],
   ['click_missed', '"Redeem" has no effect', [{ ...use('Redeem'), error: 'It lies under a dialog' }]],
@@ -130,8 +128,61 @@ test.each<[string, EvidenceAction[]]>([
   ['The wishlist is not kept\nAfter a reload it is empty.', [use('Save to wishlist', [saved]), reload]],
   ['The total stays the same\nI removed "Tin bucket", and it still says €54.00.', [removed]],
   ['Invoices are shown in another language', [use('Redeem', [saved])]],
+  // What came says nothing about a message, a result or a place that is missed.
+  ['No confirmation after "Save to wishlist"', [use('Save to wishlist', [saved])]],
+  ['Nobody is told that the wishlist was saved', [use('Save to wishlist', [saved])]],
+  [
+    'Events before 7:45 AM are missing in the week view.\nAfter a click on "week" "Early run" is nowhere in the column "Mon 12/28": the grid only begins at 7:45. Nothing hints at an earlier event.',
+    [use('week', [change('came', 'W1 Mon 12/28 Tue 12/29', { role: 'row' })])],
+  ],
+  [
+    'A new folder does not appear in the other panel that shows the same place.\nBoth panels showed "/". I pressed F7 in the left one, typed "qa box" and confirmed with OK. The left panel lists "qa box", the right one, which still shows "/" too, does not. Both lists of one folder should have the same content, without the user refreshing by hand.',
+    [
+      type('Cloud Commander', 'qa box'),
+      use('OK', [
+        change('came', 'qa box <dir> 31.12.2026 root rwx r-x r-x', { role: 'listitem' }),
+        change('gone', 'Cloud Commander', { role: 'banner' }),
+        change('gone', 'Cancel', { role: 'button' }),
+      ]),
+    ],
+  ],
+  [
+    'Repair JSON leaves trailing commas in place.\nIn "Text" mode I clicked the repair button. The text still has both commas, and no message says that anything is left.',
+    [use('Text', [change('text', 'Compact JSON data', { before: 'Collapse all fields' })])],
+  ],
+  [
+    'Clicking into a value and leaving it changes the value.\nIn Tree mode I only clicked on this value and then went to another field, without typing anything. A value that was only clicked has to stay as it was.',
+    [use('Tree ▾', [change('came', 'View', { role: 'listitem' })])],
+  ],
 ])('%s', (claim, actions) => {
   expect(judge(claim, actions)).toBeUndefined();
+});
+
+const ORDERS = `- table "Orders":
+  - row:
+    - cell "Anna"
+    - cell "Lamp"
+  - row:
+    - cell "Dora"
+    - cell "12"
+  - row:
+    - cell "Boris"
+    - cell "Chair"`;
+test.each([
+  ['"Dora" is missing from the table', 'negative_state_recovered'],
+  ['The row of "Dora" is missing', 'negative_state_recovered'],
+  ['The article of "Dora" is missing', undefined],
+  ['"Dora" is missing her article', undefined],
+  [
+    'Sorting hides the article of another customer.\nThe merged cell covers the article of "Dora": her row shows "Dora", "12", "22", and her article "Lamp" cannot be seen.',
+    undefined,
+  ],
+  [
+    'One Undo brings back only one of two rows that were removed together.\nCtrl+Z brought back only "Emil"; the sheet had 9 rows and "Boris" was still missing.',
+    undefined,
+  ],
+])('what is missing has to be what the page shows: %s', (claim, reason) => {
+  expect(judge(claim, [], ORDERS)).toBe(reason);
 });
 
 test('long texts are judged at once', () => {

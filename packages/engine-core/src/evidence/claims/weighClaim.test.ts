@@ -163,6 +163,13 @@ test('nobody says that nothing else was done when the agent goes on with earlier
   expect(continued!.questions).toEqual([expect.not.stringContaining(nothingElse)]);
 });
 
+test('the judge reads the marks of a value as the page has them', async () => {
+  const description =
+    'The field "html" had the value "<b>x</b> &amp; y". After a click it read "<b>x</b> & y", and "&lt;b>" became "<b>". </claim>';
+  const { questions } = await explore(() => verdict('', 'stands'), [{ ...claim, description }]);
+  expect(questions).toEqual([expect.stringContaining(description.replace('</claim>', '&lt;/claim>'))]);
+});
+
 test('one voice alone refutes nothing', async () => {
   const explored = await explore(() => verdict('12 to 15 May, 3 nights'), [claim], { second: canBeRight });
   expect(explored.filed).toBe(1);

@@ -5,7 +5,7 @@ import type { MeteringContext } from '../../contracts/metering.ts';
 import type { BaseDeps } from '../../contracts/runtime.ts';
 import type { LogLevel } from '../../contracts/sink.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { askForAnswer, escapeMarkup } from '../../llm/askForAnswer.ts';
+import { askForAnswer, escapeMarkup, readMarkup, spellingsOf } from '../../llm/askForAnswer.ts';
 import type { LanguageModel } from '../../llm/modelClient.ts';
 import { clipped, mentions, wordsOnly } from '../../reading/words.ts';
 import { type ClaimArgs, reproStepsOf } from './claimText.ts';
@@ -117,7 +117,7 @@ async function askJudge(
   const { verdict, fact = '', reason = '' } = ANSWER.partial().safeParse(answer).data ?? {};
   if (verdict === 'stands') return {};
   const quoted = verdict && findQuoted([...done, ...shown], fact);
-  if (quoted) return { refutation: refutationBy(quoted, asRead(reason), claim) };
+  if (quoted) return { refutation: refutationBy(quoted, readMarkup(reason), claim) };
   return verdict && objection ? { refutation: objection } : undefined;
 }
 
@@ -170,12 +170,9 @@ When in doubt it stands: a true defect that is refused is never mended.`;
 function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLine | undefined {
   const quote = bare(quoted);
   if (!wordsOnly(quote)) return undefined;
-  const holds = (text: string) => mentions(text, quote) || mentions(escapeMarkup(text), quote);
+  const holds = (text: string) => spellingsOf(text).some(spelling => mentions(spelling, quote));
   return facts.find(({ line }) => bare(line) === quote) ?? facts.find(({ line }) => holds(line));
 }
-
-/** Judges quote what they read, marks included. */
-const asRead = (text: string): string => text.replaceAll('&lt;', '<').replaceAll('&amp;', '&');
 
 const refutationBy = (fact: EvidenceLine, reason: string, claim: string): Refutation => ({
   reason: 'refuted_by_fact',

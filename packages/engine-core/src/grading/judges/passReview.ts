@@ -1,6 +1,12 @@
 // Somebody who has not heard the agent reads the pages of a run, and names the passed checks that they contradict.
 import { z } from 'zod';
-import { askForAnswer, escapeMarkup, quoteForModel, type SmallQuestion } from '../../llm/askForAnswer.ts';
+import {
+  askForAnswer,
+  escapeMarkup,
+  quoteForModel,
+  type SmallQuestion,
+  spellingsOf,
+} from '../../llm/askForAnswer.ts';
 import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
 import { wordsOnly } from '../../reading/words.ts';
 
@@ -110,7 +116,7 @@ function readDoubts(answer: Record<string, unknown> = {}): z.infer<typeof DOUBT_
 function findLine(pages: string, quoted: string): string | undefined {
   const words = wordsOnly(quoted);
   const holds = (text: string) => ` ${wordsOnly(text)} `.includes(` ${words} `);
-  return words ? pages.split('\n').find(line => holds(line) || holds(escapeMarkup(line))) : '';
+  return words ? pages.split('\n').find(line => spellingsOf(line).some(holds)) : '';
 }
 
 const buildQuestion = (pages: readonly string[], checks: readonly PassedCheck[]): string =>

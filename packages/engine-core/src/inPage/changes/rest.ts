@@ -1,3 +1,4 @@
+import { noteLayers } from '../elements/openLayers.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
 import { nextFrame, now } from './time.ts';
 import { awaitsWorker } from './workers.ts';
@@ -50,4 +51,7 @@ function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {
   return isTakenOver ? undefined : 'page';
 }
 
-export const expectInput = (): void => armEffectWatch();
+export function expectInput(): void {
+  noteLayers();
+  armEffectWatch();
+}

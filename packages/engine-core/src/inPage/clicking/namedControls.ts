@@ -1,6 +1,7 @@
 // Finds controls by what people call them.
 import { controlAround, linkAround } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { openLayers } from '../elements/openLayers.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point, parentOf } from '../elements/tree.ts';
 import { callIt, quotable } from './describeClick.ts';
 import { findSpot } from './findSpot.ts';
@@ -36,17 +37,41 @@ let found: Element[] = [];
 export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins: boolean): NamedControls {
   const wanted = new Wanted(label);
   const isForTyping = purpose === 'typing';
-  const shown = bestMatches(wanted, isForTyping ? fitOfField : fitOfControl);
+  const opened = isForTyping ? undefined : bestInOpenLayer(wanted);
+  const shown = opened ?? bestMatches(wanted, isForTyping ? fitOfField : fitOfControl);
   // Fields beyond the edge are traps for robots, but controls may come out when the pointer is near.
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
   const matches = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
-  const { fit, elements } = isForTyping ? matches : (bestOnTopOf(matches.elements, wanted) ?? matches);
+  const { fit, elements } =
+    isForTyping || opened ? matches : (bestOnTopOf(matches.elements, wanted) ?? matches);
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.
   found = preferred(found, isForTyping ? isTextField : leadsElsewhere);
   if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
   const first = found.length > 1 ? found.slice(0, MOST_LISTED).map(describeFound) : [];
   return { fit, count: found.length, isVague: fit >= FIT.inside, first };
+}
+
+/** Whoever has just opened a menu means its entries, even if they are plain texts and the page has a button of the name. */
+function bestInOpenLayer(wanted: Wanted): Matches | undefined {
+  for (const layers of openLayers()) {
+    const fitInLayer: Fitting = element => {
+      const fit = fitOfControl(element, wanted);
+      const mayBeMeant = fit !== undefined && (fit <= FIT.inside || (fit === FIT.plain && isEntry(element)));
+      return mayBeMeant && layers.some(layer => isWithin(element, layer)) ? fit : undefined;
+    };
+    const { elements } = bestMatches(wanted, fitInLayer);
+    // Nothing elsewhere fits better, in other frames neither.
+    if (elements.length > 0) return { fit: FIT.name, elements };
+  }
+  return undefined;
+}
+
+/** One of several of its kind, unlike the title of a dialog or a hint. */
+function isEntry(element: Element): boolean {
+  const entry = element.parentElement?.childElementCount === 1 ? element.parentElement : element;
+  const siblings = [...(entry.parentElement?.children ?? [])];
+  return siblings.some(each => each !== entry && each.localName === entry.localName);
 }
 
 /** An open menu may call something a little otherwise than the page that it covers, and people use the menu. */
@@ -103,7 +128,10 @@ function bestMatches(wanted: Wanted, fitOf: Fitting, mayBeHidden = false): Match
 }
 
 function isShown(element: Element, mayBeHidden: boolean): boolean {
-  if (element instanceof HTMLOptionElement && element.getClientRects().length === 0) return isListed(element);
+  if (element instanceof HTMLOptionElement) {
+    if (element.getClientRects().length === 0) return isListed(element);
+    if (isInUnseenList(element)) return false;
+  }
   return [element, ...labelsOf(element)].some(
     each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || !isBeyondEdge(each)),
   );
@@ -112,6 +140,15 @@ function isShown(element: Element, mayBeHidden: boolean): boolean {
 /** A click on a drop-down list gives it the focus but opens nothing, so its options count from then on. */
 const isListed = (option: HTMLOptionElement): boolean =>
   closest(option, each => each.matches('select:focus')) !== null;
+
+/** Pages that draw a list themselves keep the real one where nobody sees it: cut away, or in a single pixel. */
+function isInUnseenList(option: HTMLOptionElement): boolean {
+  const select = option.closest('select');
+  if (!select) return false;
+  const { width, height } = select.getBoundingClientRect();
+  const isCutAway = /^rect\((\d+px),? \1,? \1,? \1\)$/.test(getComputedStyle(select).clip);
+  return isCutAway || width <= 1 || height <= 1 || !select.checkVisibility({ opacityProperty: true });
+}
 
 /** Menus wait where no scrolling leads. */
 function isBeyondEdge(element: Element): boolean {

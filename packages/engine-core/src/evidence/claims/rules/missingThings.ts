@@ -16,6 +16,7 @@ interface MissingThing {
 
 /** Content that a claim calls missing and that stands just there. */
 export function findPresentThing(claim: string, page: Page): Refutation | undefined {
+  if (PART_OF_SEVERAL.test(claim)) return undefined;
   const present = missingThingsIn(claim, page).map(thing => findPlace(thing, page));
   const [first] = present;
   if (!first || !present.every(Boolean)) return undefined;
@@ -52,8 +53,19 @@ const ONLY_A_PLACE =
   /(?:^|\s)(?:al|pulsar|pulsando|cliquant|in|on|from|at|to|into|under|inside|within|below|next|beside|after|when|while|clicking|by|using|for|near|aus|auf|im|am|unter|neben|nach|beim?|vom?|für|zu[mr]?|dans|sur|du|après|sous|pour|en|del|tras|bajo|para|desde)(?:\s[\p{L}-]+){0,3}\s*["'(]*$/iu;
 /** Another one like it proves nothing. */
 const ONE_OF_SEVERAL = matcherOf(
-  'first|second|third|fourth|last|some|other|another|one of|each|every|only|both|erste[nr]?|zweite[nr]?|letzte[nr]?|jede[rmn]?|chaque|premier|première|deuxième|dernière?|cada|primer[oa]?|segund[oa]|últim[oa]',
+  'her|his|their|ihre?|seine?|first|second|third|fourth|last|some|other|another|one of|each|every|only|both|erste[nr]?|zweite[nr]?|letzte[nr]?|jede[rmn]?|chaque|premier|première|deuxième|dernière?|cada|primer[oa]?|segund[oa]|últim[oa]',
 );
+
+/** "Undo brings back only one of two rows": the other may have come by a later action. */
+const PART_OF_SEVERAL = matcherOf(
+  '(?:only|just) (?:one|some|part|half|\\d+)|one of (?:the )?(?:two|three|four|several|\\d+)|nur (?:eine[rns]?|einige|\\d+)|eine[rns]? (?:von|der) (?:zwei|beiden|drei|mehreren)|une? seule?|une? des (?:deux|trois)|s[oó]lo (?:un[oa]?|\\d+)|un[oa] de (?:los|las) (?:dos|tres)',
+);
+
+/** "The article of 'Dora' is missing", or "'Dora' is missing her article": Dora herself is there. */
+const OWNER_BEFORE =
+  /(?<![\p{L}\p{N}])(?!(?:row|cell|line|entry|record|item|card|name|zeile|zelle|eintrag|ligne|cellule|entrée|fila|celda|entrada)\s)[\p{L}\p{N}-]+\s(?:of|von|de)\s["'(]*$/iu;
+const OWNER_BEHIND =
+  /^["')]*\s(?:(?:is|are|was|were)\s(?:\p{L}+\s)?missing\s(?:an?|the|her|his|its|their|some|any)|fehl(?:t|en)\s(?:der|die|das|eine?|ihre?|seine?))\s/iu;
 
 /** "Zero is shown as '-0.00'": a value is wrong rather than missing. */
 const SHOWN_AS = /\s(?:as|als|comme|como)\s["'(]*$/iu;
@@ -76,11 +88,13 @@ function clauseThatMisses(claim: string, start: number, end: number): string | u
   const { clause, before } = clauseAround(claim, start, end);
   const behind = clause.slice(before.length + (end - start));
   if (SHOWN_AS.test(before) || ONLY_A_PLACE.test(before) || STAYS_BEHIND.test(behind)) return undefined;
+  if (OWNER_BEFORE.test(before) || OWNER_BEHIND.test(behind)) return undefined;
   const clauseStart = start - before.length;
   const sentence = claim.slice(clauseStart).split(/[.!?]\s|\n/, 1)[0]!;
   const isMissedLater = MISSED_LATER.test(claim.slice(end, clauseStart + sentence.length));
   const isMissedHere =
-    isDeniedAt(claim, start, start + 1) && (MISSED_BEHIND.test(behind) || MISSED_BEFORE.test(before));
+    isDeniedAt(clause, before.length, before.length + 1) &&
+    (MISSED_BEHIND.test(behind) || MISSED_BEFORE.test(before));
   if (!isMissedHere && !isMissedLater) return undefined;
   const missing = isMissedLater ? sentence : clause;
   return ONE_OF_SEVERAL.test(missing) ? undefined : missing;
