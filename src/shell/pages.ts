@@ -11,7 +11,7 @@ type PausedRequest = CdpEvents['Fetch.requestPaused'];
 /** The application is one document; everything else is part of it. */
 export const PAGE_PATH = '/index.html';
 
-const CONTENT_TYPES: Record<string, string> = {
+export const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
