@@ -110,6 +110,8 @@ test('agents sign in with a stored account and ask the chosen model, and nothing
   const told = () => JSON.stringify(model.requests.map(({ raw }) => raw));
   await expect.poll(told, { timeout: 60_000 }).toContain('Welcome, Ada');
   expect(told()).not.toContain(DEMO_ACCOUNT.password);
+  // A question beside the work would still go to the model that does it.
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
 
   await openSettings();
   await page.getByTestId('model-picker-select').click();
