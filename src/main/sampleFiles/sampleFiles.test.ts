@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { listSampleFiles, suggestSampleFiles } from './sampleFiles.ts';
 
-const ALL = ['sample.png', 'sample.jpg', 'sample.pdf', 'sample.txt', 'sample.json', 'sample.zip'];
+const ALL = ['png', 'jpg', 'pdf', 'txt', 'json', 'zip', 'svg'].map(ending => `sample.${ending}`);
 
 it('lists the files that are there, in their order', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'samples-'));
@@ -20,7 +20,8 @@ it('lists the files that are there, in their order', async () => {
 it.each([
   ['', ALL],
   ['*/*', ALL],
-  ['image/*', ['sample.png', 'sample.jpg']],
+  ['image/*', ['sample.png', 'sample.jpg', 'sample.svg']],
+  ['.svg', ['sample.svg']],
   [' .PDF , text/plain', ['sample.pdf', 'sample.txt']],
   ['application/*', ['sample.pdf', 'sample.json', 'sample.zip']],
   ['video/mp4', []],

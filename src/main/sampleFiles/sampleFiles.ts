@@ -12,6 +12,7 @@ const SAMPLE_FILES = [
   { name: 'sample.txt', mimeTypes: ['text/plain', 'text/*', '.txt'] },
   { name: 'sample.json', mimeTypes: ['application/json', '.json'] },
   { name: 'sample.zip', mimeTypes: ['application/zip', 'application/x-zip-compressed', '.zip'] },
+  { name: 'sample.svg', mimeTypes: ['image/svg+xml', 'image/*', '.svg'] },
 ];
 
 export function getSampleFilesDir(): string {

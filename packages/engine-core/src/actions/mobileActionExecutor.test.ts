@@ -66,7 +66,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
     await vi.runAllTimersAsync();
     return done;
   }
-  return { run, calls, events, saved, cleared, screen };
+  return { run, calls, events, saved, cleared, screen, mobileMcp };
 }
 
 interface RunOptions extends Partial<SessionConfig> {
@@ -119,6 +119,15 @@ test.each<[string, MobileMcpToolResult | Error, string]>([
     response: { url: '', status: 'error', error },
   });
   expect(events.slice(-3)).toEqual(['pause', 'resume', 'error']);
+});
+
+test('a tap that worked stays one when nobody can see the screen afterwards', async () => {
+  const { run, mobileMcp } = phone();
+  vi.spyOn(mobileMcp, 'takeScreenshot').mockRejectedValue(new Error('No picture'));
+  const { response, message } = await run('mobile_tap', { x: 1, y: 1 });
+  expect(response).toMatchObject({ status: 'ok', note: expect.stringContaining('No picture') });
+  expect(message?.hasScreenshot).toBe(false);
+  expect((await run('mobile_screenshot')).response.status).toBe('error');
 });
 
 test.each<[string, Record<string, unknown>, string, Record<string, unknown>]>([

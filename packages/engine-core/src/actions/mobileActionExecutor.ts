@@ -29,6 +29,8 @@ const BATCHED_DELAY = 300;
 /** Sent when an app that is not running is to be stopped. */
 const NOT_RUNNING = /not running|nothing to terminate/i;
 
+const UNSEEN = 'The action was carried out, but the screen could not be captured afterwards';
+
 type Args = Record<string, unknown>;
 
 /** One call on its way to the device. */
@@ -46,6 +48,7 @@ interface Outcome {
   text: string;
   screenshot?: string;
   tap?: Point;
+  note?: string;
 }
 
 /** Carries out an agent's actions on a phone. */
@@ -112,7 +115,15 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       return { text };
     }
     if (!isLooking) await pause(UI_STABILIZATION_DELAY, signal);
-    const screen = await this.#withDevice(step, 'capture', () => this.#look(step));
+    let screen: { screenshot: string; text: string };
+    try {
+      screen = await this.#withDevice(step, 'capture', () => this.#look(step));
+    } catch (error) {
+      if (isLooking || signal?.aborted) throw error;
+      // An order that seems to have failed is placed twice.
+      const reason = withoutSecrets(step, messageOf(error));
+      return { text, tap, note: `${UNSEEN} (${reason}). Take a screenshot before you go on.` };
+    }
     // The list of apps is all that this action is for.
     if (actionName === 'mobile_list_installed_apps') return { ...screen, text };
     const isVisionOnly = isMobileVisionOnly(config.mobileConfig);
@@ -227,11 +238,16 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     });
   }
 
-  async #record(step: Step, { text, screenshot = '', tap }: Outcome): Promise<ActionExecution> {
+  async #record(step: Step, { text, screenshot = '', tap, note }: Outcome): Promise<ActionExecution> {
     const { sessionId, actionName, sentArgs, context } = step;
     const { planStepIndex } = context;
     const id = newId('msg');
-    const response: ToolResponse = { url: '', status: 'ok', ...(text && { pageSnapshot: text }) };
+    const response: ToolResponse = {
+      url: '',
+      status: 'ok',
+      ...(text && { pageSnapshot: text }),
+      ...(note && { note }),
+    };
     return {
       result: { screenshot, url: '' },
       response,

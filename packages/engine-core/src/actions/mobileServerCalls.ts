@@ -12,9 +12,9 @@ export interface ServerCall {
 const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall> = {
   mobile_screenshot: () => ({ tool: 'mobile_take_screenshot', args: {} }),
   mobile_tap: ({ x, y }) => ({ tool: 'mobile_click_on_screen_at_coordinates', args: { x, y } }),
-  mobile_long_press: ({ x, y, duration_ms: duration = 1000 }) => ({
+  mobile_long_press: ({ x, y, duration_ms }) => ({
     tool: 'mobile_long_press_on_screen_at_coordinates',
-    args: { x, y, duration },
+    args: { x, y, duration: duration_ms ?? 1000 },
   }),
   mobile_swipe: ({ direction, from_x, from_y, distance }) => ({
     tool: 'mobile_swipe_on_screen',

@@ -72,6 +72,7 @@ async function act(
   const { context, page } = session;
   const call: ActionCall = { session, action, args };
   session.signal = signal;
+  session.tabs.dialogAnswer = typeof args.dialogAnswer === 'string' ? args.dialogAnswer : undefined;
   try {
     // The ring tells where the latest click went, and is in the way of whatever is done next.
     if (!LEAVES_RING.has(action)) session.view.click = undefined;

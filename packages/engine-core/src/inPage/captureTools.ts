@@ -3,6 +3,7 @@ import { type ClickMark, showClickMark } from './capture/clickMark.ts';
 import { onMessage, type PassedMessage, takePassedMessages, unseenMessages } from './capture/messages.ts';
 import { type NamelessControl, namelessControl, namelessControls } from './capture/namelessControls.ts';
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
+import { type ShownState, shownStates } from './capture/shownStates.ts';
 import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
 import { effectWatch } from './changes/effectWatch.ts';
@@ -28,6 +29,8 @@ export interface Glance extends DocumentNews {
   hasEditorText: boolean;
   /** Things to click that have no text. */
   namelessControls: NamelessControl[];
+  /** States of elements that the driver does not tell. */
+  shownStates: ShownState[];
   /** Scripts of workers that the document shares with others. */
   sharedScripts: string[];
   /** The page stands still until it is told to go on. */
@@ -78,6 +81,7 @@ export const captureTools = {
       secrets: passwords(),
       hasEditorText: hasEditorText(),
       namelessControls: namelessControls(),
+      shownStates: shownStates(),
       sharedScripts: takeSharedScripts(),
       isHeld: holdStill(),
     };

@@ -20,12 +20,28 @@ test.each([
   [['ctrl+shift+k'], 'ctrlKey shiftKey K'],
   [['Command', 'b'], `${COMMAND} b`],
   [['esc'], 'Escape'],
-  [['+'], '+'],
-  [['Control', '+'], 'ctrlKey +'],
+  [['+'], 'shiftKey +'],
+  [['Control', '+'], 'ctrlKey shiftKey +'],
+  [['Control++'], 'ctrlKey shiftKey +'],
+  [['Ctrl+Shift+='], 'ctrlKey shiftKey +'],
+  [['Ctrl + -'], 'ctrlKey -'],
+  [['Ctrl-Shift-Z'], 'ctrlKey shiftKey Z'],
+  [['-'], '-'],
+  [[' '], ' '],
   [['down'], 'ArrowDown'],
+  [['Page Down'], 'PageDown'],
 ])('%j reaches the page as %s', async (keys, pressed) => {
   await act('key_combination', { keys });
   expect(await read('pressed')).toBe(pressed);
+});
+
+test('an app may react to the number pad alone, and an agent learns of it', async () => {
+  await read(
+    `document.activeElement.blur(); onkeydown = ({ code }) => { if (code === 'NumpadAdd') document.title = 'zoomed' }`,
+  );
+  expect((await act('key_combination', { keys: ['+'] })).metadata?.note).toContain('Numpad+');
+  expect((await act('key_combination', { keys: ['Numpad+'] })).metadata?.note).toBeUndefined();
+  expect(await read('document.title')).toBe('zoomed');
 });
 
 test('a key that does not exist leaves no other key pressed', async () => {

@@ -1,11 +1,12 @@
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { getPlatformInfo } from '../../hostPlatform.ts';
 import { watchForEffect } from '../activity/settle.ts';
+import { findFocusedField } from '../fields/focusedField.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { arrive, type Journey } from '../navigation/arrival.ts';
 import { describeArrival } from '../navigation/openPage.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
+import { ALSO_ON_NUMBER_PAD, keysToPress, MODIFIERS, MOVES } from './keyNames.ts';
 import { navigatingActions } from './navigating.ts';
 
 const KEY_LIMIT_MS = 10_000;
@@ -17,9 +18,11 @@ const RELOADS = ['F5', 'Control+r', 'Meta+r', 'Control+F5', 'Control+Shift+R', '
 export const keyboardActions: ActionHandlers<'key_combination'> = {
   async key_combination(call) {
     const { session, args } = call;
-    const keys = keysOf(args.keys);
+    const keys = keysToPress(args.keys);
     const combination = keys.join('+');
     const { keyboard } = session.page;
+    const last = keys.at(-1)!;
+    const isSign = ALSO_ON_NUMBER_PAD.includes(last) && !(await findFocusedField(session.page));
     const watch = await watchForEffect(session);
     try {
       await withLimit('key', KEY_LIMIT_MS, keyboard.press(combination));
@@ -39,8 +42,9 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
     if (combination === 'Alt+ArrowRight')
       return navigatingActions.go_forward({ ...call, action: 'go_forward' });
     if (RELOADS.includes(combination)) return { metadata: await reload(session) };
-    await watch.settle({ expectsEffect: !movesOnly(keys) });
-    return {};
+    const { observed } = await watch.settle({ expectsEffect: isSign || !movesOnly(keys) });
+    const note = `Nothing reacted to it. The number pad has a key of its own for this sign: Numpad${last}.`;
+    return isSign && !observed ? { metadata: { note } } : {};
   },
 };
 
@@ -49,55 +53,6 @@ async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
   const url = page.url();
   const journey: Journey = { url, go: options => page.reload(options) };
   return describeArrival(session, await arrive(page, journey, host.patience.page), url);
-}
-
-const COMMAND = getPlatformInfo().multiSelectModifier;
-const MODIFIERS = ['Control', 'Meta', 'Alt', 'Shift', 'ControlOrMeta'];
-const MOVES = 'Tab ArrowUp ArrowDown ArrowLeft ArrowRight Home End PageUp PageDown'.split(' ');
-const NAMED = [
-  ...MODIFIERS,
-  ...MOVES,
-  'Enter',
-  'Escape',
-  'Backspace',
-  'Delete',
-  'Insert',
-  'Space',
-  'CapsLock',
-];
-
-const ALIASES: Record<string, string> = {
-  ...Object.fromEntries(NAMED.map(name => [name.toLowerCase(), name])),
-  ctrl: 'Control',
-  cmd: COMMAND,
-  command: COMMAND,
-  win: 'Meta',
-  option: 'Alt',
-  return: 'Enter',
-  esc: 'Escape',
-  del: 'Delete',
-  ' ': 'Space',
-  plus: '+',
-  up: 'ArrowUp',
-  down: 'ArrowDown',
-  left: 'ArrowLeft',
-  right: 'ArrowRight',
-};
-
-/** The driver's names for the keys that a model means; it may also write "Ctrl+A" as one. */
-export const namedKeys = (given: unknown): string[] =>
-  [given]
-    .flat()
-    .filter((name): name is string => typeof name === 'string' && name !== '')
-    .flatMap(name => (name.length > 1 ? name.split(/(?<=.)\+/) : [name]))
-    .map(name => ALIASES[name.toLowerCase()] ?? name.replace(/^f(\d+)$/, 'F$1'));
-
-function keysOf(given: unknown): string[] {
-  const keys = namedKeys(given);
-  if (keys.length === 0) throw new Error('key_combination needs the names of the keys');
-  const isShortcut = keys.some(key => key !== 'Shift' && MODIFIERS.includes(key));
-  const spell = keys.includes('Shift') ? 'toUpperCase' : 'toLowerCase';
-  return keys.map(key => (key.length === 1 && (isShortcut || keys.includes('Shift')) ? key[spell]() : key));
 }
 
 /** These change what has the focus, or a text, and nothing that would take time. */

@@ -217,8 +217,13 @@ const point = (x: number, y: number) => ({ x: (x / 1280) * 1000, y: (y / 720) * 
 const REFUSED: [what: string, html: string, answer: string][] = [
   [
     'a covered button',
-    `<button id="go">Go</button><div role="dialog" aria-label="Cookies" id="cookies" ${at('inset:0')}><button id="ok">Fine</button></div>`,
+    `<button id="go">Go</button><div role="dialog" aria-label="Cookies" id="cookies" ${at('inset:0;background:#fff')}><button id="ok">Fine</button></div>`,
     'button "Go" lies under dialog "Cookies"',
+  ],
+  [
+    'a button under the empty end of a menu',
+    `<button id="go">Go</button><div title="File" ${at('inset:0')}><i ${at('left:-99px')}>Open</i></div>`,
+    'button "Go" lies under an invisible part of div "File"',
   ],
   [
     'a button that turns into another one under the pointer',

@@ -4,7 +4,7 @@ import { MODIFIERS, type Press } from '../clicking/press.ts';
 import { aimAt, movePointer } from '../targets/aimAt.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import type { ActionCall, ActionHandlers, ActionOutcome } from './action.ts';
-import { namedKeys } from './keyboard.ts';
+import { namedKeys } from './keyNames.ts';
 
 type PointerAction = 'click_at' | 'double_click_at' | 'right_click_at' | 'hover_at';
 

@@ -5,6 +5,9 @@ import type { BrowserSession } from '../sessions/session.ts';
 
 const ASKING_LIMIT_MS = 2000;
 
+/** What ends the guard of each page that has one. */
+const guarded = new WeakMap<Page, () => Promise<void>>();
+
 /**
  * A page can put a script into an agent's mouth that reads a password and sends it away. While one runs, it reaches the
  * app, what the user has named, and sites that the page itself has asked before.
@@ -14,8 +17,21 @@ export async function keepScriptInside<Answer>(
   run: () => Promise<Answer>,
 ): Promise<Answer> {
   const { page, config } = session;
-  const { refusedHosts } = session.guards;
   if (!config.userPlaces) return run();
+  const lift = guarded.get(page) ?? (await guard(session));
+  try {
+    return await run();
+  } finally {
+    page.off('domcontentloaded', lift);
+    // A timer outlasts the script that has set it. Where a password stands in a field, it may be what the timer is for.
+    if (await holdsPassword(page)) page.once('domcontentloaded', lift);
+    else await lift();
+  }
+}
+
+async function guard(session: BrowserSession): Promise<() => Promise<void>> {
+  const { page } = session;
+  const { refusedHosts } = session.guards;
   const known = await askedBefore(session);
   const isForeign = (url: URL) =>
     /^https?:$/.test(url.protocol) &&
@@ -30,15 +46,13 @@ export async function keepScriptInside<Answer>(
     await route.abort('blockedbyclient');
   };
   await page.route(isForeign, refuse);
-  try {
-    return await run();
-  } finally {
+  const lift = async () => {
+    guarded.delete(page);
     // The page may have gone with the script.
-    const lift = () => page.unroute(isForeign, refuse).catch(() => {});
-    // A timer outlasts the script that has set it. Where a password stands in a field, it may be what the timer is for.
-    if (await holdsPassword(page)) page.once('domcontentloaded', lift);
-    else await lift();
-  }
+    await page.unroute(isForeign, refuse).catch(() => {});
+  };
+  guarded.set(page, lift);
+  return lift;
 }
 
 async function holdsPassword(page: Page): Promise<boolean> {

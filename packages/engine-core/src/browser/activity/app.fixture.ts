@@ -19,6 +19,8 @@ const BUTTONS: Record<string, string> = {
   'In a frame': `setTimeout(() => { frames[0].document.body.textContent = 'Shown 1' }, 40)`,
   'Copy link': `navigator.clipboard.writeText('link')`,
   'File by frame': `document.body.append(Object.assign(document.createElement('iframe'), { src: '/prices.csv' }))`,
+  'Three files': `['jan', 'feb', 'mar'].forEach((month, index) => setTimeout(() =>
+    Object.assign(document.createElement('a'), { href: '/' + month + '.csv', download: '' }).click(), index * 100))`,
   'Late file': `setTimeout(() => { location.href = '/prices.csv' }, 800)`,
   'Report errors': `for (let i = 0; i < 50; i++) console.error('Cart is broken'); reportError(new TypeError('No cart'));
     fetch('http://127.0.0.1:9/gone').catch(() => {}); fetch('/missing/favicon.ico'); ask(30, 'DELETE');

@@ -37,6 +37,9 @@ test('a change that the server has not confirmed is pending, and can be waited f
   const impatient = await stand.service.waitForWritesDrained(sessionId, 100);
   expect(impatient).toMatchObject({ drained: false, timedOut: true, pendingAtStart: 1, pendingAtEnd: 1 });
   expect(impatient.oldestAgeMs).toBeGreaterThan(100);
+  // The server has failed once, not with every action that follows.
+  const again = await stand.service.waitForWritesDrained(sessionId, 100);
+  expect(again).toMatchObject({ drained: false, timedOut: false });
   const stopped = await stand.service.waitForWritesDrained(sessionId, 9000, { signal: AbortSignal.abort() });
   expect(stopped).toMatchObject({ drained: false, aborted: true, timedOut: false });
   const patient = await stand.service.waitForWritesDrained(sessionId, 9000);

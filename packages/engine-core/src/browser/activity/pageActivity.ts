@@ -32,7 +32,7 @@ export class PageActivity {
   );
   private readonly recentWrites = new RecentList<NonNullable<PageEvents['recentWrites']>[number]>(MOST_ITEMS);
   private signs = new InputSigns();
-  private download: Download | undefined;
+  private downloads: Download[] = [];
   private lastInput = Number.NEGATIVE_INFINITY;
   /** On the way to another document. What the old one has begun ends when the new one comes. */
   private isLeaving = false;
@@ -82,11 +82,9 @@ export class PageActivity {
     return this.signs;
   }
 
-  /** The download that the agent has not been told of. Whoever tells it takes it. */
-  takeDownload(): Download | undefined {
-    const { download } = this;
-    this.download = undefined;
-    return download;
+  /** The downloads that the agent has not been told of. Whoever tells them takes them. */
+  takeDownloads(): Download[] {
+    return this.downloads.splice(0);
   }
 
   /** Everything since the last call, for the model. */
@@ -157,7 +155,7 @@ export class PageActivity {
 
   /** Agents learn of a file, but nothing is saved. */
   private refuse(download: Download): void {
-    this.download = download;
+    this.downloads.push(download);
     this.signs.downloads(download);
     download.cancel().catch(() => {}); // It was small and has arrived already, or its page is gone.
   }

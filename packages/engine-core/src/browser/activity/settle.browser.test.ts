@@ -159,6 +159,9 @@ test('downloads are reported, also those that the page prepares for a while', as
   await open();
   const atOnce = await press('File by frame');
   expect(atOnce.metadata).toMatchObject({ elementType: 'download', downloadFilename: 'prices.csv' });
+  const several = await press('Three files');
+  expect(several.metadata).toMatchObject({ elementType: 'download', downloadFilename: 'jan.csv' });
+  expect(several.metadata?.note).toContain('3 downloads: "jan.csv", "feb.csv", "mar.csv"');
   const late = await press('Late file');
   expect(late.metadata?.elementType).toBeUndefined();
   expect((await act('wait', { seconds: 2 })).metadata?.note).toContain('prices.csv');

@@ -38,6 +38,7 @@ interface SettleOptions {
 const NAVIGATION_LIMIT_MS = 10_000;
 /** What the browser may take to say what becomes of a navigation or a file. */
 const DECISION_LIMIT_MS = 1000;
+const NEXT_FILE_MS = 200;
 const ARMING_LIMIT_MS = 1000;
 /** One question to a worker may follow another. */
 const WORKER_LIMIT_MS = 6000;
@@ -62,17 +63,25 @@ export async function watchForEffect(session: BrowserSession): Promise<EffectWat
 
 /** A page may take its time to put a file together, and an agent that waits for it would never learn of it. */
 export function noteLateDownload(session: BrowserSession): void {
-  const download = takeDownload(session);
-  if (download)
-    session.note(
-      `The page started a download of "${inOneLine(download.suggestedFilename())}". It is not saved.`,
-    );
+  const downloads = takeDownloads(session);
+  if (downloads.length > 0) session.note(`The page started ${describeDownloads(downloads)}`);
 }
 
-function takeDownload({ activity, view }: BrowserSession): Download | undefined {
-  const download = activity.takeDownload();
-  if (download) view.changes.note({ what: 'download', role: 'file', name: download.suggestedFilename() });
-  return download;
+const MOST_NAMED = 10;
+
+function describeDownloads(downloads: readonly Download[]): string {
+  const names = downloads.slice(0, MOST_NAMED).map(each => `"${inOneLine(each.suggestedFilename())}"`);
+  const more = downloads.length > MOST_NAMED ? ` and ${downloads.length - MOST_NAMED} more` : '';
+  return downloads.length === 1
+    ? `a download of ${names[0]}. It is not saved.`
+    : `${downloads.length} downloads: ${names.join(', ')}${more}. They are not saved.`;
+}
+
+function takeDownloads({ activity, view }: BrowserSession): Download[] {
+  const downloads = activity.takeDownloads();
+  for (const download of downloads)
+    view.changes.note({ what: 'download', role: 'file', name: download.suggestedFilename() });
+  return downloads;
 }
 
 async function settle(
@@ -133,12 +142,24 @@ async function settle(
     }
   }
   const { newTab, hasReacted } = signs;
-  const download = takeDownload(session);
+  if (signs.download) await waitForMoreFiles(signs);
+  const downloads = takeDownloads(session);
+  const [download] = downloads;
+  if (downloads.length > 1) session.note(`This started ${describeDownloads(downloads)}`);
   return {
     observed: hasChanged || hasReacted,
     navigated: isNew || newTab !== undefined,
     ...(download && { download: { filename: download.suggestedFilename(), url: download.url() } }),
   };
+}
+
+/** Pages that save several files start one after the other. */
+async function waitForMoreFiles(signs: InputSigns): Promise<void> {
+  for (const end = performance.now() + DECISION_LIMIT_MS; performance.now() < end; ) {
+    const latest = signs.download;
+    await waitFor(signs, () => signs.download !== latest, NEXT_FILE_MS);
+    if (signs.download === latest) return;
+  }
 }
 
 /** Until the document is ready to be read, or the browser has given the journey up. */

@@ -1,10 +1,17 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DrainResult } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import type { SentRequest } from './requestLog.ts';
 
 const PAUSE_MS = 25;
 /** A request without an end would otherwise hold up every action. */
 const FORGOTTEN_AFTER_MS = 30_000;
+
+/**
+ * Applications ask for news in this way, too, and get them after a minute. So a request that hangs says once that the
+ * server does not answer, however many actions come after it.
+ */
+const blamed = new WeakSet<SentRequest>();
 
 /** Waits until the session's pages have had an answer to every change that they sent to their own servers. */
 export async function waitForWrites(
@@ -14,32 +21,34 @@ export async function waitForWrites(
 ): Promise<DrainResult> {
   const start = performance.now();
   const waited = () => performance.now() - start;
-  const pendingAtStart = pendingAges(session).length;
-  let ages = pendingAges(session);
-  while (ages.length > 0 && waited() < timeoutMs && !signal?.aborted) {
+  let pending = pendingWrites(session);
+  const pendingAtStart = pending.length;
+  while (pending.length > 0 && waited() < timeoutMs && !signal?.aborted) {
     await pause(PAUSE_MS);
-    ages = pendingAges(session);
+    pending = pendingWrites(session);
   }
-  const drained = ages.length === 0;
+  const drained = pending.length === 0;
   const aborted = !drained && signal?.aborted === true;
+  const timedOut = !aborted && pending.some(write => !blamed.has(write));
+  if (timedOut) for (const write of pending) blamed.add(write);
   return {
     drained,
     waitedMs: pendingAtStart === 0 ? 0 : Math.round(waited()),
     pendingAtStart,
-    pendingAtEnd: ages.length,
-    oldestAgeMs: drained ? null : Math.round(Math.max(...ages)),
-    timedOut: !drained && !aborted,
+    pendingAtEnd: pending.length,
+    oldestAgeMs: drained ? null : Math.round(Math.max(...pending.map(ageOf))),
+    timedOut,
     aborted,
   };
 }
 
-function pendingAges({ activity, context }: BrowserSession): number[] {
+function pendingWrites({ activity, context }: BrowserSession): SentRequest[] {
   const origins = new Set(context.pages().map(page => originOf(page.url())));
   return activity
     .unansweredWrites()
-    .filter(({ url }) => origins.has(originOf(url)))
-    .map(({ sentAt }) => performance.now() - sentAt)
-    .filter(age => age < FORGOTTEN_AFTER_MS);
+    .filter(write => origins.has(originOf(write.url)) && ageOf(write) < FORGOTTEN_AFTER_MS);
 }
+
+const ageOf = ({ sentAt }: SentRequest): number => performance.now() - sentAt;
 
 const originOf = (url: string): string | undefined => URL.parse(url)?.origin;

@@ -241,6 +241,16 @@ test('answers for a page that has stopped, and again when it goes on', async () 
   expect((await look()).screenshot).toMatch(/^iVBOR/);
 });
 
+test('tells that an outline is too long to be read whole, once', async () => {
+  await show('<p>Short');
+  const rows = `document.body.innerHTML = '<table>' + '<tr><td>Cell</td><td>Another cell</td></tr>'.repeat(1500)`;
+  await service.evaluate(sessionId, rows);
+  const { aiSnapshot, metadata } = await look();
+  expect(aiSnapshot?.length).toBeGreaterThan(60_000);
+  expect(metadata?.note).toMatch(/4,50\d lines.*scroll/);
+  expect((await look()).metadata?.note).toBeUndefined();
+});
+
 test('a blank page does not pass for an unchanged one', async () => {
   await show('<h1>Order saved</h1>');
   await page.evaluate('document.body.replaceChildren()');

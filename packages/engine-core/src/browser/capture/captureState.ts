@@ -27,6 +27,11 @@ const LATE = 'The page is busy and gave no outline in time. Look at it again bef
 const BLANK =
   'There is no text and no control on the page that could be read. It may still be loading: wait a few seconds, and look once more before you call it empty.';
 
+/** Beyond that, models get the beginning of an outline. */
+const LONGEST_READ = 60_000;
+const tellLength = (lines: number): string =>
+  `The outline of this page has ${lines.toLocaleString('en')} lines, and you may get only the first of them. What is not in it can still be there: scroll and look at the picture, search for a text with wait_for_element, or name a control by its label.`;
+
 /** Picture, outline, canvas flag and DOM report of one moment. Throws when the page has crashed or is closed. */
 export async function captureState(
   session: BrowserSession,
@@ -68,10 +73,13 @@ export async function captureState(
   else if (outline) view.noteFramelessPicture(url);
   const domChanges = view.news.describe();
   const changes = view.changes.since(moment, domChanges);
+  const described = outline && view.outlines.describe(outline, { page, documentId }, full);
+  const { aiSnapshot = '' } = described ?? {};
+  if (aiSnapshot.length > LONGEST_READ) session.note(tellLength(aiSnapshot.split('\n').length));
   return {
     screenshot,
     url,
-    ...(outline && view.outlines.describe(outline, { page, documentId }, full)),
+    ...described,
     ...(unread && { unread }),
     ...(documentId && { documentId }),
     ...(domChanges && { domChanges }),

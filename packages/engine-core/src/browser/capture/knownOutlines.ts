@@ -15,6 +15,18 @@ export interface ShownDocument {
 export interface NamedThing {
   role: string;
   name: string;
+  /** It has no name, only this text. */
+  isText?: boolean;
+}
+
+/** What stands in them is no name, and neither is a mere number. */
+const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
+const LONGEST_LABEL = 80;
+
+function thingOf({ role, name, text }: OutlineElement): NamedThing | undefined {
+  if (name) return { role, name };
+  const isLabel = text && text.length <= LONGEST_LABEL && /\p{L}/u.test(text) && !FIELDS.has(role);
+  return isLabel ? { role, name: text, isText: true } : undefined;
 }
 
 const FEW_CHARS = 2000;
@@ -52,9 +64,10 @@ export class KnownOutlines {
     const refs = new Map<string, string[]>();
     const note = (node: OutlineNode): void => {
       if (typeof node === 'string') return;
-      const { role, name, ref } = node;
-      if (name && ref) {
-        const key = JSON.stringify({ role, name });
+      const { ref } = node;
+      const thing = ref && thingOf(node);
+      if (thing) {
+        const key = JSON.stringify(thing);
         refs.set(key, [...(refs.get(key) ?? []), ref]);
       }
       childrenOf(node).forEach(note);

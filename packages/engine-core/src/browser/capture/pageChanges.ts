@@ -5,7 +5,7 @@ import { NAMELESS_REFERENCE } from './namelessControls.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
 
 /** Focus is no change: whatever is clicked gets it. */
-const STATES = ['checked', 'pressed', 'selected', 'expanded', 'disabled', 'invalid'];
+const STATES = ['checked', 'pressed', 'selected', 'current', 'expanded', 'disabled', 'invalid'];
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
 /** They come and go as a whole. */
 const WHOLES = new Set([

@@ -3,6 +3,7 @@ import type { Frame, Page } from 'playwright-core';
 import type { Glances } from './glances.ts';
 import { addNamelessControls } from './namelessControls.ts';
 import { childrenOf, type OutlineNode } from './outline.ts';
+import { addShownStates } from './shownStates.ts';
 
 const LIMIT_MS = 5000;
 /**
@@ -52,11 +53,16 @@ const silentFramesIn = (page: Page, { silentFrames }: Glances): Frame[] =>
   silentFrames.filter(frame => frame !== page.mainFrame());
 
 async function tryOutline(page: Page, limit: number, glances: Glances): Promise<OutlineNode[] | undefined> {
-  // A busy page answers the glance late, but before it gives its outline.
-  const boxes = glances.main?.namelessControls.length !== 0;
+  const { main } = glances;
+  const boxes = !main || main.namelessControls.length + main.shownStates.length > 0;
   try {
     const outline = (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit, boxes })) as OutlineNode[];
-    if (boxes) addNamelessControls(outline, glances.main?.namelessControls ?? []);
+    // A busy page answers the glance late, but before it gives its outline.
+    const { shownStates, namelessControls } = glances.main ?? { shownStates: [], namelessControls: [] };
+    if (boxes) {
+      addShownStates(outline, shownStates);
+      addNamelessControls(outline, namelessControls);
+    }
     return outline;
   } catch (error) {
     // The end of a page is an error. One that is busy, or just loading another document, only gives no outline.

@@ -7,9 +7,11 @@ import type { PlannedClick } from './planClick.ts';
 /** What a click's answer says about its effect. */
 export function judgeClick(
   session: BrowserSession,
-  { clickTarget, mayReact, isBeyondControls }: PlannedClick,
+  { aim, clickTarget, mayReact, isBeyondControls }: PlannedClick,
   observed: boolean,
 ): EnvStateMetadata {
+  const isGreyed = !observed && aim.looksDisabled;
+  if (isGreyed) session.note(`${aim.name} is greyed out, so it may be disabled at this moment.`);
   if (!mayReact && !observed) return {};
   const mode = clickEffectMode();
   if (mode !== 'off') {
@@ -20,7 +22,9 @@ export function judgeClick(
   const advises = mode === 'enforce' || (isMissedPoint && clickAtInteractiveDescendEnabled());
   // Repeating the click could undo it, or is of no use.
   const isRepeatable =
-    !clickTarget.disabled && !isPropertyOnlyEffectTarget(clickTarget.retargetedTo ?? clickTarget);
+    !clickTarget.disabled &&
+    !isGreyed &&
+    !isPropertyOnlyEffectTarget(clickTarget.retargetedTo ?? clickTarget);
   return {
     ...(mode !== 'off' && { effectObserved: observed }),
     ...(!observed && isBeyondControls && { noObservedEffect: true }),

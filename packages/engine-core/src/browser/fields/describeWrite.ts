@@ -2,7 +2,7 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { FieldState } from '../../inPage/fields/fieldState.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
-import type { Written } from './writeField.ts';
+import type { Written } from './write.ts';
 
 const LONGEST_VALUE = 2000;
 
@@ -10,7 +10,7 @@ const LONGEST_VALUE = 2000;
 export function describeWrite(
   session: BrowserSession,
   field: FocusedField | undefined,
-  { error, mismatch, after, turnedInto }: Written,
+  { error, mismatch, after, isOpen, turnedInto }: Written,
 ): EnvStateMetadata {
   // Whoever types the text once more would add it twice.
   const isHandedOn = mismatch && !error && after?.takes === 'typing' && !after.secret && after.value === '';
@@ -18,6 +18,9 @@ export function describeWrite(
     ...(error && { error }),
     ...(isHandedOn && {
       note: 'The field is empty again after the whole text was typed. Look whether the page has taken it before you repeat it.',
+    }),
+    ...(isOpen && {
+      note: 'The text stands in a field that opened for it, and is not entered yet: Enter or a click elsewhere does that.',
     }),
     ...(mismatch && { valueMismatch: true, ...(after && { valueAfter: shownValue(session, after) }) }),
     ...(turnedInto && { valueAfter: turnedInto.slice(0, LONGEST_VALUE) }),

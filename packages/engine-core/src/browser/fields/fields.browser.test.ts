@@ -54,6 +54,13 @@ const BOXES = `<div>${['Field', 'b', 'c', 'd'].map(name => `<input aria-label="$
 <script>document.querySelectorAll('input').forEach(box => box.addEventListener('input',
   () => setTimeout(() => box.nextElementSibling?.focus())))</script>`;
 
+/** Its text area waits far away until a key comes, moves over the cell then, and leaves it with Enter. */
+const SHEET = `<textarea style="position:fixed;left:-9999px;top:0" onkeydown="if (event.key === 'Enter') this.value = ''; else this.style.left = 0"></textarea>
+  <table onclick="document.querySelector('textarea').focus()"><tr>`;
+/** As code editors do, which pass over a closing bracket only where they have put it themselves. */
+const CLOSES = `const closing = { '(': ')', '[': ']', '{': '}' }[event.key];
+  if (closing) { event.preventDefault(); document.execCommand('insertText', false, event.key + closing); getSelection().modify('move', 'backward', 'character') }`;
+
 interface Typing {
   what: string;
   html: string;
@@ -144,6 +151,13 @@ const TYPED: Typing[] = [
     read: 'document.querySelector("#real").value',
   },
   {
+    what: 'a field of the toolbar that a drawing shows for its text',
+    html: `<p style="height:40px"><input id="real" hidden></p><svg role="img" aria-label="Field" width="300" height="200"
+      onclick="const { real } = document.forms[0]; real.hidden = false; real.focus()"><rect width="300" height="200" fill="gold"/></svg>`,
+    text: 'Oslo',
+    read: 'document.querySelector("#real").value',
+  },
+  {
     what: 'words that the field hands on, once each',
     html: `<input aria-label="Field" oninput="document.body.dataset.got = (document.body.dataset.got ?? '') + this.value; this.value = ''">`,
     text: 'ls',
@@ -160,6 +174,30 @@ const TYPED: Typing[] = [
     html: `<div role="gridcell" tabindex="0" aria-label="Field" onkeydown="if (event.target === this) setTimeout(() => {
       this.innerHTML = '<input>'; this.firstChild.value = event.key; this.firstChild.focus(); }, 10)">old</div>`,
     text: 'fresh',
+  },
+  {
+    what: 'lines into the cell of a spreadsheet, and not into the next one',
+    html: `${SHEET}<td tabindex="-1" aria-label="Field" role="gridcell">old</td></tr></table>`,
+    text: 'one\ntwo',
+    metadata: { note: expect.stringContaining('not entered yet') },
+  },
+  {
+    what: 'brackets that a text area closes by itself',
+    html: `<textarea aria-label="Field" onkeydown="${CLOSES}">old</textarea>`,
+    text: '{"a": [1, (2]',
+  },
+  {
+    what: 'brackets that an editor closes by itself',
+    html: `<div contenteditable role="textbox" aria-label="Field" style="white-space:pre" onkeydown="${CLOSES}">old</div>`,
+    text: 'f(x',
+    read: 'document.querySelector("[contenteditable]").innerText',
+  },
+  {
+    what: 'brackets into an editor that draws its text',
+    html: `<pre onclick="this.nextElementSibling.focus()" role="textbox" aria-label="Field">old</pre><textarea style="opacity:0" onkeydown="${CLOSES}"
+      onpaste="event.preventDefault(); this.previousElementSibling.textContent = event.clipboardData.getData('text/plain')"></textarea>`,
+    text: 'f("x")',
+    read: 'document.querySelector("pre").textContent',
   },
   {
     what: 'a field in a shadow tree in a frame',

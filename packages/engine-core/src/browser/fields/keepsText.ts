@@ -1,3 +1,5 @@
+import type { FieldState } from '../../inPage/fields/fieldState.ts';
+
 const plain = (text: string): string => text.replace(/\s+/g, ' ').trim();
 const lettersAndDigits = (text: string): string => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 
@@ -36,4 +38,41 @@ export function isScrambled(typed: string, shown: string): boolean {
     if (place >= 0) left.splice(place, 1);
     return place >= 0;
   });
+}
+
+const OPENING = /[([{"'`<]/;
+const CLOSING = /^[)\]}"'`>\s]*$/;
+
+/** Code editors close what one opens, and indent what begins below. */
+export const mayBeCompleted = (text: string): boolean =>
+  text.length > 1 && (OPENING.test(text) || text.includes('\n'));
+
+/** Whether an editor has added to what was typed: a bracket that the text closes itself, or the indentation of a line. */
+export function isCompleted(typed: string, shown: string): boolean {
+  if (isIndented(typed, shown)) return true;
+  if (!OPENING.test(typed)) return false;
+  const wanted = typed.replace(/\s/g, '');
+  let place = 0;
+  let added = '';
+  for (const character of shown.replace(/\s/g, '')) {
+    if (character === wanted[place]) place += 1;
+    else added += character;
+  }
+  return place === wanted.length && added !== '' && CLOSING.test(added);
+}
+
+function isIndented(typed: string, shown: string): boolean {
+  const [wanted, lines] = [typed, shown].map(text => text.split('\n').filter(line => line.trim()));
+  if (wanted!.length < 2 || wanted!.length !== lines!.length) return false;
+  const isSame = wanted!.every((line, index) => line.trim() === lines![index]!.trim());
+  return isSame && wanted!.some((line, index) => line.trimEnd().length < lines![index]!.trimEnd().length);
+}
+
+/** `before` is the field as it was, which may show a hint in the place of a text. */
+export function holds(after: FieldState, text: string, before?: FieldState): boolean {
+  if (isCompleted(text, after.value)) return false;
+  if (after.type !== 'contenteditable') return keepsText(text, after.value);
+  return text === ''
+    ? after.value.trim() === '' || after.value !== before?.value
+    : editorKeepsText(text, after.value);
 }

@@ -1,5 +1,6 @@
 import type { Frame, Page } from 'playwright-core';
 import type { KeyReport } from '../../inPage/fields/keyGuard.ts';
+import { inOneLine } from '../guards/quote.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { FocusedField } from './focusedField.ts';
@@ -52,6 +53,11 @@ export class KeyGuard {
   end(): void {
     for (const frame of [this.field.frame, ...this.others]) askPage(frame, 'endKeyGuard').catch(() => {});
   }
+}
+
+export function explainStraying({ name }: FocusedField, to: string, what: string): string {
+  const field = name ? `"${inOneLine(name)}"` : 'the field';
+  return `${to} took the focus away from ${field}, so ${what} did not arrive there as a whole. Nothing went elsewhere. Look what the field holds, and write it again.`;
 }
 
 /** Any other failure only says that the document has gone. */

@@ -55,9 +55,15 @@ export class Typist {
     const middle = characters.slice(1, -1).join('');
     for (const [index, part] of (insertsLines ? [middle] : middle.split('\n')).entries()) {
       if (index > 0) await this.strike('\n');
-      if (part) await this.inTime(this.page.keyboard.insertText(part));
+      await this.insert(part);
     }
     await this.strike(characters.at(-1)!);
+  }
+
+  /** In one piece, as it comes from a clipboard: nothing reacts to single characters. */
+  async insert(text: string): Promise<void> {
+    this.signal.throwIfAborted();
+    if (text) await this.inTime(this.page.keyboard.insertText(text));
   }
 
   async press(key: string): Promise<void> {

@@ -22,7 +22,7 @@ export async function openPage(
   if (arrival.kind === 'too late' && previousUrl === 'about:blank') throw arrival.error;
 
   const outcome = describeArrival(session, arrival, url);
-  if (arrival.kind === 'download') session.activity.takeDownload();
+  if (arrival.kind === 'download') session.activity.takeDownloads();
   if (arrival.kind !== 'page') return outcome;
   if (arrival.isReady) await waitUntilFilled(page, signs);
   session.route.opened(url);

@@ -1,5 +1,7 @@
-import { realpath } from 'node:fs/promises';
+import { access, cp, realpath, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { type Browser, type BrowserContext, chromium } from 'playwright-core';
+import { extensionFolder } from '../extensionFolder.ts';
 import { withLimit } from '../limits.ts';
 import { limitDriverMemory } from './driverMemory.ts';
 import { launchOptions } from './launchOptions.ts';
@@ -15,6 +17,8 @@ const EXTENSION_ARGS = [
   // A profile that was copied from a running browser looks like one that crashed.
   '--hide-crash-restore-bubble',
 ];
+
+const STORE_RECORDS = '_metadata';
 
 /** A Chromium for one session alone, with the extension under test and a profile folder of its own. */
 export interface ExtensionBrowser {
@@ -53,7 +57,8 @@ export async function startExtensionBrowser(
   };
   try {
     processId = await withLimit('browser', START_LIMIT_MS, processIdOf(browser));
-    await withLimit('extension', START_LIMIT_MS, loadExtension(browser, extensionPath));
+    const folder = await loadableFolder(await extensionFolder(extensionPath), profileFolder);
+    await withLimit('extension', START_LIMIT_MS, loadExtension(browser, folder));
   } catch (error) {
     await end();
     throw new Error(`The extension could not be loaded: ${(error as Error).message}`);
@@ -66,6 +71,26 @@ async function processIdOf(browser: Browser): Promise<number | undefined> {
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   await devTools.detach();
   return processInfo.find(({ type }) => type === 'browser')?.id;
+}
+
+/**
+ * Chromium deletes a store's records from whatever it loads as a folder. In the user's own browser, that extension would
+ * be a damaged one from then on, so a copy is loaded. It keeps its id, which stands in its manifest.
+ */
+async function loadableFolder(folder: string, profileFolder: string): Promise<string> {
+  const isOfStore = await access(join(folder, STORE_RECORDS, 'verified_contents.json')).then(
+    () => true,
+    () => false,
+  );
+  if (!isOfStore) return folder;
+  const copy = join(profileFolder, 'Extension under test');
+  // A profile that begins with an earlier one may bring an older version.
+  await rm(copy, { recursive: true, force: true });
+  await cp(folder, copy, {
+    recursive: true,
+    filter: path => basename(path) !== STORE_RECORDS,
+  });
+  return copy;
 }
 
 async function loadExtension(browser: Browser, folder: string): Promise<void> {

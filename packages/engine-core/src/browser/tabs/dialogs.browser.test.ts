@@ -24,6 +24,28 @@ test('dialogs are accepted and told', async () => {
   expect(left.url).toMatch(/toast$/);
 });
 
+test('an agent can cancel a dialog, answer a prompt, and stay on a page', async () => {
+  const { act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/dialogs' });
+  const answer = async (label: string, dialogAnswer: string) => {
+    const { metadata } = await act('click_at', { label, dialogAnswer });
+    const output = await act('run_js', { code: "document.querySelector('output').textContent" });
+    return [metadata?.note, output.metadata?.jsResult?.value];
+  };
+  expect(await answer('Delete everything', 'Cancel')).toEqual([
+    expect.stringMatching(/was cancelled\./),
+    '"false"',
+  ]);
+  expect(await answer('Rename', 'Plan B')).toEqual([
+    expect.stringContaining('with the text "Plan B"'),
+    '"Plan B"',
+  ]);
+  await act('click_at', { ref: refOf(await act('snapshot'), 'checkbox') });
+  const stayed = await act('navigate', { url: '/obstacles/toast', dialogAnswer: 'cancel' });
+  expect(stayed.metadata?.note).toMatch(/leave it.*cancelled/);
+  expect(stayed.url).toMatch(/dialogs$/);
+});
+
 test('a dialog cannot speak for the service', async () => {
   const { act } = stand.openSession();
   await act('navigate', { url: '/obstacles/toast' });

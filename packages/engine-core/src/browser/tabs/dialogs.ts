@@ -23,10 +23,12 @@ export interface WindowHost {
 
 /**
  * Answers the boxes with which a page halts itself. A page does nothing while one is open, not even show itself, so
- * they are accepted at once, and the agent reads about them.
+ * they are answered at once, and the agent reads about them.
  */
 export class PageDialogs {
   count = 0;
+  /** "cancel", or a text for a prompt. Nothing accepts them as they are. */
+  wanted: string | undefined;
   private readonly session: WindowHost;
   private told = 0;
   private rowBegan = 0;
@@ -44,19 +46,29 @@ export class PageDialogs {
 
   private async answer(dialog: Dialog): Promise<void> {
     this.count += 1;
-    this.tell(dialog);
+    const answer = this.answerTo(dialog);
+    this.tell(dialog, answer);
     const page = dialog.page();
     const isEndless = this.goesOnWithoutEnd();
     // Its page may have closed meanwhile.
-    await dialog.accept(dialog.defaultValue()).catch(() => undefined);
+    const answering = answer === undefined ? dialog.dismiss() : dialog.accept(answer);
+    await answering.catch(() => undefined);
     if (page && isEndless) await this.stop(page);
   }
 
-  private tell(dialog: Dialog): void {
+  /** The text of an answer, or nothing to cancel. */
+  private answerTo(dialog: Dialog): string | undefined {
+    const isCancelled = this.wanted?.trim().toLowerCase() === 'cancel';
+    if (isCancelled && dialog.type() !== 'alert') return undefined;
+    return dialog.type() === 'prompt' ? (this.wanted ?? dialog.defaultValue()) : '';
+  }
+
+  private tell(dialog: Dialog, answer: string | undefined): void {
     this.told += 1;
     this.session.view.changes.note({ what: 'dialog', role: dialog.type(), name: dialog.message() });
-    if (this.told === MOST_TOLD + 1) this.session.note('More dialogs followed, and were accepted as well.');
-    if (this.told <= MOST_TOLD) this.session.note(describe(dialog));
+    if (this.told === MOST_TOLD + 1)
+      this.session.note('More dialogs followed, and were answered in the same way.');
+    if (this.told <= MOST_TOLD) this.session.note(describe(dialog, answer));
   }
 
   private goesOnWithoutEnd(): boolean {
@@ -82,14 +94,17 @@ export class PageDialogs {
   }
 }
 
-function describe(dialog: Dialog): string {
+function describe(dialog: Dialog, answer: string | undefined): string {
   const text = inOneLine(dialog.message()).slice(0, TEXT_LENGTH);
+  const outcome = answer === undefined ? 'cancelled' : 'accepted';
   switch (dialog.type()) {
     case 'beforeunload':
-      return 'The page asked whether to leave it (beforeunload dialog), which was accepted.';
-    case 'prompt':
-      return `The page showed a prompt dialog: "${text}". It was accepted with the text "${inOneLine(dialog.defaultValue())}".`;
+      return `The page asked whether to leave it (beforeunload dialog), which was ${outcome}.`;
+    case 'prompt': {
+      const written = answer === undefined ? '' : ` with the text "${inOneLine(answer)}"`;
+      return `The page showed a prompt dialog: "${text}". It was ${outcome}${written}.`;
+    }
     default:
-      return `The page showed ${dialog.type() === 'alert' ? 'an alert' : 'a confirm'} dialog: "${text}". It was accepted.`;
+      return `The page showed ${dialog.type() === 'alert' ? 'an alert' : 'a confirm'} dialog: "${text}". It was ${outcome}.`;
   }
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
+import { extensionFolder } from '../extensionFolder.ts';
 
 interface Manifest {
   key?: string;
@@ -19,7 +20,8 @@ export interface Extension {
   startPage: string | undefined;
 }
 
-export async function findExtension(context: BrowserContext, folder: string): Promise<Extension> {
+export async function findExtension(context: BrowserContext, chosen: string): Promise<Extension> {
+  const folder = await extensionFolder(chosen);
   const manifest = JSON.parse(await readFile(join(folder, 'manifest.json'), 'utf8')) as Manifest;
   const root = runningRoot(context) ?? `chrome-extension://${await idOf(folder, manifest)}/`;
   const start =

@@ -47,6 +47,11 @@ export class SessionTabs {
     context.on('page', page => this.watch(page));
   }
 
+  /** What the agent answers to the dialogs of its next action, if it does not just accept them. */
+  set dialogAnswer(answer: string | undefined) {
+    this.dialogs.wanted = answer;
+  }
+
   /** Moves the agent to where its action has led. Call it before anything looks at the page after an input. */
   async follow(): Promise<void> {
     this.dialogs.startTelling();

@@ -137,6 +137,19 @@ test.each<[what: string, html: string, label: string, id: string]>([
 });
 
 test.each<[what: string, html: string, label: string, id: string]>([
+  [
+    'what stands in it, where nothing is called so',
+    '<input type="password" value="42"><input aria-label="Sum" value="420"><input aria-label="Amount" value="42" id="x">',
+    '42',
+    'x',
+  ],
+  [
+    'the name of the box around it',
+    '<div title="Search all"><input id="x"><button title="Go"></button></div><input>',
+    'Search all',
+    'x',
+  ],
+  ['the text of a cell', '<p>Ada</p><table><tr><td>Adam</td><td id="x">Ada</td></tr></table>', 'Ada', 'x'],
   ['placeholder', '<button>Search</button><input id="x" placeholder="Search">', 'Search', 'x'],
   [
     'label, not by the text in it',
@@ -278,6 +291,27 @@ test('a control that was drawn anew is taken by its old reference, unless anothe
   const ofTwo = refOf(await act('snapshot'), 'button "Save"');
   await redraw('<button id="left">Save</button>');
   expect(await find({ ref: ofTwo })).toContain('is not on the current page');
+});
+
+test('an entry is clicked by its old reference in a menu that is drawn anew whenever the pointer moves on', async () => {
+  await show(`<ul></ul><output></output><script>{
+    const [menu, output] = document.querySelectorAll('ul, output');
+    let active = 0;
+    const draw = () => { menu.innerHTML = ['Copy', 'Cut', 'Paste'].map((name, index) => '<li class="' + (index === active) + '">' + name).join('') };
+    menu.onmouseover = ({ target }) => {
+      const index = [...menu.children].indexOf(target);
+      if (index >= 0 && index !== active) { active = index; draw(); }
+    };
+    menu.onclick = ({ target }) => { output.textContent = 'Chosen: ' + target.textContent };
+    draw();
+  }</script>`);
+  const outline = await act('snapshot');
+  const [cut, paste] = ['Cut', 'Paste'].map(name => refOf(outline, `: ${name}`));
+  for (const [ref, name] of [
+    [cut, 'Cut'],
+    [paste, 'Paste'],
+  ])
+    expect((await act('click_at', { ref })).aiSnapshot).toContain(`Chosen: ${name}`);
 });
 
 test('a control that the app still has to draw is waited for', async () => {

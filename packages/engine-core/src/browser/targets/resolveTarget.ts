@@ -1,4 +1,4 @@
-import type { ElementHandle, Page } from 'playwright-core';
+import type { ElementHandle, Frame, Page } from 'playwright-core';
 import type { ActionCall } from '../actions/action.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
@@ -41,9 +41,13 @@ async function findSuccessor(
   const thing = view.outlines.thingCalled(written.trim());
   if (!thing) return undefined;
   const role = thing.role as Parameters<Page['getByRole']>[0];
+  const findIn = (frame: Frame) =>
+    thing.isText
+      ? frame.getByText(thing.name, { exact: true }).filter({ visible: true })
+      : frame.getByRole(role, { name: thing.name, exact: true });
   const found = await Promise.all(
     page.frames().map(frame => {
-      const search = frame.getByRole(role, { name: thing.name, exact: true }).elementHandles();
+      const search = findIn(frame).elementHandles();
       return withLimit('find a redrawn control', FRAME_LIMIT_MS, search).catch(() => []);
     }),
   );

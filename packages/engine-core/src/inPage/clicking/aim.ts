@@ -1,4 +1,5 @@
 import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
+import { looksDisabled } from '../capture/looks.ts';
 import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
@@ -21,6 +22,8 @@ export interface Aim {
   name: string;
   clickedElement: ClickedElement;
   clickTarget: ClickTarget;
+  /** Greyed out, though the page does not tell so otherwise. */
+  looksDisabled: boolean;
   /** Scripts cannot see here what a press does. */
   opaque: boolean;
   /** Address of the link that a press opens. */
@@ -79,11 +82,12 @@ export function aimAtPoint(point: Point): Aim {
 /** Moves the aim from a dead point to the control beside it. */
 export const aimBeside = (): Aim | undefined => beside && aimAt(beside, findSpot(beside));
 
-function aimAt(element: Element, { point, coveredBy }: Spot): Aim {
+function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const hit = (point && elementAt(point)) ?? element;
   const control = controlAround(hit);
   target = aimedAt(element, control, control ?? targetAround(element), false);
-  return { ...describeAim(target, hit), point, coveredBy: coveredBy && callIt(coveredBy) };
+  const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callIt(coveredBy)}`;
+  return { ...describeAim(target, hit), point, coveredBy: cover };
 }
 
 function describeAim({ element, subject }: Target, hit: Element): Aim {
@@ -92,6 +96,7 @@ function describeAim({ element, subject }: Target, hit: Element): Aim {
     name: callIt(subject),
     clickedElement: describeElement(element),
     clickTarget: describeTarget(subject),
+    looksDisabled: looksDisabled(subject),
     opaque: isOpaque(hit),
     opens: linkAround(hit),
     list: describeList(controlAround(element)),

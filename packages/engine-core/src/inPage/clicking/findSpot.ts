@@ -16,6 +16,8 @@ import {
 export interface Spot {
   point?: Point;
   coveredBy?: Element;
+  /** People do not see what covers it. */
+  isVeiled?: boolean;
 }
 
 /** What moves for longer never comes to rest. */
@@ -66,7 +68,7 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 /** Looks at the window as it is. */
 export function findSpot(whole: Element): Spot {
   const target = coreOf(whole);
-  let coveredBy: Element | undefined;
+  let cover: Element | undefined;
   let second: Point | undefined;
   for (const point of pointsOf(target)) {
     const hit = elementAt(point);
@@ -74,9 +76,19 @@ export function findSpot(whole: Element): Spot {
     if (reaches(hit, target) || spreadsOver(hit, target, point)) return { point };
     // Other controls inside the target are better avoided: the middle of a table row may be its delete button.
     if (isWithin(hit, target)) second ??= point;
-    else coveredBy ??= layerOver(target, hit);
+    else cover ??= hit;
   }
-  return second ? { point: second } : { coveredBy };
+  if (second) return { point: second };
+  return cover ? { coveredBy: layerOver(target, cover), isVeiled: showsNothing(cover) } : {};
+}
+
+/** An empty box, as far as the element itself goes. */
+function showsNothing(element: Element): boolean {
+  const { backgroundColor, backgroundImage, opacity } = getComputedStyle(element);
+  if (opacity === '0') return true;
+  const isEmpty = [...element.childNodes].every(node => !(node instanceof Text) || node.data.trim() === '');
+  const isPlain = /^(?:transparent|rgba\(.*, 0\))$/.test(backgroundColor) && backgroundImage === 'none';
+  return isEmpty && isPlain && element.matches('div, span, section, ul, nav, header, main');
 }
 
 /** An entry of a menu may hold nothing but a link, and only the link reacts. */

@@ -1,6 +1,7 @@
 // How well what people call a control fits the names and texts that the page gives it.
 import { controlAround, isControl, showsHand } from '../elements/controls.ts';
 import { captionBeside, collapse, isTextField, namesOf, placeOfWords, textOf } from '../elements/names.ts';
+import { contentOf, isSecret } from '../fields/fieldState.ts';
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
 export const FIT = {
@@ -17,6 +18,8 @@ export const FIT = {
   beside: 8,
   /** It names what stands below it, and so does whoever says it. */
   heading: 9,
+  /** What stands in a field or a cell, for those who want to write something else there. */
+  content: 10,
 };
 /** A label in the forms in which names are compared with it. */
 export class Wanted {
@@ -83,10 +86,21 @@ function captionsOf(element: Element): string[] {
 const TAKES_TEXT = 'select, input[type=range], input[type=color], [role=textbox], [role=searchbox]';
 
 export function fitOfField(element: Element, wanted: Wanted): number | undefined {
-  if (!isTextField(element) && !element.matches(TAKES_TEXT)) return undefined;
-  const names = namesOf(element);
-  if (names.length > 0) return fitOfNames(names, wanted);
-  return loosen(captionBeside(element)) === wanted.loose ? FIT.beside : undefined;
+  const isCell = element.matches(CELLS);
+  if (!isCell && !isTextField(element) && !element.matches(TAKES_TEXT)) return undefined;
+  const names = isCell ? [] : namesOf(element);
+  const fit = fitOfNames(names, wanted);
+  if (fit !== undefined) return fit;
+  if (!isCell && names.length === 0 && loosen(captionBeside(element)) === wanted.loose) return FIT.beside;
+  return showsContent(element, wanted) ? FIT.content : undefined;
+}
+
+const CELLS = 'td, [role=cell], [role=gridcell]';
+
+function showsContent(element: Element, { text, squeezed }: Wanted): boolean {
+  const holdsIt = isTextField(element) || element instanceof HTMLSelectElement;
+  if (holdsIt) return collapse(contentOf(element)) === text && !isSecret(element);
+  return squeeze(element.textContent) === squeezed && textOf(element) === text;
 }
 
 function fitOfNames(names: string[], wanted: Wanted): number | undefined {

@@ -113,12 +113,16 @@ const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]';
 
 const LONGEST_CAPTION = 80;
 
-/** The text beside a field that nothing in the page ties to it: that of the smallest part without another field. */
+/**
+ * What a page says of a field without tying it to it: the text or the name of the smallest part around it that has one,
+ * and no other field.
+ */
 export function captionBeside(field: Element): string {
   let caption = '';
   closest(field, around => {
     if (around === document.body || around.querySelectorAll(FIELDS).length > 1) return true;
-    if (around !== field) caption = textOf(around, { length: LONGEST_CAPTION + 1 });
+    if (around !== field)
+      caption = textOf(around, { length: LONGEST_CAPTION + 1 }) || (namesOf(around)[0] ?? '');
     return caption !== '';
   });
   // Half a page says nothing about the only field in it.

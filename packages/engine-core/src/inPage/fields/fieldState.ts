@@ -1,5 +1,5 @@
-import { accessibleNameOf, collapse, fieldNameOf, isTextField, labelsOf } from '../elements/names.ts';
-import type { Point } from '../elements/tree.ts';
+import { accessibleNameOf, collapse, fieldNameOf, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { closest, type Point, parentOf } from '../elements/tree.ts';
 
 /** What a field is and holds, as far as writing into it is concerned. */
 export interface FieldState {
@@ -84,7 +84,8 @@ export function stateOf(element: Element): FieldState {
     // While a text in a drawing is edited, it also stands in the hidden text area.
     selectsOwnText: servesCanvas
       ? value.trim() !== ''
-      : isTextField(element) || element.matches('[role=textbox]'),
+      : (isTextField(element) || element.matches('[role=textbox]')) &&
+        !(takes === 'keys' && servesCells(element)),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
   };
 }
@@ -111,7 +112,7 @@ function waysIn(element: Element, type: string): FieldState['takes'] {
 /** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
 function isHiddenEditor(element: Element): boolean {
   if (element instanceof HTMLInputElement) return false;
-  if (getComputedStyle(element).opacity === '0') return true;
+  if (getComputedStyle(element).opacity === '0' || isParked(element)) return true;
   const isTiny = (box: Element) => box.clientHeight < 4 || box.clientWidth < 4;
   const clips = (box: Element) => getComputedStyle(box).overflow !== 'visible';
   const around = element.parentElement;
@@ -119,6 +120,18 @@ function isHiddenEditor(element: Element): boolean {
     element instanceof HTMLTextAreaElement &&
     (isTiny(element) || (!!around && clips(around) && isTiny(around)))
   );
+}
+
+/** Where no scrolling leads: it comes out when it is needed. */
+function isParked(element: Element): boolean {
+  const { right, bottom } = element.getBoundingClientRect();
+  return right + scrollX < 0 || bottom + scrollY < 0;
+}
+
+/** A spreadsheet has one hidden field for all its cells, and a code editor has one of its own. */
+function servesCells(element: Element): boolean {
+  const surface = closest(parentOf(element) ?? element, each => textOf(each, { length: 1 }) !== '');
+  return surface?.querySelector('table, [role=grid], [role=treegrid]') != null;
 }
 
 export function middleOf(element: Element): Point {
@@ -129,7 +142,7 @@ export function middleOf(element: Element): Point {
 export const isDrawnAt = ({ x, y }: Point): boolean =>
   document.elementsFromPoint(x, y).some(element => element instanceof HTMLCanvasElement);
 
-function contentOf(element: Element): string {
+export function contentOf(element: Element): string {
   if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(optionText).join(', ');
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
   // biome-ignore lint/performance/useDomNodeTextContent: only this one knows where an editor breaks its lines

@@ -26,7 +26,7 @@ export function approachField(element: Element, isPoint: boolean, number: number
   // Many drawings lie under an empty layer that takes the clicks.
   const isCanvas = field.matches('canvas') || (textOf(field) === '' && isDrawnAt(middleOf(field)));
   const hasFocus = () => focusedElement() === field;
-  latest = { number, field, isCanvas, standing: new Set(findAll(FIELDS)) };
+  latest = { number, field, isCanvas, standing: new Set(findAll(FIELDS).filter(isShown)) };
   const kind = { isCanvas, isTextField: isTextField(field) };
   if (hasFocus()) return { hasFocus: true, ...kind };
   const { takes, type } = stateOf(field);
@@ -54,11 +54,10 @@ function fieldInside(element: Element): Element | undefined {
 }
 
 const fieldsIn = (element: Element): Element[] =>
-  [...elementsIn(element.shadowRoot ?? element)].filter(
-    each => isField(each) && each.getClientRects().length > 0,
-  );
+  [...elementsIn(element.shadowRoot ?? element)].filter(each => isField(each) && isShown(each));
 
 const FIELDS = 'input, textarea, select, [contenteditable]';
+const isShown = (element: Element): boolean => element.getClientRects().length > 0;
 
 let reported: Element | null = null;
 /** The field that the host knows of, whatever has the focus by now. */

@@ -1,0 +1,81 @@
+import { beforeAll, expect, test } from 'vitest';
+import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+
+const { openSession, service } = openAgentBrowser();
+const { act, sessionId } = openSession();
+
+beforeAll(async () => {
+  await act('navigate', { url: '/obstacles/toast' });
+});
+
+const menu = (entries: string, style = '') =>
+  `<style>.menu { position: absolute; z-index: 5; background: white; color: black } ${style}</style><ul class="menu">${entries}</ul>`;
+
+test.each<[what: string, html: string, lines: string[]]>([
+  [
+    'what attributes say, whatever the element is',
+    `<div aria-disabled="true">Paste here</div><ul><li aria-selected="true">Blue</li><li aria-selected="false">Red</li></ul>
+     <nav><a href="/" aria-current="page">Home</a></nav><div><span style="display:inline-block" aria-pressed="true">Bold</span> x</div>
+     <table><tr><td aria-selected="true">B2</td><td>C2</td></tr></table>
+     <label><input type="checkbox" checked style="display:none"><b>Dark</b></label>`,
+    [
+      '- generic [disabled]: Paste here',
+      '- listitem [selected]: Blue',
+      '- link "Home" [current=page]:',
+      '- generic [pressed]: Bold',
+      '- cell "B2" [selected]',
+      '- generic [checked]: Dark',
+    ],
+  ],
+  [
+    'greyed entries of a menu',
+    menu(
+      '<li>Copy</li><li class="off"><span>Undo</span> <i>Ctrl+Z</i></li><li>Cut</li>',
+      'li { cursor: pointer } .off { color: #aaa; cursor: default }',
+    ),
+    ['- listitem [looks=disabled]: Undo Ctrl+Z'],
+  ],
+  [
+    'greyed entries of a menu without the pointing hand',
+    menu('<li>Copy</li><li class="isDisabled">Undo</li><li>Cut</li>', '.isDisabled { color: #aaa }'),
+    ['- listitem [looks=disabled]: Undo'],
+  ],
+  [
+    'greyed buttons that take no clicks',
+    `<a class="b" style="opacity:.4;pointer-events:none">Undo</a><a class="b">Save</a>`,
+    ['- generic [looks=disabled]: Undo'],
+  ],
+  [
+    'the chosen row and cell of a table that tells them by colours',
+    `<style>.current { background: gold } .is-active { outline: 2px solid blue }</style>
+     <table><tr><td>Ada</td><td>1</td></tr><tr class="current"><td class="is-active">Bo</td><td>2</td></tr></table>`,
+    ['- row [looks=current]:', '- cell "Bo" [looks=selected]'],
+  ],
+  [
+    'nothing where there is only one sign',
+    `<ol style="display:flex"><li><a href="/">Shop</a></li><li><a href="/l">Lamps</a></li><li style="color:#aaa">Table lamp</li></ol>
+     <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>
+     <p><b class="disabled">Old</b><b>New</b></p><p><b class="active">One</b><b>Two</b></p>
+     <p><b class="inactive" style="color:red">Three</b><b>Four</b></p>
+     <p><b class="active:bold" style="color:red">Five</b><b class="disabled:pale" style="color:#aaa">Six</b><b>Seven</b>
+       <b class="text-current" style="color:red">Eight</b></p>`,
+    [],
+  ],
+])('tells %s', async (_, html, lines) => {
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  const { aiSnapshot = '' } = await act('snapshot');
+  const marked = aiSnapshot
+    .split('\n')
+    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks)/.test(line));
+  expect(marked.map(line => line.replace(/ \[(?:ref|cursor)=\w+\]/g, '').trim())).toEqual(lines);
+});
+
+test('a click on a greyed entry that does nothing says so', async () => {
+  const html = menu(
+    '<li onclick="this.remove()">Copy</li><li class="disabled">Undo</li>',
+    '.disabled { color: #aaa }',
+  );
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('click_at', { label: 'Undo' })).metadata?.note).toContain('li "Undo" is greyed out');
+  expect((await act('click_at', { label: 'Copy' })).metadata?.note).toBeUndefined();
+});

@@ -1,0 +1,209 @@
+// What people see at a glance and no attribute tells: that an entry is greyed out, or that one is chosen. Pages grey and
+// colour things for many reasons, so each needs a second sign besides its look.
+import { showsHand } from '../elements/controls.ts';
+import { closest, elementsIn, parentOf } from '../elements/tree.ts';
+
+const MOST_SEARCHED = 2000;
+const MOST_COMPARED = 300;
+const LONGEST_ENTRY = 80;
+/** How far the box of an entry may lie around its text. */
+const MOST_LEVELS = 5;
+const CLEARLY_PALER = 0.7;
+
+/** What the driver tells itself, and the colours of a text. */
+const NO_ENTRY = ':disabled, [aria-disabled=true], [contenteditable], pre, code';
+/** Some classes only say how it would look: "disabled:opacity-50". */
+const CALLED_DISABLED = '[class*=disabled i]:not([class*="disabled:" i], [class*="disabled]" i])';
+
+/** From the innermost element of each greyed entry to its outermost. */
+export function* greyedEntries(): Generator<Element[]> {
+  const popups = new Map<Element, boolean>();
+  let searched = 0;
+  let compared = 0;
+  for (const part of elementsIn(document)) {
+    if (!isLastPart(part)) continue;
+    searched += 1;
+    const sign = signOf(part, popups);
+    if (sign) compared += 1;
+    if (searched > MOST_SEARCHED || compared > MOST_COMPARED) return;
+    const entry = sign && greyedEntryOf(part, sign);
+    if (entry) yield entry;
+  }
+}
+
+export function looksDisabled(element: Element): boolean {
+  const part = firstPartIn(element);
+  const sign = part && signOf(part, new Map());
+  return sign !== undefined && greyedEntryOf(part!, sign) !== undefined;
+}
+
+/** In a menu, it is a sign as well when only the others show the hand. */
+function signOf(part: Element, popups: Map<Element, boolean>): 'marked' | 'without hand' | undefined {
+  if (isMarkedDisabled(part)) return 'marked';
+  return !showsHand(part) && isInPopup(part, popups) ? 'without hand' : undefined;
+}
+
+function greyedEntryOf(part: Element, sign: 'marked' | 'without hand'): Element[] | undefined {
+  if (part.closest(NO_ENTRY) || !part.checkVisibility({ visibilityProperty: true })) return undefined;
+  return entryPalerThanOthers(
+    part,
+    other => !isMarkedDisabled(other) && (sign === 'marked' || showsHand(other)),
+  );
+}
+
+function isMarkedDisabled(part: Element): boolean {
+  const { cursor, pointerEvents } = getComputedStyle(part);
+  if (cursor === 'not-allowed' || part.closest(CALLED_DISABLED)) return true;
+  // Many layers let clicks through, such as the coloured text of an editor.
+  return pointerEvents === 'none' && opacityOf(part) < CLEARLY_PALER;
+}
+
+/** Where a text stands, or an icon in the place of one. */
+const isLastPart = (element: Element): boolean =>
+  element.childElementCount === 0
+    ? element.textContent.trim() !== '' || element.matches(CALLED_DISABLED)
+    : [...element.childNodes].some(node => node instanceof Text && node.data.trim() !== '');
+
+function isInPopup(element: Element, known: Map<Element, boolean>): boolean {
+  const answer = known.get(element);
+  if (answer !== undefined) return answer;
+  const { position, zIndex } = getComputedStyle(element);
+  const floats = (position === 'absolute' || position === 'fixed') && zIndex !== 'auto';
+  const parent = parentOf(element);
+  const isInside = (floats && isSmall(element)) || (parent !== null && isInPopup(parent, known));
+  known.set(element, isInside);
+  return isInside;
+}
+
+const isSmall = (element: Element): boolean => {
+  const { width, height } = element.getBoundingClientRect();
+  return width * height < (innerWidth * innerHeight) / 2;
+};
+
+/** Compares an entry with those beside it that can be used. */
+function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolean): Element[] | undefined {
+  const entry: Element[] = [];
+  let element: Element | null = part;
+  while (element && entry.length < MOST_LEVELS && element.textContent.length <= LONGEST_ENTRY) {
+    entry.push(element);
+    const usable = besides(element)
+      .flatMap(each => firstPartIn(each) ?? [])
+      .filter(isUsable);
+    if (usable.length > 0) {
+      const strengths = usable.map(strengthOf).sort((one, other) => one - other);
+      const usual = strengths[Math.floor(strengths.length / 2)]!;
+      return strengthOf(part) < usual * CLEARLY_PALER ? entry : undefined;
+    }
+    element = parentOf(element);
+  }
+  return undefined;
+}
+
+const MOST_BESIDE = 5;
+
+/** The nearest ones of its kind, before and behind it. */
+function besides(element: Element): Element[] {
+  const found: Element[] = [];
+  for (const next of ['previousElementSibling', 'nextElementSibling'] as const) {
+    let count = 0;
+    for (let each = element[next]; each && count < MOST_BESIDE; each = each[next]) {
+      if (each.localName === element.localName) found.push(each);
+      count += 1;
+    }
+  }
+  return found;
+}
+
+function firstPartIn(element: Element): Element | undefined {
+  if (isLastPart(element)) return element;
+  return [...element.querySelectorAll('*')].find(isLastPart);
+}
+
+/** How much it stands out from its background, from 0 to 1. */
+function strengthOf(part: Element): number {
+  const colour = colourIn(getComputedStyle(part).color);
+  if (!colour) return opacityOf(part);
+  const isFilled = (each: Element) => (colourIn(getComputedStyle(each).backgroundColor)?.alpha ?? 0) > 0.5;
+  const filled = closest(part, isFilled);
+  const background = filled && colourIn(getComputedStyle(filled).backgroundColor);
+  return opacityOf(part) * colour.alpha * Math.abs(colour.light - (background?.light ?? 1));
+}
+
+function opacityOf(part: Element): number {
+  let opacity = 1;
+  for (let element: Element | null = part; element; element = parentOf(element))
+    opacity *= Number(getComputedStyle(element).opacity);
+  return opacity;
+}
+
+interface Colour {
+  light: number;
+  alpha: number;
+}
+
+/** Nothing for the colour spaces that hardly any page uses. */
+function colourIn(css: string): Colour | undefined {
+  const [red, green, blue, alpha = 1] = css.startsWith('rgb') ? (css.match(/[\d.]+/g) ?? []).map(Number) : [];
+  if (red === undefined || green === undefined || blue === undefined) return undefined;
+  return { light: (0.3 * red + 0.59 * green + 0.11 * blue) / 255, alpha };
+}
+
+const CHOSEN = ['selected', 'active', 'current', 'checked', 'chosen', 'pressed', 'toggled'];
+const CALLED_CHOSEN = CHOSEN.map(word => `[class*=${word} i]`).join();
+/** Not "inactive", nor "active:bold" for what would be, nor "text-current" for a colour. */
+const SAYS_CHOSEN = new RegExp(
+  `(?<![a-z]|(?:text|fill|stroke|bg|border|ring|outline)-)(?:${CHOSEN.join('|')})(?![a-z:\\]])`,
+  'i',
+);
+/** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
+const CHOSEN_IN_TABLES = ':is(td, th, tr)[class*=highlight i]:not([class*=today i])';
+
+const isCalledChosen = (element: Element): boolean =>
+  element.matches(CHOSEN_IN_TABLES) ||
+  // "MuiSelected" and "is-selected" both say it.
+  SAYS_CHOSEN.test((element.getAttribute('class') ?? '').replace(/([a-z])([A-Z])/g, '$1 $2'));
+
+/** Where several can be selected, one more may be the current one. */
+const isOnlyCurrent = (element: Element): boolean => {
+  const words = element.getAttribute('class') ?? '';
+  return /current/i.test(words) && !/selected|active|checked|chosen|pressed|toggled/i.test(words);
+};
+
+export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
+  for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
+    if (!isCalledChosen(element) || element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
+    const entry = entryAround(element);
+    const others = besides(entry).filter(each => !holdsChosen(each));
+    if (others.length > 0 && others.every(each => looksUnlike(entry, each)))
+      yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
+  }
+}
+
+/** A button in a list has no others beside it. */
+function entryAround(element: Element): Element {
+  const parent = element.parentElement;
+  return parent?.childElementCount === 1 && parent !== document.body ? entryAround(parent) : element;
+}
+
+const holdsChosen = (entry: Element): boolean =>
+  isCalledChosen(entry) || (entry.firstElementChild !== null && holdsChosen(entry.firstElementChild));
+
+/** Whether the entries themselves differ, or what fills both of them. */
+function looksUnlike(entry: Element, other: Element): boolean {
+  if (entry.localName !== other.localName) return false;
+  if (lookOf(entry) !== lookOf(other)) return true;
+  const [inside, otherInside] = [entry.firstElementChild, other.firstElementChild];
+  return inside !== null && otherInside !== null && looksUnlike(inside, otherInside);
+}
+
+/** All that sets a chosen entry apart. */
+function lookOf(element: Element): string {
+  const looks = [undefined, '::before', '::after'].flatMap(layer => {
+    const style = getComputedStyle(element, layer);
+    if (layer && style.content === 'none') return [];
+    const { backgroundColor, backgroundImage, color, fontWeight, boxShadow, outlineStyle, borderColor } =
+      style;
+    return [backgroundColor, backgroundImage, color, fontWeight, boxShadow, outlineStyle, borderColor];
+  });
+  return looks.join();
+}
