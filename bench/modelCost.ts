@@ -23,7 +23,11 @@ import { startSite } from '../tests/stand/site/index.ts';
 import { PRODUCTS } from '../tests/stand/site/products.ts';
 import type { Figure, Report } from './figure.ts';
 
-const PROVIDERS = { google: 'google:gemini-flash-latest', anthropic: 'anthropic:claude-sonnet-4-6' };
+const PROVIDERS = {
+  google: 'google:gemini-flash-latest',
+  anthropic: 'anthropic:claude-sonnet-4-6',
+  openai: 'openai:gpt-5.4',
+};
 type Provider = keyof typeof PROVIDERS;
 
 export async function measureModelCost(report: Report): Promise<void> {
@@ -49,7 +53,7 @@ async function work(report: Report): Promise<void> {
   const modelOf = (provider: Provider) =>
     createModel(
       PROVIDERS[provider],
-      { google: STAND_KEY, anthropic: STAND_KEY },
+      { google: STAND_KEY, anthropic: STAND_KEY, openai: STAND_KEY },
       { fetch: fetchThroughStand(stand.url) },
     );
   try {
@@ -161,7 +165,8 @@ function blockOf(content: unknown): Block {
   const text = JSON.stringify(content, (key, value) => {
     if (key === 'cache_control') isMarked = true;
     if (key === 'cache_control') return undefined;
-    if (key !== 'data' || typeof value !== 'string' || value.length < 1000) return value;
+    const isPicture = key === 'data' || (key === 'url' && String(value).startsWith('data:'));
+    if (!isPicture || typeof value !== 'string' || value.length < 1000) return value;
     pictures++;
     return createHash('sha1').update(value).digest('hex');
   });
@@ -177,11 +182,12 @@ function blocksOf({ tools, system, systemInstruction, messages, contents }: Body
     role: string;
     content?: unknown;
     parts?: unknown;
+    tool_calls?: unknown;
   }[];
   return [
     ...[...list(tools), ...list(system ?? systemInstruction)].map(blockOf),
-    ...said.flatMap(({ role, content, parts }) =>
-      list(content ?? parts).map(part => {
+    ...said.flatMap(({ role, content, parts, tool_calls }) =>
+      [...list(content ?? parts), ...list(tool_calls)].map(part => {
         const block = blockOf(part);
         return { ...block, text: role + block.text };
       }),

@@ -30,7 +30,9 @@ export const isRefusedForGood = (text: string, call?: FailedModelCall): boolean 
 export function explainModelFailure(text: string, call: FailedModelCall = {}): string | undefined {
   if (HEARD_BY_AGENTS.some(isHeard => isHeard(text))) return undefined;
   const { statusCode = 0 } = call;
-  if (statusCode === 429 && !isUsedUp({ message: text, ...call })) return explainLimit(serviceOf(call));
+  const isFree = FREE_TIER.test(text);
+  if (statusCode === 429 && !isFree && !isUsedUp({ message: text, ...call }))
+    return explainLimit(serviceOf(call));
   const kind = KINDS.find(({ statuses, words }) => statuses?.includes(statusCode) || words?.test(text));
   const sentence = kind?.explain({ ...call, text, service: serviceOf(call) });
   return sentence && sentence.charAt(0).toUpperCase() + sentence.slice(1);
@@ -42,6 +44,8 @@ const HEARD_BY_AGENTS = [
   saysNoPictures,
   refusesPicture,
 ];
+
+const FREE_TIER = /free_tier.*quota|quota.*free_tier/is;
 
 const REFUSED = 'refused the request: ';
 
@@ -61,7 +65,7 @@ interface FailureKind {
 /** The first one that fits holds. */
 const KINDS: readonly FailureKind[] = [
   {
-    words: /free_tier.*quota|quota.*free_tier/is,
+    words: FREE_TIER,
     explain: () =>
       'It looks like you are using a free-tier API key. Unfortunately, free-tier rate limits are too low for agentic testing. Please upgrade to a paid Gemini API plan or add billing to your Google AI project.',
   },

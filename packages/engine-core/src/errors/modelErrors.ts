@@ -11,7 +11,10 @@ const LOCATION_REFUSALS = [
   'user location is not supported for the api use',
   'location is not supported for the api use',
 ];
+/** One request is larger than all that the user's plan allows in a minute: no wait helps, only a shorter one. */
+const MINUTE_EXCEEDED = ['tokens must be reduced'];
 const CONTEXT_LIMITS = [
+  ...MINUTE_EXCEEDED,
   'input token count exceeds',
   'exceeds the maximum number of tokens',
   'maximum number of tokens allowed',
@@ -54,6 +57,8 @@ export const providerUnavailableSummaryMessage = (): string => PROVIDER_UNAVAILA
 
 /** The conversation has grown larger than the model can read. */
 export const isContextLimitErrorMessage = (message: string): boolean => containsAny(message, CONTEXT_LIMITS);
+
+export const exceedsMinute = (message: string): boolean => containsAny(message, MINUTE_EXCEEDED);
 
 export const saysNoPictures = (message: string): boolean => containsAny(message, NO_PICTURES);
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isUsedUp, type RefusedCall, waitAskedFor } from './providerLimits.ts';
+import { isContextLimitErrorMessage } from './modelErrors.ts';
+import { isUsedUp, mayPass, type RefusedCall, waitAskedFor } from './providerLimits.ts';
 
 const GOOGLE = 'You exceeded your current quota, please check your plan and billing details.';
 
@@ -17,7 +18,28 @@ test.each<[RefusedCall, number | undefined, boolean]>([
     9000,
     true,
   ],
+  // The first day with a free key.
+  [
+    {
+      message: `${GOOGLE}\n* Quota exceeded for metric: generate_content_free_tier_requests, limit: 10\nPlease retry in 45s.`,
+      responseBody: '"quotaId": "GenerateRequestsPerMinutePerProjectPerModel-FreeTier"',
+    },
+    45_000,
+    false,
+  ],
+  [
+    { message: `${GOOGLE}\n* Quota exceeded for metric: generate_content_free_tier_requests, limit: 0` },
+    undefined,
+    true,
+  ],
   [{ message: 'Your credit balance is too low to access the Anthropic API.' }, undefined, true],
 ])('%j', (refusal, wait, usedUp) => {
   expect([waitAskedFor(refusal), isUsedUp(refusal)]).toEqual([wait, usedUp]);
+});
+
+test('a request that is larger than the limit of a minute is shortened, not repeated', () => {
+  const message =
+    'Request too large for gpt-5.4 on tokens per min (TPM): Limit 30000, Requested 37011. The input or output tokens must be reduced in order to run successfully.';
+  expect(mayPass({ message, statusCode: 429, isRetryable: true })).toBe(false);
+  expect(isContextLimitErrorMessage(message)).toBe(true);
 });

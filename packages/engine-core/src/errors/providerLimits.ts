@@ -1,5 +1,5 @@
 // A provider that takes no more requests may mean the next minute or the end of the user's credit, often in the same words.
-import { saysNoPictures } from './modelErrors.ts';
+import { exceedsMinute, saysNoPictures } from './modelErrors.ts';
 
 export interface RefusedCall {
   message: string;
@@ -11,7 +11,8 @@ export interface RefusedCall {
 /** Longer than that, nobody waits without a word. */
 export const LONGEST_LIMIT_MS = 90_000;
 
-const USED_UP = /insufficient_quota|credit balance|billing|per ?day|free_tier/i;
+/** Google gives nothing at all of some models without payment, and of the others so much a minute. */
+const USED_UP = /insufficient_quota|credit balance|billing|per ?day|limit: 0\b/i;
 
 /** Only a payment or another day helps. */
 export function isUsedUp({ message, statusCode, responseBody = '' }: RefusedCall): boolean {
@@ -42,7 +43,7 @@ export function waitAskedFor({
 /** Whether the same request may succeed in a moment: overload and lost connections, as the provider's client judges. */
 export function mayPass(call: RefusedCall & { isRetryable?: boolean }): boolean {
   // Some servers answer what they can never do as if they had broken down.
-  if (isUsedUp(call) || saysNoPictures(call.message)) return false;
+  if (isUsedUp(call) || saysNoPictures(call.message) || exceedsMinute(call.message)) return false;
   // And some services hide a passing fault of theirs.
   return call.isRetryable || /internal error/i.test(call.message);
 }

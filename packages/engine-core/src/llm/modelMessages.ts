@@ -7,12 +7,17 @@ import type {
 
 export type ModelMessage = SystemModelMessage | UserModelMessage | AssistantModelMessage | ToolModelMessage;
 
+interface PageHolder {
+  /** A whole page, which is shortened when the next one comes. */
+  holdsPage?: boolean;
+}
+
 export interface SystemModelMessage {
   role: 'system';
   content: string;
 }
 
-export interface UserModelMessage {
+export interface UserModelMessage extends PageHolder {
   role: 'user';
   content: UserContent;
 }
@@ -23,7 +28,7 @@ export interface AssistantModelMessage {
 }
 
 /** Follows the assistant message whose calls it answers: one result for each call. */
-export interface ToolModelMessage {
+export interface ToolModelMessage extends PageHolder {
   role: 'tool';
   content: ModelToolResultPart[];
 }
@@ -108,29 +113,26 @@ export function toPrompt(system: string | undefined, messages: ModelMessage[]): 
 const KEPT: ProviderData = { anthropic: { cacheControl: { type: 'ephemeral' } } };
 
 /**
- * Screenshots leave the conversation when newer ones come, and earlier pages are shortened, which happens at different
- * times. So what stands before the first of each lasts for a while.
+ * How far this request will be the same as the next one, and how far it is the same as the one before: the newest picture
+ * goes when another one comes, and the newest page is shortened then.
  */
 function settledMessages(messages: readonly ModelMessage[]): number[] {
-  const before = (isPassing: (part: ContentPart) => boolean) => {
-    const index = messages.findIndex(
-      ({ role, content }) =>
-        (role === 'user' || role === 'tool') && typeof content !== 'string' && content.some(isPassing),
-    );
-    return (index < 0 ? messages.length : index) - 1;
-  };
-  return [before(isScreenshot), before(holdsPage)];
+  const picture = messages.findIndex(
+    ({ role, content }) => role === 'user' && typeof content !== 'string' && content.some(isScreenshot),
+  );
+  const answer = messages.findLastIndex(({ role }) => role === 'assistant');
+  const pages = messages.flatMap((message, index) =>
+    'holdsPage' in message && message.holdsPage ? [index] : [],
+  );
+  const [earlier = 0, newest = 0] = [undefined, ...pages].slice(-2);
+  return [picture < 0 ? messages.length : picture, newest, newest > answer ? earlier : answer].map(
+    next => next - 1,
+  );
 }
 
-type ContentPart = Exclude<(UserModelMessage | ToolModelMessage)['content'], string>[number];
+type ContentPart = Exclude<UserModelMessage['content'], string>[number];
 
 const isScreenshot = (part: ContentPart): boolean => part.type === 'image' && !part.isKept;
-
-function holdsPage(part: ContentPart): boolean {
-  if (part.type !== 'tool-result') return part.type === 'text' && /^Page snapshot:\n-/m.test(part.text);
-  const { value } = part.output;
-  return typeof value === 'object' && value !== null && 'pageSnapshot' in value;
-}
 
 function toPromptMessage(message: ModelMessage): LanguageModelV3Message {
   switch (message.role) {
@@ -138,9 +140,11 @@ function toPromptMessage(message: ModelMessage): LanguageModelV3Message {
       return { role: 'user', content: partsOf(message.content).map(toUserPart) };
     case 'assistant':
       return { role: 'assistant', content: partsOf(message.content).map(toAnswerPart) };
-    default:
+    case 'tool':
       // The library asks for JSON values, which tool results are by the time they are in a conversation.
-      return message as LanguageModelV3Message;
+      return { role: 'tool', content: message.content } as LanguageModelV3Message;
+    default:
+      return message;
   }
 }
 

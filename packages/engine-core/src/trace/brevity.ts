@@ -1,5 +1,5 @@
 // For models that read little: the same conversation with shorter texts. What is stored stays as it is.
-import { isRecord, type TraceEntry, type TracePart } from '@zorvanta/shared-types';
+import { type InlineDataPart, isRecord, type TraceEntry, type TracePart } from '@zorvanta/shared-types';
 import { isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
 
 /** The longest texts, mostly outlines of pages, in characters: what the model has just heard, and all before it. */
@@ -15,6 +15,7 @@ export const MOST_BREVITY = LIMITS.length - 1;
 export function briefly(entries: TraceEntry[], brevity: number): TraceEntry[] {
   const limits = LIMITS[brevity];
   if (brevity === 0 || !limits) return entries;
+  const picture = entries.flatMap(({ parts }) => parts.filter(isInlineDataPart)).findLast(isShown);
   const newestAnswer = entries.findLastIndex(({ role }) => role === 'model');
   return entries.map((entry, index) => {
     if (entry.role === 'model') return entry;
@@ -22,10 +23,14 @@ export function briefly(entries: TraceEntry[], brevity: number): TraceEntry[] {
     // What the user asked for is the last thing to lose.
     const isRequest = entry._userTurnAt !== undefined;
     const limit = isNewest || isRequest ? limits.newest : limits.older;
-    const parts = entry.parts.filter(part => isNewest || !isInlineDataPart(part));
+    const parts = entry.parts.filter(part => isNewest || part === picture || !isInlineDataPart(part));
     return { ...entry, parts: parts.map(part => shortenPart(part, limit)) };
   });
 }
+
+/** The last picture of the app, which may still hold. */
+const isShown = ({ inlineData, _attachment }: InlineDataPart): boolean =>
+  inlineData.data !== '' && _attachment === undefined;
 
 function shortenPart(part: TracePart, limit: number): TracePart {
   if (isTextPart(part)) return { ...part, text: shorten(part.text, limit) };

@@ -112,6 +112,20 @@ describe('a damaged conversation', () => {
       ],
       answers: [['a', interrupted]],
     },
+    'pages among the results': {
+      trace: [
+        user(text('Go')),
+        model(call('a'), call('b')),
+        user(
+          result('a', { url: '/', pageSnapshot: '- link "Lamp"\n- text: \ud83d' }),
+          result('b', { pageSnapshot: '- link "Lamp"', snapshotKind: 'incremental' }),
+        ),
+      ],
+      answers: [
+        ['a', '{"url":"/"}\n- link "Lamp"\n- text: \ufffd'],
+        ['b', '- link "Lamp"'],
+      ],
+    },
     'the model had the last word': { trace: [user(text('Go')), model(text('Done'))] },
     'no entry at all': { trace: [] },
     'pictures under a wrong name or of no use': {
@@ -184,6 +198,20 @@ test('an address is told when it is a new one, and a write in a line', () => {
     ['b', { events: { recentWrites: ['PUT /cart?x=1 204'] } }],
     ['c', { status: 'error' }],
     ['d', { url: '/cart' }],
+  ]);
+});
+
+test('an arrival is told once, unless the page was loaded anew', () => {
+  const arrived = {
+    status: 'ok',
+    url: 'https://a.test/cart',
+    pageSnapshot: '- heading "Cart"\n\n[Between screenshots]\nnavigated to https://a.test/cart',
+  };
+  const trace = [user(text('Go')), model(call('a'), call('b'))];
+  trace.push(user(result('a', arrived), result('b', arrived)));
+  expect(answersIn(geminiToModelMessages(trace))).toEqual([
+    ['a', '{"url":"https://a.test/cart"}\n- heading "Cart"'],
+    ['b', arrived.pageSnapshot],
   ]);
 });
 

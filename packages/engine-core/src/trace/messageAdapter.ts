@@ -23,7 +23,9 @@ import {
   type UserModelMessage,
 } from '../llm/modelClient.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
+import { shortOutline } from './shortOutline.ts';
 import { Place } from './shortResponse.ts';
+import { splitPageSnapshotTextSection } from './snapshotPruning.ts';
 import { readTurns } from './turns.ts';
 
 export { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart };
@@ -80,23 +82,49 @@ function toToolCall({ functionCall: { id, name, args } }: FunctionCallPart): Mod
 function convertToolMessage(parts: readonly FunctionResponsePart[], place: Place): ToolModelMessage {
   return {
     role: 'tool',
+    ...(parts.some(holdsPage) && { holdsPage: true }),
     content: parts.map(({ functionResponse: { id, name, response } }) => ({
       type: 'tool-result',
       toolCallId: id || newToolCallId(),
       toolName: name,
-      output: { type: 'json', value: wellFormed(place.tell(response)) },
+      output: outputOf(wellFormed(place.tell(response))),
     })),
   };
 }
 
+/** Or held one, of which nothing was worth keeping. */
+const holdsPage = ({ functionResponse: { response } }: FunctionResponsePart): boolean =>
+  (typeof response?.pageSnapshot === 'string' || response?.isEarlierPage === true) &&
+  response.snapshotKind !== 'incremental';
+
+/** In JSON, every line and every name of an outline would cost a few characters more. */
+function outputOf(response: Record<string, unknown> | undefined): ModelToolResultPart['output'] {
+  if (typeof response?.pageSnapshot !== 'string') return { type: 'json', value: response };
+  const { pageSnapshot, ...facts } = response;
+  const hasFacts = Object.keys(facts).length > 0;
+  return { type: 'text', value: [...(hasFacts ? [JSON.stringify(facts)] : []), pageSnapshot].join('\n') };
+}
+
 export function convertUserMessage(parts: readonly TracePart[]): UserModelMessage {
   const content = parts.flatMap(part => {
-    if (isTextPart(part)) return [{ type: 'text' as const, text: wellFormed(part.text) }];
+    if (isTextPart(part)) return [{ type: 'text' as const, text: wellFormed(withShortOutline(part.text)) }];
     if (!isInlineDataPart(part)) return [];
-    return part._caption ? [{ type: 'text' as const, text: part._caption }, toMedia(part)] : [toMedia(part)];
+    const caption = part._caption ? [{ type: 'text' as const, text: part._caption }] : [];
+    return caption.length > 0 && !part.inlineData.data ? caption : [...caption, toMedia(part)];
   });
   const [first] = content;
-  return { role: 'user', content: content.length === 1 && first?.type === 'text' ? first.text : content };
+  return {
+    role: 'user',
+    ...(parts.some(part => isTextPart(part) && splitPageSnapshotTextSection(part.text)) && {
+      holdsPage: true,
+    }),
+    content: content.length === 1 && first?.type === 'text' ? first.text : content,
+  };
+}
+
+function withShortOutline(text: string): string {
+  const section = splitPageSnapshotTextSection(text);
+  return section ? section.prefix + shortOutline(section.snapshot) : text;
 }
 
 /** Other kinds are refused by one provider or another, and with them the whole conversation. */

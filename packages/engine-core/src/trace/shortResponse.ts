@@ -1,5 +1,6 @@
 // The result of a tool as models read it. The conversation keeps all of it, since guards and gates read it there.
 import { type FunctionResponsePart, isRecord } from '@zorvanta/shared-types';
+import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
 import { shortOutline } from './shortOutline.ts';
 
 type Response = FunctionResponsePart['functionResponse']['response'];
@@ -22,7 +23,8 @@ const withoutUrl: Shortened = new WeakMap();
 
 /**
  * Leaves out what only the runtime needs: which write a plan may name, what kind of outline this is, the way to an address
- * (a note tells of surprises), that all went well, and all that is not so of a clicked control.
+ * (a note tells of surprises), that all went well, all that is not so of a clicked control, and what the agent has just
+ * said itself of its notes.
  */
 function shorten(response: Response, shortened: Shortened): Response {
   if (!isRecord(response)) return response;
@@ -30,8 +32,11 @@ function shorten(response: Response, shortened: Shortened): Response {
   if (known) return known;
   const {
     verbatimInputSource: _,
-    snapshotKind: __,
-    navigateMeta: ___,
+    navigateMeta: __,
+    decision: ___,
+    factCount: ____,
+    isEarlierPage,
+    snapshotKind,
     status,
     url,
     pageSnapshot,
@@ -40,22 +45,34 @@ function shorten(response: Response, shortened: Shortened): Response {
     events,
     ...facts
   } = response;
+  const isNewPlace = url !== undefined && shortened === withUrl;
   const control = isRecord(clickTarget)
     ? { clickTarget: describeControl(clickTarget, url) }
     : { clickedElement };
   const short = {
     ...(status !== undefined && status !== 'ok' && { status }),
-    ...(url !== undefined && shortened === withUrl && { url }),
+    ...(isNewPlace && { url }),
     ...facts,
-    ...(pageSnapshot !== undefined && {
-      pageSnapshot: typeof pageSnapshot === 'string' ? shortOutline(pageSnapshot) : pageSnapshot,
-    }),
+    ...(typeof pageSnapshot === 'string' &&
+      describePage(pageSnapshot, {
+        isLeft: isEarlierPage === true && snapshotKind !== 'incremental',
+        address: isNewPlace ? url : undefined,
+      })),
     ...tellingOf({ events: isRecord(events) ? describeEvents(events) : events, ...control }),
   };
   // Some providers take no empty result.
   const told = Object.keys(short).length > 0 ? short : { status };
   shortened.set(response, told);
   return told;
+}
+
+const ARRIVAL = /\n+\[Between screenshots\]\nnavigated to (\S+)$/;
+
+/** Without an arrival at the address that the result names, when nothing else happened on the way. */
+function describePage(outline: string, { isLeft, address }: { isLeft: boolean; address: unknown }) {
+  const text = `\n${outline}`.replace(ARRIVAL, (line, url) => (url === address ? '' : line)).slice(1);
+  if (isLeft) return text && { pageSnapshot: `${EARLIER_PAGE_NOTE}\n${text}` };
+  return { pageSnapshot: shortOutline(text) };
 }
 
 function describeControl(

@@ -32,11 +32,13 @@ test('a long run of like siblings is folded, and one that other lines interrupt 
   );
   expect(lines).toEqual([
     '- list [ref=e99]:',
-    ...items.slice(0, 29),
+    ...items.slice(0, 19),
     '  - [2 listitem items elided under [ref=e99]]',
+    ...items.slice(21),
     '- text: End',
   ]);
   expect(foldedRunCount).toBe(1);
+  expect(foldSnapshotSiblingRuns(lines, 30).lines).toEqual(lines);
   expect(foldSnapshotSiblingRuns(items.slice(2), 30).foldedRunCount).toBe(0);
   const interrupted = items.toSpliced(15, 0, '    - text: Child');
   expect(foldSnapshotSiblingRuns(interrupted, 30).lines).toEqual(interrupted);

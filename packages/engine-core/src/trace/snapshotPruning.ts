@@ -2,6 +2,7 @@
 // the newest page nearly whole, earlier ones in short.
 import { resolvePositiveIntEnv } from '../env.ts';
 import { rememberPage } from './earlierPage.ts';
+import { shortOutline } from './shortOutline.ts';
 import { getTransientDomAnnotationLines } from './transientAnnotations.ts';
 
 export const MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE = resolvePositiveIntEnv('ZV_MAX_PAGE_SNAPSHOT_CHARS', 60_000);
@@ -114,7 +115,10 @@ export function capSnapshotNodeText(line: string, maxChars: number): { line: str
   return { line: line.slice(0, start + maxChars) + note + line.slice(end), charsElided };
 }
 
-/** Of a long run of like lines the first ones stay, and one line tells how many followed. */
+/**
+ * Of a long run of like lines the first and the last ones stay, and one line tells how many stood between them: what an
+ * agent adds to a list mostly comes last.
+ */
 export function foldSnapshotSiblingRuns(
   lines: string[],
   maxRun: number,
@@ -132,11 +136,14 @@ export function foldSnapshotSiblingRuns(
     }
     if (role && end - start >= maxRun) {
       const kept = maxRun - 1;
+      const firstOfEnd = end - Math.floor(maxRun / 3);
+      const elided = end - start - kept;
       const parent = enclosingLine(lines, start);
       const place = parent && (referenceIn(parent) ?? snapshotLineRole(parent));
-      folded.push(...lines.slice(start, start + kept));
       folded.push(
-        `${leadingBlanks(first)}- [${end - start - kept} ${role} items elided${place ? ` under ${place}` : ''}]`,
+        ...lines.slice(start, firstOfEnd - elided),
+        `${leadingBlanks(first)}- [${elided} ${role} items elided${place ? ` under ${place}` : ''}]`,
+        ...lines.slice(firstOfEnd, end),
       );
       foldedRunCount++;
     } else {
@@ -228,9 +235,14 @@ function walkWithAncestors(
 
 // ---- The form an outline takes by its age
 
-export function prunePageSnapshotForTrace(snapshot: string, position: SnapshotPosition): string {
+/** An earlier page need not repeat what is `known` from elsewhere. */
+export function prunePageSnapshotForTrace(
+  snapshot: string,
+  position: SnapshotPosition,
+  known?: ReadonlySet<string>,
+): string {
   if (position === 'prior') {
-    const lines = rememberPage(snapshot).map(line => compactSnapshotLine(line));
+    const lines = rememberPage(shortOutline(snapshot), known).map(line => compactSnapshotLine(line));
     return capSnapshotOutline(lines.join('\n'), MAX_PAGE_SNAPSHOT_OUTLINE_CHARS_IN_TRACE);
   }
   if (snapshot.length <= MAX_PAGE_SNAPSHOT_CHARS_IN_TRACE) return snapshot;

@@ -1,9 +1,10 @@
-import type { TraceEntry, TracePart } from '@zorvanta/shared-types';
+import type { FunctionResponsePart, TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { describeForModel } from '../actions/browserActionResponse.ts';
+import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
+import { geminiToModelMessages } from './messageAdapter.ts';
 import {
   needsWholeOutline,
-  PAGE_SNAPSHOT_OMITTED_NOTE,
   patchDanglingToolCalls,
   stripOldPageSnapshots,
   stripOldScreenshots,
@@ -54,48 +55,82 @@ test('the model gets the pictures of its latest answer, and of the others only w
   const emptied = user({ functionResponse: { ...nested.functionResponse, parts: [] } });
   expect(trace).toEqual([photo, emptied, answer, user(picture('3'), picture('4'))]);
 
-  // An answer without a picture leaves the app as it was seen last.
-  trace.push(answer, user({ text: 'Noted' }));
-  stripOldScreenshots(trace);
-  const last = { ...picture('4'), _caption: 'The latest picture of the app:' };
-  expect(trace.slice(3)).toEqual([user(), answer, user({ text: 'Noted' }, last)]);
-});
-
-const page = (name: string) => `- main "${name}":\n  - text: ${'x'.repeat(6000)}\n  - button "Buy" [ref=e1]`;
-const shown = (name: string) => result({ pageSnapshot: page(name) });
-const changed = (text: string) => result({ pageSnapshot: `- text: ${text}`, snapshotKind: 'incremental' });
-/** What is left of each outline: all of it, the beginnings of its texts, or nothing. */
-const stateOf = (trace: TraceEntry[]) =>
-  trace.flatMap(({ parts }) =>
-    parts.map(part => {
-      const text = 'text' in part ? part.text : JSON.stringify(part);
-      if (text.includes('[line trimmed]')) return 'short';
-      return text.includes('- text: ') ? 'whole' : 'gone';
-    }),
+  // An answer without a picture, or with the same again, leaves the app as it was seen last.
+  const seen = structuredClone(trace);
+  const waited = { ...picture('4'), _caption: 'After wait:' };
+  const note = {
+    ...picture('', 'text/plain'),
+    _caption: 'After wait, the app looks as in the last picture.',
+  };
+  for (const parts of [[{ text: 'Noted' }], [waited], [{ text: 'Reported' }]]) {
+    trace.push(answer, user(...parts));
+    stripOldScreenshots(trace);
+    stripOldScreenshots(trace);
+  }
+  const since = [{ text: 'Noted' }, note, { text: 'Reported' }].flatMap(part => [answer, user(part)]);
+  expect(trace).toEqual([...seen, ...since]);
+  expect(JSON.stringify(geminiToModelMessages(trace))).toContain(
+    `{"role":"user","content":"${note._caption}"}`,
   );
 
-test('the newest page stays with all its changes, the one before shrinks, the oldest goes', () => {
+  trace.push(answer, user(picture('5')));
+  stripOldScreenshots(trace);
+  expect(trace.flatMap(({ parts }) => parts.filter(part => 'inlineData' in part))).toEqual([
+    picture('photo', 'image/jpeg'),
+    picture('5'),
+  ]);
+});
+
+const page = (name: string, more = '') => `- banner [ref=e1]:
+  - link "Lamp shop" [ref=e2]
+- main [ref=e3]:
+  - heading "${name}" [ref=e4]
+  - button "Buy" [ref=e5]${more}`;
+const shown = (name: string, more?: string) => result({ pageSnapshot: page(name, more) });
+const changed = (text: string) =>
+  result({ pageSnapshot: `- status [ref=e9]: ${text}`, snapshotKind: 'incremental' });
+/** What the model reads of each page. */
+const outlinesFor = (trace: TraceEntry[]) =>
+  trace.flatMap(({ parts }) =>
+    parts.map(part =>
+      'text' in part ? part.text : (part as FunctionResponsePart).functionResponse.response.pageSnapshot,
+    ),
+  );
+
+test('a page that the agent has left is shortened once, to what stands nowhere else', () => {
   const host = createHost();
-  const answered = { status: 'ok', pageSnapshot: page('Cart'), aiSnapshot: page('Cart') };
-  const opening = user({ text: `Test\nPage snapshot:\n${page('Shop')}` });
-  const trace = [opening, user(shown('Lamp')), user(result(answered)), user(changed('One lamp'))];
-  trace.push(user(changed('Two lamps')));
+  const total = '\n  - text: Total\n  - text: €42.00';
+  const cart = { status: 'ok', pageSnapshot: page('Cart', total), aiSnapshot: page('Cart') };
+  const trace = [user({ text: `Test\nPage snapshot:\n${page('Shop')}` })];
+  trace.push(user(shown('Lamp', '\n  - text: €42.00')), user(changed('Saved')), user(changed('Saved')));
   stripOldPageSnapshots(host, trace);
-  expect(stateOf(trace)).toEqual(['gone', 'short', 'whole', 'whole', 'whole']);
-  expect(trace[0]).toEqual(user({ text: `Test\nPage snapshot:\n${PAGE_SNAPSHOT_OMITTED_NOTE}` }));
+  const start = `Test\nPage snapshot:\n${EARLIER_PAGE_NOTE}\n- heading "Shop"`;
+  const saved = '- status [ref=e9]: Saved';
+  expect(outlinesFor(trace)).toEqual([start, page('Lamp', '\n  - text: €42.00'), saved, saved]);
+
+  trace.push(user(result(cart)));
+  stripOldPageSnapshots(host, trace);
+  // The amount is on the next page too, but what it is the price of is not.
+  const lamp = '- heading "Lamp"\n- text: €42.00';
+  const left = [start, lamp, '- status: Saved', '- status: Saved'];
+  expect(outlinesFor(trace)).toEqual([...left, page('Cart', total)]);
   // The loop's guards still read what the tool returned.
-  expect(answered.aiSnapshot).toBe(page('Cart'));
+  expect(cart.aiSnapshot).toBe(page('Cart'));
 
-  const before = structuredClone(trace);
-  stripOldPageSnapshots(host, trace);
-  expect(trace).toEqual(before);
-  // Without the newer pages, the note must not pass for an empty page.
-  stripOldPageSnapshots(host, trace.slice(0, 1));
-  expect(trace[0]).toEqual(before[0]);
+  // After a restart as well, what was sent before stays the same letter by letter.
+  const restored = structuredClone(trace);
+  restored.push(user(shown('Pay'), shown('Paid')));
+  stripOldPageSnapshots(host, restored);
+  stripOldPageSnapshots(host, restored);
+  const short = '- heading "Cart"\n- text: Total\n- text: €42.00';
+  expect(outlinesFor(restored)).toEqual([...left, short, page('Pay'), page('Paid')]);
+  expect(needsWholeOutline(restored.slice(0, -1))).toBe(true);
+});
 
-  trace.push(user(shown('Pay'), shown('Paid')));
-  stripOldPageSnapshots(host, trace);
-  expect(stateOf(trace)).toEqual(['gone', 'gone', 'gone', 'gone', 'gone', 'whole', 'whole']);
+test('without pictures, earlier pages keep all that they said', () => {
+  const trace = [user(shown('Lamp')), user(shown('Cart'))];
+  stripOldPageSnapshots(createHost(), trace, true);
+  expect(outlinesFor(trace)[0]).toBe('- banner:\n  - link "Lamp shop"\n- heading "Lamp"\n- button "Buy"');
 });
 
 test('a message alone does not take the place of the page on which it came', () => {
@@ -103,7 +138,7 @@ test('a message alone does not take the place of the page on which it came', () 
   const message = user(result({ ...describeForModel('click_at', {}, saved) }));
   const trace = [user(shown('Cart')), message, message, message];
   stripOldPageSnapshots(createHost(), trace);
-  expect(stateOf(trace)[0]).toBe('whole');
+  expect(outlinesFor(trace)[0]).toBe(page('Cart'));
 });
 
 test('a page is shown whole again when no whole outline is left, or too many changes came since', () => {

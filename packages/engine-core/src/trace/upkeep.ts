@@ -1,14 +1,9 @@
 // Keeps a conversation fit to be sent again: no call without an answer, and only the newest pictures and pages.
-import type {
-  FunctionResponsePart,
-  InlineDataPart,
-  TextPart,
-  TraceEntry,
-  TracePart,
-} from '@zorvanta/shared-types';
+import type { InlineDataPart, TraceEntry, TracePart } from '@zorvanta/shared-types';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { resolvePositiveIntEnv } from '../env.ts';
+import { linesOnPage } from './earlierPage.ts';
+import { type FoundOutline, outlinesIn } from './outlinesIn.ts';
 import {
   interruptedResponse,
   isFunctionCallPart,
@@ -18,18 +13,9 @@ import {
 } from './parts.ts';
 import {
   prunePageSnapshotForTrace,
-  type SnapshotPosition,
   type StructuralStripStats,
-  splitPageSnapshotTextSection,
   structuralStripSnapshot,
 } from './snapshotPruning.ts';
-
-export const MAX_SNAPSHOTS_IN_TRACE = resolvePositiveIntEnv('ZV_MAX_SNAPSHOTS', 2);
-/** Without pictures, the model compares pages by their outlines. */
-export const MAX_SNAPSHOTS_IN_TRACE_SNAPSHOT_ONLY = 5;
-
-export const PAGE_SNAPSHOT_OMITTED_NOTE =
-  '[Page snapshot omitted from active LLM context; full snapshot remains persisted.]';
 
 export interface UpkeepHost {
   readonly sessionId: string;
@@ -75,36 +61,48 @@ const callsOf = (entry: TraceEntry | undefined) =>
 
 /**
  * Attached files and photos stay. Of the screenshots only those of the newest answer's actions do: the model has seen the
- * others. When there is none among them, the latest one goes along to the end, where it still shows the app.
+ * others. When these show nothing new, the latest one stays where it is, and a note says that it still holds.
  */
 export function stripOldScreenshots(trace: readonly TraceEntry[]): void {
   const newestAnswer = trace.findLastIndex(({ role }) => role === 'model');
   // Before the first answer, and after the last word of a turn, nobody has seen anything new.
   if (newestAnswer < 0 || newestAnswer === trace.length - 1) return;
-  const isNew = trace.slice(newestAnswer + 1).some(({ parts }) => screenshotsIn(parts).length > 0);
-  const old = trace.slice(0, newestAnswer).flatMap(({ parts }) => removeScreenshots(parts));
-  const latest = old.at(-1);
-  if (latest && !isNew) trace.at(-1)?.parts.push({ ...latest, _caption: 'The latest picture of the app:' });
+  const earlier = trace.slice(0, newestAnswer);
+  const recent = trace.slice(newestAnswer + 1);
+  const latest = earlier.flatMap(({ parts }) => parts.filter(isScreenshot)).at(-1);
+  const isSame = ({ inlineData: { data } }: InlineDataPart) => data === latest?.inlineData.data;
+  if (latest && recent.flatMap(({ parts }) => parts.filter(isScreenshot)).every(isSame)) {
+    for (const { parts } of recent) parts.splice(0, parts.length, ...parts.map(sayUnchanged));
+    const start = earlier.findIndex(({ parts }) => parts.includes(latest));
+    for (const { parts } of earlier.slice(0, start)) removeScreenshots(parts);
+  } else {
+    for (const { parts } of earlier) removeScreenshots(parts);
+  }
 }
 
-function screenshotsIn(parts: readonly TracePart[]): InlineDataPart[] {
-  return parts.flatMap(part => {
-    if (isScreenshot(part)) return [part];
-    const nested = isFunctionResponsePart(part) && part.functionResponse.parts;
-    return Array.isArray(nested) ? screenshotsIn(nested) : [];
-  });
-}
+/** A caption without a picture. */
+const NOTHING = { mimeType: 'text/plain', data: '' };
 
-function removeScreenshots(parts: TracePart[]): InlineDataPart[] {
-  const found = screenshotsIn(parts);
-  if (found.length === 0) return found;
+const sayUnchanged = (part: TracePart): TracePart =>
+  isScreenshot(part)
+    ? {
+        inlineData: NOTHING,
+        _caption: `${part._caption?.replace(/:$/, ',') ?? 'Now'} the app looks as in the last picture.`,
+      }
+    : part;
+
+function removeScreenshots(parts: TracePart[]): void {
   for (const part of parts) {
     const nested = isFunctionResponsePart(part) && part.functionResponse.parts;
     if (Array.isArray(nested)) removeScreenshots(nested);
   }
-  parts.splice(0, parts.length, ...parts.filter(part => !isScreenshot(part)));
-  return found;
+  const others = parts.filter(part => !isScreenshot(part) && !isNoteOnPicture(part));
+  if (others.length < parts.length) parts.splice(0, parts.length, ...others);
 }
+
+/** It goes when the picture does. */
+const isNoteOnPicture = (part: TracePart): boolean =>
+  isInlineDataPart(part) && part.inlineData?.mimeType === NOTHING.mimeType && part.inlineData.data === '';
 
 /** A picture that the user attached is no screenshot; the Explorer puts a hint in its place when it goes. */
 const isScreenshot = (part: TracePart): part is InlineDataPart =>
@@ -117,30 +115,37 @@ const isScreenshot = (part: TracePart): part is InlineDataPart =>
 
 /**
  * Agents are told what changed, which means nothing without the page that it changed. So the newest whole outline stays,
- * with all that came after it, and so does every outline of the newest answer. A few earlier pages stay in short.
+ * with all that came after it. When the agent has left a page, it is shortened once, to what stands nowhere else, and then
+ * left alone: providers charge little for a conversation that begins like the one before.
  */
 export function stripOldPageSnapshots(
   host: Pick<UpkeepHost, 'sessionId' | 'baseDeps'>,
   trace: readonly TraceEntry[],
   snapshotOnly = false,
 ): void {
-  const limit = snapshotOnly ? MAX_SNAPSHOTS_IN_TRACE_SNAPSHOT_ONLY : MAX_SNAPSHOTS_IN_TRACE;
   const strips: StructuralStripStats[] = [];
-  let newestEntry: TraceEntry | undefined;
-  let newerPages = 0;
-  for (const { entry, part, snapshot, isWhole, replace } of outlinesIn(trace)) {
-    newestEntry ??= entry;
-    if (newerPages < limit || entry === newestEntry) {
-      const position = newerPages === 0 || entry === newestEntry ? 'current' : 'prior';
-      replace(reduceOnce(part, snapshot, position, strips));
-    } else {
-      reducedBefore.delete(part);
-      replace(undefined);
-    }
-    if (isWhole) newerPages++;
+  const outlines = [...outlinesIn(trace)];
+  const newest = outlines.findIndex(({ isWhole, isEarlier }) => isWhole && !isEarlier);
+  const isLeft = ({ entry, isEarlier }: FoundOutline, index: number) =>
+    newest >= 0 && index > newest && !isEarlier && entry !== outlines[newest]?.entry;
+  const others = outlines.filter((outline, index) => !isLeft(outline, index));
+  for (const { part, snapshot, isEarlier, replace } of others) {
+    if (!isEarlier) replace(reduceOnce(part, snapshot, strips));
+  }
+  const left = outlines.filter(isLeft).toReversed();
+  const known = new Set(left.length > 0 ? others.flatMap(({ snapshot }) => linesOnPage(snapshot)) : []);
+  for (const { snapshot, isWhole, remember } of left) {
+    // Without pictures, the model compares pages by their outlines. And the same message is news after each action.
+    const isNews = snapshotOnly || (!isWhole && snapshot.length < NEWS_CHARS);
+    const short = prunePageSnapshotForTrace(strip(snapshot, strips), 'prior', isNews ? undefined : known);
+    remember(short);
+    for (const line of linesOnPage(short)) known.add(line);
   }
   reportStrips(host, strips);
 }
+
+/** One-page applications show whole pages as changes. */
+const NEWS_CHARS = 500;
 
 /**
  * All changes since the last whole outline stay in the conversation. One-page applications fill a form or a list anew
@@ -151,76 +156,28 @@ const BEARABLE_CHANGES_CHARS = 40_000;
 /** Whether an agent should see the page whole again: it has no such outline left, or too many changes to go with it. */
 export function needsWholeOutline(trace: readonly TraceEntry[]): boolean {
   let changes = 0;
-  for (const { snapshot, isWhole } of outlinesIn(trace)) {
+  for (const { snapshot, isWhole, isEarlier } of outlinesIn(trace)) {
+    if (isEarlier) return true;
     if (isWhole) return changes > Math.max(BEARABLE_CHANGES_CHARS, snapshot.length);
     changes += snapshot.length;
   }
   return true;
 }
 
-interface FoundOutline {
-  entry: TraceEntry;
-  part: TracePart;
-  snapshot: string;
-  /** Not only what changed. */
-  isWhole: boolean;
-  replace(kept: string | undefined): void;
-}
+/** What each part was left with. An outline is worked on once, not twice in every iteration. */
+const reducedBefore = new WeakMap<TracePart, string>();
 
-/** Newest first. */
-function* outlinesIn(trace: readonly TraceEntry[]): Generator<FoundOutline> {
-  for (const entry of trace.toReversed()) {
-    for (const part of entry.parts.toReversed()) {
-      const found = isFunctionResponsePart(part) ? inResponse(part) : isTextPart(part) && inText(part);
-      if (found) yield { entry, part, ...found };
-    }
-  }
-}
-
-type OutlineInPart = Omit<FoundOutline, 'entry' | 'part'>;
-
-function inResponse(part: FunctionResponsePart): OutlineInPart | undefined {
-  const { pageSnapshot, aiSnapshot, ...rest } = part.functionResponse.response ?? {};
-  if (typeof pageSnapshot !== 'string') return undefined;
-  return {
-    snapshot: pageSnapshot,
-    isWhole: rest.snapshotKind !== 'incremental',
-    replace(kept) {
-      if (kept === pageSnapshot && typeof aiSnapshot !== 'string') return;
-      // A new record: the loop and its guards still read the one that the tool returned.
-      part.functionResponse.response = kept === undefined ? rest : { ...rest, pageSnapshot: kept };
-    },
-  };
-}
-
-function inText(part: TextPart): OutlineInPart | undefined {
-  const section = splitPageSnapshotTextSection(part.text);
-  if (!section || section.snapshot === PAGE_SNAPSHOT_OMITTED_NOTE) return undefined;
-  return {
-    snapshot: section.snapshot,
-    isWhole: true,
-    replace(kept = PAGE_SNAPSHOT_OMITTED_NOTE) {
-      if (kept !== section.snapshot) part.text = section.prefix + kept;
-    },
-  };
-}
-
-/** What each part was left with. An outline is worked on once for each position, not twice in every iteration. */
-const reducedBefore = new WeakMap<TracePart, { snapshot: string; position: SnapshotPosition }>();
-
-function reduceOnce(
-  part: TracePart,
-  snapshot: string,
-  position: SnapshotPosition,
-  strips: StructuralStripStats[],
-): string {
-  const before = reducedBefore.get(part);
-  if (before?.position === position && before.snapshot === snapshot) return snapshot;
-  const { stripped, meta } = structuralStripSnapshot(snapshot);
-  const reduced = prunePageSnapshotForTrace(stripped, position);
-  if (meta.droppedNodeCount > 0 || meta.foldedRunCount > 0 || meta.capHit) strips.push(meta);
-  reducedBefore.set(part, { snapshot: reduced, position });
+function reduceOnce(part: TracePart, snapshot: string, strips: StructuralStripStats[]): string {
+  if (reducedBefore.get(part) === snapshot) return snapshot;
+  const reduced = prunePageSnapshotForTrace(strip(snapshot, strips), 'current');
+  reducedBefore.set(part, reduced);
   return reduced;
+}
+
+function strip(snapshot: string, strips: StructuralStripStats[]): string {
+  const { stripped, meta } = structuralStripSnapshot(snapshot);
+  if (meta.droppedNodeCount > 0 || meta.foldedRunCount > 0 || meta.capHit) strips.push(meta);
+  return stripped;
 }
 
 function reportStrips(
