@@ -51,6 +51,10 @@ export function getCanonicalTestingEmail(config: Config): string | null {
   return getTestingEmailPolicy(config)?.canonicalEmail ?? null;
 }
 
+/** Mail to the user's own address is the user's to read. */
+export const hasReadableInbox = (config: Config): boolean =>
+  getTestingEmailPolicy(config)?.canCheckInbox === true && getUserProvidedTestEmail(config) === null;
+
 export function hasEmailVerificationCapability(config: Config): boolean {
   const capabilities = config?.availableCapabilities?.capabilities ?? [];
   return capabilities.includes('email_verification') && getTestingEmailPolicy(config)?.canCheckInbox === true;

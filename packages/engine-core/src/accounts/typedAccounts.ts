@@ -184,3 +184,36 @@ export const withoutTypedPasswords = <Value>(value: Value): Value =>
 
 export const passwordsOf = (typed: readonly TypedCredential[]): string[] =>
   typed.flatMap(({ name, secret }) => (name === 'password' ? [secret] : []));
+
+// ---- For what is kept
+
+export interface TypedAccount {
+  name: string;
+  secret: string;
+}
+
+/** An account goes by its own name, as the screens keep it, so that a second one leaves the first alone. */
+export function typedAccountIn(text: string): TypedAccount | undefined {
+  const typed = parseChatCredentials(text);
+  const password = typed.find(({ name }) => name === 'password');
+  const username = typed.find(({ name }) => name === 'username');
+  return password && { name: username?.secret ?? password.name, secret: password.secret };
+}
+
+/** Names the password instead of repeating it, where the project keeps it. */
+export function namingKeptAccount(text: string, kept: readonly { name: string }[]): string {
+  const account = typedAccountIn(text);
+  if (!account || !kept.some(({ name }) => name === account.name)) return text;
+  return text.replaceAll(account.secret, `[project credential "${account.name}"]`);
+}
+
+const ASKS_FOR_CODE = matcherOf(
+  '(?:pass|zugangs|bestätigungs)?codes?|pins?|otp|tans?|keys?|secrets?|tokens?|код\\p{L}*|códigos?|codice|kod',
+);
+const WORD_WITH_DIGIT = /(?<![\p{L}\d-])[\p{L}-]*\d[\p{L}\d-]*/gu;
+
+/** "839201" says by itself not what it is: the question does. */
+export const secretsInAnswer = (question: string, answer: string): string[] => [
+  ...typedPasswordsIn(answer),
+  ...(ASKS_FOR_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
+];

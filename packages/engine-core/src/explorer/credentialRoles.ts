@@ -1,4 +1,6 @@
-// The project's test accounts in a turn. People name them by role ("as support"), and no other may take its place.
+// The project's test accounts in a turn. People name them by role ("as support"), and no other may take its place. An
+// Explorer has a catalogue of roles only on an engine elsewhere, where others may be using the team's accounts: the request
+// for a session brings it. On the user's own machine all accounts are free, and agents find them in the project's memory.
 import {
   type ChatSession,
   CREDENTIAL_POOL_EXHAUSTED_CODE,
@@ -66,12 +68,14 @@ export async function handleSelectCredentialRole(
   await postModelMessage(runtime, { text: '', actionName: 'select_credential_role', actionArgs });
   remember(runtime, selection);
   if (status === 'configured') return answer({ status, role });
+  const other = runtime.turn.roleToGoOnAs();
   return answer({
     status,
     role,
     code,
-    instruction:
-      'Do not attempt authentication or substitute another role. Call assistant_v2_report with status: "blocked" and include a draftTestCase whose login step preserves this role as credentialRole.',
+    instruction: other
+      ? `Do not sign in as anybody else for what is to be tested as "${role}", and say in your report that it was not tested. For the rest, select "${other}" again and go on. Your plan has a login step for each of these roles, with the role as its credentialRole.`
+      : 'Do not attempt authentication or substitute another role. Call assistant_v2_report with status: "blocked" and include a draftTestCase whose login step preserves this role as credentialRole.',
   });
 }
 

@@ -38,6 +38,14 @@ test('an account is selected before its password is typed', async () => {
   expect(actions).toEqual(['type_project_credential_at']);
 });
 
+test('so it is on a phone', async () => {
+  const { answerTo } = newExplorer({ config: { platform: 'mobile', credentialRoleCatalog } });
+  expect(await answerTo('mobile_type_credential', { credentialName: 'support' })).toMatchObject({
+    status: 'credential_role_selection_required',
+    role: 'support',
+  });
+});
+
 test('once an account cannot be had, all that is left is the report', async () => {
   const { runtime, call, actions } = newExplorerAtPage({ credentialRoleCatalog });
   await call('select_credential_role', { role: 'support' });
@@ -58,6 +66,23 @@ test('once an account cannot be had, all that is left is the report', async () =
   runtime.turn._pendingCredentialRoleSelections.add('admin');
   expect(runtime.toolChoiceForTurn(AGENT_TOOL_SET)).toMatchObject({ toolName: 'select_credential_role' });
   expect(runtime.toolChoiceForTurn({})).toBe('auto');
+});
+
+test('an agent that has one account goes on with it when another cannot be had', async () => {
+  const { runtime, call, actions } = newExplorerAtPage({ credentialRoleCatalog });
+  runtime.isObservationCheckpointEnabled = () => false;
+  await call('select_credential_role', { role: 'Admin' });
+  const { response } = await call('select_credential_role', { role: 'support' });
+  expect(response.instruction).toContain('select "Admin" again');
+  expect(runtime.toolChoiceForTurn(AGENT_TOOL_SET)).toBe('auto');
+  const fill = { credentialName: 'Admin', ref: 'e1' };
+  expect((await call('type_project_credential_at', fill)).response.status).toBe(
+    'credential_role_unavailable',
+  );
+  await call('select_credential_role', { role: 'Admin' });
+  await call('type_project_credential_at', fill);
+  await call('click_at', { label: 'Orders' });
+  expect(actions).toEqual(['type_project_credential_at', 'click_at']);
 });
 
 const NONSENSE = [

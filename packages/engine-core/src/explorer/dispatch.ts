@@ -7,6 +7,7 @@ import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { handleReadFile, handleReadSourceDocument, handleViewImage } from '../runtime/fileTools.ts';
 import { answer, answerFailures } from '../runtime/toolAnswer.ts';
 import { refsFromAttachments } from '../sourceDocumentReader.ts';
+import { isCredentialAction } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
@@ -14,6 +15,7 @@ import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credential
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
 import type { Explorer } from './types.ts';
 import { isDeed } from './untestedPlan.ts';
+import { lookFurther } from './unusedControls.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
 type Handler = (
@@ -72,7 +74,8 @@ export function toolChoiceForTurn({ turn }: Explorer, tools: ToolSet): ToolChoic
   if (turn._pendingCredentialRoleSelections.size > 0 && 'select_credential_role' in tools) {
     return { type: 'tool', toolName: 'select_credential_role' };
   }
-  if (turn.selectedUnavailableCredentialRoles().length > 0 && 'assistant_v2_report' in tools) {
+  const isStranded = turn.selectedUnavailableCredentialRoles().length > 0 && !turn.roleToGoOnAs();
+  if (isStranded && 'assistant_v2_report' in tools) {
     return { type: 'tool', toolName: 'assistant_v2_report' };
   }
   return 'auto';
@@ -82,9 +85,10 @@ export function toolChoiceForTurn({ turn }: Explorer, tools: ToolSet): ToolChoic
 function refuseDriftFromUnavailableRole(runtime: Explorer, { name }: ToolCall): ToolCallResult | null {
   const { turn } = runtime;
   const roles = turn.selectedUnavailableCredentialRoles();
-  if (roles.length === 0 || name === 'assistant_v2_report' || name === 'select_credential_role') return null;
+  if (roles.length === 0 || turn.roleToGoOnAs()) return null;
+  if (name === 'assistant_v2_report' || name === 'select_credential_role') return null;
   // That call has a better answer, which names the role it was for.
-  if (name === 'type_project_credential_at' && turn._lastCredentialRoleSelection?.status !== 'configured') {
+  if (isCredentialAction(name) && turn._lastCredentialRoleSelection?.status !== 'configured') {
     return null;
   }
   runtime.log('warn', 'ExplorerRuntime', 'Blocked tool drift after unavailable credential-role selection', {
@@ -104,15 +108,17 @@ function refuseCredentialFill(
   { name, args }: ToolCall,
   { session }: ToolCallContext,
 ): ToolCallResult | null {
-  if (name !== 'type_project_credential_at') return null;
+  if (!isCredentialAction(name)) return null;
   const last = turn._lastCredentialRoleSelection;
   if (last && last.status !== 'configured') {
+    const other = turn.roleToGoOnAs();
     return answer({
       status: 'credential_role_unavailable',
       role: last.role,
       code: UNAVAILABLE_ROLE_CODES[last.status],
-      instruction:
-        'Do not attempt authentication with another role. Preserve the requested role in the draft plan and report that it was not executed.',
+      instruction: other
+        ? `Select "${other}" again, if that is whom you want to sign in as.`
+        : 'Do not attempt authentication with another role. Preserve the requested role in the draft plan and report that it was not executed.',
     });
   }
   const { credentialRoleCatalog } = session.config;
@@ -149,5 +155,6 @@ async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext):
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {
     runtime.turn.uploadAssetBatches.push(storedAssets as FileAsset[]);
   }
-  return result;
+  if (result.response.error) return result;
+  return { ...result, response: { ...(await lookFurther(runtime, context)), ...result.response } };
 }

@@ -13,6 +13,8 @@ test.each([
   ['Open the first request (status: Open)', 'Open the first request'],
   ['(The total is shown)', '(The total is shown)'],
   // These say what to do.
+  ['Open the order (status: paid)', 'Open the order (status: paid)'],
+  ['Click Edit (of the row whose status is Open)', 'Click Edit (of the row whose status is Open)'],
   ['Click Continue (top right)', 'Click Continue (top right)'],
   ['Enter the amount (value: 500)', 'Enter the amount (value: 500)'],
   ['Fill the form (department: Sales, amount: 500)', 'Fill the form (department: Sales, amount: 500)'],

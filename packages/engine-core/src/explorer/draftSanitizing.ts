@@ -10,7 +10,7 @@ import {
 import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
-import { maskLiterals } from '../tools/planStepValidation.ts';
+import { maskLiterals, VALID_STEP_TYPES } from '../tools/planStepValidation.ts';
 import { isPlanObservationCovered } from './observationCoverage.ts';
 import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } from './text.ts';
 
@@ -45,7 +45,11 @@ function sanitizeStep(
     ...(fields as Pick<PlanStep, 'type'>),
     text: tokenizeCanonicalTestingEmail(cleaned, config),
     ...(Array.isArray(criteria) && {
-      criteria: criteria.filter(isRecord).map(criterion => sanitizeCriterion(criterion, config)),
+      criteria: criteria
+        .filter(isRecord)
+        .map(criterion => sanitizeCriterion(criterion, config))
+        // Nobody can say whether nothing is met.
+        .filter(({ check, expectedValue }) => check || expectedValue),
     }),
   };
 }
@@ -62,6 +66,21 @@ function sanitizeCriterion(criterion: Record<string, unknown>, config: SessionCo
   };
 }
 
+/**
+ * For a plan that leaves without having passed all gates. A step that says nothing can be neither carried out nor shown,
+ * and of one that is no "verify" step nobody would grade the checks.
+ */
+export function withSavableSteps(draft: DraftTestCase): DraftTestCase | undefined {
+  const steps = draft.steps
+    .filter(({ text }) => text !== '')
+    .map(step =>
+      VALID_STEP_TYPES.includes(step.type)
+        ? step
+        : { ...step, type: step.criteria?.length ? ('verify' as const) : ('action' as const) },
+    );
+  return steps.length > 0 ? { ...draft, steps } : undefined;
+}
+
 // ---- The text of a step ----
 
 function cleanStepText(text: string, notedFacts: readonly string[]): string {
@@ -74,8 +93,12 @@ function cleanStepText(text: string, notedFacts: readonly string[]): string {
 
 export function sanitizeExecutableStepText(text: string): string {
   const cleaned = withPlainFileNames(text)
-    .replace(/(?<!\s)\s*\(([^()]*)\)\.?/g, (parenthetical, inner: string) =>
-      isObservedStateParenthetical(inner) && !namesValueToEnter(text, inner) ? '' : parenthetical,
+    .replace(/(?<!\s)\s*\(([^()]*)\)\.?/g, (parenthetical, inner: string, start: number, whole: string) =>
+      isObservedStateParenthetical(inner) &&
+      !namesValueToEnter(text, inner) &&
+      !tellsWhichOne(whole.slice(Math.max(0, start - 100), start), inner)
+        ? ''
+        : parenthetical,
     )
     .replace(/\s+/g, ' ')
     .replace(/ (?=[,.;:!?])/g, '')
@@ -113,6 +136,18 @@ const BARE_STATE = new RegExp(`\\b${BE} ${STATE}$`);
 /** "Enter the amount (value: 500)": without the parenthetical nobody knows what to enter. */
 function namesValueToEnter(stepText: string, inner: string): boolean {
   return ENTERS_VALUE.test(stepText) && !BARE_STATE.test(normalizeObservationCoverageText(inner));
+}
+
+const ONE_OF_MANY = /\b(?:the|an?|any|one)\s+[\p{L} -]{1,40}$/iu;
+const KNOWN_ONE = /["“'‘\d]|\b(?:first|second|third|last|next|new|newest|latest)\b/i;
+const DESCRIPTION = /^[^:]{1,30}: ?\S/;
+
+/** "Open the order (status: paid)": without the parenthetical another order may be opened. */
+function tellsWhichOne(before: string, inner: string): boolean {
+  if (/\b(?:whose|with|that|which)\b/i.test(inner)) return true;
+  return (
+    DESCRIPTION.test(inner) && !/\bused\b/i.test(inner) && ONE_OF_MANY.test(before) && !KNOWN_ONE.test(before)
+  );
 }
 
 // ---- Filling in a form ----

@@ -1,5 +1,5 @@
 // An account that has to be confirmed by mail is not created before that.
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
+import { getTestingEmailPolicy, hasReadableInbox } from '../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { describeEmailWaitSoFar } from './askUser.ts';
@@ -7,7 +7,6 @@ import { claimsCompletion, readStatus } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
 import type { Explorer } from './types.ts';
 
-/** The user's own inbox is the user's to read. */
 export function buildMissingEmailVerificationRejection(
   runtime: Explorer,
   { args }: ToolCall,
@@ -17,8 +16,7 @@ export function buildMissingEmailVerificationRejection(
   const isUnread =
     status !== undefined &&
     claimsCompletion({ status }) &&
-    getTestingEmailPolicy(config)?.canCheckInbox === true &&
-    getUserProvidedTestEmail(config) === null &&
+    hasReadableInbox(config) &&
     runtime.emailState._emailVerificationExpected &&
     runtime.emailState._checkEmailCallCount === 0 &&
     !runtime.emailState.isInboxUnreadable;

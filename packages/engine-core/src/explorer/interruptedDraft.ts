@@ -1,5 +1,5 @@
 import type { TraceEntry } from '@zorvanta/shared-types';
-import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
+import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import { killSwitchDisabled } from '../featureFlags.ts';
 import { isFunctionCallPart } from '../trace/parts.ts';
@@ -7,7 +7,7 @@ import { readTurns } from '../trace/turns.ts';
 import type { Explorer } from './types.ts';
 
 /** What a plan can repeat; looking and waiting are no steps. */
-export const INTERRUPTED_PLAN_STEP_TOOLS = browserActionsOf(...INPUTS, 'navigate', 'tab');
+export const INTERRUPTED_PLAN_STEP_TOOLS = actionsOf(...INPUTS, 'navigate', 'tab');
 /** A step taken this often is the one that the agent got stuck on. */
 export const LOOP_REPEAT_DROP_THRESHOLD = 3;
 export const MAX_INTERRUPTED_PLAN_STEPS = 30;

@@ -1,8 +1,8 @@
 // Gates that refuse no report. They put into its plan what a later run needs and the agent cannot know.
-import { isUploadStep, lintTestPlan } from '@zorvanta/shared-types';
+import { lintTestPlan } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { factKindTypingPassEnabled, runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
-import { backfillUploadStepFileAssets, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
+import { assignUploadedFiles, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
 import { addMissingUserChecks, collectUserProvenanceCorpus, pinVerbatimTexts } from '../plans/userTexts.ts';
 import { FACT_KINDS_EXPLAINED } from '../prompts/testPlan.ts';
 import { compactStableFieldFillSteps } from './draftSanitizing.ts';
@@ -42,21 +42,13 @@ export const addUserChecks: ReportGate = (runtime, report) => {
 
 // ---- Files ----
 
-/** The user's own files serve every upload; otherwise each gets what the agent uploaded there. */
 export const attachFiles: ReportGate = (runtime, report) => {
   const { draft } = report;
   if (!draft) return undefined;
   const { knownAttachments, turn } = runtime;
   const documents = knownAttachments.filter(({ category }) => category !== 'image');
   const userFiles = durableFileAssetsFromAttachments(documents.length > 0 ? documents : knownAttachments);
-  const batches = [...turn.uploadAssetBatches];
-  const steps =
-    userFiles.length > 0
-      ? backfillUploadStepFileAssets(draft.steps, userFiles)
-      : draft.steps.map(step => {
-          const fileAssets = isUploadStep(step) ? batches.shift() : undefined;
-          return fileAssets ? { ...step, fileAssets } : step;
-        });
+  const steps = assignUploadedFiles(draft.steps, userFiles, turn.uploadAssetBatches);
   const injectedSteps = steps.filter((step, index) => step !== draft.steps[index]).length;
   if (injectedSteps > 0) {
     runtime.log('info', 'ExplorerRuntime', 'Injected fileAssets into upload steps', {

@@ -1,6 +1,7 @@
-import type { AttachmentMeta, PlanStep, SessionConfig } from '@zorvanta/shared-types';
+import type { AttachmentMeta, IssueRecord, PlanStep, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { EvidenceAction } from '../contracts/loop.ts';
+import { toReportedIssue } from '../issues/reportIssue.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
 import { callTool } from '../runtime/runtime.fixture.ts';
@@ -127,6 +128,18 @@ test.each([
   expect(messages).toHaveLength(1);
 
   expect((await call('assistant_v2_report', report())).response).toEqual({ status: 'ok' });
+});
+
+test.each([
+  ['work that is done', 'done', 3],
+  ['a question', 'needs_user', 1],
+])('the checks of a step with a type of its own are not lost with %s', async (_end, status, reports) => {
+  const criteria = [{ check: 'The cart is empty', strict: true }];
+  const bad = withSteps(...plan, { type: 'assert', text: 'Look at the cart', criteria });
+  const { runtime, answerTo } = newExplorer();
+  for (let round = 0; round < reports; round++)
+    await answerTo('assistant_v2_report', report({ ...bad, status }));
+  expect(runtime.turn.lastResult?.draftTestCase?.steps.at(-1)).toMatchObject({ type: 'verify', criteria });
 });
 
 test('a plan that may stay as it is need not be sent again', async () => {
@@ -346,6 +359,16 @@ test('a plan signs in as the role that the agent worked as', async () => {
   expect(runtime.getResult()).toMatchObject({ status: 'blocked', reportedStatus: 'ok' });
 });
 
+test('an agent that never names its role in the plan gets its work through all the same', async () => {
+  const credentialRoleCatalog = { roles: ['Admin'], seeded: ['Admin'], busy: [] };
+  const { answerTo } = newExplorer({ config: { credentialRoleCatalog } });
+  await answerTo('select_credential_role', { role: 'Admin' });
+  const statuses: unknown[] = [];
+  for (let round = 0; round < 4; round++)
+    statuses.push((await answerTo('assistant_v2_report', report())).status);
+  expect(statuses).toEqual([...Array(3).fill('credential_role_mismatch'), 'ok']);
+});
+
 test('a value that no page showed marks the result', async () => {
   vi.stubEnv('ZORVANTA_COMPLETION_EVIDENCE_FLOOR', '1');
   const answer = async (value: string) => {
@@ -382,26 +405,51 @@ test('a plan that was never carried out does not pass for a test', async () => {
   });
 });
 
-test('an agent that has used much hears once of the controls that it has only seen', async () => {
-  const { runtime, session, messages, answerTo } = newExplorer();
-  const click = (label: string): EvidenceAction => ({
-    timestamp: 1,
-    toolName: 'click_at',
-    label,
-    changes: [],
+test('a defect that turned out to be none does not reach the user, and one that the user knows stays', async () => {
+  const { runtime, answerTo, session } = newExplorer();
+  const issue = (id: string, status: IssueRecord['status']) => ({
+    ...{ id, status, title: id, description: '', severity: 'high', category: 'logical', confidence: 1 },
+    ...{ projectId: session.projectId, reproSteps: [], hasScreenshot: false },
+    ...{ url: '', detectedInSessionId: session.id, detectedAt: 1, createdAt: 1, updatedAt: 1 },
   });
-  const used = ['Add', 'Edit', 'Delete row 1', 'Save', 'Close', 'Add', 'Save', 'Close'];
-  const a11ySnapshotText = ['Add', 'Delete row 1', 'Delete row 2', 'Duplicate', 'Archive']
-    .map(name => `- button "${name}" [ref=e1]`)
-    .join('\n');
-  const seen = { id: 'm1', sessionId: session.id, role: 'model' as const, timestamp: 1, a11ySnapshotText };
-  messages.push(seen, { ...seen, a11ySnapshotText: '- button "Export" [disabled] [ref=e2]' });
+  const { issuesRepo } = runtime.baseDeps;
+  const stored = [
+    issue('slip', 'draft'),
+    issue('known', 'confirmed'),
+    issue('true', 'draft'),
+  ] as IssueRecord[];
+  vi.spyOn(issuesRepo, 'list').mockResolvedValue(stored);
+  const upsert = vi.spyOn(issuesRepo, 'upsert');
+  runtime.turn.reportedIssues = stored.map(toReportedIssue);
+  await answerTo('assistant_v2_report', report({ withdrawnIssues: ['slip', 'known'] }));
+  expect(runtime.turn.reportedIssues.map(({ id }) => id)).toEqual(['known', 'true']);
+  expect(upsert).toHaveBeenCalledWith(expect.objectContaining({ id: 'slip', status: 'dismissed' }));
+});
 
-  runtime.loopEvidence.actionsOfRun = used.slice(1).map(click);
+test('an agent hears of what it has only seen, halfway and before its report, and of each thing once', async () => {
+  const { runtime, session, messages, answerTo } = newExplorer();
+  const used: EvidenceAction[] = Array.from({ length: 25 }, () => ({
+    ...{ timestamp: 1, toolName: 'click_at', label: 'Add', changes: [] },
+  }));
+  const see = (name: string) =>
+    messages.push({
+      ...{ id: name, sessionId: session.id, role: 'system', timestamp: 1 },
+      a11ySnapshotText: `- button "${name}" [ref=e1]`,
+    });
+  vi.spyOn(runtime.actionPaths, 'executeAction').mockImplementation(async () => ({
+    response: { status: 'ok' },
+  }));
+  see('Duplicate');
+  runtime.loopEvidence.actionsOfRun = used.slice(0, 7);
   expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
-  runtime.loopEvidence.actionsOfRun = used.map(click);
-  expect((await answerTo('assistant_v2_report', report())).instruction).toContain(
-    'never used them: "Duplicate", "Archive". Try',
+  expect(await answerTo('click_at')).toEqual({ status: 'ok' });
+
+  runtime.loopEvidence.actionsOfRun = used;
+  expect((await answerTo('click_at')).untried).toMatch(/ordinary way.*: "Duplicate"$/s);
+  expect(await answerTo('click_at')).toEqual({ status: 'ok' });
+  see('Archive');
+  expect((await answerTo('assistant_v2_report', report())).instruction).toMatch(
+    /never used them:\n[^\n]*: "Archive"\nTry/,
   );
   expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
 });

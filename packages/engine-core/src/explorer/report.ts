@@ -22,17 +22,18 @@ import {
   askUser,
   findingsOf,
   type ReportGate,
-  requireCredentialRoles,
   requireKnownAddresses,
   requireNotedFacts,
   requirePassedChecks,
   requireSoundPlan,
 } from './reportGates.ts';
+import { requireCredentialRoles } from './roleGate.ts';
 import type { Explorer } from './types.ts';
 import { askAboutUnfiledFaults } from './unfiledFaults.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { tellUnusedControls } from './unusedControls.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
+import { withdrawIssues } from './withdrawnIssues.ts';
 
 export { buildMissingEmailVerificationRejection } from './emailGates.ts';
 
@@ -53,6 +54,7 @@ const inOneAnswer =
  * wrote them, and only then are they joined.
  */
 const GATES: readonly ReportGate[] = [
+  withdrawIssues,
   askAboutEmptyInbox,
   requireCredentialRoles,
   pinUserTexts,

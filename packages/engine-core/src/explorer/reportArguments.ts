@@ -30,6 +30,8 @@ export interface ExplorerReport {
   readonly discoveredAreas: DiscoveredArea[];
   coverage: CoverageEntry[];
   readonly observedControlMalfunctions: ObservedControlMalfunction[];
+  /** Ids of its own issues that turned out to be none. */
+  readonly withdrawnIssues: readonly string[];
   /** The values that the agent was sent to read off the page, unchecked. */
   readonly extractedValues: unknown;
   /** What the user wrote, once a gate has read it. */
@@ -59,6 +61,7 @@ export function readReport(
     discoveredAreas: recordsOf(args.discoveredAreas).flatMap(readArea),
     coverage: recordsOf(args.coverage).flatMap(readCoverage),
     observedControlMalfunctions: sanitizeObservedControlMalfunctions(args.observedControlMalfunctions),
+    withdrawnIssues: textsOf(args.withdrawnIssues),
     extractedValues: args.extractedValues,
     userTexts: [],
   };

@@ -1,5 +1,4 @@
 // The gates that may send a report back or end the turn otherwise than the agent says.
-import { credentialNameKey, typedCredentialRole } from '@zorvanta/shared-types';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
@@ -19,6 +18,7 @@ import { isFunctionResponsePart } from '../trace/parts.ts';
 import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
+import { withSavableSteps } from './draftSanitizing.ts';
 import { findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import { partialFindings } from './result.ts';
@@ -34,45 +34,6 @@ export type ReportGate = (
 export const MAX_INVALID_DRAFT_PLAN_REJECTIONS = 2;
 /** The agent knows best what its plan needs: once it is reminded, its word counts. */
 export const MAX_OBSERVATION_COVERAGE_REJECTIONS = 1;
-
-// ---- Account roles
-
-/** The roles that the agent worked as and those that its plan signs in as have to be the same. */
-export const requireCredentialRoles: ReportGate = ({ turn, baseDeps }, report) => {
-  const selected = turn._credentialRoleSelections;
-  const authored = new Set(
-    (report.draft?.steps ?? []).flatMap(step => {
-      const role = typedCredentialRole(step);
-      return role === null ? [] : [credentialNameKey(role)];
-    }),
-  );
-  const hasCatalog = report.context.session.config.credentialRoleCatalog !== undefined;
-  const unselected = hasCatalog ? [...authored].filter(role => !selected.has(role)) : [];
-  turn._pendingCredentialRoleSelections = new Set(unselected);
-  if (unselected.length > 0) {
-    return answer({
-      status: 'credential_role_selection_required',
-      roles: unselected,
-      instruction:
-        'Call select_credential_role once for each typed login role before reporting the draft. Keep unavailable roles typed and do not substitute another account.',
-    });
-  }
-
-  const isUnavailable = turn.selectedUnavailableCredentialRoles().length > 0;
-  const missingRoles = [...selected].filter(([key]) => !authored.has(key)).map(([, { role }]) => role);
-  // Without a plan there is no step to name a role on. But of work that could not begin, the plan is all that remains.
-  const needsRoles = Boolean(report.draft?.steps.length) || (isUnavailable && !mayLackPlan(baseDeps, report));
-  if (missingRoles.length > 0 && needsRoles) {
-    return answer({
-      status: 'credential_role_mismatch',
-      missingRoles,
-      instruction:
-        'Add each selected role as credentialRole on its authRole: "login" step. Do not encode the role only in step text.',
-    });
-  }
-  if (isUnavailable && claimsCompletion(report)) report.status = 'blocked';
-  return undefined;
-};
 
 // ---- A question to the user
 
@@ -90,12 +51,15 @@ export const findingsOf = ({
   discoveredAreas,
   coverage,
   observedControlMalfunctions,
-}: ExplorerReport) => ({
-  ...(discoveredAreas.length > 0 && { discoveredAreas }),
-  ...(coverage.length > 0 && { coverage }),
-  ...(observedControlMalfunctions.length > 0 && { observedControlMalfunctions }),
-  ...(draft && { draftTestCase: draft }),
-});
+}: ExplorerReport) => {
+  const draftTestCase = draft && withSavableSteps(draft);
+  return {
+    ...(discoveredAreas.length > 0 && { discoveredAreas }),
+    ...(coverage.length > 0 && { coverage }),
+    ...(observedControlMalfunctions.length > 0 && { observedControlMalfunctions }),
+    ...(draftTestCase && { draftTestCase }),
+  };
+};
 
 // ---- Failed checks
 
@@ -161,7 +125,7 @@ async function blockTurn(
 export const STRUCTURED_SUMMARY_MARKER_RE =
   /^(?:login_ok|login_failed|signup_failed_already_registered|signup_failed_other|ask_user):/;
 
-const mayLackPlan = (
+export const mayLackPlan = (
   { isDiscoveryRun }: Pick<Explorer['baseDeps'], 'isDiscoveryRun'>,
   { summary }: ExplorerReport,
 ): boolean => isDiscoveryRun === true || STRUCTURED_SUMMARY_MARKER_RE.test(summary);
@@ -182,9 +146,7 @@ export const requireSoundPlan: ReportGate = (runtime, report) => {
     missingPlan: faults.missingPlan,
     compoundSteps: faults.compoundSteps.length,
   });
-  // A step that says nothing can be neither carried out nor shown.
-  const steps = (report.draft?.steps ?? []).filter(({ text }) => text !== '');
-  report.draft = steps.length > 0 ? { ...report.draft, steps } : undefined;
+  report.draft &&= withSavableSteps(report.draft);
   return undefined;
 };
 

@@ -37,6 +37,7 @@ test.each([
   ['type_project_credential_at', { credentialName: 'admin' }, 'enter credential (admin)'],
   ['scroll_to_top', {}, 'scroll(scroll_to_top)'],
   ['report_issue', { title: 'Broken' }, 'report_issue'],
+  ['mobile_tap', { x: 500, y: 120, intent: 'Open the cart' }, 'Open the cart'],
 ])('%s %j reads "%s"', (name, args, expected) => {
   expect(formatLoopAttempt(name, args)).toBe(expected);
 });
@@ -60,6 +61,18 @@ test('a blocked run becomes a plan without the step that it got stuck on', () =>
   ]);
   expect(buildInterruptedDraftTestCase({ conversationTrace: [...opening, ...stuck], log })).toBeDefined();
   expect(buildInterruptedDraftTestCase({ conversationTrace: opening, log })).toBeUndefined();
+});
+
+test('a blocked run on a phone becomes a plan as well', () => {
+  const conversationTrace = [
+    ...step('mobile_tap', { intent: 'Open the cart' }),
+    ...step('mobile_swipe', { intent: 'Look further down' }),
+    ...step('mobile_type_text', { intent: 'Enter 3 into Quantity' }),
+  ];
+  expect(buildInterruptedDraftTestCase({ conversationTrace, log })?.steps).toMatchObject([
+    { text: 'Open the cart' },
+    { text: 'Enter 3 into Quantity' },
+  ]);
 });
 
 test('a stopped discovery lists every page once, noted facts first', () => {

@@ -4,6 +4,7 @@ import type { ExplorerResult } from '../contracts/explorer.ts';
 import type { RunLoopResult } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
+import { isMobileAction } from '../tools/mobileTools.ts';
 import { isFunctionCallPart, isTextPart } from '../trace/parts.ts';
 import { buildInterruptedDiscoveryAreas } from './discoveredAreas.ts';
 import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
@@ -147,6 +148,7 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     case 'scroll_to_top':
       return `scroll(${direction || toolName})`;
     default:
-      return toolName;
+      // On a phone a point says nothing to people, and every tap would look like the one before.
+      return (isMobileAction(toolName) && textArgument(input.intent)) || toolName;
   }
 }

@@ -1,6 +1,6 @@
 // The tools that an Explorer is offered. One that cannot work in its session costs the model attention at every call,
 // and a call in vain when it is tried all the same.
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
+import { hasReadableInbox } from '../accounts/testingEmailPolicy.ts';
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { ToolSet } from '../llm/modelClient.ts';
@@ -30,13 +30,11 @@ function missingTools(
 ): Set<string> {
   const { isDiscoveryRun, fileReadService } = baseDeps;
   const config = turn.session?.config;
-  const hasInbox =
-    config && getTestingEmailPolicy(config)?.canCheckInbox && getUserProvidedTestEmail(config) === null;
   const hasFiles = fileReadService !== undefined || knownAttachments.length > 0;
   const needs: [present: unknown, ...tools: string[]][] = [
     // Every turn begins in an open browser.
     [false, 'open_web_browser'],
-    [hasInbox, 'check_email'],
+    [hasReadableInbox(config), 'check_email'],
     [turn.hasCredentials, ...actionsOf('secret')],
     [config?.credentialRoleCatalog, 'select_credential_role'],
     [refsFromAttachments(knownAttachments).length > 0, 'read_source_document'],

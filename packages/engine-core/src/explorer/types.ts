@@ -63,6 +63,10 @@ export class ExplorerTurn {
   clearSummary: string | undefined;
   /** It was told which controls it has not used. */
   hasHeardOfControls = false;
+  /** From the ordinary way to where others have not looked. */
+  timesSentFurther = 0;
+  /** Controls that it was told it has not used. */
+  readonly toldControls = new Set<string>();
   hasRefusedBlock = false;
   loggedObservationCheckpoints: ObservationCheckpoint[] = [];
   /** One list for every upload that used stored files, in the order of the uploads. */
@@ -77,6 +81,7 @@ export class ExplorerTurn {
   /** What the agent need not write again after its report was sent back. */
   keptReport: Record<string, unknown> = {};
   // How often the report was sent back, by reason: after a few times the turn ends all the same.
+  _credentialRoleRejections = 0;
   _observationCoverageRejections = 0;
   _invalidDraftPlanRejections = 0;
   _untestedPlanRejections = 0;
@@ -127,6 +132,15 @@ export class ExplorerTurn {
   selectedUnavailableCredentialRoles(): string[] {
     const selections = [...this._credentialRoleSelections.values()];
     return selections.filter(({ status }) => status !== 'configured').map(({ role }) => role);
+  }
+
+  /**
+   * The role that the agent had before it asked for one that cannot be had: as that it may go on. One that it selected
+   * afterwards may stand in for the missing one, which would test something else.
+   */
+  roleToGoOnAs(): string | undefined {
+    const [first] = this._credentialRoleSelections.values();
+    return first?.status === 'configured' ? first.role : undefined;
   }
 }
 

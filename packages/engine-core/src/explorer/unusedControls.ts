@@ -1,50 +1,55 @@
-// Agents that keep lists of what they have not tried yet lose many calls to it. The engine knows it anyway.
-import { interactionsIn, namesOf } from '../evidence/claims/interactions.ts';
-import { readShownPages } from '../issues/shownPages.ts';
-import { readOutline } from '../reading/outline.ts';
-import { withoutNumbers, wordsOnly } from '../reading/words.ts';
+// Leads an agent from the ordinary way to where others have not looked: in the middle of its work, while there is time for
+// it, and once more when it wants to report.
+import type { ToolCallContext } from '../contracts/loop.ts';
+import { interactionsIn } from '../evidence/claims/interactions.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { claimsCompletion } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
+import type { Explorer } from './types.ts';
+import { tellUntriedControls } from './untriedControls.ts';
 
-const CONTROLS: ReadonlySet<string> = new Set(
-  'button tab menuitem menuitemcheckbox menuitemradio switch checkbox radio combobox slider'.split(' '),
-);
 /** Who was sent for less has done what it was sent for. */
 const FEWEST_DEEDS = 8;
-const MOST_TOLD = 40;
-const LONGEST_NAME = 60;
+/** By then an agent has gone the ordinary way, and by the second time it is deep in one corner. */
+const DEEDS_BEFORE = [25, 60];
+
+/** What another agent has used before it, nobody can tell here. A phone tells of no changes. */
+const mayGoOn = (
+  { baseDeps, loopGuards }: Explorer,
+  { isMobile }: Pick<ToolCallContext, 'isMobile'>,
+): boolean =>
+  !isMobile && !baseDeps.isDiscoveryRun && !baseDeps.takesOverPage && loopGuards.wrapUpUntil === null;
 
 /** Tells once, when the agent wants to report, which controls it has seen and never used. */
 export const tellUnusedControls: ReportGate = async (runtime, report) => {
-  const { turn, baseDeps, loopEvidence, loopGuards } = runtime;
-  const { isMobile, session } = report.context;
-  const interactions = interactionsIn(loopEvidence.actionsOfRun);
-  const mayGoOn = claimsCompletion(report) && loopGuards.wrapUpUntil === null && !baseDeps.isDiscoveryRun;
-  // What another agent has used before it, nobody can tell here.
-  const isNew = !turn.hasHeardOfControls && !baseDeps.takesOverPage;
-  if (!mayGoOn || isMobile || !isNew || interactions.length < FEWEST_DEEDS) return undefined;
+  const { turn, loopEvidence } = runtime;
+  const { session } = report.context;
+  const isDue = claimsCompletion(report) && !turn.hasHeardOfControls && mayGoOn(runtime, report.context);
+  if (!isDue || interactionsIn(loopEvidence.actionsOfRun).length < FEWEST_DEEDS) return undefined;
   turn.hasHeardOfControls = true;
-  const pages = (await readShownPages(runtime, session.id)) ?? [];
-  const used = new Set(interactions.flatMap(namesOf).map(withoutNumbers));
-  const unused = controlsIn(pages).filter(name => !used.has(withoutNumbers(wordsOnly(name))));
-  if (unused.length === 0) return undefined;
-  const names = unused.slice(0, MOST_TOLD).map(name => `"${name}"`);
+  const controls = await tellUntriedControls(runtime, session.id);
+  if (controls.length === 0) return undefined;
   return answer({
     status: 'controls_unused',
-    instruction: `You have seen these controls and never used them: ${names.join(', ')}. Try now what belongs to your task and was left out, then send this report again. If none does, send it as it is.`,
+    instruction: `You have seen these and never used them:\n${controls.join('\n')}\nTry now what belongs to your task, then send this report again. If none does, send it as it is.`,
   });
 };
 
-/** The latest page first. "Delete row 3" and "Delete row 4" are one. */
-function controlsIn(pages: readonly string[]): string[] {
-  const names = new Map<string, string>();
-  for (const page of pages.toReversed()) {
-    for (const { role, name, states } of readOutline(page)) {
-      const key = withoutNumbers(wordsOnly(name));
-      const isUsable = CONTROLS.has(role) && name.length <= LONGEST_NAME && !states.includes('disabled');
-      if (isUsable && /\p{L}{2}|\p{Lo}/u.test(key) && !names.has(key)) names.set(key, name);
-    }
-  }
-  return [...names.values()];
+/** Stands beside the answer to an action. */
+export async function lookFurther(
+  runtime: Explorer,
+  context: ToolCallContext,
+): Promise<{ untried?: string }> {
+  const { turn, loopEvidence } = runtime;
+  const fewest = DEEDS_BEFORE[turn.timesSentFurther];
+  if (fewest === undefined || !mayGoOn(runtime, context)) return {};
+  if (interactionsIn(loopEvidence.actionsOfRun).length < fewest) return {};
+  turn.timesSentFurther += 1;
+  const controls = await tellUntriedControls(runtime, context.session.id);
+  return {
+    untried: [
+      'By now you know the ordinary way. In a thorough test, go from breadth to depth: take what you have created, change it to what was not offered first, copy, move, undo and delete it, load the page anew, and compare all places where it shows.',
+      ...(controls.length > 0 ? ['Seen and never used:', ...controls] : []),
+    ].join('\n'),
+  };
 }

@@ -15,6 +15,7 @@ export async function lookAtPage(
     computerUseService?.invoke({ sessionId, action: 'screenshot', args, config }, runtime.runAbortSignal),
   );
   runtime.loopEvidence.noteLateChanges(page?.changes);
+  runtime.loopEvidence.lateWrites.push(...(page?.metadata?.events?.recentWrites ?? []));
   runtime.loopEvidence.noteLoss(page?.metadata?.note);
   return page;
 }

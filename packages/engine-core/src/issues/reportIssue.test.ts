@@ -100,6 +100,12 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
       issuesRepo: {
         list: async () => [...issues],
         upsert: async (stored: IssueRecord) => void issues.push(stored),
+        async change(id: string, edit: (stored: IssueRecord) => IssueRecord) {
+          const place = issues.findIndex(each => each.id === id);
+          if (place < 0) return null;
+          issues[place] = edit(issues[place]!);
+          return issues[place];
+        },
       },
       imageStorageService: { save: async () => ({ url: 'https://pictures.test/1' }) },
       computerUseService: { invoke: async () => shown },
@@ -302,20 +308,27 @@ test('an issue has the address of the page that shows it, also when the agent ha
   expect(issues.map(({ url }) => url)).toEqual(['https://shop.test/invoice', 'https://shop.test/cart']);
 });
 
-test('a confirmed issue that is still there is reported again, as the same one', async () => {
+test('a confirmed issue that is still there is reported again, as the same one, and as the user sees it by then', async () => {
   const known = {
     ...{ id: 'issue_1', status: 'confirmed', severity: 'low', createdAt: 1 },
     ...{ hasScreenshot: true, screenshotUrl: 'https://pictures.test/0', url: 'https://shop.test/' },
     ...{ detectedInRunId: 'run_1', relatedTestPlanId: 'plan_1', relatedStepIndex: 2 },
   };
-  const noPicture = { save: async () => Promise.reject(new Error('No room')) };
+  const decision = { status: 'resolved', severity: 'medium' } as const;
+  const noPicture = {
+    async save() {
+      issues[0] = { ...issues[0]!, ...decision };
+      throw new Error('No room');
+    },
+  };
   const { report, issues, runtime } = newExplorer({
     actions: [save],
     deps: { imageStorageService: noPicture },
   });
   issues.push({ ...issue, ...known } as IssueRecord);
   await report({ ...issue, title: 'wrong total ' });
-  expect(issues.at(-1)).toMatchObject({ ...known, title: issue.title, detectedInSessionId: 's1' });
+  const seenAgain = { ...known, ...decision, title: issue.title, detectedInSessionId: 's1' };
+  expect(issues).toMatchObject([seenAgain]);
   expect(runtime.turn.reportedIssues).toMatchObject([{ id: 'issue_1' }]);
 });
 

@@ -117,35 +117,46 @@ export async function recordIssue(
   const id = known?.id ?? newId('issue');
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
-  const issue: IssueRecord = {
-    id,
-    projectId: session.projectId,
-    status: isChildAgent ? 'draft' : 'pending',
-    title,
-    description,
-    severity,
-    category,
-    confidence,
-    reproSteps,
-    ...picture,
-    url,
-    detectedAt: now,
-    createdAt: now,
-    // The user may have changed it since. A sighting without a picture leaves the old one.
-    ...known,
+  const actions = evidenceActions.map(storedPart);
+  const sight = (found: IssueRecord): IssueRecord => ({
+    ...found,
+    // A sighting without a picture leaves the old one.
     ...(picture.hasScreenshot && { ...picture, url }),
     updatedAt: now,
     detectedInSessionId: session.id,
     ...place,
-    ...((evidenceActions.length > 0 || measured) && {
-      evidence: {
-        capturedAt: now,
-        actions: runtime.secrets.hideIn(evidenceActions.map(storedPart)),
-        ...measured,
-      },
+    ...((actions.length > 0 || measured) && {
+      evidence: { capturedAt: now, actions: runtime.secrets.hideIn(actions), ...measured },
     }),
+  });
+  const store = async (issue: IssueRecord): Promise<IssueRecord> => {
+    await issuesRepo.upsert(issue);
+    return issue;
   };
-  await issuesRepo.upsert(issue);
+  // The user may be deciding on it at this moment.
+  const seenAgain =
+    known && (issuesRepo.change ? await issuesRepo.change(id, sight) : await store(sight(known)));
+  const issue =
+    seenAgain ??
+    (await store(
+      sight({
+        id,
+        projectId: session.projectId,
+        status: isChildAgent ? 'draft' : 'pending',
+        title,
+        description,
+        severity,
+        category,
+        confidence,
+        reproSteps,
+        ...picture,
+        url,
+        detectedAt: now,
+        createdAt: now,
+        updatedAt: now,
+        detectedInSessionId: session.id,
+      }),
+    ));
   const { screenshotUrl, evidence } = issue;
   runtime.turn.reportedIssues.push(toReportedIssue(issue));
   const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };

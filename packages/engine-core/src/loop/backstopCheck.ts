@@ -46,7 +46,9 @@ export async function endedByBackstop(run: LoopRun): Promise<boolean> {
     });
     return false;
   }
-  if (next.action === 'wrap_up') {
+  // Who got on all the time has findings that only the report holds.
+  const isCutOff = next.action === 'terminate' && next.reason === 'ceiling_cap';
+  if (next.action === 'wrap_up' || (isCutOff && loopGuards.wrapUpUntil === null)) {
     loopGuards.wrapUpUntil = iteration + WRAP_UP_ITERATIONS;
     runtime.conversationTrace.push({ role: 'user', parts: [{ text: WRAP_UP_REQUEST }] });
     runtime.log('info', 'BaseRuntime', 'backstop:wrap_up', { iteration });

@@ -49,6 +49,12 @@ test.each<[string, (index: number) => Step, object]>([
         : ['click_at', { label: 'Export' }],
     { warned: 5, stopped: 9, why: 'consecutive_sameaction' },
   ],
+  ['the same text in a dead field', () => ['type_text_at', { ref: 'e1', text: 'abc' }], sameAction],
+  [
+    'a field that takes none of ever other values',
+    index => ['type_text_at', { ref: 'e1', text: letter(index) }],
+    { warned: 12, stopped: 18, why: 'structural' },
+  ],
   [
     'pictures of a page that stays as it is',
     () => ['screenshot'],

@@ -9,6 +9,7 @@ import type {
   ProgressMilestone,
 } from '../contracts/guards.ts';
 import type { LoopDetectorUpdate, ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import { textOf } from '../reading/words.ts';
 import { quickHash } from '../runtime/quickHash.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { buildKey, LEAVES_NO_TRACE, LOOKS, WAITS } from './actionKey.ts';
@@ -111,7 +112,8 @@ export class LoopDetector implements ILoopDetector {
   #judgeAttempts(call: ToolCall, result: ToolCallResult): LoopCheckResult | undefined {
     const isAttempt = actsOnApp(call.name) ? !LEAVES_NO_TRACE.has(call.name) : !hasTakenPlace(call, result);
     if (!isAttempt) return undefined;
-    const key = buildKey(call);
+    // Who tries one wrong value after the other on a field does not repeat itself.
+    const key = `${buildKey(call)} ${textOf(call.args.text)}`;
     const times = (this.#attempts.get(key) ?? 0) + 1;
     this.#attempts.set(key, times);
     const { warnThreshold, forceBlockThreshold } = this.#limits;

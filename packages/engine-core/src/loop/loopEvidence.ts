@@ -1,5 +1,5 @@
 import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
-import type { PageChange } from '../contracts/browserService.ts';
+import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { pageKey } from '../explorer/text.ts';
 import { lossIn } from '../lostPage.ts';
@@ -23,12 +23,15 @@ export class LoopEvidence {
   recentClickTargets: ClickRecord[] = [];
   /** For claims about something that the agent did a while ago. */
   actionsOfRun: EvidenceAction[] = [];
+  /** What servers have answered by the time of the runtime's own looks. The browser tells it only once. */
+  lateWrites: NonNullable<PageEvents['recentWrites']> = [];
   #lastPicture: string | undefined;
 
   reset(): void {
     this.recentActionsForEvidence = [];
     this.recentClickTargets = [];
     this.actionsOfRun = [];
+    this.lateWrites = [];
     this.#lastPicture = undefined;
   }
 

@@ -19,6 +19,8 @@ const MOST_FROM_ONE_SOURCE = 20;
 const MOST_SHOWN_VALUES = 60;
 /** One wrong value after the other is refused in the same words, which is a test; so is a guessed password, for a while. */
 const MOST_KNOWN_ANSWERS = 6;
+/** Sorting, then merging, then undoing is a test of its own, with the same three commands. Circles soon know theirs. */
+const MOST_COMBINATIONS = 40;
 
 /**
  * Knows what the agent has brought about so far. Pages also change by themselves, so mere news are no progress: there
@@ -30,6 +32,7 @@ export class ProgressMemory {
   readonly #timesUsed = new Map<string, number>();
   /** What the agent has entered for the first time, as long as the app has not made anything of it. */
   #openValues: string[] = [];
+  #lastTarget = '';
 
   /** What the agent has fetched or loaded anew is compared with its numbers: a counter that goes on is an answer. */
   learn(outcome: Outcome, isFetched = false): Gain {
@@ -44,17 +47,27 @@ export class ProgressMemory {
     const isAnswered = this.#answersNewValue(outcome, hasNewSight);
     const hasEffect = changes.length > 0 || hasNews || hasNewSight || isNewPage || isNewWrite || isAnswered;
     const isNewTarget = hasEffect && target !== undefined && this.#learnAll([`${page} ${target}`]);
+    const isNewCombination = hasEffect && this.#combinesAnew(target);
 
     const milestones: [ProgressMilestone, boolean][] = [
       ['novel_url', isNewPage],
       ['novel_target', isNewTarget],
       ['novel_value', isAnswered],
+      ['novel_target', isNewCombination && !isNewTarget && this.#mayUse('combination', MOST_COMBINATIONS)],
       ['novel_write', isNewWrite && this.#mayUse(withoutNumbers(writes[0]!))],
       // The same place on a phone's screen is another control on every screen.
       ['novel_screen', isPhone && hasNews && this.#mayUse('screen')],
       ['novel_finding', finding !== undefined && this.#learnAll([withoutNumbers(finding)])],
     ];
     return { milestone: milestones.find(([, isReached]) => isReached)?.[0], hasNews, hasEffect };
+  }
+
+  /** Whether one control was never used right after the other. */
+  #combinesAnew(target: string | undefined): boolean {
+    const before = this.#lastTarget;
+    if (target === undefined || target === before) return false;
+    this.#lastTarget = target;
+    return before !== '' && this.#learnAll([`${before} > ${target}`]);
   }
 
   /** Whether the app has made something of a value that the agent had not entered before. */
@@ -82,6 +95,7 @@ export class ProgressMemory {
     this.#known.clear();
     this.#timesUsed.clear();
     this.#openValues = [];
+    this.#lastTarget = '';
   }
 
   /** Tells whether there was anything new. */

@@ -101,5 +101,6 @@ async function shrink(part: InlineDataPart): Promise<void> {
   measured.add(part);
   // What nobody here can draw, the model may read all the same.
   const smaller = await shrunkPicture(data, mimeType).catch(() => undefined);
-  if (smaller) part.inlineData = { mimeType: 'image/jpeg', data: smaller };
+  // By its old label a screenshot is known, and leaves the conversation in time; models are told the true one.
+  if (smaller) part.inlineData = { mimeType, data: smaller };
 }

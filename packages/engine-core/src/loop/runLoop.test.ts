@@ -65,25 +65,33 @@ test('a silent model is shown the page twice; one that never began is not', asyn
   ]);
 });
 
+const NO_MORE_TO_DO = { decision: 'keep_block', reason: 'wrap_up', progress: null } as const;
+
 test.each([
   { name: 'who is told to wrap up may report', last: say('Two things are broken.'), end: { blocked: false } },
+  {
+    name: 'who has got on until the last limit may report, too',
+    outcome: { decision: 'continue', progress: null } as const,
+    work: 3,
+    last: say('Two things are broken.'),
+    end: { blocked: false },
+  },
   {
     name: 'who goes on all the same is stopped',
     last: look(),
     end: { blocked: true, blockKind: 'backstop' },
   },
-])('$name', async ({ last, end }) => {
+])('$name', async ({ last, end, work = 1, outcome = NO_MORE_TO_DO }) => {
   let now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now);
   const { agent, run, script } = newLoopAgent(() => {
     now += 13 * 60_000;
     return {};
   });
-  const keepsBlock = { decision: 'keep_block', reason: 'wrap_up', progress: null } as const;
   const evaluate = async () => ({ action: 'continue' }) as const;
-  const supervisorService = { evaluate, evaluateLoopBreaker: async () => keepsBlock };
+  const supervisorService = { evaluate, evaluateLoopBreaker: async () => outcome };
   Object.assign(agent.baseDeps, { supervisorService });
-  script(look(), ...Array.from({ length: 15 }, () => last));
+  script(...Array.from({ length: work }, look), ...Array.from({ length: 15 }, () => last));
   expect(await run({ maxIterations: 20 })).toMatchObject(end);
   expect(JSON.stringify(agent.conversationTrace)).toContain('finish with your report');
 });

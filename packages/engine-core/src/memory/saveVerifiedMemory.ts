@@ -1,3 +1,5 @@
+// For hosts whose memory keeps a proof beside each fact. The application's own does not, and so its lead agent is never
+// offered the tool that leads here.
 import { newId, type ProjectMemoryItem } from '@zorvanta/shared-types';
 import type { MemoryRepo, TestPlanRunRepo } from '../contracts/services.ts';
 import {

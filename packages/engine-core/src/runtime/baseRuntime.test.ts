@@ -1,6 +1,7 @@
 import type { TraceEntry } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
+import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import { callTool, newSmallAgent, SmallAgent, say } from './runtime.fixture.ts';
 import { sourceDocumentLlm } from './sourceDocument.ts';
 
@@ -114,6 +115,20 @@ test('a document is read by the model of the session, and counted for it', async
     },
   ]);
   expect(sinkEvents).toMatchObject([{ kind: 'llm_usage', callKind: 'auxiliary', keySource: 'managed' }]);
+});
+
+test('half a document is not taken for the whole one, nor silence for an empty one', async () => {
+  const answers = ['{"lineItems": [{"description": "Lamp"}', ''].map(text =>
+    modelAnswer([{ type: 'text' as const, text }]),
+  );
+  const model = fakeModel(async () => ({
+    ...answers.shift()!,
+    finishReason: { unified: 'length', raw: 'length' },
+  }));
+  const { agent } = newSmallAgent({ deps: { model } });
+  const file = { data: 'UERG', mediaType: 'application/pdf' };
+  expect(await sourceDocumentLlm(agent)('Read it', file)).toMatch(/only its beginning follows.*Lamp/s);
+  await expect(sourceDocumentLlm(agent)('Read it', file)).rejects.toThrow('no answer');
 });
 
 test('a fact is recorded once, a milestone once a turn', () => {

@@ -13,6 +13,9 @@ export interface SourceDocumentHost {
 /** Without a limit, thinking can use up the whole answer. */
 const SHORT_THINKING = { google: { thinkingConfig: { thinkingBudget: 1024 } } };
 
+const CUT_OFF =
+  '[The document is longer than one answer, and only its beginning follows. Ask again with a focus on the part that you need.]';
+
 export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
   return async (prompt, { data, mediaType }) => {
     const startedAt = Date.now();
@@ -30,6 +33,8 @@ export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
       providerOptions: SHORT_THINKING,
     });
     emitAuxiliaryLlmUsage(host.sessionAuxMeter(), model, answer, { durationMs: Date.now() - startedAt });
-    return answer.text;
+    // Half a document, or none, would make defects of all that the app shows besides.
+    if (!answer.text.trim()) throw new Error('the model gave no answer');
+    return answer.finishReason === 'length' ? `${CUT_OFF}\n${answer.text}` : answer.text;
   };
 }

@@ -1,15 +1,20 @@
 // What a judge is asked about an agent's recent actions.
 import type { LoopBreakerDifferential } from '../contracts/guards.ts';
 import type { SupervisorActionEntry } from '../contracts/loop.ts';
+import { isMobileAction } from '../tools/mobileTools.ts';
 
-const CONTEXT_RULES = `Important context:
-- Mobile apps, React Native ones above all, often show loading or splash screens for 10-30+ seconds at start-up. Screens that show "Loading...", splash images or blank white screens early in a session are normal.
-- Observation actions (mobile_screenshot, screenshot, wait) are checks on the app's state, not failed attempts.
-- Restarting or launching the app (mobile_restart_app, mobile_launch_app) in the first few actions is a reasonable recovery.
-- Actions on different Target values are exploration and forward progress, not repetition.
-- A row marked SKIPPED was answered without touching the page. It is evidence neither of progress nor of a stuck app. Do not count skipped rows either way.
-- If multiple consecutive actions show drainMs > 2000, the backend is likely slow — suggest \`wait\` or \`exploration_blocked\`, not continue.
-- Only BLOCK when the agent has taken multiple substantive interactions on the SAME target that clearly failed or produced no progress. Never BLOCK an agent that is still in the app startup/loading phase.`;
+/** Judges take what they read for what they see: a browser neither splashes nor restarts. */
+const PHONE_RULES = [
+  '- Mobile apps, React Native ones above all, often show loading or splash screens for 10-30+ seconds at start-up. Screens that show "Loading...", splash images or blank white screens early in a session are normal. Never BLOCK an agent that is still in that phase.',
+  '- Restarting or launching the app (mobile_restart_app, mobile_launch_app) in the first few actions is a reasonable recovery.',
+];
+const RULES = [
+  "- Observation actions (screenshots, waits) are checks on the app's state, not failed attempts.",
+  '- Actions on different Target values are exploration and forward progress, not repetition. So are odd input, undoing, reloading and other options than the first, which find the defects that the ordinary way does not show.',
+  '- A row marked SKIPPED was answered without touching the page. It is evidence neither of progress nor of a stuck app. Do not count skipped rows either way.',
+  '- If multiple consecutive actions show drainMs > 2000, the backend is likely slow — suggest `wait` or `exploration_blocked`, not continue.',
+  '- Only BLOCK when the agent has taken multiple substantive interactions on the SAME target that clearly failed or produced no progress.',
+];
 
 const TAB_CONTEXT =
   'Tab context: switch_tab and close_tab manage tabs. Switching to tab2 to check a newly opened page is normal. An agent making many unrelated interactions on tab2 without returning to tab1 may be off-task — consider REDIRECT.';
@@ -18,7 +23,7 @@ const ANSWER_FORM = `Respond with exactly one line — one of:
 CONTINUE — agent is on track
 REDIRECT <corrective instruction> — agent is off track, provide a specific correction
 BLOCK <reason> — agent is hopelessly stuck, stop the session
-WRAP_UP <instruction> — agent has done enough testing, wrap up with a report`;
+WRAP_UP <instruction> — agent has done all of its task and only the report is missing`;
 
 /** For sessions whose browser has an extension. */
 export const EXTENSION_HINT =
@@ -29,12 +34,13 @@ export function buildSupervisorPrompt(
   taskDescription: string,
   hints?: string,
 ): string {
+  const isOnPhone = actionLog.some(({ action }) => isMobileAction(action));
   return [
     'You are a QA supervisor monitoring an automated testing agent.',
     `Task: ${taskDescription}`,
     `Recent actions (last ${actionLog.length}):\n${actionTable(actionLog)}`,
     'Evaluate whether the agent is making progress toward the task.',
-    CONTEXT_RULES,
+    ['Important context:', ...(isOnPhone ? PHONE_RULES : []), ...RULES].join('\n'),
     ...(actionLog.some(({ activeTab }) => activeTab) ? [TAB_CONTEXT] : []),
     ...(hints ? [hints] : []),
     ANSWER_FORM,

@@ -120,3 +120,12 @@ test('the judge sees every action in its column and the earlier picture first', 
     expect(prompt).toContain(JSON.stringify(expected).slice(1, -1));
   }
 });
+
+test.each([
+  ['click_at', false],
+  ['mobile_tap', true],
+])('whoever judges %s hears of phones: %s', async (action, isOnPhone) => {
+  const { judge, requests } = judgeSaying('CONTINUE');
+  await judge.evaluate([{ action }], 'Test the cart');
+  expect(/mobile app|restart_app/i.test(JSON.stringify(requests[0]!.prompt))).toBe(isOnPhone);
+});

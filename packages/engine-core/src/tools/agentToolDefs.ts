@@ -104,7 +104,7 @@ export const report_issue_schema = z.object({
   description: z
     .string()
     .describe(
-      'What you did, with each control by its label; what the page showed then, quoted letter by letter; what would have been right',
+      'What you did, with each control by its label; what the page showed then, quoted letter by letter; what would have been right, and how one can tell',
     ),
   severity: z
     .enum(['high', 'medium', 'low'])
@@ -116,12 +116,12 @@ export const report_issue_schema = z.object({
     .describe(
       '"logical": wrong behaviour or data. "environment": the network or an outside service, not the app.',
     ),
-  confidence: z.number().describe('0 to 1. Below 0.6, look again first.'),
+  confidence: z.number().describe('That it happens as you say, 0 to 1. Below 0.6, look again first.'),
   reproSteps: z.array(z.string()),
 });
 export const reportIssue = defineTool(
   'report_issue',
-  'Report one defect as soon as you are sure of it. The tool looks at the page once more, waits while it is still loading, and compares your words with it. If it refuses, its answer says what speaks against the defect: look at that, and report again only what still holds.',
+  'Report one defect as soon as you have seen it. The tool looks at the page once more, waits while it is still loading, and compares your words with it. If it refuses, its answer says what speaks against the defect: look at that, and report again only what still holds.',
   report_issue_schema,
 );
 

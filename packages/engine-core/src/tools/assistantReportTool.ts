@@ -18,7 +18,10 @@ const discovered_area_schema = z.object({
 const coverage_entry_schema = z.object({
   area: z.string(),
   tested: z.array(z.string()),
-  notTested: z.array(z.string()).optional().describe('With the reason'),
+  notTested: z
+    .array(z.string())
+    .optional()
+    .describe('What belonged to your task and could not be tested, with the reason'),
 });
 
 const endFields = {
@@ -52,6 +55,10 @@ export const assistant_v2_report_schema = z.object({
     .max(5)
     .optional()
     .describe('Broken controls that no accepted issue tells of'),
+  withdrawnIssues: z
+    .array(z.string())
+    .optional()
+    .describe('Ids of defects that you reported and that turned out to be none'),
   extractedValues: z
     .array(z.object({ descriptor: z.string(), value: z.string() }))
     .max(10)

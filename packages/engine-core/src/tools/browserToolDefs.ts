@@ -52,6 +52,11 @@ const fieldPurpose = z
   .optional()
   .describe('Set it for a code from an email or SMS');
 
+const dialogAnswer = z
+  .string()
+  .optional()
+  .describe('For a dialog that it opens, which is accepted otherwise: "cancel", or the text for a prompt');
+
 const typingOptions = { pressEnter: z.boolean().optional(), clearBeforeTyping: z.boolean().optional() };
 const TYPING_DEFAULTS = { pressEnter: false, clearBeforeTyping: true };
 
@@ -67,7 +72,9 @@ export const browserActionTools: DefinedTool[] = [
     'Change the size of the view, in pixels: phone 390x844, tablet 834x1112, laptop 1366x768 or 1440x900.',
     { width: z.number(), height: z.number() },
   ),
-  browserTool('navigate', 'Navigating', 'Open an address.', { url: z.string() }),
+  browserTool('navigate', 'Navigating', 'Open an address. The one where you are is loaded anew.', {
+    url: z.string(),
+  }),
   browserTool(
     'click_at',
     'Clicking',
@@ -78,6 +85,7 @@ export const browserActionTools: DefinedTool[] = [
         .array(z.enum(['Control', 'Shift', 'Alt', 'Meta']))
         .optional()
         .describe('Keys to hold meanwhile'),
+      dialogAnswer,
     },
   ),
   browserTool(
@@ -135,6 +143,7 @@ export const browserActionTools: DefinedTool[] = [
     'Press keys together, e.g. ["Control", "A"] or ["Escape"].',
     {
       keys: z.array(z.string()),
+      dialogAnswer,
     },
   ),
   browserTool(

@@ -1,4 +1,5 @@
-// The agents' tools for hosts that talk to a provider without the model library. The application itself uses none of this.
+// The agents' tools for hosts that run a model themselves, in both forms: as the model library takes them, and declared for
+// those who do without it. The application itself uses none of this.
 import { agentMetaTools, checkEmail, reportIssue } from './agentToolDefs.ts';
 import { browserActionTools, browserActionToolsSnapshotOnly } from './browserToolDefs.ts';
 import { withIntentFields } from './defineTool.ts';
@@ -15,6 +16,20 @@ import {
   runComplete,
   runWithCredentialRole,
   signalStep,
+} from './runnerToolDefs.ts';
+
+export {
+  AGENT_TOOL_SET,
+  AGENT_TOOL_SET_SNAPSHOT_ONLY,
+  getMobileAgentToolSet,
+} from './agentToolDefs.ts';
+export { BROWSER_TOOL_SET, BROWSER_TOOL_SET_SNAPSHOT_ONLY } from './browserToolDefs.ts';
+export { getMobileToolSetForPlatform, MOBILE_TOOL_SET } from './mobileToolDefs.ts';
+export {
+  getMobileRunnerToolSet,
+  RUNNER_TOOL_SET,
+  RUNNER_TOOL_SET_EDIT_ONLY,
+  RUNNER_TOOL_SET_SNAPSHOT_ONLY,
 } from './runnerToolDefs.ts';
 
 // ---- Actions in a browser ----

@@ -27,7 +27,10 @@ const IOS_BUTTON_ENUM = ['HOME', 'ENTER', 'VOLUME_UP', 'VOLUME_DOWN'] as const;
 export const mobileActionTools: DefinedTool[] = [
   mobileTool('mobile_screenshot', 'Taking screenshot', 'See the screen as it is now.'),
   mobileTool('mobile_tap', 'Tapping', 'Tap.', pointFields),
-  mobileTool('mobile_long_press', 'Long pressing', 'Press and hold.', pointFields),
+  mobileTool('mobile_long_press', 'Long pressing', 'Press and hold.', {
+    ...pointFields,
+    duration_ms: z.number().optional().describe('1000 if left out'),
+  }),
   mobileTool(
     'mobile_swipe',
     'Swiping',

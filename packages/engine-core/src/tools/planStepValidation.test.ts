@@ -15,6 +15,10 @@ test.each([
   'Navigate to Cart and click Checkout',
   'Select size M. Click Add to cart.',
   'Set the price to 19.99. Click Save.',
+  'Open the Size list and choose M, then open the Color list and choose Red',
+  'Open the Kind list and choose Form, then click Save',
+  'Open the editor, click the menu and choose Copy',
+  'Open the list and click Delete',
   "Open Anna's profile, click Edit in Bob's row and confirm the dialog",
 ])('"%s" is more than one step', text => {
   expect(isCompoundInteractionStep(text)).toBe(true);
@@ -26,6 +30,9 @@ test.each([
   'Open the app and go to Settings',
   "Type 'lamp' into the search field and press Enter",
   'Type Par into Destination, then choose Paris from the suggestions',
+  'Open the list and choose Form',
+  'Scroll to the end of the list and click "Load more"',
+  "Click the 'Kind' dropdown below the title, then select 'Form'",
   "Enter 'Par' and pick it from the list",
   'Type Rainy into Payee of the new row and choose Rainy Day under "Transfer To"',
   'Click the Save and Close button',

@@ -116,6 +116,10 @@ const SUGGESTION_CHOSEN = new RegExp(
   'giu',
 );
 
+const LISTS = 'list|drop-?down|menu|picker|combo ?box|select(?:or| box| field)';
+/** Up to the next action. */
+const REST = '(?:(?!\\s(?:and|then)\\b)[^,;.])*?';
+
 /** What reads like two actions and is one, since both are for one control. */
 const SINGLE_ACTIONS: [RegExp, string][] = [
   [/\b(drag\b[^,;]*?)\sand\s+drop\b/gi, '$1 drop'],
@@ -132,6 +136,16 @@ const SINGLE_ACTIONS: [RegExp, string][] = [
       'gi',
     ),
     '$1',
+  ],
+  // It changes nothing, and nobody scrolls for its own sake.
+  [new RegExp(`\\bscroll\\b${REST}${LINK}`, 'gi'), ''],
+  // "Open" counts as going somewhere, and two choices are two steps.
+  [
+    new RegExp(
+      `\\b(?:open|click|tap|press|expand)\\s+(${REST}\\b(?:${LISTS})\\b${REST})${LINK}(?:choose|select|pick)\\b`,
+      'gi',
+    ),
+    'choose $1',
   ],
 ];
 

@@ -16,6 +16,7 @@ export function buildBrowserActingSection({ snapshotOnly }: BrowserView): string
       ? '- You get outlines and no pictures. What an app draws on a canvas has refs that do not react: use its keyboard shortcuts there.'
       : '- What neither reaches, such as things drawn on a canvas, takes `x` and `y`, from 0 to 1000 across the view and down. A red ring in the next picture marks where your click went.',
     `- After an action the outline lists what changed, and now and then the whole page; without one, ${snapshotOnly ? 'nothing changed. `snapshot` shows the whole page again.' : 'nothing changed but what is drawn: look at the picture.'} The page has settled by then, so a \`wait\` behind an action shows nothing new. Lines under "[Between screenshots]" came and went in the meantime, and \`events\` has the requests and errors that your action caused.`,
+    '- Of a page that you have left, an outline "[Earlier page, in short]" keeps what stands nowhere else in this conversation.',
     '- Send together what belongs together, such as all the fields of a form: the actions of one answer are carried out in turn, until one fails.',
     '- Move through the app by its links and menus, as its users do. `navigate` is for getting there.',
     '- Only where a dropdown does not keep the option that you clicked, type it there and press Enter. Elsewhere Enter sends the form.',

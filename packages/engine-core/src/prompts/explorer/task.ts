@@ -9,7 +9,7 @@ export function buildTaskSection(session: ExplorerSession): string {
   const { platform, snapshotOnly, hasTestEmail } = session;
   return section(
     'YOUR TASK',
-    '- Do what the request asks, and stay within the part of the app that it names. Given steps: carry them out. A quick check: the main path. A thorough test: the edges too. If it does not say, go deeper where a fault costs more, as with payments and accounts. A question is answered in your summary.',
+    '- Do what the request asks, and stay within the part of the app that it names. Given steps: carry them out. One thing to check: just that. A quick check: the main path. All else is a thorough test, deepest where a fault costs most, as with payments and accounts. A question is answered in your summary.',
     '- Send a form once with one wrong value among right ones, such as a required field left empty or half an address: the app has to name that fault and keep everything else. Then send it with right values only, and see that what you sent has arrived.',
     hasTestEmail
       ? '- Register for real, to the end, with the test address below, unless the user forbids it.'
@@ -27,7 +27,7 @@ const KEEP_FACTS =
   '- Earlier screens leave your view. Before you leave one, keep with `log_observation` what your plan or a later comparison needs, in the same answer as the action that leaves it.';
 
 const FINISH =
-  '- Finish with `assistant_v2_report`, not with a text. `ask_user` and `exploration_blocked` end your turn too, so do first what you can do without an answer.';
+  '- A thorough test is over when ten ideas in a row have brought no new defect, not when everything was used once. Finish with `assistant_v2_report`, not with a text. `ask_user` and `exploration_blocked` end your turn too, so do first what you can do without an answer.';
 
 /** A submitted form would use up the one address with which another agent is to register later. */
 export const DISCOVERY_TASK = section(

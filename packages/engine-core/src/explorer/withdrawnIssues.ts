@@ -1,0 +1,23 @@
+// An agent often learns a step later that a defect of its own is none. The user must not have to find that out again.
+import type { IssueRecord } from '@zorvanta/shared-types';
+import type { ReportGate } from './reportGates.ts';
+
+/** What the user has decided, or an earlier test has found, is not the agent's to take back. */
+const withdrawn = (issue: IssueRecord): IssueRecord =>
+  issue.status === 'draft' || issue.status === 'pending'
+    ? { ...issue, status: 'dismissed', updatedAt: Date.now() }
+    : issue;
+
+export const withdrawIssues: ReportGate = async ({ turn, baseDeps }, { withdrawnIssues, context }) => {
+  const { issuesRepo } = baseDeps;
+  const isMeant = ({ id }: { id: string }) => withdrawnIssues.includes(id);
+  if (!turn.reportedIssues.some(isMeant)) return undefined;
+  for (const issue of (await issuesRepo.list(context.session.projectId)).filter(isMeant)) {
+    if (issuesRepo.change) await issuesRepo.change(issue.id, withdrawn);
+    else await issuesRepo.upsert(withdrawn(issue));
+    if (withdrawn(issue) !== issue) {
+      turn.reportedIssues = turn.reportedIssues.filter(({ id }) => id !== issue.id);
+    }
+  }
+  return undefined;
+};
