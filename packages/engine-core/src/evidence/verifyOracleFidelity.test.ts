@@ -21,7 +21,8 @@ Acceptance criteria:
 - Not in the list`;
   const checks = ['The total shows “25  EUR”', 'The delivery takes 3 – 5 days'];
   expect(added(request)).toEqual([
-    { type: 'action', text: 'Buy lamps. Do not rely on the toast as evidence.' },
+    // Without the request, or the lamps would be bought twice.
+    { type: 'action', text: 'Do not rely on the toast as evidence.' },
     ...checks.map(text => ({ type: 'verify', text, criteria: [{ check: text, strict: true }] })),
   ]);
   const counted = applyVerifyOracleFidelity({ steps, userCorpus: [request, request], apply: false });
@@ -32,6 +33,8 @@ test.each([
   ['Проверьте следующее:\n1. Итог равен 42', 1],
   ['Verify that:\n\n> * The badge shows 13', 1],
   ['Verify that:\n- The order history lists the lamps', 1],
+  ['## Acceptance criteria\n- [ ] The total is 42\n- [x] Click 13', 1],
+  ['**Acceptance criteria:**\n- The total is 42', 1],
   ['Verify that:\n- The badge shows', 0],
   ['Please verify the following items:\n- The total is 42', 0],
   ['Acceptance criteria:\nThe total is 42', 0],

@@ -22,6 +22,7 @@ const MENTIONED: [check: string, observed: string][] = [
   ['The list shows 1 result', 'iPhone 15'],
   ['The cart contains 1 item', 'Blue shirt, size 42'],
   ['The folder contains 4 files', '12 MB'],
+  ['The score is 0 at the beginning', 'Level 1'],
 ];
 
 const CONTRADICTED: [check: string, observed: string][] = [

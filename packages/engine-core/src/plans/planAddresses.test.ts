@@ -35,6 +35,9 @@ test("the plan's own address goes before the session's, and that one before an a
   expect(resolve('about:blank', action, setup)).toBe('https://setup.test');
   expect(resolve('', action)).toBe('https://session.test');
   expect(resolveSavedPlanInitialUrl('about:blank', { steps: [action] })?.url).toBe('https://action.test');
+  for (const own of ['file:///home/ada/shop.html', 'https://ada:secret@shop.test']) {
+    expect(resolveSavedPlanInitialUrl(own, { steps: [action] })).toBeUndefined();
+  }
 });
 
 test.each<[criterion: TestPlanV2Criterion, address?: string]>([

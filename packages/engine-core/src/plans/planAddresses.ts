@@ -20,7 +20,7 @@ export interface PlanTarget {
   url: string;
 }
 
-/** Where a run opens its browser; nothing when neither plan nor session names an address. */
+/** Where a run opens its browser; nothing when it stays with what the session holds, be it an address or none. */
 export function resolveSavedPlanInitialUrl(
   sessionUrl: string | undefined,
   { config, steps }: Pick<TestPlanRecord, 'steps' | 'config'>,
@@ -31,11 +31,15 @@ export function resolveSavedPlanInitialUrl(
     ['config', addressIn(config?.initialUrl)],
     ['setup-step', firstIn('setup', text => addressIn(text) ?? openedHostIn(text))],
     ['config', addressIn(sessionUrl)],
-    ['other-step', firstIn('action', text => (OPENS.test(text) ? writtenAddressIn(text) : undefined))],
   ];
   for (const [source, url] of candidates) if (url) return { source, url };
-  return undefined;
+  if (opensByItself(sessionUrl)) return undefined;
+  const url = firstIn('action', text => (OPENS.test(text) ? writtenAddressIn(text) : undefined));
+  return url ? { source: 'other-step', url } : undefined;
 }
+
+/** A file on this machine, or an address with its password: no plan may name them, but the user's own session does. */
+const opensByItself = (sessionUrl = ''): boolean => /^(?:file|https?):/i.test(sessionUrl.trim());
 
 /** With its protocol, or a text that is nothing but an address. */
 function addressIn(text = ''): string | undefined {

@@ -1,6 +1,7 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import {
+  assignUploadedFiles,
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
   looksLikeAttachControl,
@@ -44,4 +45,34 @@ test('upload steps without a file get the stored files of the chat', () => {
     steps[2],
   ]);
   expect(backfillUploadStepFileAssets(undefined, assets)).toBeUndefined();
+});
+
+test.each<[string, string[], string[][], string[][]]>([
+  [
+    'its own upload',
+    ['Upload the contract', 'Upload the logo'],
+    [['a.pdf'], ['x.png']],
+    [['a.pdf'], ['x.png']],
+  ],
+  ['the file that it names', ['Upload b.pdf'], [['bad.exe'], ['x.png']], [['b.pdf']]],
+  ['all files of the user where nobody knows', ['Upload the contract'], [], [['a.pdf', 'b.pdf']]],
+])('an upload step gets %s', (_which, texts, uploads, expected) => {
+  const fileOf = (name: string) => ({ storedPath: `chat/${name}`, originalName: name });
+  const userFiles = ['a.pdf', 'b.pdf'].map(name => ({
+    ...fileOf(name),
+    r2Url: `https://files.test/${name}`,
+  }));
+  const steps = texts.map((text): PlanStep => ({ type: 'action', text }));
+  const assigned = assignUploadedFiles(
+    steps,
+    userFiles,
+    uploads.map(names => names.map(fileOf)),
+  );
+  expect(assigned.map(({ fileAssets = [] }) => fileAssets.map(({ originalName }) => originalName))).toEqual(
+    expected,
+  );
+  const isOwn = assigned
+    .flatMap(({ fileAssets = [] }) => fileAssets)
+    .find(file => /pdf/.test(file.originalName));
+  expect(isOwn?.r2Url).toBeDefined();
 });

@@ -40,3 +40,36 @@ export function backfillUploadStepFileAssets<Steps extends readonly PlanStep[] |
     isUploadStep(step) && !step.fileAssets?.length ? { ...step, fileAssets } : step,
   );
 }
+
+/**
+ * Gives each upload step its own files: those that it names, else those that the agent uploaded there. Only where that is
+ * unknown it gets all that the user attached, which a field for a single file refuses.
+ */
+export function assignUploadedFiles(
+  steps: readonly PlanStep[],
+  userFiles: readonly FileAsset[],
+  uploads: readonly (readonly FileAsset[])[],
+): PlanStep[] {
+  const open = steps.filter(step => isUploadStep(step) && !step.fileAssets?.length);
+  const known = [...uploads, ...userFiles.map(file => [file])];
+  const named = new Map(
+    open.flatMap(step => {
+      const files = known.find(each => each.some(file => isNamedIn(step, file)));
+      return files ? [[step, files] as const] : [];
+    }),
+  );
+  const others = open.filter(step => !named.has(step));
+  const left = uploads.filter(files => ![...named.values()].includes(files));
+  const isOneForEach = left.length === others.length || userFiles.length === 0;
+  const filesFor = (step: PlanStep) =>
+    named.get(step) ?? (isOneForEach ? left[others.indexOf(step)] : userFiles);
+  // Of the user's own there may be a remote copy as well.
+  const own = new Map(userFiles.map(file => [file.storedPath, file]));
+  return steps.map(step => {
+    const files = open.includes(step) ? filesFor(step) : undefined;
+    return files ? { ...step, fileAssets: files.map(file => own.get(file.storedPath) ?? file) } : step;
+  });
+}
+
+const isNamedIn = ({ text }: PlanStep, { originalName }: FileAsset): boolean =>
+  originalName !== '' && text.includes(originalName);

@@ -1,9 +1,10 @@
 // Finds the checks that users write into their request, in English or Russian.
+import { sentencesOf } from '../reading/clauses.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 
 export interface VerificationItem {
   text: string;
-  /** "lookback": the paragraph above the list warns of what proves nothing. */
+  /** "lookback": what stands above the list warns of what proves nothing. */
   kind: 'bullet' | 'lookback';
 }
 
@@ -25,8 +26,8 @@ function captureFromUnit(text: string): VerificationItem[] {
     const items = bullets
       .filter(bullet => !isActionBullet(bullet))
       .map((bullet): VerificationItem => ({ text: bullet, kind: 'bullet' }));
-    const above = precedingParagraph(lines, index);
-    return above && WARNING.test(above) ? [...items, { text: above, kind: 'lookback' }] : items;
+    const warning = warningIn(precedingParagraph(lines, index));
+    return warning ? [...items, { text: warning, kind: 'lookback' }] : items;
   });
 }
 
@@ -38,9 +39,9 @@ const MAX_LINE_CHARS = 2000;
 const splitLines = (text: string): string[] =>
   text.split(/\r\n|\r|\n/).map(line => line.slice(0, MAX_LINE_CHARS));
 
-/** The text behind the mark of a list; nothing for another line. */
+/** The text behind the mark of a list, and behind its box; nothing for another line. */
 function bulletContent(line: string): string | undefined {
-  return /^[\s>]*(?:[-*•·–—]|\d+[.)])\s+(\S.*)$/.exec(line)?.[1]?.trim();
+  return /^[\s>]*(?:[-*•·–—]|\d+[.)])\s+(?:\[[ x]?\]\s+)?(\S.*)$/i.exec(line)?.[1]?.trim();
 }
 
 function bulletsBelow(lines: readonly string[], heading: number): string[] {
@@ -83,10 +84,14 @@ const HEADING = new RegExp(
   'i',
 );
 
+/** "## Acceptance criteria" and "**Verification**", as issue trackers have them. */
+const MARKED_AS_HEADING = /^[\s>]*(?:#{1,6}\s|\*\*|__)/;
+
 function isVerificationHeading(line: string): boolean {
-  const text = line.replace(/^[\s>]+/, '').trimEnd();
-  if (!text.endsWith(':') || bulletContent(line) !== undefined) return false;
-  return HEADING.test(text.slice(0, -1).trim().replace(/\s+/g, ' '));
+  if (bulletContent(line) !== undefined) return false;
+  const text = line.replace(/[>#*_\s]+/g, ' ').trim();
+  if (!text.endsWith(':') && !MARKED_AS_HEADING.test(line)) return false;
+  return HEADING.test(text.replace(/:$/, '').trim());
 }
 
 const ACTION =
@@ -99,6 +104,12 @@ const isActionBullet = (bullet: string): boolean =>
 
 const WARNING =
   /before performing verification|(?:do not|don['’]?t) (?:rely|trust)|as evidence|не (?:полага|опира|довер)|перед выполнением проверк|прежде чем/i;
+
+/** What comes before it is the request itself, and as a step of the plan it would be done twice. */
+function warningIn(paragraph = ''): string | undefined {
+  const warning = sentencesOf(paragraph).find(sentence => WARNING.test(sentence));
+  return warning && paragraph.slice(paragraph.indexOf(warning)).trim();
+}
 
 const LOOSE_HEADING =
   /(?<!\p{L})(?:(?:verification|verify|acceptance|criteria|checks|проверь|проверить|проверяй)(?!\p{L})|верификаци|проверк|критери|валидаци|assert)/iu;

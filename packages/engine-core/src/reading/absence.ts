@@ -52,7 +52,8 @@ const MARKER = matcherOf(
     '(?:zero|0) (?:rows?|items?|results?|records?|entry|entries|elements?|matches|cards?)',
     'str(?:uck|ike)[ -]?through|back to (?:(?:its|the|their) )?defaults?',
     'entfern\\p{L}*|(?:ge)?lösch\\p{L}*|schließ\\p{L}*|geschlossen|leer\\p{L}*|supprim\\p{L}*|ferm(?:e|é|ée)s?|vid(?:e|é|ée)s?',
-    'elimin\\p{L}*|borr\\p{L}*|cierra\\p{L}*|cerrad[ao]s?|los(?:es?|ing|t)|forg[eo]t\\p{L}*|verlier\\p{L}*|verloren|perdue?s?|perdid[ao]s?',
+    'elimin\\p{L}*|borr\\p{L}*|cierra\\p{L}*|cerrad[ao]s?|losing|forg[eo]t\\p{L}*',
+    wordsFor('loses'),
   ].join('|'),
 );
 
@@ -83,7 +84,8 @@ const GONE = matcherOf(
     '(?:ist|sind|wird|werden|wurden?) (?:\\p{L}+ ){0,6}(?:entfernt|gelöscht|geschlossen|ausgeblendet|weg)',
     `(?:${IS}) (?:entfernt|gelöscht|geschlossen|leer|supprimée?s?|fermée?s?|vid(?:e|é|ée)s?|eliminad[ao]s?|cerrad[ao]s?|vac[íi][ao]s?)`,
     '(?:leaves?|left) (?:the|their) (?:list|page|view|table|queue|board|column|inbox|folder)',
-    'se (?:elimin|borr|cierr|quit)\\p{L}*|closes|collapses|go(?:es|ne)? away|went away|(?:disappear|vanish)\\p{L}*|verschw[iu]nd\\p{L}*|dispar\\p{L}*|desaparec\\p{L}*',
+    'se (?:elimin|borr|cierr|quit)\\p{L}*|closes|collapses|go(?:es|ne)? away|went away',
+    wordsFor('vanishes'),
   ].join('|'),
 );
 const THERE = matcherOf(
@@ -130,8 +132,7 @@ function assertsAbsence(clause: string): boolean {
 
 // ---- Messages of a page
 
-const TAKEN =
-  'removed|deleted|not found|entfernt|gelöscht|nicht gefunden|supprimée?s?|retirée?s?|introuvables?|eliminad[ao]s?';
+const TAKEN = `${wordsFor('removed')}|not found|nicht gefunden|introuvables?`;
 const REMOVAL = new RegExp(
   [
     `${TARGET}["'”»)]* (?:(?:was|were|is|are|has been|have been|wurden?|a été|ont été|fue|ha sido)(?: \\p{L}+ly)? )?(?:${TAKEN})(?!\\p{L})`,

@@ -41,13 +41,11 @@ export const IS_THERE = new RegExp(
 /** Where the verb stands before its negator: "erscheint nicht", "n'apparaît pas". */
 export const APPEARS = oneOf("erschein\\p{L}* erschien\\p{L}* (?:n')?appara[iî]\\p{L}* s'affich\\p{L}*");
 /** They deny their subject without a negator, and with one they deny nothing. */
-export const ABSENT = wordsFor('gone');
+export const ABSENT = `${wordsFor('vanishes')}|${wordsFor('gone')}`;
 export const IS_GONE = oneOf(ABSENT);
 /** "Falta el botón": the subject may come behind them. */
 export const LACKS = oneOf('fehlt fehlen manquent? faltan?');
-export const VANISHES = oneOf(
-  'disappear\\p{L}* vanish\\p{L}* verschwinde\\p{L}* dispara\\p{L}* desaparec\\p{L}*',
-);
+export const VANISHES = oneOf(wordsFor('vanishes'));
 export const NOT_BEHIND = oneOf('nicht pas');
 export const NONE = oneOf('no none nothing kein\\p{L}* nichts aucune? ning[uú]n\\p{L}*');
 export const ARTICLE = oneOf(

@@ -4,8 +4,16 @@
 interface Words {
   /** Denies what stands around it. */
   not: string;
-  /** Denies its subject without any "not". */
+  /** What was there goes, or has gone. */
+  vanishes: string;
+  /** These deny their subject as well, without any "not". */
   gone: string;
+  /** Somebody took it away. */
+  removed: string;
+  /** It keeps no longer what it had. */
+  loses: string;
+  /** It is as it was. */
+  stays: string;
   /** Behind "is": the subject can be seen. */
   shown: string;
   /** Tells how something ought to be, and not how it is. */
@@ -17,35 +25,55 @@ interface Words {
 const VOCABULARY: readonly Words[] = [
   {
     not: "no|not|never|none|nothing|neither|nor|nowhere|cannot|without|lack|lacks|lacking|lacked|(?:is|are|was|were|do|does|did|has|have|had|ca|wo|would|should|could|must|need)n['’]?t",
-    gone: 'disappear\\p{L}*|vanish\\p{L}*|gone|missing|absent|hidden|invisible',
+    vanishes: 'disappear\\p{L}*|vanish\\p{L}*',
+    gone: 'gone|missing|absent|hidden|invisible',
+    removed: 'removed|deleted',
+    loses: 'loses?|lost',
+    stays: 'stays?|stayed|remains?|remained|still',
     shown: 'shown|displayed|visible|present|there|found|seen|listed|rendered|available',
     expected: 'should|must|would|ought|expect\\p{L}*|suppos\\p{L}*|correct(?:ly)?',
     but: 'but|yet|however|instead(?! of)|actual(?:ly)?',
   },
   {
     not: 'nicht|nichts|kein\\p{L}*|nie|niemals|weder|ohne',
-    gone: 'verschw[iu]nd\\p{L}*|fehlt|fehlen|ausgeblendet|unsichtbar',
+    vanishes: 'verschw[iu]nd\\p{L}*',
+    gone: 'fehlt|fehlen|ausgeblendet|unsichtbar',
+    removed: 'entfernt|gelöscht',
+    loses: 'verlier\\p{L}*|verloren',
+    stays: 'bleib(?:t|en)|weiterhin|immer noch',
     shown: 'angezeigt|sichtbar|vorhanden|gefunden|gezeigt|zu sehen',
     expected: 'sollten?|müssten?|erwart\\p{L}*|richtig\\p{L}*',
     but: 'aber|sondern|stattdessen|tatsächlich',
   },
   {
     not: "pas|aucune?s?|jamais|rien|sans|n['’]\\p{L}+\\splus|ne\\s[\\p{L}'’]+\\splus",
-    gone: 'dispar\\p{L}*|manqu\\p{L}*',
+    vanishes: 'dispar\\p{L}*',
+    gone: 'manqu\\p{L}*',
+    removed: 'supprimée?s?|retirée?s?',
+    loses: 'perd|perdue?s?',
+    stays: 'reste(?:nt)?|toujours|encore',
     shown: 'affichée?s?|visibles?|présente?s?|trouvée?s?',
     expected: 'devrai(?:t|ent)|attendue?s?',
     but: 'mais',
   },
   {
     not: 'ningun[ao]?s?|ningún|nunca|jamás|nada|sin',
-    gone: 'desaparec\\p{L}*|faltan?',
+    vanishes: 'desaparec\\p{L}*',
+    gone: 'faltan?',
+    removed: 'eliminad[ao]s?|borrad[ao]s?',
+    loses: 'pierden?|perdid[ao]s?',
+    stays: 'sigue[n]?|permanecen?|queda|todav[íi]a',
     shown: 'encontrad[ao]s?|mostrad[ao]s?',
     expected: 'deber[íi]an?|esperad[ao]s?',
     but: 'pero|sino',
   },
   {
     not: 'не|нет|ни|без',
-    gone: 'исчез\\p{L}*|пропал\\p{L}*|отсутству\\p{L}*',
+    vanishes: 'исчез\\p{L}*|пропал\\p{L}*',
+    gone: 'отсутству\\p{L}*',
+    removed: 'удал[её]н\\p{L}*',
+    loses: 'потерян\\p{L}*',
+    stays: 'оста[её]тся|остались|остаются',
     shown: 'показан\\p{L}*|отображ\\p{L}*|видн\\p{L}*',
     expected: 'ожида\\p{L}*|долж\\p{L}*',
     but: 'но|однако',

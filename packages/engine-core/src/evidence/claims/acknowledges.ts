@@ -2,6 +2,7 @@
 import type { PageChange } from '../../contracts/browserService.ts';
 import { ABSENT, matcherOf, NOT } from '../../reading/negation.ts';
 import { numbersIn } from '../../reading/numbers.ts';
+import { wordsFor } from '../../reading/vocabulary.ts';
 import { isWishedAt } from '../../reading/wishes.ts';
 import {
   mentions,
@@ -182,8 +183,8 @@ const TELLS: [isMeant: (change: PageChange) => boolean, telling: RegExp][] = [
   [
     ({ what }) => what === 'gone',
     matcherOf(
-      'disappears?|disappeared|vanish(?:es|ed)|closes|closed|(?:is|are|was|were|gets|got) (?:removed|deleted|gone|archived|hidden|cleared)|' +
-        'verschwindet|verschwunden|schließt sich|(?:wird|wurde|ist) (?:entfernt|gelöscht)|disparaît|disparu|se ferme|(?:est|a été) (?:supprimée?|retirée?)|desaparece|desapareció|se cierra|se (?:elimina|borra)',
+      `${wordsFor('vanishes')}|closes|closed|(?:is|are|was|were|gets|got|wird|wurde|ist|est|a été) (?:${wordsFor('removed')}|gone|archived|hidden|cleared)|` +
+        'schließt sich|se ferme|se cierra|se (?:elimina|borra)',
     ),
   ],
   [
@@ -232,13 +233,9 @@ function growthOf({ what, before = '', after = '' }: PageChange): number {
   return now!.reduce((total, number, index) => total + number - (old![index] ?? 0), 0);
 }
 
-const LOSES = matcherOf('loses?|wipe[sd]?|erase[sd]?|verliert|perd|efface|pierde|borra');
-const GONE = matcherOf(
-  '(?:is|are|was|were) (?:gone|lost)|disappear\\p{L}*|vanish\\p{L}*|verschw[iu]nd\\p{L}*|dispar\\p{L}*|desaparec\\p{L}*',
-);
-const MISSING = matcherOf(
-  'missing|removed|deleted|fehlt|fehlen|entfernt|gelöscht|manquent?|supprimée?s?|faltan?|eliminad[oa]s?',
-);
+const LOSES = matcherOf(`${wordsFor('loses')}|wipe[sd]?|erase[sd]?|efface|borra`);
+const GONE = matcherOf(`(?:is|are|was|were) (?:gone|lost)|${wordsFor('vanishes')}`);
+const MISSING = matcherOf(`${wordsFor('removed')}|missing|fehlt|fehlen|manquent?|faltan?`);
 const HAS_NEGATION = matcherOf(NOT);
 
 const FEWEST_IN_ORDER = 3;

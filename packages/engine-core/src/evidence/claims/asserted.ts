@@ -1,6 +1,7 @@
 // Whether a claim says of some words that they are on the page, or that they are not.
 import { clauseAround } from '../../reading/clauses.ts';
 import { isDeniedAt } from '../../reading/negation.ts';
+import { wordsFor } from '../../reading/vocabulary.ts';
 import { isWishedAt } from '../../reading/wishes.ts';
 import { mentions } from '../../reading/words.ts';
 
@@ -22,11 +23,10 @@ export const isCalledAbsent = (claim: string, start: number, end: number): boole
   (isDeniedAt(claim, start, start + 1) && !NOT_SO.test(claim.slice(end, end + 60))) ||
   NOT_THERE.test(claim.slice(end, end + 60));
 
-const PRESENT =
-  'there|in|on|shown|listed|visible|displayed|restored|added|saved|created|sent|posted|imported|appear|show|exist|come|da|im|angezeigt|hinzugefügt|ajouté|affiché|aparece|añad';
+const PRESENT = `${wordsFor('shown')}|in|on|restored|added|saved|created|sent|posted|imported|appear|show|exist|come|da|im|hinzugefügt|ajouté|aparece|añad`;
 const UP_TO_TWO_WORDS = '(?:(?!(?:and|und|et|y)\\s)\\p{L}+\\s+){0,2}?';
 const NOT_THERE = new RegExp(
-  `^["')\\s]*${UP_TO_TWO_WORDS}(?:not|n't|never|nicht|nie|pas|no)\\s(?:\\p{L}+\\s)?(?:${PRESENT})`,
+  `^["')\\s]*${UP_TO_TWO_WORDS}(?:${wordsFor('not')})\\s(?:\\p{L}+\\s)?(?:${PRESENT})`,
   'iu',
 );
 /** "'Opening hours' is not translated" */

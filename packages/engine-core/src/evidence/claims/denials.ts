@@ -1,6 +1,7 @@
 // What kind of thing a claim denies. It need not be understood any better than this.
 
 import { ABSENT, matcherOf, NOT } from '../../reading/negation.ts';
+import { wordsFor } from '../../reading/vocabulary.ts';
 import { DENIES_ELSEWHERE } from './asserted.ts';
 
 /** "effect": nothing came of an action; "message": no answer in words; "other": anything else. */
@@ -55,10 +56,9 @@ const NO_WAY = matcherOf(
 );
 
 const STAYS = [
-  'always|stays?|stayed|remains?|remained|still|unchanged|empty|blank|fails?|failed|broken|lost|loses',
-  'immer|bleib(?:t|en)|weiterhin|unverändert|immer noch|leer|verliert',
-  'reste(?:nt)?|toujours|inchangée?s?|vides?|perd',
-  'siempre|sigue[n]?|permanecen?|queda|todav[íi]a|vac[íi][oa]s?|pierde',
+  wordsFor('stays'),
+  wordsFor('loses'),
+  'always|unchanged|empty|blank|fails?|failed|broken|immer|unverändert|leer|inchangée?s?|vides?|siempre|vac[íi][oa]s?',
 ].join('|');
 const DENIES = matcherOf(`${NOT}|${ABSENT}|${STAYS}`);
 export const STAYS_ELSEWHERE =

@@ -19,7 +19,9 @@ export const interactionsIn = (actions: readonly EvidenceAction[]): EvidenceActi
  */
 export function interactionsMeant(claim: string, all: readonly EvidenceAction[]): EvidenceAction[] {
   const hovers = HOVERS.test(claim) ? all.filter(({ toolName }) => toolName === 'hover_at') : [];
-  const entered = ENTER.test(claim) ? all.filter(isKeyPress) : [];
+  // "Undo (Ctrl+Z)" is the name of a button.
+  const isByKeys = ENTER.test(claim) || SHORTCUT.test(claim.replace(/"[^"\n]*"|\([^)\n]*\)/g, ''));
+  const entered = isByKeys ? all.filter(isKeyPress) : [];
   const used = hovers.length > 0 ? hovers : entered;
   const interactions = used.length > 0 ? used : all;
   const quotes = quotesIn(claim).map(({ quote }) => quote);
@@ -38,6 +40,7 @@ const isKeyPress = ({ toolName, pressedEnter }: EvidenceAction): boolean =>
   pressedEnter === true || toolName === 'key_combination';
 
 const ENTER = /\benter key\b|press\p{L}* (?:the )?enter\b|eingabetaste|touche entrée|tecla intro|\bEnter\b/u;
+const SHORTCUT = /(?<!\p{L})(?:ctrl|control|cmd|command|alt|shift|strg)\s?\+/iu;
 const HOVERS = /\bhover|mouse over|mauszeiger|überfahr|survol|pasar el/iu;
 
 export function isNamed(interaction: EvidenceAction, text: string, fewestWords = 3): boolean {

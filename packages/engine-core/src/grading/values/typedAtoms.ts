@@ -26,6 +26,8 @@ import { isNumberWanted, isOnlyMentioned, isSaid } from './wantedValues.ts';
 export interface TypedAtom {
   value: string;
   matchType: Extract<CriterionMatchType, 'country' | 'currency' | 'number'>;
+  /** The check, which says what the value is of. */
+  about?: string;
 }
 
 export type TypedAtomVeto = 'disjunction' | 'country_ambiguity' | 'selector' | 'identifier';
@@ -58,22 +60,30 @@ export function recognizeTypedAtom(checkText: string | undefined): TypedAtom | n
   const [number] = tellingNumbersIn(check);
   if (!value || others.length > 0 || number?.readings.length !== 1 || !isNumberWanted(check, value))
     return null;
-  return { value: withKind(number), matchType: 'number' };
+  return { value: withKind(number), matchType: 'number', about: check };
 }
 
 /** The other value that an observed text shows in its place. */
-export function findOtherValue(observed: string, { value, matchType }: TypedAtom): string | undefined {
+export function findOtherValue(observed: string, atom: TypedAtom): string | undefined {
+  const { value, matchType } = atom;
   const shown = citedValueForType(observed, matchType);
   if (!shown || compareTyped(shown, value, matchType) !== 'mismatch') return undefined;
-  return matchType !== 'number' || mayCount(observed, value) ? shown : undefined;
+  return matchType !== 'number' || mayCount(observed, atom) ? shown : undefined;
 }
 
-/** "4", "Items: 4" and "the cart shows 4" speak against 3 items, "iPhone 15" and "12 MB" do not. */
-function mayCount(observed: string, value: string): boolean {
-  const kind = kindBehind(value, amountOf(value)!);
+/**
+ * "4", "Items: 4" and "the cart shows 4" speak against 3 items, "iPhone 15" and "12 MB" do not. "Level 1" says nothing
+ * against a score of 0.
+ */
+function mayCount(observed: string, { value, about = '' }: TypedAtom): boolean {
+  const amount = amountOf(value)!;
+  const kind = kindBehind(value, amount);
   const [{ text = '' } = {}] = tellingNumbersIn(observed);
-  const isAlone = !/\p{L}/u.test(observed.replace(text, ''));
-  return !kind || isAlone || observed.toLowerCase().includes(beginningOf(kind)) || isSaid(observed, text);
+  const rest = observed.replace(text, '').toLowerCase();
+  if (!/\p{L}/u.test(rest) || isSaid(observed, text) || amount.currency) return true;
+  if (kind) return rest.includes(beginningOf(kind));
+  const words = rest.match(/\p{L}{4,}/gu) ?? [];
+  return words.some(word => about.toLowerCase().includes(beginningOf(word)));
 }
 
 /** Why a check that seems to name a value has none. */

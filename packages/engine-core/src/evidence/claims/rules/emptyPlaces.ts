@@ -1,6 +1,7 @@
 // Lists, fields and whole pages that a claim calls empty, held against what stands in them.
 import { sentencesOf } from '../../../reading/clauses.ts';
 import { matcherOf, NOT } from '../../../reading/negation.ts';
+import { wordsFor } from '../../../reading/vocabulary.ts';
 import { mentions, normalizeNegativeStateText, quotesIn } from '../../../reading/words.ts';
 import { assertsText } from '../asserted.ts';
 import { STAYS_ELSEWHERE } from '../denials.ts';
@@ -19,17 +20,11 @@ const EMPTY = matcherOf(
     'пуст\\p{L}*|κεν\\p{L}*|άδει\\p{L}*|فارغ\\p{L}*|ריק\\p{L}*|खाली',
 );
 const EMPTY_ELSEWHERE = /空(?!にな(?:ら|りませ))|비어/;
-const LOST = matcherOf(
-  'lost|loses?|cleared|not (?:kept|saved|filled)|verlier\\p{L}*|verloren|perd\\p{L}*|pierde\\p{L}*|disappears?|desaparece',
-);
+const LOST = matcherOf(`${wordsFor('loses')}|${wordsFor('vanishes')}|cleared|not (?:kept|saved|filled)`);
 /** "The field is not cleared" */
-const NOT_LOST = matcherOf(
-  `(?:${NOT})(?: \\p{L}+){0,2} (?:lost|loses?|cleared|verloren|verliert|perdue?s?|perd|perdid[oa]s?|pierde)`,
-);
+const NOT_LOST = matcherOf(`(?:${NOT})(?: \\p{L}+){0,2} (?:${wordsFor('loses')}|cleared)`);
 /** "The old text is still in the field" */
-const KEEPS = matcherOf(
-  'still|remains?|stays?|keeps?|filled|noch|weiterhin|ausgefüllt|bleib(?:t|en)|encore|toujours|reste(?:nt)?|todavía|sigue[n]?|conserva',
-);
+const KEEPS = matcherOf(`${wordsFor('stays')}|keeps?|filled|noch|ausgefüllt|conserva`);
 const PAGE = /\bpages?\b|screen|seite|página|страниц|σελίδα|ページ|页面|頁|صفحة/iu;
 
 export function findFilledPlace(claim: string, page: Page): Refutation | undefined {
@@ -107,7 +102,8 @@ function findFilledField(sentence: string, page: Page): FilledPlace | undefined 
       : NAMES_FIELD.test(sentence)
         ? page.filter(({ role }) => FIELD_ROLES.has(role))
         : [];
-  if (fields.length === 0 || !fields.every(({ value }) => value)) return undefined;
+  // Without its name nobody can tell whether a field is the one that is meant.
+  if (fields.length === 0 || !fields.every(({ name, value }) => name && value)) return undefined;
   const names = fields.map(({ name }) => `"${name}"`).join(', ');
   return {
     place: `The page shows these values in ${names}`,

@@ -91,7 +91,9 @@ export const confirmsDisabled = (claim: string, page: Page): boolean =>
   SAYS_DISABLED.test(claim) &&
   page.some(
     ({ name, states }) =>
-      name !== '' && states.includes('disabled') && ` ${wordsOnly(claim)} `.includes(` ${wordsOnly(name)} `),
+      name !== '' &&
+      states.some(state => /disabled$/.test(state)) &&
+      ` ${wordsOnly(claim)} `.includes(` ${wordsOnly(name)} `),
   );
 
 /** A disabled control, or a form that the browser kept back with a message that no outline shows. */

@@ -118,12 +118,17 @@ export function findMadeUp(claim: string, pages: readonly Page[]): { quotes: str
   };
 }
 
+/** "206.66" for a page that shows 206.6667652130127 */
+const beginsLonger = (page: Page, number: string): boolean =>
+  /\d[.,]\d{2}/.test(number) && page.some(({ text, value }) => `${text} ${value}`.includes(number));
+
 export const findMadeUpNumber: Rule = (claim, { page, seenPages, actions }) => {
   // "The server answers with an error 500": the browser has recorded that, and no page has to show it.
   const recorded = failuresIn(actions, claim).join('\n');
-  const numbers = seenPages
-    ? findMadeUp(claim, [page, ...seenPages]).numbers.filter(number => !mentions(recorded, number))
-    : [];
+  const pages = seenPages ? [page, ...seenPages] : [];
+  const isSeen = (number: string) =>
+    mentions(recorded, number) || pages.some(each => beginsLonger(each, number));
+  const numbers = seenPages ? findMadeUp(claim, pages).numbers.filter(number => !isSeen(number)) : [];
   if (numbers.length === 0) return undefined;
   return {
     reason: 'amount_never_shown',
