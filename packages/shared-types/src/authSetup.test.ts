@@ -27,6 +27,20 @@ test.each<[string, PlanStep[], PlanStep[]]>([
     [login('a', 'Admin'), login('b', 'admin')],
     [login("Log in as 'Admin'", 'Admin')],
   ],
+  [
+    'a sign-in through the buttons of its form',
+    [login("Type the e-mail and click 'Next'"), login("Type the password and click 'Sign in'")],
+    [login('Log in')],
+  ],
+  ...[
+    login('Open https://shop.test/admin/login'),
+    login("Choose the workspace 'North'"),
+    { ...login('Log in'), criteria: [{ check: 'The dashboard opens' }] },
+  ].map((step): [string, PlanStep[], PlanStep[]] => [
+    `more than signing in: ${step.text}`,
+    [step, login('Log in', 'Admin')],
+    [step, login('Log in', 'Admin')],
+  ]),
   ['nothing that is known', [login('a'), login('b'), login('c')], [login('Log in')]],
   [
     'two identities',

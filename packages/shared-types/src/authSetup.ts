@@ -35,7 +35,9 @@ export function canonicalizeSetupBlock(steps: readonly PlanStep[]): PlanStep[] {
 }
 
 export function canonicalizeLoginRun(loginSteps: PlanStep[]): PlanStep[] {
-  if (loginSteps.length <= 1 || signsInSeveralIdentities(loginSteps)) return loginSteps;
+  if (loginSteps.length <= 1 || signsInSeveralIdentities(loginSteps) || loginSteps.some(saysMore)) {
+    return loginSteps;
+  }
 
   const typedRole = loginSteps.map(roleOf).find(role => role !== null);
   const credential = typedRole ?? detectCredential(loginSteps);
@@ -50,6 +52,20 @@ export function canonicalizeLoginRun(loginSteps: PlanStep[]): PlanStep[] {
     },
   ];
 }
+
+/** A sentence about the sign-in would lose it: the page with the right form, a workspace to choose, a check. */
+function saysMore({ text, criteria, verbatimInput, fileAssets }: PlanStep): boolean {
+  if (criteria?.length || verbatimInput || fileAssets?.length || SPECIAL_PAGE.test(text)) return true;
+  const named = Array.from(text.matchAll(QUOTED), ([, , name = '']) => name);
+  const account = detectCredential([{ text }]);
+  return named.some(name => name !== account && !OF_SIGN_IN_FORM.test(name));
+}
+
+/** The application leads to its usual sign-in page by itself. */
+const SPECIAL_PAGE = /https?:\/\/[^\s/'"`]+\/(?!(?:(?:log|sign)-?in\/?)?(?:[\s'"`.,;)]|$))/i;
+const QUOTED = /(?<![\p{L}\p{N}])(['"`])([^'"`]{1,200})\1(?![\p{L}\p{N}])/gu;
+const OF_SIGN_IN_FORM =
+  /sign[ -]?(?:in|on)|log[ -]?(?:in|on)|authenticate|password|e-?mail|user|continue|next|submit|enter|google|microsoft|okta|sso|@/i;
 
 export function signsInSeveralIdentities(loginSteps: readonly PlanStep[]): boolean {
   const identities = loginSteps.map(step => roleOf(step) ?? detectCredential([step]) ?? '');

@@ -25,4 +25,5 @@ export * from './records/runs.ts';
 export * from './records/sessionConfig.ts';
 export * from './records/trace.ts';
 export * from './records/turnIntent.ts';
+export * from './runVerdict.ts';
 export * from './sharedCredentials.ts';

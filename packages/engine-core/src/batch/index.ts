@@ -2,3 +2,4 @@
 export * from './assertionSeeds.ts';
 export * from './frameSampler.ts';
 export * from './runBatch.ts';
+export * from './sampleFiles.ts';

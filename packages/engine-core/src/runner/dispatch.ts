@@ -145,7 +145,10 @@ async function askGates(
 ): Promise<ToolCallResult | undefined> {
   for (const gate of GATES) {
     const reply = await gate(run, call, context);
-    if (reply) return reply;
+    if (!reply) continue;
+    // Something else has reached the app in the call's place, such as an upload.
+    if (!reply.isMetaTool) recordServerErrors(run, call, context, reply);
+    return reply;
   }
   return undefined;
 }

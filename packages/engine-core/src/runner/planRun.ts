@@ -1,5 +1,6 @@
 import type {
   CaptureMode,
+  ChatMessage,
   ChatSession,
   PlanStep,
   ProjectMemoryItem,
@@ -62,6 +63,13 @@ export interface VanishedText {
   seen?: Look;
 }
 
+/** What the user has said to the question of an earlier run. */
+export interface UserAnswer extends Pick<ChatMessage, 'timestamp' | 'attachments'> {
+  /** Why that run had stopped, in its own words. */
+  question: string;
+  text: string;
+}
+
 /** What is known of one step of the plan. */
 export class StepFacts {
   /** From 1. */
@@ -108,6 +116,7 @@ export type SendBackReason =
   | 'ungraded_verify_criteria'
   | 'value_not_on_page'
   | 'failure_in_doubt'
+  | 'failed_without_step'
   | 'step_not_done'
   | 'server_failed'
   | 'verification_conflict'
@@ -172,6 +181,8 @@ export class PlanChat extends PlanTurn {
   emptyProposals = 0;
   /** The model need not call a tool: it may have to ask the user, or knows of no change. */
   mayAnswerInWords = false;
+  /** What the last run has stopped to ask, if it did. */
+  openQuestion = '';
   memoryItems: ProjectMemoryItem[] = [];
 }
 
@@ -195,6 +206,7 @@ export class PlanRun extends PlanTurn {
   /** Values that the plan has saved, by key, those of earlier plans of the batch included. */
   readonly memory: Map<string, string>;
   readonly steps: readonly StepFacts[];
+  answers: readonly UserAnswer[] = [];
 
   /** None before the first step. `beginStep` sets it. */
   currentStep: StepFacts | undefined;

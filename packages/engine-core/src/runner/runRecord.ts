@@ -142,7 +142,7 @@ export async function book(run: PlanRun, outcome: RunOutcome): Promise<boolean> 
     record.errorMessage ||= record.summary || 'Run ended unexpectedly';
   }
   await store(run);
-  if (message) await tell(run, message);
+  if (message) await tell(run, withReason(message, terminationReason));
   announceVerdict(run);
   return true;
 }
@@ -156,7 +156,13 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
       STORE_PATIENCE_MS,
       runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false }),
     );
-    if (messages) record.messages = transcriptOf(messages, record.id);
+    if (messages) {
+      // Records are shared with the team. What the user has answered stands in the chat on this machine.
+      const hide = (text?: string) => withoutTypedPasswords(runtime.secrets.hideIn(text));
+      record.messages = transcriptOf(messages, record.id).map(message =>
+        message.role === 'user' ? { ...message, text: hide(message.text) } : message,
+      );
+    }
   } catch (error) {
     const details = { runId: record.id, error: messageOf(error) };
     runtime.log('warn', 'RunnerRuntime', 'enrich_run_messages:error', details);
@@ -193,6 +199,15 @@ function store(run: PlanRun): Promise<void> {
   return line.last;
 }
 
+/** The chat names the end of a run as its page does. */
+const withReason = (
+  message: NonNullable<RunOutcome['message']>,
+  terminationReason: RunTerminationReason,
+): typeof message =>
+  message.actionName === 'run_complete'
+    ? { ...message, actionArgs: { ...message.actionArgs, terminationReason } }
+    : message;
+
 async function tell(
   { runtime, messageHost }: PlanRun,
   message: NonNullable<RunOutcome['message']>,
@@ -227,7 +242,7 @@ function announceVerdict(run: PlanRun): void {
   announceRecord(run);
   if (!isJudged || options.suppressNotifications) return;
   const { projectId } = session;
-  notificationService?.showTestRunComplete(session.id, plan.title, status, { projectId, testPlanId });
+  notificationService?.showTestRunComplete(session.id, plan.title, record, { projectId, testPlanId });
 }
 
 function announceRecord({ runtime, session, record, memory }: PlanRun): void {

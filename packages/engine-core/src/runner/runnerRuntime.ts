@@ -59,13 +59,19 @@ export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
     await super.stop(reason);
   }
 
-  /** Ends a run that makes no progress, with these words for the user. */
+  /**
+   * Ends a run that makes no progress, with these words for the user. For services that watch the runs they host: in the
+   * window whatever a run waits for has a limit of its own, and the user can stop it.
+   */
   async failStalledRun(summary: string): Promise<void> {
     if (this.run) this.run.givenUp = summary;
     await this.stop('error');
   }
 
-  /** Between two plans: nobody shall find what the last one has left behind. */
+  /**
+   * Between two plans: nobody shall find what the last one has left behind. For services that run several plans with one
+   * Runner; the window gives each plan its own.
+   */
   async resetForNextPlan(): Promise<void> {
     if (this.isRunning) {
       throw new Error('resetForNextPlan: cannot reset while a run is in progress — stop() first');

@@ -1,4 +1,5 @@
 // What the Runner's model may call, and what it has to call next.
+import { hasReadableInbox } from '../accounts/testingEmailPolicy.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { toToolSet } from '../tools/defineTool.ts';
@@ -17,7 +18,9 @@ type Turns = Pick<Runner, 'run' | 'chat'>;
 export function toolSetFor({ run, chat }: Turns, request: ToolSetRequest): ToolSet {
   if (chat?.isEdit) return RUNNER_TOOL_SET_EDIT_ONLY;
   if (run?.isConcluding) return RUNNER_TOOL_SET_CONCLUDE_ONLY;
-  const tools = { ...toolsForApp(request), ...toToolSet([saveToMemory]) };
+  const { check_email, ...others } = toolsForApp(request);
+  const hasInbox = hasReadableInbox((run ?? chat)?.session.config);
+  const tools = { ...others, ...(hasInbox && { check_email }), ...toToolSet([saveToMemory]) };
   return chat ? withoutRunTools({ ...tools, ...RUNNER_TOOL_SET_EDIT_ONLY }) : tools;
 }
 

@@ -37,8 +37,18 @@ const SHOWN: Readonly<Record<string, readonly string[]>> = {
     'issueConfirmed',
     'issueDismissed',
   ],
-  propose_update: ['reason', 'stepIndex', 'action', 'newStep', 'newSteps', 'updates', 'applied', 'cancelled'],
-  run_complete: ['screenshots', 'synthesized'],
+  propose_update: [
+    'reason',
+    'stepIndex',
+    'action',
+    'newStep',
+    'newSteps',
+    'updates',
+    'stepTexts',
+    'applied',
+    'cancelled',
+  ],
+  run_complete: ['screenshots', 'synthesized', 'terminationReason'],
 };
 
 function lightRunArgs(args: ChatMessage['actionArgs'], actionName = ''): ChatMessage['actionArgs'] {

@@ -24,3 +24,18 @@ export function unjudgedSteps(run: PlanRun, reason?: RunTerminationReason): Test
     return { ...row, status: 'warning', note };
   });
 }
+
+/** Single actions may be left out of a report. Without their rows, nobody could tell them from steps that the plan got later. */
+export function withUntoldSteps(
+  { steps }: PlanRun,
+  told: readonly TestPlanV2StepResult[],
+): TestPlanV2StepResult[] {
+  const rows = new Map(told.map(row => [row.stepIndex, row]));
+  return steps.map(
+    ({ index: stepIndex, step, actions }) =>
+      rows.get(stepIndex) ?? {
+        ...{ stepIndex, step, status: 'skipped', synthesized: true },
+        ...(actions > 0 && { reached: true }),
+      },
+  );
+}

@@ -11,6 +11,13 @@ export interface AttachmentMeta {
   r2Url: string;
   /** Absent where no file system holds the copy. */
   localPath?: string;
-  /** What still refers to the file: `chat`, or `testPlan:<planId>`. */
+  /** What still refers to the file: `chat`, `testPlan:<planId>`, or `projectFile:<fileId>` where it is the project's own. */
   usedBy: string[];
+}
+
+const TEXTS_OF_APPLICATIONS = ['application/json', 'application/xml', 'application/javascript'];
+
+export function attachmentCategoryOf(mimeType: string): AttachmentMeta['category'] {
+  if (mimeType.startsWith('image/')) return 'image';
+  return mimeType.startsWith('text/') || TEXTS_OF_APPLICATIONS.includes(mimeType) ? 'text' : 'binary';
 }

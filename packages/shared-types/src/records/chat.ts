@@ -38,6 +38,8 @@ export interface ChatMessage {
   /** Address of the page after the step. */
   url?: string;
   hasScreenshot?: boolean;
+  /** Where the web service keeps it. Only on the copies that come with a run. */
+  screenshotUrl?: string;
   /** Outline of the page after the step. */
   a11ySnapshotText?: string;
   a11ySnapshotKind?: SnapshotKind;

@@ -99,7 +99,16 @@ export interface TestPlanV2StepResult {
 /** The run's own copy of a chat message. */
 export type RunMessage = Pick<
   ChatMessage,
-  'id' | 'role' | 'text' | 'timestamp' | 'actionName' | 'actionArgs' | 'url' | 'hasScreenshot' | 'runId'
+  | 'id'
+  | 'role'
+  | 'text'
+  | 'timestamp'
+  | 'actionName'
+  | 'actionArgs'
+  | 'url'
+  | 'hasScreenshot'
+  | 'screenshotUrl'
+  | 'runId'
 >;
 
 /** One execution of a saved test plan. */

@@ -8,6 +8,7 @@ import {
 } from '@zorvanta/shared-types';
 import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
+import { namingKeptAccount, secretsInAnswer, typedAccountIn } from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
 import {
@@ -25,6 +26,7 @@ import { PlanChat, type PlanTurn, type Runner } from '../planRun.ts';
 import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
 import { endsWithStop } from '../start/startRun.ts';
 import { startAddress } from '../start/startStages.ts';
+import { openQuestionIn } from '../start/userAnswers.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
 
@@ -66,6 +68,7 @@ export async function sendMessage(
 
 /** The conversation in progress reads it before the model is asked again. */
 function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
+  for (const secret of secretsInAnswer('', text)) turn.runtime.secrets.noteSecret(secret);
   const give = async () => {
     await postUserMessage(turn.messageHost, text, attachments);
     turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
@@ -78,9 +81,9 @@ function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
 async function converse(chat: PlanChat, message: Message): Promise<void> {
   const { runtime, session } = chat;
   const { baseDeps } = runtime;
-  const answering = postUserMessage(chat.messageHost, message.text, message.attachments).then(() =>
-    answerMessage(chat, message),
-  );
+  const answering = readOpenQuestion(chat, message)
+    .then(() => postUserMessage(chat.messageHost, message.text, message.attachments))
+    .then(() => answerMessage(chat, message));
   try {
     await endsWithStop(chat, answering);
   } catch (error) {
@@ -98,13 +101,40 @@ async function converse(chat: PlanChat, message: Message): Promise<void> {
   if (projectId) runtime.emit('session:coverage-requested', { sessionId, projectId });
 }
 
-async function answerMessage(chat: PlanChat, message: Message): Promise<void> {
+/** An answer may be a secret, and the diagnostics hear of the message at once. */
+async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void> {
+  const { runtime, session } = chat;
+  const reading = runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false });
+  chat.openQuestion = openQuestionIn(await reading.catch(() => []));
+  for (const secret of secretsInAnswer(chat.openQuestion, text)) runtime.secrets.noteSecret(secret);
+}
+
+/**
+ * An account that a run has asked for is kept with the project's other ones, and the model reads its name. In any other
+ * message it may be what a step has to spell out.
+ */
+async function keepAccount(chat: PlanChat, message: Message): Promise<Message> {
+  const { runtime, session, openQuestion } = chat;
+  const account = openQuestion ? typedAccountIn(message.text) : undefined;
+  const { secretsService } = runtime.baseDeps;
+  if (!account || !secretsService.upsertProjectCredential) return message;
+  try {
+    await secretsService.upsertProjectCredential(session.projectId, account.name, account.secret);
+    return { ...message, text: namingKeptAccount(message.text, [account]) };
+  } catch (error) {
+    runtime.log('warn', 'RunnerRuntime', 'chat_account_not_kept', { error: messageOf(error) });
+    return message;
+  }
+}
+
+async function answerMessage(chat: PlanChat, given: Message): Promise<void> {
   const { runtime } = chat;
+  const message = await keepAccount(chat, given);
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
   const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
   chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
   chat.isEdit = chat.wantsOtherAccount || intent === 'edit';
-  chat.mayAnswerInWords = mayHaveToAskForSignIn(chat, message.text);
+  chat.mayAnswerInWords = chat.openQuestion !== '' || mayHaveToAskForSignIn(chat, message.text);
   runtime.log('info', 'RunnerRuntime', 'Chat message classified', {
     intent: chat.isEdit ? 'edit' : 'explore',
   });

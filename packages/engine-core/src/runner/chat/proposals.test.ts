@@ -39,7 +39,7 @@ test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | stri
 });
 
 test('a proposal ends a run without a verdict', async () => {
-  const { run, script, store } = newRunner();
+  const { run, script, plan } = newRunner();
   script([callTool('propose_update', { reason: 'The button is called "Buy"' })]);
   const record = await run();
   expect(record).toMatchObject({
@@ -47,7 +47,17 @@ test('a proposal ends a run without a verdict', async () => {
     terminationReason: 'supervisor_halted',
     summary: 'Proposed test plan update: The button is called "Buy"',
   });
-  expect(store.messages.map(({ actionName }) => actionName)).toContain('propose_update');
+  // The run's page offers to apply it, also when the plan has changed and its chat is gone.
+  const proposal = record.messages!.find(({ actionName }) => actionName === 'propose_update');
+  expect(proposal?.actionArgs).toMatchObject({ stepTexts: plan.steps.map(({ text }) => text) });
+});
+
+test('a proposal does not end a run before its agent has read why an issue was refused', async () => {
+  const { run, script, requests } = newRunner();
+  const proposal = callTool('propose_update', { reason: 'The button is called "Buy"' });
+  script([[...callTool('report_issue', { title: '', description: '' }), ...proposal], proposal]);
+  expect((await run()).status).toBe('blocked');
+  expect(JSON.stringify(requests.at(-1)?.prompt)).toContain('issue_refused');
 });
 
 test('the account of a single run does not get into the saved plan', async () => {

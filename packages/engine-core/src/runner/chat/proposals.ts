@@ -6,6 +6,7 @@ import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import type { PlanChat, Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
+import { readRefusalFirst } from '../steps/reports.ts';
 
 type Args = ToolCall['args'];
 
@@ -18,16 +19,18 @@ interface StepChange {
 export async function handleProposeUpdate(
   runtime: Runner,
   call: ToolCall,
-  { iteration }: ToolCallContext,
+  context: ToolCallContext,
 ): Promise<ToolCallResult> {
   const { run, chat } = runtime;
+  const unread = run && readRefusalFirst(run, context);
+  if (unread) return unread;
   const { messageHost } = runtime.turn;
   // The account of a single run must not find its way into the saved plan.
   const plan = run?.authoredPlan ?? runtime.turn.plan;
   const args = normalizeCredentialRoleProposalArgs(plan, call.args);
   const refusal = validateCredentialRoleProposal(plan, args);
   if (refusal) return answer({ status: 'rejected', ...refusal });
-  if (chat && !changesPlan(plan, args)) return refuseEmptyProposal(chat, call, iteration);
+  if (chat && !changesPlan(plan, args)) return refuseEmptyProposal(chat, call, context.iteration);
 
   // The plan may have changed by the time that the user decides, and then places alone would name other steps.
   const stepTexts = plan.steps.map(({ text }) => text);

@@ -1,7 +1,7 @@
 // Checks that a page, or a judge who looks at a picture, can decide.
 import type { PlanCriterion } from '@zorvanta/shared-types';
 import type { AssertionKind, EscalationReason } from '../../contracts/grading.ts';
-import { groundedStateFactKindAuthoredEnabled } from '../../featureFlags.ts';
+import { groundedStateFactKindAuthoredEnabled, groundedStateNlTriggerEnabled } from '../../featureFlags.ts';
 import { captureModeGroundsAbsence } from '../../grading/screens/captureFidelity.ts';
 import { checkTextAssertsCount, checkTextAssertsModification } from '../../grading/screens/changes.ts';
 import {
@@ -36,9 +36,14 @@ function decidedBy(run: PlanRun, step: StepFacts): Pick<CheckCandidate, 'look' |
   const pins = strictPins(run, step);
   const page = pageOf(step);
   if (page) return pins.every(pin => showsPin(run, step, pin)) ? { look: page } : undefined;
+  if (pins.length === 0 && !isReadWithoutValue(run, step)) return undefined;
   const picture = step.looks.findLast(({ captureMode }) => captureModeGroundsAbsence(captureMode));
-  return picture && pins.length > 0 ? { look: picture, needsPicture: whyUnreadable(picture) } : undefined;
+  return picture && { look: picture, needsPicture: whyUnreadable(picture) };
 }
+
+/** Every other step without a value is about something that is there, and reading all their pictures would be dear. */
+const isReadWithoutValue = (run: PlanRun, step: StepFacts): boolean =>
+  groundedStateNlTriggerEnabled() && (authoredKinds(step).length > 0 || kindOfStep(run, step) !== 'presence');
 
 function whyUnreadable({ canvasDominant, outlineKind }: Look): EscalationReason {
   if (canvasDominant) return 'canvas_dominant';
@@ -64,10 +69,15 @@ function kindOfText(text: string, value = ''): AssertionKind {
 
 const BY_RANK: readonly AssertionKind[] = ['absence', 'modification', 'count'];
 
-function kindOfStep(run: PlanRun, { step: { text, criteria = [] } }: StepFacts): AssertionKind {
-  const authored = groundedStateFactKindAuthoredEnabled()
+/** The checks whose author says what they are about. */
+const authoredKinds = ({ step: { criteria = [] } }: StepFacts): PlanCriterion[] =>
+  groundedStateFactKindAuthoredEnabled()
     ? criteria.filter(({ factKind }) => isAuthoredFactKind(factKind))
     : [];
+
+function kindOfStep(run: PlanRun, step: StepFacts): AssertionKind {
+  const { text, criteria = [] } = step.step;
+  const authored = authoredKinds(step);
   const kinds = new Set((authored.length > 0 ? authored : criteria).map(each => kindOfCheck(run, each)));
   if (authored.length === 0) kinds.add(kindOfText(text, pinOf(criteria[0], run.tokenTimestamp)));
   return BY_RANK.find(kind => kinds.has(kind)) ?? 'presence';

@@ -2,6 +2,7 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
+import { refusalsBefore } from '../verdicts/serverErrors.ts';
 import { candidatesOf } from './candidates.ts';
 import { demandSkippedEvidence, refuseEarlyPass } from './gates.ts';
 import { pageOf } from './outlines.ts';
@@ -481,6 +482,55 @@ test('no run passes while the mail that it needs is unread', () => {
   expect(refuse('failed')).toBeUndefined();
   runtime.emailState._checkEmailCallCount = 1;
   expect(refuse('passed')).toBeUndefined();
+});
+
+test('a run passes without a mail that nobody can read, and says so', async () => {
+  const testingEmailPolicy = { enabled: true, canonicalEmail: 'ada@test.example', canCheckInbox: true };
+  const options = {
+    config: {
+      testingEmailPolicy: {
+        ...testingEmailPolicy,
+        inboxEmail: 'ada@test.example',
+        source: 'environment' as const,
+      },
+    },
+  };
+  const signUp = page('- paragraph: "Welcome"', { 'Sign up': () => {} });
+  const {
+    run,
+    runtime,
+    answered,
+    begin: beginAt,
+  } = begin([act('Click "Sign up"')], { '/': signUp }, options);
+  beginAt(1);
+  await answered('click_at', { label: 'Sign up' });
+  Object.assign(runtime.emailState, { _emailVerificationExpected: true, isInboxUnreadable: true });
+  const stepResults = [{ stepIndex: 1, status: 'passed' }];
+  await answered('run_complete', { status: 'passed', summary: 'Signed up.', stepResults });
+  expect(run.record).toMatchObject({
+    status: 'passed',
+    summary: expect.stringContaining('The inbox could not be read'),
+  });
+});
+
+test('what the server answers while the Runner itself looks again is heard', async () => {
+  const steps = [act('Pay'), verify('The order is listed', 'Order 7')];
+  const { run, runtime, answered, begin: beginAt } = begin(steps, { '/': page('', { Pay: () => {} }) });
+  const browser = runtime.baseDeps.computerUseService!;
+  const { invoke } = browser;
+  const refused = { method: 'POST', url: 'https://shop.test/orders', status: 409, durationMs: 1 };
+  vi.spyOn(browser, 'invoke').mockImplementation(async (request, signal) => {
+    const answer = await invoke(request, signal);
+    const isLate = request.args.afterLoading === true;
+    return isLate ? { ...answer, metadata: { events: { recentWrites: [refused] } } } : answer;
+  });
+  beginAt(1);
+  await answered('click_at', { label: 'Pay' });
+  beginAt(2);
+  await answered('screenshot');
+  expect(refusalsBefore(run, run.step(2)!)).toEqual([
+    'the server refused POST https://shop.test/orders with status 409',
+  ]);
 });
 
 test('on a phone a picture of the screen is evidence', async () => {

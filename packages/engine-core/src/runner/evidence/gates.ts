@@ -1,5 +1,5 @@
 // What a verify step demands before anything else may happen.
-import { getTestingEmailPolicy } from '../../accounts/testingEmailPolicy.ts';
+import { hasReadableInbox } from '../../accounts/testingEmailPolicy.ts';
 import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
@@ -170,9 +170,17 @@ export function refuseEarlyPass(
   return demandSkippedEvidence(run, Number.POSITIVE_INFINITY) ?? demandMail(run, session.config);
 }
 
-function demandMail({ runtime }: PlanRun, config: PlanRun['session']['config']): ToolCallResult | undefined {
+type Config = PlanRun['session']['config'];
+
+/** A new account has to be confirmed by a mail that nobody has read. */
+export function lacksMail({ runtime, session }: PlanRun, config: Config = session.config): boolean {
   const { _emailVerificationExpected: isExpected, _checkEmailCallCount: checks } = runtime.emailState;
-  if (!isExpected || checks > 0 || !getTestingEmailPolicy(config)?.canCheckInbox) return undefined;
+  return isExpected && checks === 0 && hasReadableInbox(config);
+}
+
+function demandMail(run: PlanRun, config: Config): ToolCallResult | undefined {
+  // Where the mail service is down, the run would be refused for ever.
+  if (!lacksMail(run, config) || run.runtime.emailState.isInboxUnreadable) return undefined;
   return refuse(
     'Account creation appears to require email verification but check_email was never called. Read the inbox via check_email and complete verification (click the verification link or enter the verification code) before reporting complete.',
   );

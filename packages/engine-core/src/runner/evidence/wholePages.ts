@@ -2,6 +2,7 @@
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { killSwitchDisabled, killSwitchEnabled } from '../../featureFlags.ts';
+import { quotesIn, unifyQuotes } from '../../reading/words.ts';
 import { addMessage } from '../../runtime/postMessage.ts';
 import { isMobileAction } from '../../tools/mobileTools.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
@@ -15,13 +16,19 @@ const stepsOnPage = (run: PlanRun): StepFacts[] =>
 const lookForValue = (run: PlanRun): boolean =>
   stepsOnPage(run).some(step => strictPins(run, step).length > 0);
 
+/** `"Your cart" is not on the page`: the rest of the page would show it. */
+const lookForText = (run: PlanRun): boolean =>
+  stepsOnPage(run).some(({ step: { criteria = [] } }) =>
+    criteria.some(({ check }) => quotesIn(unifyQuotes(check)).length > 0),
+  );
+
 /** Where a value is looked for, the whole page is needed and not only what has changed. */
 export function askForWholeOutline(run: PlanRun, call: ToolCall): ToolCall {
   const { name } = call;
   // What an action leaves behind is the page of the next step, while on a verify step only looks count.
   const isJudged = isLooking(name) || isWaiting(name) || run.currentStep?.isVerify === false;
   if (!isJudged || name === 'full_page_screenshot' || isMobileAction(name)) return call;
-  if (killSwitchDisabled('PIN_PAGE_GROUNDING') || !lookForValue(run)) return call;
+  if (killSwitchDisabled('PIN_PAGE_GROUNDING') || !(lookForValue(run) || lookForText(run))) return call;
   return { ...call, args: { ...call.args, fullSnapshot: true } };
 }
 

@@ -128,3 +128,12 @@ All other steps passed.
   chat.plan = { ...plan, steps: steps.slice(1) };
   expect(await buildRunnerPrompt(chat, { ...web, lastRun })).toContain('numbers of that time');
 });
+
+test.each<[Partial<SessionConfig>, boolean]>([
+  [{ testingEmailPolicy: inbox }, true],
+  [{ testingEmailPolicy: { ...inbox, canCheckInbox: false } }, false],
+  [{ testingEmailPolicy: inbox, userProvidedTestEmail: 'ann@shop.test' }, false],
+])('a run is offered an inbox only where it can be read: %j', (config, isOffered) => {
+  const tools = toolSetFor({ run: newRunner({ config }).beginRun(), chat: null }, web);
+  expect('check_email' in tools).toBe(isOffered);
+});

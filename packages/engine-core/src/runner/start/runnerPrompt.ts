@@ -12,6 +12,7 @@ import { buildBrowserActingSection, buildBrowserTroubleSection } from '../../pro
 import { buildKnownIssuesSection } from '../../prompts/knownIssues.ts';
 import { buildProjectMemorySection, credentialToolName } from '../../prompts/memorySection.ts';
 import { buildPhoneActingSection, PHONE_TROUBLE_PROMPT } from '../../prompts/mobile/acting.ts';
+import { buildOpenQuestionSection } from '../../prompts/runner/answers.ts';
 import { buildLastRunSection, buildPlanChatSection, CHAT_INTRODUCTION } from '../../prompts/runner/chat.ts';
 import {
   buildPlanSection,
@@ -28,7 +29,8 @@ import {
 import { buildTestPlanPromptSection } from '../../prompts/testPlan.ts';
 import { buildEmailSection, buildEquipmentSections, currentDate } from '../../runtime/sessionSections.ts';
 import { isMobileVisionOnly } from '../../tools/mobileTools.ts';
-import { PlanRun, type PlanTurn } from '../planRun.ts';
+import { PlanChat, PlanRun, type PlanTurn } from '../planRun.ts';
+import { printAnswers } from './userAnswers.ts';
 
 export interface PromptFacts extends ToolSetRequest {
   memoryItems: readonly ProjectMemoryItem[];
@@ -47,6 +49,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
   const { isMobile, devicePlatform, snapshotOnly } = facts;
   const { config } = session;
   const run = turn instanceof PlanRun ? turn : undefined;
+  const openQuestion = turn instanceof PlanChat && turn.openQuestion;
   const phone = devicePlatform === 'ios' ? 'ios' : 'android';
   const surface: RunnerSession = {
     platform: isMobile ? phone : 'web',
@@ -69,6 +72,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, timestamp: tokenTimestamp })
       : buildSavedPlanSection(printed),
+    run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),
     `Today is ${currentDate()}.\n`,
   ]

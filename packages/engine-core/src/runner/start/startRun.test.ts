@@ -1,7 +1,9 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
-import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../runner.fixture.ts';
+import type { StartRunOptions } from '../../contracts/runner.ts';
+import type { PlanRun } from '../planRun.ts';
+import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner, say } from '../runner.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -85,6 +87,9 @@ test.each<[what: string, steps: PlanStep[], begins: 'signed in' | 'signed out']>
   ['signs in by itself', [step('Log in as "Ada"'), ...LAMP_STEPS], 'signed out'],
   ['signs up', [step('Create an account'), ...LAMP_STEPS], 'signed out'],
   ['does not sign in', LAMP_STEPS, 'signed in'],
+  ['signs out', [step('Click "Log out" and make sure that the sign-in page appears')], 'signed in'],
+  ['signs in and out', [step('Log in as "Ada"'), step('Log out')], 'signed out'],
+  ['signs out if need be', [step('Log out if you are signed in'), step('Log in as "Ada"')], 'signed out'],
 ])('a plan that %s begins %s', async (_what, steps, begins) => {
   const runner = newRunner({ steps, config: { persistBrowserProfile: true } });
   const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
@@ -93,6 +98,40 @@ test.each<[what: string, steps: PlanStep[], begins: 'signed in' | 'signed out']>
   await runner.run();
   const { seedCookies } = runner.app.requests[0]!.config;
   expect(seedCookies).toEqual(begins === 'signed in' ? [cookie] : undefined);
+});
+
+test("another account for one run neither begins with anybody's sign-in nor leaves its own behind", async () => {
+  const steps = [
+    step('Look whether somebody is signed in', {
+      type: 'setup',
+      authRole: 'probe',
+      authCheck: { kind: 'urlMatches', pattern: '.' },
+    }),
+    step('Log in', { type: 'setup', authRole: 'login' }),
+    step('Click "Brass lamp"'),
+  ];
+  const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
+  const beginWith = async (options: StartRunOptions) => {
+    const plan = newPlan(steps, { authMode: 'precondition' });
+    const runner = newRunner({ plan, config: { persistBrowserProfile: true } });
+    const { computerUseService } = runner.runtime.baseDeps;
+    computerUseService.getProjectProfile = async () => ({ cookies: [cookie], origins: [] }) as never;
+    computerUseService.checkAuthState = async () => true;
+    let begun: Partial<PlanRun> = {};
+    runner.script(() => {
+      const { beganSignedIn, mayKeepProfile } = runner.runtime.run!;
+      begun = { beganSignedIn, mayKeepProfile };
+      return say('Nothing to do.');
+    });
+    await runner.run(options);
+    return begun;
+  };
+  expect(await beginWith({})).toEqual({ beganSignedIn: true, mayKeepProfile: true });
+  const credentialRoleOverrides = [{ stepIndex: 1, credentialRole: 'Admin' }];
+  expect(await beginWith({ credentialRoleOverrides })).toEqual({
+    beganSignedIn: false,
+    mayKeepProfile: false,
+  });
 });
 
 // ---- Time

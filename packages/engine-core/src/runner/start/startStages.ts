@@ -16,7 +16,6 @@ import {
   listProjectCredentialsForLoginPolicy,
   seedSessionCredentials,
 } from '../../accounts/projectCredentials.ts';
-import { LOGIN_AREA_NAME_RE, SIGNUP_AREA_NAME_RE } from '../../accounts/signupArea.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import type { ProjectProfile } from '../../contracts/browserService.ts';
 import { messageOf } from '../../errors/errorText.ts';
@@ -32,8 +31,10 @@ import {
 import { freeBrowser, type RunEnd } from '../end/endRun.ts';
 import type { PlanRun } from '../planRun.ts';
 import { buildRunnerPrompt } from './runnerPrompt.ts';
+import { beginsSignedOut } from './signedOutStart.ts';
 import { blockEmptyPlan, blockMissingFiles, blockMissingValues } from './startBlocks.ts';
 import { withinBudget } from './startBudget.ts';
+import { takeAnswersAlong } from './userAnswers.ts';
 
 /** What one stage leaves to the next. */
 interface Opening {
@@ -63,6 +64,7 @@ const PROBE_PATIENCE_MS = 5000;
 
 /** In this order. A stage that books the run is the last one. */
 const STAGES: readonly Stage[] = [
+  { name: 'earlier answers', work: takeAnswers, isOptional: true },
   { name: 'opening message', work: postOpening },
   { name: 'steps', work: ({ run }) => blockEmptyPlan(run) },
   { name: 'run memory', work: ({ run }) => blockMissingValues(run) },
@@ -107,6 +109,11 @@ async function pass({ name, work, limitMs, isOptional }: Stage, opening: Opening
 }
 
 // ---- The chat
+
+/** Before the message that opens the run: whoever answers late comes too late. */
+async function takeAnswers({ run, end }: Opening): Promise<void> {
+  await takeAnswersAlong(run, () => end.openingMessageId === undefined);
+}
 
 async function postOpening({ run, end }: Opening): Promise<void> {
   const message = { sessionId: run.session.id, timestamp: Date.now() };
@@ -198,28 +205,24 @@ async function configureSession(opening: Opening): Promise<void> {
     projectCredentials: await listProjectCredentialsForLoginPolicy(session.projectId, secretsService),
   });
   if (profileSeed.seeded) runtime.log('info', 'RunnerRuntime', 'authPrepass:seeded_profile', profileSeed);
-  opening.signIn = runner?.prepassDecision ?? opening.signIn;
+  // The browser may have brought somebody else's sign-in along, and the next run must not find this one's.
+  const isOtherAccount = Boolean(run.options.credentialRoleOverrides?.length);
+  if (runner && !isOtherAccount) opening.signIn = runner.prepassDecision;
   run.session = {
     ...session,
     config: {
       ...session.config,
       ...sessionConfigPatch,
-      // A plan that signs in or up would look for a form that a signed-in user does not get.
-      ...(opening.signIn.mode === 'run_all' && signsIn(plan) && SIGNED_OUT),
+      ...(opening.signIn.mode === 'run_all' && beginsSignedOut(plan) && SIGNED_OUT),
       initialUrl: startAddress(session, plan),
       isTestPlanReplay: true,
     },
   };
-  run.mayKeepProfile = profileCaptureAllowed && !surfaceOf(session).isMobile;
+  run.mayKeepProfile = profileCaptureAllowed && !isOtherAccount && !surfaceOf(session).isMobile;
   run.mayLearnSignIn = run.mayKeepProfile && !run.authoredPlan.authMode && testPlanV2Repo !== undefined;
 }
 
 const SIGNED_OUT = { seedCookies: undefined, seedLocalStorage: undefined };
-const signsIn = ({ steps }: TestPlanRecord): boolean =>
-  steps.some(
-    ({ authRole, text }) =>
-      authRole === 'login' || LOGIN_AREA_NAME_RE.test(text) || SIGNUP_AREA_NAME_RE.test(text),
-  );
 
 /** The plan's own address counts, whatever the chat was about before. */
 export const startAddress = ({ config }: ChatSession, plan: TestPlanRecord): string | undefined =>

@@ -11,6 +11,7 @@ import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
 import { textOf } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
+import { isCredentialAction } from '../../tools/browserTools.ts';
 import { ownNotes, type PlanRun } from '../planRun.ts';
 
 /** Names of credentials, the latest one last. */
@@ -19,7 +20,7 @@ const deflectionsIn = ownNotes(() => ({ count: 0 }));
 
 export function useStepAccount(run: PlanRun, call: ToolCall): ToolCall {
   if (killSwitchDisabled('CREDENTIAL_BINDING')) return call;
-  return call.name === 'type_project_credential_at' ? bindPassword(run, call) : bindLogin(run, call);
+  return isCredentialAction(call.name) ? bindPassword(run, call) : bindLogin(run, call);
 }
 
 const roleOf = ({ currentStep }: PlanRun): string | null =>

@@ -167,7 +167,10 @@ export function handleSaveToMemory(run: PlanRun, call: ToolCall): ToolCallResult
   const { args } = call;
   const key = textArgument(args.key);
   if (!key) return answer({ status: 'error', error: 'key is required' });
-  memory.set(key, typeof args.value === 'number' ? `${args.value}` : textOf(args.value));
+  const value = typeof args.value === 'number' ? `${args.value}` : args.value;
+  // A later step would go on with an empty one.
+  if (typeof value !== 'string') return answer({ status: 'error', error: 'value is required, as a text' });
+  memory.set(key, value);
   options.onMemoryUpdate?.(Object.fromEntries(memory));
   const result = answer({ status: 'ok', saved: key });
   // To remember something may be all that a step asks for.

@@ -1,6 +1,7 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { callTool, HONEST_RUN, LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { refusalsBefore } from '../verdicts/serverErrors.ts';
 import { wasDone } from './clicks.ts';
 
 beforeEach(() => {
@@ -147,6 +148,13 @@ test.each<[string, Partial<PlanStep>, string, object, object]>([
     { credentialName: 'Staff Manager' },
   ],
   [
+    'the role of the step, on a phone',
+    { authRole: 'login', credentialRole: 'staff manager' },
+    'mobile_type_credential',
+    { credentialName: 'Guest' },
+    { credentialName: 'Staff Manager' },
+  ],
+  [
     "another account's login",
     { authRole: 'login', credentialRole: 'Staff Manager' },
     'type_text_at',
@@ -203,6 +211,22 @@ test.each<[string, [string, object][]]>([
   await call('screenshot');
   expect(app.files).toEqual(FILES);
   expect(wasDone(run, run.steps[0]!)).toBe(true);
+});
+
+test('what the server says to files that were uploaded in place of a click is heard', async () => {
+  const { runtime, run, call } = await beginUpload();
+  const browser = runtime.baseDeps.computerUseService!;
+  const { invoke } = browser;
+  const refused = { method: 'POST', url: 'https://shop.test/files', status: 413, durationMs: 1 };
+  vi.spyOn(browser, 'invoke').mockImplementation(async (request, signal) => {
+    const page = await invoke(request, signal);
+    const events = { recentWrites: [refused] };
+    return request.action === 'upload_file' ? { ...page, metadata: { ...page.metadata, events } } : page;
+  });
+  await call('click_at', { label: 'Attach documents' });
+  expect(refusalsBefore(run, run.steps[0]!)).toEqual([
+    'the server refused POST https://shop.test/files with status 413',
+  ]);
 });
 
 test('after a failed upload the model may act itself, and half of the files are not enough', async () => {
@@ -304,7 +328,9 @@ test('a saved value is there for later steps and plans', async () => {
   const runner = newRunner({ steps: [{ type: 'action', text: 'Get the number of the order' }] });
   const run = runner.beginRun({ initialMemory: { old: '1' }, onMemoryUpdate });
   await runner.call('signal_step', { stepIndex: 1 });
-  expect((await runner.call('save_to_memory', { value: '7' })).response).toMatchObject({ status: 'error' });
+  for (const half of [{ value: '7' }, { key: 'order' }]) {
+    expect((await runner.call('save_to_memory', half)).response).toMatchObject({ status: 'error' });
+  }
   expect(wasDone(run, run.steps[0]!)).toBe(false);
   await runner.call('save_to_memory', { key: ' order ', value: '7' });
   expect(onMemoryUpdate).toHaveBeenCalledExactlyOnceWith({ old: '1', order: '7' });

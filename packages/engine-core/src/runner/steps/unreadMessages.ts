@@ -14,6 +14,8 @@ const instruction =
 
 export async function readUserFirst(run: PlanRun, toolName: string): Promise<ToolCallResult | undefined> {
   if (!ENDINGS.has(toolName)) return undefined;
+  // What the user writes while this report is judged counts as much as what came before.
+  run.sentBack.delete(status);
   // A message that cannot be stored is still in the user's hands.
   await within(PATIENCE_MS, Promise.resolve(run.joining)).catch(() => {});
   return run.userMessages.length > 0 ? answer({ status, instruction }) : undefined;

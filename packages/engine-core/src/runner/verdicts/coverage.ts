@@ -1,4 +1,5 @@
 // Whether the report speaks of all that has to be judged.
+
 import { SKIPPED_SIGN_IN_NOTE } from '../../accounts/authPrepass.ts';
 import { runCompletenessAllStatusesEnabled } from '../../featureFlags.ts';
 import { expectationOf } from '../../plans/planCriteria.ts';
@@ -9,8 +10,9 @@ import {
   getUnexecutedStepIndexes,
 } from '../../plans/stepCoverage.ts';
 import { UNEXECUTED_STEP_NOTE } from '../../plans/unfinishedRuns.ts';
+import { lacksMail } from '../evidence/gates.ts';
 import type { StepFacts } from '../planRun.ts';
-import type { Report, SendBack, Stage } from './report.ts';
+import type { Report, SendBack, Stage, StepReport } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf } from './rulings.ts';
 
 export const leaveOutSkippedSignIn: Stage = ({ run, steps }) => {
@@ -70,6 +72,32 @@ function failClosed(report: Report, missing: readonly number[], known: Coverage)
 
 /** The report may only have left it out. */
 const isUntouched = ({ startedAt, actions }: StepFacts): boolean => startedAt === undefined && actions === 0;
+
+/** A red run with nothing but green steps tells nobody what is broken. */
+export const askWhatFailed: Stage = report => {
+  const { run, status, steps, headlines } = report;
+  // Of a run that was halted, everybody knows why it has not passed.
+  const isExplained = run.isConcluding || headlines.length > 0 || run.reportedIssues.length > 0;
+  const isGreen = (step: StepReport) =>
+    step.facts.isSkipped || (step.reported === 'passed' && statusOf(step) !== 'failed');
+  if (status === 'passed' || isExplained || !steps.every(isGreen)) return undefined;
+  if (!report.maySendBack('failed_without_step')) {
+    headlines.push('The agent calls the run failed, although it has passed every step.');
+    return undefined;
+  }
+  return {
+    reason: 'failed_without_step',
+    response: {
+      instruction:
+        'Your run_complete fails the run and passes all of its steps. If something is broken, fail the step that shows it and say in its note what you saw, or report the defect if no step checks it. If nothing is, pass the run. Then resubmit run_complete.',
+    },
+  };
+};
+
+export const tellUnreadMail: Stage = ({ run, status, headlines }) => {
+  if (status !== 'passed' || !lacksMail(run)) return;
+  headlines.push("The inbox could not be read, so the new account's address is not verified.");
+};
 
 /** A run whose steps were all carried out tells nothing of what came of them. */
 export const capUnchecked: Stage = report => {

@@ -24,6 +24,7 @@ import { boundGateText } from '../../plans/observedValues.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { addressesOn, evaluateUrlHostFloor, promoteCheckTextUrlPin } from '../../plans/planAddresses.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
+import { wordsOnly } from '../../reading/words.ts';
 import { resolveTokens } from '../../textTokens.ts';
 import { isReadable, pageOf } from '../evidence/outlines.ts';
 import type { PlanRun } from '../planRun.ts';
@@ -109,14 +110,25 @@ export const capScreenErrors: Stage = async report => {
 async function errorOnLastScreen(run: PlanRun): Promise<string | undefined> {
   const { runtime, looks, epoch, plan } = run;
   const { blindReader } = runtime.baseDeps;
-  const last = looks.findLast(look => look.picture && look.epoch === epoch);
+  const lastLooks = looks.filter(look => look.epoch === epoch);
+  const last = lastLooks.findLast(({ picture }) => picture);
+  const page = lastLooks.findLast(isReadable);
   // Where the page's own text tells of no trouble, there is nothing to ask.
-  if (!blindReader || !last || (isReadable(last) && !mayTellTrouble(last.outline))) return undefined;
+  if (!blindReader || !last || (page && !mayTellTrouble(page.outline))) return undefined;
   const question = buildTerminalErrorReadQuestion(describePlanSteps(plan.steps));
   const asked = { question, images: [last.picture!], canvasDelta: false };
   const answer = await askOnce(run, `${looks.indexOf(last)} ${question}`, meter => blindReader(asked, meter));
   const found = answer && interpretTerminalReadOutcome(answer);
-  return found?.kind === 'error' ? found.text : undefined;
+  if (found?.kind !== 'error') return undefined;
+  // Some models describe the screen, or talk of themselves, where they should quote.
+  return page && !isMostlyOn(page.outline, found.text) ? undefined : found.text;
+}
+
+/** A message may be spread over several elements, and cut. */
+function isMostlyOn(outline: string, quoted: string): boolean {
+  const shown = new Set(wordsOnly(outline).split(' '));
+  const words = wordsOnly(quoted).split(' ');
+  return words.filter(word => shown.has(word)).length * 2 >= words.length;
 }
 
 export const capReportedIssues: Stage = report => {
@@ -124,7 +136,10 @@ export const capReportedIssues: Stage = report => {
   if (!killSwitchEnabled('NOTE_CONTRADICTION_FLOOR') || runStatusOf(report) === 'failed') return;
   for (const { severity, category = '', title, stepIndex = 0 } of report.run.reportedIssues) {
     if (!reportedIssueCapsPassedRun(severity, category)) continue;
-    const step = report.step(stepIndex) ?? report.steps.findLast(each => statusOf(each) === 'passed');
+    const own = report.step(stepIndex);
+    // Steps that were left out show nothing.
+    const isShown = own && statusOf(own) !== 'skipped';
+    const step = isShown ? own : report.steps.findLast(each => statusOf(each) === 'passed');
     if (!step || statusOf(step) !== 'passed') continue;
     const because = `A ${severity}-severity issue was reported during this run ("${title}"); verdict capped to warning.`;
     step.rulings.push({ by: 'capReportedIssues', atMost: 'warning', because });

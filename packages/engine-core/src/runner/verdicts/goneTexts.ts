@@ -5,7 +5,7 @@ import { unifyQuotes, wordsOnly } from '../../reading/words.ts';
 
 /** Only where nothing limits the place: what has left the cart may stand among the latest products. */
 const GONE =
-  /"([^"]{2,80})"((?: \p{L}+){0,2}?) (?:(?:is|are) (?:no longer|not|never) (?:shown|visible|displayed|present|there)|(?:do|does) not appear|disappears?|(?:is|are|has|have) gone)(?: any ?more)?\.?$/iu;
+  /"([^"]{2,80})"((?: \p{L}+){0,2}?) (?:(?:is|are) (?:no longer|not|never) (?:shown|visible|displayed|present|there|on the (?:page|screen))|(?:do|does) not appear|disappears?|(?:is|are|has|have) gone)(?: any ?more)?\.?$/iu;
 const ROLE = /^(?:button|link|dialog|heading|checkbox|tab|row|option|textbox)$/;
 
 interface WantedGone {

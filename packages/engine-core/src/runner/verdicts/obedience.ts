@@ -3,11 +3,11 @@ import { killSwitchDisabled } from '../../featureFlags.ts';
 import { quotedControlsForStep } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { type Bypass, deviationsOf, findBypass, wasDone } from '../steps/clicks.ts';
-import { cannotHaveBeenDone, deedsIn } from '../steps/deeds.ts';
+import { cannotHaveBeenDone, deedsFor, deedsIn } from '../steps/deeds.ts';
 import { demandsDeed, mayTellState } from '../steps/passiveSteps.ts';
 import { hasEnteredCredential } from '../steps/signInCapture.ts';
 import type { Report, SendBack, Stage, StepReport } from './report.ts';
-import { numbersOf, statusOf } from './rulings.ts';
+import { numbersOf, runStatusOf, statusOf } from './rulings.ts';
 
 export const checkObedience: Stage = report => {
   if (killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
@@ -35,6 +35,7 @@ export const checkObedience: Stage = report => {
       step.rulings.push({ by: 'checkObedience', atMost: 'failed', because, headline });
     }
   }
+  if (runStatusOf(report) === 'passed') for (const step of report.steps) tellIfLeftOut(run, step);
   return undefined;
 };
 
@@ -45,7 +46,16 @@ const claimsToBeDone = ({ status }: Report, step: StepReport): boolean => {
 };
 
 const isUndone = (run: PlanRun, step: StepFacts): boolean =>
-  (step.step.type === 'action' || (isSignIn(step) && !hasEnteredCredential(run))) && !wasDone(run, step);
+  (isDemanded(run, step) || mayHaveBeenGiven(step)) && !wasDone(run, step);
+
+const isDemanded = (run: PlanRun, step: StepFacts): boolean =>
+  step.step.type === 'action' || (isSignIn(step) && !hasEnteredCredential(run));
+
+/** The app may begin as a set-up step wants it, but then nobody passes a click. */
+const mayHaveBeenGiven = (step: StepFacts): boolean =>
+  step.step.type === 'setup' && !isSignIn(step) && clicksIn(step).length > 0;
+
+const clicksIn = ({ step }: StepFacts) => quotedControlsForStep(step.text).expected;
 
 /** Where it is not left out, the browser has begun signed out. */
 const isSignIn = ({ step }: StepFacts): boolean => step.authRole === 'login';
@@ -66,6 +76,22 @@ function askToDo(strays: readonly { step: StepReport; bypass: Bypass | undefined
   };
 }
 
+/** It may not have been needed, but whoever reads "passed" thinks that the app can do it. */
+function tellIfLeftOut(run: PlanRun, step: StepReport): void {
+  const { facts, reported, rulings } = step;
+  const { text } = facts.step;
+  const isWanted = isDemanded(run, facts) && (demandsDeed(text) || clicksIn(facts).length > 0);
+  if (reported !== 'skipped' || facts.isSkipped || !isWanted) return;
+  const deeds = deedsFor(run, facts);
+  const isInVain = deeds.length > 0 && deeds.every(deed => deed.isInVain);
+  if (!isInVain && wasDone(run, facts)) return;
+  const because = isInVain
+    ? 'What was done for this step had no effect, and the run went on without it.'
+    : 'The run has left this step out.';
+  const headline = `Step ${facts.index} ("${text}") was not carried out.`;
+  rulings.push({ by: 'checkObedience', atMost: 'warning', because, headline });
+}
+
 /** A step that quotes nothing may have been done in a way that nobody can tell. In a failed run, it was never reached. */
 function ruleUndone(report: Report, step: StepReport): void {
   const { text } = step.facts.step;
@@ -76,7 +102,8 @@ function ruleUndone(report: Report, step: StepReport): void {
     // What was not needed, the agent could have called skipped.
     (!mayTellState(text) && cannotHaveBeenDone(report.run, step.facts)) ||
     (isSignIn(step.facts) && deedsIn(report.run).every(({ written }) => !written));
-  const atMost = isExact && report.status === 'passed' ? 'failed' : 'warning';
+  const fails = isExact && report.status === 'passed' && !mayHaveBeenGiven(step.facts);
+  const atMost = fails ? 'failed' : 'warning';
   const because = 'No action of this run carried out this step.';
   step.rulings.push({ by: 'checkObedience', atMost, because });
 }

@@ -27,11 +27,11 @@ export function runStatusOf({ status, steps }: Report): 'passed' | 'failed' {
 /** As they are stored, with the reasons in their notes. Steps of which nobody said anything have no result. */
 export const stepResultsOf = (report: Report): TestPlanV2StepResult[] =>
   report.steps.filter(hasResult).map(step => {
-    const { facts, reported, note, grades, evidence } = step;
+    const { facts, reported, grades, evidence } = step;
     return {
       stepIndex: facts.index,
       status: statusOf(step),
-      note: inFrontOf(note, ...reasonsOf(step)) || undefined,
+      note: noteOf(step) || undefined,
       step: facts.step,
       ...(reported && { criteriaResults: grades.map(({ result }) => result) }),
       ...(evidence && { evidence }),
@@ -40,6 +40,14 @@ export const stepResultsOf = (report: Report): TestPlanV2StepResult[] =>
 
 const hasResult = ({ facts, reported, rulings }: StepReport): boolean =>
   facts.isSkipped || reported !== undefined || rulings.length > 0;
+
+/** What the agent has said of a step that did not end as it thought must not read like one more reason. */
+function noteOf(step: StepReport): string {
+  const { note, reported } = step;
+  const reasons = reasonsOf(step);
+  const isOverruled = reasons.length > 0 && reported !== undefined && reported !== statusOf(step);
+  return inFrontOf(isOverruled && note ? `The agent's own words: ${note}` : note, ...reasons);
+}
 
 /** Why a step has ended as it has, where the model does not say so itself. */
 function reasonsOf(step: StepReport): string[] {

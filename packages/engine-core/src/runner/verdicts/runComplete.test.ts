@@ -1,10 +1,11 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { BlindReader } from '../../contracts/grading.ts';
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
 import { newRunner } from '../runner.fixture.ts';
+import { beginStep } from '../runRecord.ts';
 import { recordClick } from '../steps/clicks.ts';
 import {
   cart,
@@ -18,6 +19,8 @@ import {
   TOTAL,
   verify,
 } from './reports.fixture.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
 
 const SHOP = {
   '/': {
@@ -69,7 +72,8 @@ test.each<[string, string | undefined, object]>([
   ['The lamp is listed', undefined, { note: 'listitem "Brass lamp [selected]"' }],
   ['"Pay" cannot be clicked', undefined, { note: 'The button is "disabled", as "Click "Buy"" left it' }],
 ])('who passes "%s" (%s) with %j is believed at once', async (check, expectedValue, said) => {
-  const steps: PlanStep[] = [verify({ check, expectedValue }), { type: 'action', text: 'Click "Buy"' }];
+  const buy: PlanStep = { type: 'action', text: 'Click "Buy" if it is there' };
+  const steps = [verify({ check, expectedValue }), buy];
   const report: Row[] = [row(1, grade(1, '', said)), { stepIndex: 2, status: 'skipped' }];
   const { run, answers, rows } = await insist({ steps, pages: SHOP }, report);
   expect(rows[0]).toMatchObject({ status: 'passed' });
@@ -430,6 +434,21 @@ test.each([
 });
 
 test.each([
+  ['passed', ['step_not_done', 'ok'], 'warning'],
+  ['skipped', ['ok'], 'skipped'],
+] as const)(
+  'a set-up step whose click nobody made and the report calls %s',
+  async (status, sentBack, expected) => {
+    const steps: PlanStep[] = [{ type: 'setup', text: 'Click "Empty cart"' }, verify(LAMP)];
+    const { answers, statuses } = await insist({ steps }, [
+      { stepIndex: 1, status },
+      row(2, grade(1, 'Listed')),
+    ]);
+    expect([answers, statuses]).toEqual([sentBack, [expected, 'passed']]);
+  },
+);
+
+test.each([
   ['passed', ['step_not_done', 'ok'], 'failed'],
   ['skipped', ['ok'], 'passed'],
 ] as const)(
@@ -440,6 +459,29 @@ test.each([
     expect([answers, run.status]).toEqual([sentBack, expected]);
   },
 );
+
+test.each<[string, text: string, target: object | undefined, StepStatus]>([
+  ['left out', 'Click "Pay"', undefined, 'warning'],
+  [
+    'left out, where only a condition asks for it',
+    'If there is a "Pay" button, click it',
+    undefined,
+    'skipped',
+  ],
+  ['tried, without any effect', 'Click "Pay"', { effectObserved: false }, 'warning'],
+  ['done all the same', 'Click "Pay"', { effectObserved: true }, 'skipped'],
+])('an action step that the report calls skipped, and that was %s', async (_, text, target, expected) => {
+  const during = (run: PlanRun) => {
+    beginStep(run, run.steps[0]!);
+    const click = { name: 'click_at', args: { label: 'Pay' } };
+    if (target) recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' }, ...target });
+  };
+  const steps: PlanStep[] = [{ type: 'action', text }, verify(LAMP)];
+  const rows: Row[] = [{ stepIndex: 1, status: 'skipped' }, row(2, grade(1, 'Listed'))];
+  const { run, statuses, answers } = await insist({ steps }, rows, { during });
+  expect([run.status, ...answers, ...statuses]).toEqual(['passed', 'ok', expected, 'passed']);
+  expect(run.summary!.startsWith('Step 1 ("Click "Pay"") was not carried out.')).toBe(expected === 'warning');
+});
 
 test('who does a step at last has to check again what depends on it', async () => {
   const page = cart('€435.00')['/']!;
@@ -563,7 +605,36 @@ test('a value that was cited under an earlier step counts, unless something was 
   expect([near.run.status, ...near.statuses]).toEqual(['passed', 'passed', 'passed']);
   const steps: PlanStep[] = [verify(other), { type: 'action', text: 'Wait' }, verify(other, TOTAL)];
   const far = await insist({ steps }, rows(3));
-  expect([far.run.status, ...far.statuses]).toEqual(['passed', 'passed', 'warning']);
+  expect([far.run.status, ...far.statuses]).toEqual(['passed', 'passed', 'skipped', 'warning']);
+});
+
+test('a value that only the page of a later step shows does not count for an earlier one', async () => {
+  const lookAt = async (total: string) => {
+    const events: unknown[] = [];
+    const steps = [verify(TOTAL), verify(LAMP)];
+    const { rows } = await insist({ steps }, [row(1, grade(1, 'It is €435.00')), row(2, grade(1))], {
+      during: ({ runtime, steps: [first], looks }) => {
+        // The second page, with the total, came after the first step.
+        const early = { ...looks[0]!, outline: cart(total)['/']!.outline! };
+        looks[0] = early;
+        first!.looks.splice(0, first!.looks.length, early);
+        vi.spyOn(runtime, 'log').mockImplementation((_level, _source, event, details) => {
+          if (event === 'narration_fidelity:would_flag') events.push(details);
+        });
+      },
+    });
+    return { events, status: rows[0]!.status, note: rows[0]!.note };
+  };
+  const late = await lookAt('€0.00');
+  expect(late.events).toMatchObject([{ stepIndex: 1, stepEpoch: 0, epochDriftRefs: ['step:2'] }]);
+  expect(late.note).toContain('The page of this step has not shown "€435.00".');
+  expect(await lookAt('€435.00')).toMatchObject({ events: [], status: 'passed' });
+  // Where pages are not searched for values, only a switch takes such a pass back.
+  vi.stubEnv('ZORVANTA_PIN_PAGE_GROUNDING', '0');
+  expect(await lookAt('€0.00')).toMatchObject({ status: 'passed' });
+  vi.stubEnv('ZORVANTA_GROUNDING_EPOCH_FIDELITY', '1');
+  expect(await lookAt('€0.00')).toMatchObject({ status: 'warning' });
+  expect(await lookAt('€435.00')).toMatchObject({ status: 'passed' });
 });
 
 test('an issue caps the step on which it was filed, also beside a skipped sign-in', async () => {
@@ -580,6 +651,17 @@ test('an issue caps the step on which it was filed, also beside a skipped sign-i
   const rows = [row(1), row(2, grade(1, 'Listed')), row(3, grade(1, 'Listed'))];
   const { run, statuses } = await insist({ steps }, rows, { during });
   expect([run.status, ...statuses]).toEqual(['passed', 'skipped', 'warning', 'passed']);
+});
+
+test('an issue that was filed on a step that was then left out caps the run all the same', async () => {
+  const during = (run: PlanRun) => {
+    const issue = { title: 'No vouchers', severity: 'high', category: 'logical', stepIndex: 1 };
+    run.reportedIssues.push(issue as never);
+  };
+  const steps: PlanStep[] = [{ type: 'action', text: 'Use a voucher if you have one' }, verify(LAMP)];
+  const rows: Row[] = [{ stepIndex: 1, status: 'skipped' }, row(2, grade(1, 'Listed'))];
+  const { statuses } = await insist({ steps }, rows, { during });
+  expect(statuses).toEqual(['skipped', 'warning']);
 });
 
 test('an error on the last screen is told, and costs no question when the page tells of none', async () => {
@@ -610,6 +692,25 @@ test('the summary of a failed run names every failed step before the model prais
     status: 'failed',
   });
   expect(run.summary).toMatch(/^Failed: step 1\..*The list is empty.* Model summary: All is well\.$/);
+});
+
+test('a plan learns nothing from a run that has failed', async () => {
+  const learnedWhen = async (passed: boolean) => {
+    const status = passed ? 'passed' : 'failed';
+    const pay = row(2, grade(1, 'There', { passed }));
+    const rows = [row(1, grade(1, 'It says "€435.00"')), { ...pay, status } as const];
+    const steps = [verify(TOTAL), verify({ check: 'It can be paid' })];
+    const judged = await insist({ steps }, rows, { status });
+    return judged.rows[0]!.criteriaResults![0]!.groundingObservation?.value;
+  };
+  expect([await learnedWhen(true), await learnedWhen(false)]).toEqual(['€435.00', undefined]);
+});
+
+test('who fails a run without failing any of its steps is asked what is broken', async () => {
+  const report = [row(1, grade(1, 'Listed'))];
+  const { run, answers } = await insist({ steps: [verify(LAMP)] }, report, { status: 'failed' });
+  expect([run.status, ...answers]).toEqual(['failed', 'failed_without_step', 'ok']);
+  expect(run.summary).toMatch(/^The agent calls the run failed/);
 });
 
 test('a run without any check is no plain pass', async () => {

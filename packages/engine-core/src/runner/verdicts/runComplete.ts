@@ -2,11 +2,13 @@
 import type { RunTerminationReason } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { expectationOf } from '../../plans/planCriteria.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
+import { withUntoldSteps } from '../unjudgedSteps.ts';
 import { breathe } from './breathe.ts';
 import { readReport } from './readReport.ts';
 import type { Report, SendBack, Stage } from './report.ts';
@@ -52,7 +54,7 @@ async function judge(report: Report, stage: Stage): Promise<SendBack | undefined
 
 function leaveUnconfirmed({ steps }: Report): void {
   const because = 'The pass could not be compared with what the run has seen, so it is not confirmed.';
-  for (const step of steps.filter(({ facts }) => facts.isVerify)) {
+  for (const step of steps.filter(({ facts }) => facts.isVerify || expectationOf(facts.step))) {
     if (statusOf(step) === 'passed') step.rulings.push({ by: 'runComplete', atMost: 'warning', because });
   }
 }
@@ -69,12 +71,13 @@ async function bookVerdict(report: Report): Promise<void> {
   const { run, reflection } = report;
   const status = runStatusOf(report);
   const summary = summaryOf(report);
+  if (status === 'failed') forgetValues(report);
   const stepResults = stepResultsOf(report);
   logReasons(report, status);
   await book(run, {
     status,
     summary,
-    stepResults,
+    stepResults: withUntoldSteps(run, stepResults),
     terminationReason: terminationReasonOf(report),
     message: {
       text: `Test ${status}. ${summary}`,
@@ -82,6 +85,11 @@ async function bookVerdict(report: Report): Promise<void> {
       actionArgs: { status, stepResults, screenshots: screenshotsOf(run), reflection },
     },
   });
+}
+
+/** A broken app may have shown them wrong, and the repaired one would be blamed for the difference. */
+function forgetValues({ steps }: Report): void {
+  for (const { result } of steps.flatMap(({ grades }) => grades)) delete result.groundingObservation;
 }
 
 function terminationReasonOf({ run, isBlockedByIssue }: Report): RunTerminationReason {

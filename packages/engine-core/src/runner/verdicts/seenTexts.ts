@@ -110,18 +110,25 @@ const otherTexts = ({ runtime, steps, memory, startPage }: PlanRun): string[] =>
 
 // ---- Pictures
 
-/** What somebody who does not know the text reads off the step's picture. Undefined when nobody could tell. */
+/**
+ * What somebody who does not know the text reads off the step's picture. Undefined when nobody could tell. `isNew`: of a
+ * page that draws itself, only what the run has added to it counts.
+ */
 export async function readPicture(
   run: PlanRun,
   step: StepFacts,
   check: string,
   text: string,
+  { isNew = false } = {},
 ): Promise<string | undefined> {
   const { blindReader } = run.runtime.baseDeps;
   if (!blindReader) return undefined;
-  const question = buildBlindReadQuestion(check, text);
+  const first = run.looks.find(({ picture }) => picture);
   for (const look of picturesOf(step)) {
-    const asked = { question, images: [look.picture!], canvasDelta: false };
+    const canvasDelta = isNew && look.canvasDominant && look !== first;
+    const question = buildBlindReadQuestion(check, text, { canvasDelta });
+    const images = (canvasDelta ? [first, look] : [look]).flatMap(seen => seen?.picture ?? []);
+    const asked = { question, images, canvasDelta };
     const outcome = await askOnce(run, `${run.looks.indexOf(look)} ${question}`, meter =>
       blindReader(asked, meter),
     );

@@ -1,4 +1,5 @@
 // What the application's own server has failed or refused to carry out. Pages may show it as done all the same.
+import type { PageEvents } from '../../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { mayAnswer } from '../../loop/outcome.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
@@ -40,15 +41,29 @@ export function recordServerErrors(
 ): void {
   // Whatever came of it, the app has not done it.
   if (isOwnRequest(call)) return;
+  const isSilent = !isPassive(call.name) && !changes.some(mayAnswer);
+  noteAnswers(run, response.events?.recentWrites ?? [], response.url, isSilent);
+  noteLateAnswers(run);
+}
+
+/** They came while the runtime itself looked at the page, so nobody can call it silent. */
+const noteLateAnswers = (run: PlanRun): void =>
+  noteAnswers(run, run.runtime.loopEvidence.lateWrites.splice(0), run.looks.at(-1)?.url, false);
+
+function noteAnswers(
+  run: PlanRun,
+  writes: NonNullable<PageEvents['recentWrites']>,
+  pageUrl: unknown,
+  isSilent: boolean,
+): void {
   const notes = errorsOf(run);
   // An answer may come while the next step is looked at already. Then nobody can tell what else the action has done.
   const step = deedsIn(run).at(-1)?.step;
-  const isSilent = !isPassive(call.name) && !changes.some(mayAnswer);
-  for (const { method, url, status } of response.events?.recentWrites ?? []) {
+  for (const { method, url, status } of writes) {
     const request = `${method} ${url.split('?', 1)}`;
     notes.open = notes.open.filter(error => error.request !== request);
     notes.refused = notes.refused.filter(refusal => refusal.request !== request);
-    const isOwn = domainOf(url) === domainOf(response.url);
+    const isOwn = domainOf(url) === domainOf(pageUrl);
     const isTelemetry = TELEMETRY.test(request);
     if (step && isOwn && !isTelemetry && status >= 400 && status < 500) {
       notes.refused.push({ step, request, status, looks: run.looks.length });
@@ -73,6 +88,7 @@ export function refusalsBefore(run: PlanRun, { index, looks }: StepFacts): strin
 }
 
 export const checkServerErrors: Stage = report => {
+  noteLateAnswers(report.run);
   // What the server has failed to do shows in the check that failed.
   if (runStatusOf(report) === 'failed') return undefined;
   const found = errorsOf(report.run).open.flatMap(error => {

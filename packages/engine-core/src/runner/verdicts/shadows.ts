@@ -1,10 +1,19 @@
 // Rules that watch first: unless their flag is on they only log what they would have done.
+import { isStrict } from '@zorvanta/shared-types';
 import { killSwitchEnabled } from '../../featureFlags.ts';
 import { strictPassLacksSubstantiation } from '../../grading/notes/selfContradiction.ts';
 import { findGhostSetupNotes } from '../../grading/notes/setupNotes.ts';
 import { boundGateText } from '../../plans/observedValues.ts';
-import type { Stage } from './report.ts';
+import { pinOf } from '../../plans/pinnedValues.ts';
+import { checkTextAssertsAbsence } from '../../reading/absence.ts';
+import { pinPresentInPage } from '../../reading/citations.ts';
+import { clipped } from '../../reading/words.ts';
+import { pageOf } from '../evidence/outlines.ts';
+import type { Look, PlanRun } from '../planRun.ts';
+import { breathe } from './breathe.ts';
+import type { Grade, Stage, StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
+import { showsValue } from './seenTexts.ts';
 
 /** Notes that tell of an action which nobody carried out. */
 export const checkSetupNotes: Stage = report => {
@@ -30,6 +39,64 @@ export const checkSetupNotes: Stage = report => {
       `Precondition already satisfied; no ${missingAction} action was performed this run (the asserted action was not observed in the tool log).`;
   }
 };
+
+/** Passes on a value that the run had not seen by then: the agent has it from the page of a later step. */
+export const checkEpochs: Stage = async ({ run, steps }) => {
+  const pages = run.looks.filter(({ outline }) => outline);
+  for (const step of steps.filter(({ facts }) => facts.isVerify && !facts.isSkipped)) {
+    for (const grade of step.grades) {
+      await breathe();
+      const later = await pagesWithLateValue(run, step, grade, pages);
+      if (!later[0]) continue;
+      const { index: stepIndex } = step.facts;
+      const groundingEpoch = pages.indexOf(later[0]);
+      const details = {
+        surface: 'grounding_epoch',
+        stepIndex,
+        criterion: clipped(grade.result.check, LONGEST_CHECK),
+        groundingEpoch,
+        stepEpoch: pages.indexOf(pageOf(step.facts)!),
+        epochDriftRefs: stepsOf(later).map(index => `step:${index}`),
+      };
+      run.runtime.log('warn', 'RunnerRuntime', 'narration_fidelity:would_flag', details);
+      if (!killSwitchEnabled('GROUNDING_EPOCH_FIDELITY')) continue;
+      step.rulings.push({ by: 'checkEpochs', atMost: 'warning', because: ONLY_LATER });
+      const { groundingObservation: seen } = grade.result;
+      if (seen) Object.assign(seen, { stepIndex, epoch: groundingEpoch });
+    }
+  }
+};
+
+const ONLY_LATER =
+  'Verdict withheld (evidence-epoch): the pinned value was groundable only in a later page-state than this step, so the evidence attribution is unconfirmed.';
+const LONGEST_CHECK = 200;
+const MOST_STEPS = 8;
+
+const stepsOf = (looks: readonly Look[]): number[] =>
+  [...new Set(looks.flatMap(({ step }) => step ?? []))].slice(0, MOST_STEPS);
+
+/** None when the step's own page, or any before it, shows the value. */
+async function pagesWithLateValue(
+  run: PlanRun,
+  { facts }: StepReport,
+  { criterion, said, result }: Grade,
+  pages: readonly Look[],
+): Promise<Look[]> {
+  const value = pinOf(criterion, run.tokenTimestamp);
+  const own = pageOf(facts);
+  if (!criterion || !value || !own || !said.passed || !isStrict(criterion)) return [];
+  // A judge has found it on the step's own page, in another notation.
+  if (result.healed) return [];
+  if (checkTextAssertsAbsence(criterion.check, value) || showsValue(run, facts, criterion)) return [];
+  const showing: Look[] = [];
+  for (const page of pages) {
+    await breathe();
+    if (!pinPresentInPage(page.outline, value)) continue;
+    if (showing.length === 0 && pages.indexOf(page) <= pages.indexOf(own)) return [];
+    showing.push(page);
+  }
+  return showing;
+}
 
 /** Passes without a word of what was seen. */
 export const countUngrounded: Stage = ({ steps, run }) => {

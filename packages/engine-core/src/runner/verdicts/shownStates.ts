@@ -13,6 +13,7 @@ const SAYS = new RegExp(
     `${NOW}(?<not> (?:not|nicht|pas))?${NOW} `,
     '(?:(?<on>(?:(?:turned|switched) )?on|checked|ticked|selected|chosen|(?:an|ab)gehakt|ausgewählt|eingeschaltet|cochée?|sélectionnée?|marcad[ao]|seleccionad[ao])',
     '|(?<off>(?:(?:turned|switched) )?off|unchecked|unticked|ausgeschaltet|décochée?|desmarcad[ao])',
+    '|(?<dead>disabled|gr[ae]yed out|deaktiviert|ausgegraut|désactivée?|deshabilitad[ao]|desactivad[ao])',
     `|(?<usable>enabled|clickable))|can${NOW} be (?<used>clicked|pressed|used))${NOW}$`,
   ].join(''),
   'u',
@@ -41,11 +42,14 @@ function readState(outline: string, check: string): 'as said' | { told: string }
     ` ${wordsOnly(control.name)} `,
     ' ',
   );
-  const { on, off, usable, used, no, not } = SAYS.exec(rest.trim())?.groups ?? {};
+  const { on, off, dead, usable, used, no, not } = SAYS.exec(rest.trim())?.groups ?? {};
   const isDenied = Boolean(no ?? not);
-  if (usable ?? used) {
-    if (isDenied) return undefined;
-    return control.states.includes('disabled') ? told(control, 'disabled') : 'as said';
+  const isDisabled = control.states.includes('disabled');
+  // Some only look as if they were, and have to be looked at.
+  if (dead && !isDenied) return isDisabled ? 'as said' : undefined;
+  if (usable ?? used ?? dead) {
+    if (isDenied && !dead) return undefined;
+    return isDisabled ? told(control, 'disabled') : 'as said';
   }
   if (!(on ?? off)) return undefined;
   const wantsOn = Boolean(on) !== isDenied;

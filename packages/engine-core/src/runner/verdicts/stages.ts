@@ -2,7 +2,13 @@ import { hearUser } from '../steps/unreadMessages.ts';
 import { fileConflictIssue } from './conflicts/conflictIssue.ts';
 import { settleConflicts } from './conflicts/settleConflicts.ts';
 import { leaveVanishedUngraded } from './conflicts/vanishedTexts.ts';
-import { capUnchecked, demandEveryStep, leaveOutSkippedSignIn } from './coverage.ts';
+import {
+  askWhatFailed,
+  capUnchecked,
+  demandEveryStep,
+  leaveOutSkippedSignIn,
+  tellUnreadMail,
+} from './coverage.ts';
 import { askToMend } from './doubts/askToMend.ts';
 import { capUnseen, holdToFacts } from './doubts/facts.ts';
 import { questionFailures } from './doubts/failures.ts';
@@ -26,7 +32,7 @@ import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
 import type { Stage } from './report.ts';
 import { checkServerErrors } from './serverErrors.ts';
-import { checkSetupNotes, countUngrounded } from './shadows.ts';
+import { checkEpochs, checkSetupNotes, countUngrounded } from './shadows.ts';
 
 /** Everything that a report goes through, in this order. */
 export const STAGES: readonly Stage[] = [
@@ -50,6 +56,7 @@ export const STAGES: readonly Stage[] = [
   checkAddress,
   checkTypedValues,
   checkSetupNotes,
+  checkEpochs,
   leaveVanishedUngraded,
   settleConflicts,
   demandEveryStep,
@@ -60,6 +67,8 @@ export const STAGES: readonly Stage[] = [
   capScreenErrors,
   capReportedIssues,
   reviewUnanswered,
+  askWhatFailed,
+  tellUnreadMail,
   capUnchecked,
   countUngrounded,
   hearUser,
@@ -69,9 +78,12 @@ export const STAGES: readonly Stage[] = [
 /** They find no fault with a step, so that it stands as it is when one of them fails. */
 export const ADDITIONS: ReadonlySet<Stage> = new Set([
   questionFailures,
+  askWhatFailed,
+  tellUnreadMail,
   attachPictures,
   compareScreens,
   checkSetupNotes,
+  checkEpochs,
   countUngrounded,
   hearUser,
   fileConflictIssue,

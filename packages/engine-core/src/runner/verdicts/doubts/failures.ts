@@ -8,6 +8,7 @@ import { withoutNumbers } from '../../../reading/words.ts';
 import { lookAtApp } from '../../evidence/observations.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun } from '../../planRun.ts';
+import { isProvenOnPage } from '../provenOnPage.ts';
 import type { Grade, Report, SendBack, Stage, StepReport } from '../report.ts';
 import { showsValue } from '../seenTexts.ts';
 
@@ -33,7 +34,12 @@ function slipOf(run: PlanRun, { step, grade }: Omit<Slip, 'reason'>): Slip | und
   const { criterion, refusal } = grade;
   const value = pinOf(criterion, run.tokenTimestamp);
   // What nobody has graded was not failed.
-  if (!value || refusal || checkTextAssertsAbsence(criterion!.check, value)) return undefined;
+  if (refusal) return undefined;
+  if (!value) {
+    const isBorneOut = isProvenOnPage(run, step.facts.looks, criterion!);
+    return isBorneOut ? { step, grade, reason: 'the page bears it out' } : undefined;
+  }
+  if (checkTextAssertsAbsence(criterion!.check, value)) return undefined;
   // A "1" stands on most pages.
   return waitLiteralHasSignificantTokens(value) && showsValue(run, step.facts, criterion!)
     ? { step, grade, reason: `the page shows "${value}"` }

@@ -65,9 +65,10 @@ function namesOther({ said }: Grade, text: string): boolean {
   return specific && !citationSubstantiates(text, value);
 }
 
+/** Another page may have shown it: whoever has seen it there would not believe that none has. */
 const problemOf = (text: string, isShown: boolean | undefined): string =>
   isShown === false
-    ? `no page of this run has shown "${text}"`
+    ? `the page of this step has not shown "${text}"`
     : `the report does not say that "${text}" was seen`;
 
 /** Texts that the grade quotes; else those that its check does. */

@@ -66,7 +66,7 @@ async function readAgain(run: PlanRun, { step, grade, pin }: PinnedGrade): Promi
   const { criterion } = grade;
   // What stands on the page needs no second reader, who might look at the wrong place.
   if (showsValue(run, step.facts, criterion!)) return;
-  const observed = await readPicture(run, step.facts, criterion!.check, pin);
+  const observed = await readPicture(run, step.facts, criterion!.check, pin, { isNew: true });
   if (observed === undefined || citationSubstantiates(observed, pin)) return;
   const because = `Independent read of the evidence observed "${observed}" — expected "${pin}"; the pass is unconfirmed.`;
   refuse(grade, 'readBlind', because);

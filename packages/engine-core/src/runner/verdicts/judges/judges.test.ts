@@ -278,6 +278,27 @@ test.each([
   expect(statuses).toEqual([expected]);
 });
 
+test('a second reader of a painted page sees how it was before', async () => {
+  vi.stubEnv('ZORVANTA_BLIND_DOUBLE_READ', '1');
+  const blindReader = vi.fn(reader('€435.00'));
+  const pages = { '/': { outline: '- heading "Your cart"\n- text: "Some more words to make it long"' } };
+  await insist(
+    { steps: [verify(LAMP), verify(TOTAL)], pages, deps: { blindReader } },
+    [row(1, grade(1, 'It lists "Brass lamp"')), row(2, grade(1, 'It says "€435.00"'))],
+    {
+      during: ({ looks }) => {
+        for (const [place, seen] of looks.entries()) {
+          Object.assign(seen, { canvasDominant: true, picture: `picture ${place}` });
+        }
+      },
+    },
+  );
+  const asked = blindReader.mock.calls.map(([question]) => question);
+  expect(asked).toContainEqual(
+    expect.objectContaining({ images: ['picture 0', 'picture 1'], canvasDelta: true }),
+  );
+});
+
 test.each([
   ['1', '€435.00', true, 'passed'],
   ['1', 'The right one', true, 'failed'],

@@ -196,6 +196,39 @@ test('a pass of what nobody could read is none, though the judge has nothing aga
   expect(run.summary).toContain('because no page could be read');
 });
 
+test.each([
+  ['The lamp is green', 'warning'],
+  ['The brass lamp is listed', 'passed'],
+  ['The lamp has the colour "Brass"', 'passed'],
+])('without pictures nobody can tell what only they show: %s', async (check, expected) => {
+  const question = () => callTool('return_answer', { doubts: [] });
+  const pages = cart('€435.00');
+  pages['/']!.outline += '\n- paragraph: "Colour: Brass"';
+  const { rows } = await insist(
+    { steps: [verify({ check })], pages, deps: SUPERVISED, question, config: { snapshotOnly: true } },
+    [row(1, grade(1, 'It is'))],
+  );
+  expect(rows[0]!.status).toBe(expected);
+});
+
+test('nor does it become one while the agent answers an objection to another check', async () => {
+  let asked = 0;
+  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is sold out', verdict: 'contradicted' };
+  const question = () => callTool('return_answer', { doubts: asked++ === 0 ? [objection] : [] });
+  const { answers, statuses } = await insist(
+    { steps: [ONLY_LAMP, verify(LAMP)], deps: SUPERVISED, question, config: { snapshotOnly: true } },
+    [...REPORT, row(2, grade(1, 'It is'))],
+    {
+      during: ({ steps }) => {
+        const [seen] = steps[1]!.looks;
+        steps[1]!.looks.splice(0, 9, { ...seen!, outline: '', canvasDominant: true });
+      },
+    },
+  );
+  expect(answers).toEqual(['pages_say_otherwise', 'ok']);
+  expect(statuses).toEqual(['passed', 'warning']);
+});
+
 test('a doubt that the judge has uttered outlives his silence', async () => {
   const { run, rows } = await review([[MUG], 'overloaded', 'overloaded', 'overloaded', 'overloaded']);
   expect([run.status, rows[0]!.status]).toEqual(['passed', 'warning']);

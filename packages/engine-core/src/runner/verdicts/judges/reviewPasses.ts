@@ -7,9 +7,12 @@ import {
 } from '../../../grading/judges/passReview.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
 import { expectationOf } from '../../../plans/planCriteria.ts';
+import { looksIn } from '../../../reading/appearance.ts';
+import { wordsOnly } from '../../../reading/words.ts';
 import { wasToldFor } from '../../evidence/toldTexts.ts';
 import { ownNotes, type PlanRun } from '../../planRun.ts';
 import { askToLookAgain, type Objection } from '../askToLook.ts';
+import { breathe } from '../breathe.ts';
 import { isProvenOnPage } from '../provenOnPage.ts';
 import {
   asSentence,
@@ -21,6 +24,7 @@ import {
   type StepReport,
 } from '../report.ts';
 import { numbersOf, statusOf } from '../rulings.ts';
+import { showsValue } from '../seenTexts.ts';
 import { refusalsBefore } from '../serverErrors.ts';
 import { askOnce } from './askOnce.ts';
 import { buildReview, looksFor, type Pass, pagesOf } from './passQuestion.ts';
@@ -30,10 +34,14 @@ interface Notes {
   cleared: ReadonlySet<string>;
   doubted: ReadonlyMap<string, string>;
   isUnanswered: boolean;
+  /** What nobody could judge, with the reason in a clause for people. */
+  obstacles: ReadonlyMap<string, string>;
 }
 
 /** By the step's number and the check's own. */
-const notes = ownNotes((): Notes => ({ cleared: new Set(), doubted: new Map(), isUnanswered: false }));
+const notes = ownNotes(
+  (): Notes => ({ cleared: new Set(), doubted: new Map(), isUnanswered: false, obstacles: new Map() }),
+);
 
 const keyOf = ({ facts }: StepReport, { result }: Grade): string => `${facts.index}.${result.criterionIndex}`;
 
@@ -41,12 +49,12 @@ export const reviewPasses: Stage = async report => {
   // Whoever runs agents without judges wants none here either.
   if (!report.run.runtime.baseDeps.supervisorService) return leaveObjections(report);
   const objections = await objectionsTo(report, 'first');
-  notes(report.run).isUnanswered = !objections;
-  leaveUncompared(
-    report,
-    passesOf(report).filter(pass => pagesOf(report.run, pass).length === 0),
-    'no page could be read',
-  );
+  const obstacles = await findObstacles(report);
+  Object.assign(notes(report.run), { isUnanswered: !objections, obstacles });
+  for (const reason of new Set(obstacles.values())) {
+    const open = passesOf(report).filter(({ step, grade }) => obstacles.get(keyOf(step, grade)) === reason);
+    await leaveUncompared(report, open, reason);
+  }
   return objections && raise(report, objections);
 };
 
@@ -56,7 +64,9 @@ export const reviewUnanswered: Stage = async report => {
   if (!notes(run).isUnanswered) return undefined;
   const objections = await objectionsTo(report, 'second');
   if (objections) return raise(report, objections);
-  leaveUncompared(report, passesOf(report), 'the model that does it gave no usable answer');
+  const { obstacles } = notes(run);
+  const open = passesOf(report).filter(({ step, grade }) => !obstacles.has(keyOf(step, grade)));
+  await leaveUncompared(report, open, 'the model that does it gave no usable answer');
   return undefined;
 };
 
@@ -81,6 +91,29 @@ async function objectionsTo(report: Report, attempt: string): Promise<Objection[
     const refusals = refusalsBefore(run, pass.step.facts);
     return isOutweighed ? [] : { ...pass, ...objectionOf(contradiction, refusals) };
   });
+}
+
+async function findObstacles(report: Report): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  for (const pass of passesOf(report)) {
+    await breathe();
+    const reason = obstacleTo(report.run, pass);
+    if (reason) found.set(keyOf(pass.step, pass.grade), reason);
+  }
+  return found;
+}
+
+function obstacleTo(run: PlanRun, pass: Pass): string | undefined {
+  const pages = pagesOf(run, pass);
+  if (pages.length === 0) return 'no page could be read';
+  const criterion = pass.grade.criterion!;
+  const looks = looksIn(criterion.check);
+  if (looks.length === 0 || pages.some(({ picture }) => picture)) return undefined;
+  if (showsValue(run, pass.step.facts, criterion)) return undefined;
+  // "The black mug is listed" needs no picture where the page names a black mug.
+  const told = ` ${pages.map(({ outline }) => wordsOnly(outline)).join(' ')} `;
+  const isTold = looks.every(look => told.includes(` ${wordsOnly(look)} `));
+  return isTold ? undefined : 'it takes a picture to tell';
 }
 
 function passesOf({ run, steps }: Report): Pass[] {
@@ -137,7 +170,8 @@ function raise(report: Report, objections: readonly Objection[]): SendBack | und
   if (report.maySendBack('pages_say_otherwise')) {
     const doubted = new Map(objections.map(({ step, grade, problem }) => [keyOf(step, grade), problem]));
     const asked = passesOf(report).map(({ step, grade }) => keyOf(step, grade));
-    const cleared = new Set(asked.filter(key => !doubted.has(key)));
+    const { obstacles } = notes(report.run);
+    const cleared = new Set(asked.filter(key => !doubted.has(key) && !obstacles.has(key)));
     Object.assign(notes(report.run), { doubted, cleared });
     return askToLookAgain('pages_say_otherwise', objections);
   }
@@ -154,9 +188,13 @@ function raise(report: Report, objections: readonly Objection[]): SendBack | und
 const UNCOMPARED = 'not compared with the pages';
 
 /** `reason` is a clause for people. */
-function leaveUncompared({ run }: Report, passes: readonly Pass[], reason: string): void {
+async function leaveUncompared({ run }: Report, passes: readonly Pass[], reason: string): Promise<void> {
   const { doubted } = notes(run);
-  const open = passes.filter(pass => !isProven(run, pass) && !wasTold(run, pass));
+  const open: Pass[] = [];
+  for (const pass of passes) {
+    await breathe();
+    if (!isProven(run, pass) && !wasTold(run, pass)) open.push(pass);
+  }
   const bySteps = Map.groupBy(open, ({ step }) => step);
   const headline = `The checks of step(s) ${numbersOf([...bySteps.keys()])} were ${UNCOMPARED}, because ${reason}.`;
   for (const [step, own] of bySteps) {

@@ -1,6 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import type { PlanCriterion } from '@zorvanta/shared-types';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { StateExtractionOutcome, StateExtractor } from '../../../contracts/grading.ts';
 import { grade, insist, row, TOTAL, verify } from '../reports.fixture.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
 
 const showing = (text: string): StateExtractionOutcome => ({
   kind: 'extracted',
@@ -8,11 +11,11 @@ const showing = (text: string): StateExtractionOutcome => ({
 });
 
 /** Two steps on one painted page. */
-async function read(stateExtractor: StateExtractor) {
+async function read(stateExtractor: StateExtractor, check: PlanCriterion = TOTAL) {
   const extractor = vi.fn(stateExtractor);
   const lines: [string, unknown][] = [];
   const judged = await insist(
-    { steps: [verify(TOTAL), verify(TOTAL)], deps: { stateExtractor: extractor } },
+    { steps: [verify(check), verify(check)], deps: { stateExtractor: extractor } },
     [row(1, grade(1, 'It is €435.00')), row(2, grade(1, 'It is €435.00'))],
     {
       during: run => {
@@ -53,4 +56,16 @@ test('a reader that fails is told apart from a picture that decides nothing', as
     'grounded_state_finetune_metric',
     { surfaces: [{ surface: 'canvas', extractorAbstain: 2, comparatorInconclusive: 0 }] },
   ]);
+});
+
+test.each([
+  ['The voucher is no longer shown', undefined, 0],
+  ['The voucher is no longer shown', '1', 1],
+  // Every other step would want its picture read.
+  ['The lamp is listed', '1', 0],
+])('"%s" names no value; with the switch on "%s", %i pictures are read', async (check, isOn, calls) => {
+  vi.stubEnv('ZORVANTA_GROUNDED_STATE_DIFFERENTIAL', '1');
+  vi.stubEnv('ZORVANTA_GROUNDED_STATE_EXTRACT', '1');
+  vi.stubEnv('ZORVANTA_GROUNDED_STATE_NL_TRIGGER', isOn);
+  expect(await read(async () => showing('Total €540.00'), { check })).toMatchObject({ calls });
 });

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import { callTool, HONEST_RUN, newRunner, type RunnerOptions, StoredWorld, say } from '../runner.fixture.ts';
+
+const ask = (question: string) =>
+  callTool('exploration_blocked', {
+    stepIndex: 1,
+    attempted: 'Sign in',
+    obstacle: 'The app wants a code.',
+    question,
+  });
+
+/** Each run of a plan has a session of its own, as the screens make it. */
+function newPlanPage(options: RunnerOptions = {}) {
+  const store = new StoredWorld();
+  let chats = 0;
+  const open = () => {
+    const id = `chat-${++chats}`;
+    const session = { ...store.session, id };
+    const runner = newRunner({ store, id, question: () => say('edit'), ...options });
+    const messages = () => store.messages.filter(({ sessionId }) => sessionId === id);
+    return {
+      ...runner,
+      messages,
+      words: () => messages().map(({ text }) => text),
+      run: () => runner.runtime.startRun(session, runner.plan),
+      send: (text: string) => runner.runtime.sendMessage(session, runner.plan, text),
+      told: () => JSON.stringify(runner.requests.at(-1)?.prompt),
+    };
+  };
+  return { open, store };
+}
+
+test('what the user answers to a blocked run is known to every later one, and stands in its chat', async () => {
+  const { open } = newPlanPage();
+  const first = open();
+  first.script([ask('Which code came by SMS?')]);
+  await first.run();
+  expect(first.completed.at(-1)?.status).toBe('blocked');
+  first.script([say('The next run will know it.')]);
+  await first.send('It is 839201');
+  expect(first.told()).toContain('Which code came by SMS?');
+  expect(first.requests.at(-1)?.toolChoice?.type).not.toBe('tool');
+
+  for (const later of [open(), open()]) {
+    later.script(HONEST_RUN);
+    await later.run();
+    expect(later.told()).toMatch(/Which code came by SMS\?.*It is 839201/);
+    expect(later.words().slice(0, 3)).toEqual(['Which code came by SMS?', 'It is 839201', 'Run test plan']);
+    const [record] = later.completed.slice(-1);
+    expect(record?.status).toBe('passed');
+    expect(JSON.stringify([record, later.sinkEvents])).not.toContain('839201');
+  }
+  expect(JSON.stringify(first.sinkEvents)).not.toContain('839201');
+});
+
+test('a password goes to the accounts of the project, and the next run reads its name', async () => {
+  const { open, store } = newPlanPage();
+  const first = open();
+  first.script([ask('Which account may I use?')]);
+  await first.run();
+  first.script([say('Good.')]);
+  await first.send('Take anna@shop.test / hunter22');
+  expect(store.credentials.get('anna@shop.test')?.secret).toBe('hunter22');
+  expect(first.told()).not.toContain('hunter22');
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  expect(next.told()).toContain('Take anna@shop.test / [project credential');
+  expect(JSON.stringify([next.requests, next.completed, next.messages()])).not.toContain('hunter22');
+});
+
+test('what is said about a run that asked nothing is no answer, and its password belongs to the plan', async () => {
+  const { open, store } = newPlanPage();
+  const first = open();
+  first.script(HONEST_RUN);
+  await first.run();
+  await first.send('The lamp is nice. Type anna@shop.test / hunter22 in step 1');
+  expect(first.told()).toContain('hunter22');
+  expect(store.credentials.size).toBe(0);
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  expect(next.told()).not.toContain('The lamp is nice');
+  expect(next.words()[0]).toBe('Run test plan');
+});
