@@ -12,7 +12,6 @@ import {
   scopeProvenanceEnabled,
   steeringVetoEnabled,
   stepMarkerFoldEnabled,
-  verifyPlanLiteralTypedEquivalenceEnabled,
 } from './featureFlags.ts';
 
 afterEach(() => {
@@ -86,13 +85,11 @@ test('a session setting wins over the environment', () => {
   expect(memoryWritebackEnabled({ config: { memoryWriteback: true } })).toBe(true);
 });
 
-test('flags that lean on another flag follow it', () => {
+test('a flag that leans on another one follows it', () => {
   setFlag('STEP_MARKER_FOLD', '1');
-  setFlag('VERIFY_PLAN_LITERAL_TYPED_EQUIVALENCE', '1');
-  expect([stepMarkerFoldEnabled(), verifyPlanLiteralTypedEquivalenceEnabled()]).toEqual([true, true]);
+  expect(stepMarkerFoldEnabled()).toBe(true);
   setFlag('PER_ACTION_BILLED_STEPS', '0');
-  setFlag('VERIFY_CONFLICT_RECONCILE', '0');
-  expect([stepMarkerFoldEnabled(), verifyPlanLiteralTypedEquivalenceEnabled()]).toEqual([false, false]);
+  expect(stepMarkerFoldEnabled()).toBe(false);
 });
 
 test.each([

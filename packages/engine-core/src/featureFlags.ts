@@ -1,4 +1,4 @@
-// What the feature flags say at the moment. The last ones are asked for by nothing here.
+// What the feature flags say at the moment.
 import { FLAG_REGISTRY, type FlagName, type SessionConfig } from '@zorvanta/shared-types';
 import { readEnv } from './env.ts';
 
@@ -65,6 +65,7 @@ export const groundedStateExtractEnabled = enabled('GROUNDED_STATE_EXTRACT');
 export const groundedStateDifferentialEnabled = enabled('GROUNDED_STATE_DIFFERENTIAL');
 export const groundedStateInconclusiveEnabled = enabled('GROUNDED_STATE_INCONCLUSIVE');
 export const groundedStateFineTuneMetricEnabled = enabled('GROUNDED_STATE_FINETUNE_METRIC');
+export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
 export const groundedStateFactKindAuthoredEnabled = enabled('GROUNDED_STATE_FACTKIND_AUTHORED');
 export const groundedStateUnifiedEnabled = enabled('GROUNDED_STATE_UNIFIED');
 export const interactionClearsPresenceOracleEnabled = enabled('INTERACTION_CLEARS_PRESENCE_ORACLE');
@@ -113,14 +114,3 @@ export function clickEffectMode(): 'off' | 'shadow' | 'enforce' {
   if (killSwitchForcedOff('CLICK_EFFECT_SIGNAL')) return 'off';
   return killSwitchEnabled('CLICK_EFFECT_SIGNAL') ? 'enforce' : 'shadow';
 }
-
-// ---- Nothing here asks for these: the Runner weighs all that it has seen, whatever they say ----
-
-export const strictPassSubstantiationEnabled = enabled('VERIFY_STRICT_PASS_SUBSTANTIATION');
-export const verifyConflictNegationBailWithholdEnabled = enabled('VERIFY_CONFLICT_NEGATION_BAIL_WITHHOLD');
-export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
-
-/** Switching the reconciliation of conflicts off also switches this lane off. */
-export const verifyPlanLiteralTypedEquivalenceEnabled = (): boolean =>
-  !killSwitchDisabled('VERIFY_CONFLICT_RECONCILE') &&
-  killSwitchEnabled('VERIFY_PLAN_LITERAL_TYPED_EQUIVALENCE');

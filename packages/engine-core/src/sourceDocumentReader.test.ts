@@ -1,9 +1,11 @@
+import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import {
   handleReadSourceDocumentCall,
   pickSourceDocument,
   type ReadSourceDocumentOptions,
   readSourceDocumentBytes,
+  refsFromAttachments,
   refsFromTestPlan,
 } from './sourceDocumentReader.ts';
 
@@ -25,6 +27,11 @@ test('a file that two steps upload is one document', () => {
   const step = { text: 'Upload the order', type: 'action' as const, fileAssets };
   const expected = { name: 'order.csv', mimeType: 'text/plain', storedPath: 'a' };
   expect(refsFromTestPlan({ steps: [step, step] })).toEqual([expected]);
+});
+
+test('an attached "order.json" is a text like any other', () => {
+  const order = { originalName: 'order.json', mimeType: 'application/json', category: 'text' };
+  expect(refsFromAttachments([order as AttachmentMeta])[0]!.mimeType).toBe('text/plain');
 });
 
 const read = (options: Partial<ReadSourceDocumentOptions>) =>

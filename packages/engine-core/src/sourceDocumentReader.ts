@@ -100,9 +100,10 @@ const onlyOne = <Item>(items: readonly Item[]): Item | undefined =>
   items.length === 1 ? items[0] : undefined;
 
 export function refsFromAttachments(attachments: readonly AttachmentMeta[]): SourceDocumentRef[] {
-  return attachments.map(({ originalName, mimeType, sizeBytes, localPath, r2Key, r2Url }) => ({
+  return attachments.map(({ originalName, mimeType, category, sizeBytes, localPath, r2Key, r2Url }) => ({
     name: originalName,
-    mimeType,
+    // An attached "order.json" is an "application/json", and a text all the same.
+    mimeType: category === 'text' && !mimeType.startsWith('text/') ? 'text/plain' : mimeType,
     sizeBytes,
     storedPath: localPath || r2Key,
     ...(r2Url && { r2Url }),

@@ -27,6 +27,11 @@ interface TestingEmailContext {
   stepText?: string;
 }
 
+interface DialogOptions {
+  /** For the dialogs that the action leads to: "cancel", or a text for a prompt. Accepted as they are when absent. */
+  dialogAnswer?: string;
+}
+
 /** What each action takes. Any of them also takes the `CommonActionArgs`. */
 export interface BrowserActionArgs {
   open_web_browser: object;
@@ -40,7 +45,7 @@ export interface BrowserActionArgs {
   /** CSS pixels. */
   switch_layout: { width: number; height: number };
   navigate: { url: string };
-  click_at: ActionTarget & { modifiers?: ('Control' | 'Shift' | 'Alt' | 'Meta')[] };
+  click_at: ActionTarget & DialogOptions & { modifiers?: ('Control' | 'Shift' | 'Alt' | 'Meta')[] };
   double_click_at: ActionTarget;
   right_click_at: ActionTarget;
   hover_at: ActionTarget;
@@ -55,7 +60,7 @@ export interface BrowserActionArgs {
   wait_for_element: { textContent: string; timeoutSeconds?: number };
   go_back: object;
   go_forward: object;
-  key_combination: { keys: string[] };
+  key_combination: DialogOptions & { keys: string[] };
   set_focused_input_value: TestingEmailContext & {
     value: string;
     /** Write only when the focused element has this fingerprint. */
@@ -82,7 +87,7 @@ export interface BrowserActionArgs {
 
 export type BrowserActionName = keyof BrowserActionArgs;
 
-export interface CommonActionArgs {
+export interface CommonActionArgs extends DialogOptions {
   /** Answer with a full outline instead of the changes. */
   fullSnapshot?: boolean;
   /** What the action is for, in the model's words. */

@@ -317,6 +317,7 @@ export interface DrainResult {
   pendingAtEnd: number;
   /** Null when no write is pending any more. */
   oldestAgeMs: number | null;
+  /** A write hangs of which no earlier wait has said so. */
   timedOut: boolean;
   aborted: boolean;
 }

@@ -89,6 +89,8 @@ export interface FindingsVerdict {
   /** One sentence. */
   rationale: string;
   not_tested: { area: string; reason: string }[];
+  /** What speaks against a release besides the card's issues, in words: it stands when the user dismisses them all. */
+  other_concerns?: string;
 }
 
 export interface FindingsSuggestion {

@@ -4,7 +4,7 @@ import type {
   ChatMessage,
   ChildInfo,
   ChildIntent,
-  IssueRecord,
+  RunVerdict,
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { LanguageModel } from '../llm/modelClient.ts';
@@ -31,6 +31,8 @@ export interface AgentDependencies
   testPlanV2RunRepo?: TestPlanRunRepo;
   /** Without it plans cannot run yet, and the agent says so. */
   createRunner?(sessionId: string, deps: RunnerDeps): PlanRunner;
+  /** What the product's public pages say of it, where there are any. */
+  getProductInfo?(): Promise<string | null>;
   /** Address of a remote engine; without it no other machine is ever offered. */
   engineUrl?: string;
 }
@@ -45,11 +47,7 @@ export interface LeadChatRepo extends ChatRepo {
   ): Promise<ChatMessage | null>;
 }
 
-/** The user decides on issues at any moment. */
-export interface LeadIssuesRepo extends IssuesRepo {
-  /** Changes an issue as it is stored at this moment. Null when it is gone. */
-  change(id: string, edit: (stored: IssueRecord) => IssueRecord): Promise<IssueRecord | null>;
-}
+export type LeadIssuesRepo = Required<IssuesRepo>;
 
 export interface SessionModels extends Pick<BaseDeps, 'model' | 'llmProvider'> {
   /** Leads the chat in place of `model`, which then works for the children only. */
@@ -78,10 +76,15 @@ export interface ChildState extends ChildInfo {
   /** Its own browser, which stays open until the user has answered. Otherwise it is gone, or the one that all share. */
   browserId?: string;
   /** Of a Runner. */
-  run?: Pick<TestPlanV2Run, 'id' | 'status' | 'summary'>;
+  run?: EndedRun;
   error?: string;
   /** Ended in an earlier turn, whose findings nobody has shown yet. */
   isEarlier?: true;
+}
+
+export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary'> {
+  /** What its whole record says of the app: the status alone would hide warnings. Older ones have none. */
+  verdict?: RunVerdict;
 }
 
 /** What `ChatSession.unfinishedWork` holds, so that neither a failure nor a restart loses it. */

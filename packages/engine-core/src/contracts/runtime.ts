@@ -52,6 +52,7 @@ export interface BaseDeps {
   mobileMcpService?: IMobileMcpService;
   deviceManagementService?: IDeviceManagementService;
   screencastService?: IScreencastService;
+  /** This and the upload are for hosts without a window: ours records its videos from the events. */
   createVideoRecorder?: CreateVideoRecorder;
   uploadVideo?: UploadVideo;
   /** Asks the session's model unless another one is given. */

@@ -8,6 +8,7 @@ import type {
   IssueRecord,
   IssueStatus,
   JournalEntry,
+  JudgedRun,
   ProjectMemoryItem,
   ProjectRecord,
   TestingEmailPolicy,
@@ -63,6 +64,8 @@ export interface IssuesRepo {
   /** Empty when the store cannot be read. */
   list(projectId: string, filter?: { status?: IssueStatus | IssueStatus[] }): Promise<IssueRecord[]>;
   upsert(issue: IssueRecord): Promise<void>;
+  /** Changes an issue as it is stored at this moment: the user may be deciding on it. Null when it is gone. */
+  change?(id: string, edit: (stored: IssueRecord) => IssueRecord): Promise<IssueRecord | null>;
 }
 
 export interface AppMapRepo {
@@ -297,7 +300,7 @@ export interface INotificationService {
   showTestRunComplete(
     sessionId: string,
     planTitle: string,
-    status: TestPlanV2Run['status'],
+    run: JudgedRun,
     link?: { projectId: string; testPlanId: string },
   ): void;
 }

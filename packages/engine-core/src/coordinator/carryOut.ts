@@ -5,6 +5,7 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import type { ResumableWaitPause } from '../contracts/coordinator.ts';
 import { startAnswerTurn } from './answers/answer.ts';
 import { NO_INTERNALS } from './answers/capability.ts';
+import { noteRouting } from './chat/routing.ts';
 import { isOfApprovedScope } from './chat/unfinishedWork.ts';
 import type { UserRequest } from './chatState.ts';
 import { recallOtherChats } from './conversation/grounding.ts';
@@ -22,7 +23,12 @@ import { giveUpWait, resumeWait } from './resuming/resumeWait.ts';
 import { approveScope, selectFromScope } from './scoping/approvedScope.ts';
 import { describeDirectTask } from './scoping/directTask.ts';
 import { letModelScope } from './scoping/discoveredScope.ts';
-import { sendToApprovedAreas, sendToRemainingAreas } from './sending/approvedPlans.ts';
+import {
+  metOnlyWalls,
+  sendToApprovedAreas,
+  sendToOtherAreas,
+  sendToRemainingAreas,
+} from './sending/approvedPlans.ts';
 import { childrenEnded } from './sending/background.ts';
 import { hasLogin, mapBehindLogin, planFor } from './sending/behindLogin.ts';
 import { hasTested } from './sending/child/testedAreas.ts';
@@ -94,6 +100,7 @@ async function startDirectTaskTurn({ runtime, turn, session, text }: Incoming): 
 
 async function startBroadFirstTurn(message: Incoming, unknownUrl: string | undefined): Promise<void> {
   const { runtime, session, text } = message;
+  await noteRouting(runtime, session, { routingMode: 'mapper_then_coordinator' });
   if (unknownUrl) {
     const invalidUrlText = `The project URL \`${unknownUrl}\` doesn't look like a valid web address — I can't run discovery. Please update it in project settings (something like \`https://your-app.example.com\`) and send another message.`;
     return discoverAndTest(runtime, session, { url: unknownUrl, request: text, invalidUrlText });
@@ -129,11 +136,15 @@ async function executeCapturedScope(
   const { chat, turn } = runtime;
   if (turn.scopeRun !== 'due' || !chat.pendingScope) return;
   turn.scopeRun = 'closed';
-  const { notice, ...scope } = await selectFromScope(runtime, session, chat.pendingScope, hasUserScope);
+  const { pendingScope } = chat;
+  const { notice, ...scope } = await selectFromScope(runtime, session, pendingScope, hasUserScope);
   if (notice) await emitCoordinatorMessage(runtime, session, notice);
   const wanted = scope.plans.filter(({ whyUntested }) => !whyUntested);
   if (wanted.length === 0) return;
   const children = await sendToApprovedAreas(runtime, session, scope);
+  if (await metOnlyWalls(turn, children)) {
+    children.push(...(await sendToOtherAreas(runtime, session, scope, pendingScope)));
+  }
   if (children.length > 0 || turn.isPaused) {
     await letModelPresent(runtime, session, 'Present findings checkpoint for the high-priority auto-run');
     return;

@@ -16,7 +16,8 @@ export interface UserRequest {
 }
 
 /** What a child has found out about the places that it was sent to. */
-interface LedgerFact extends RevealedFact {
+export interface LedgerFact extends RevealedFact {
+  childLabel: string;
   scope: readonly string[];
 }
 

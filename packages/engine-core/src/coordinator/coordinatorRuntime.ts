@@ -15,13 +15,10 @@ import { answeredBesideWork } from './answers/besideWork.ts';
 import { workOnMessage } from './carryOut.ts';
 import { withHeldAccounts } from './chat/heldAccounts.ts';
 import { noteMessage } from './chat/latency.ts';
-import { applyPersistedScopeAdjustments } from './chat/pendingScope.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
 import { setUserProvidedTestEmail } from './chat/testEmail.ts';
 import { ChatState, type UserRequest } from './chatState.ts';
-import { writeJournalEntry } from './findings/journal.ts';
 import { answeredByGuardrail, countStructuralLoopBlock } from './hearing/guardrails.ts';
-import { extractScopeApprovalAreaNames } from './hearing/scopeReply.ts';
 import { takeUpMessage } from './hearing/takeUpMessage.ts';
 import type { LeadAgent } from './lead.ts';
 import { Patience } from './patience.ts';
@@ -31,7 +28,7 @@ import { tellRunCounts } from './sending/runCounts.ts';
 import { countRunningBackground } from './sending/slots.ts';
 import { dispatch } from './tools/dispatch.ts';
 import { CoordinatorTurn } from './turn.ts';
-import { announceSession, liveTurn, type TurnRequest } from './turnLife.ts';
+import { liveTurn, type TurnRequest } from './turnLife.ts';
 import { TurnLine } from './turnLine.ts';
 import { startWelcomeBootstrap, whyNoWelcome } from './welcome.ts';
 
@@ -218,21 +215,6 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     const text =
       'You stopped without responding. Please continue with your task, or tell the user in a few words how it went.';
     return { text, showsApp: false };
-  }
-
-  // ---- What others ask for by name
-
-  emitSessionStart(session: ChatSession): Promise<void> {
-    return announceSession(this, session);
-  }
-  applyPersistedScopeAdjustments(): string | undefined {
-    return applyPersistedScopeAdjustments(this);
-  }
-  extractScopeApprovalAreaNames(text: string): Set<string> | null {
-    return extractScopeApprovalAreaNames(text);
-  }
-  writeJournalEntry(session: ChatSession): Promise<void> {
-    return writeJournalEntry(this, session);
   }
 }
 

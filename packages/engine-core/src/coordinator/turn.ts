@@ -7,7 +7,7 @@ import type {
 } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
 import type { ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
-import type { ReportedIssue } from '../contracts/explorer.ts';
+import type { CoverageEntry, ReportedIssue } from '../contracts/explorer.ts';
 import { ChildWork } from './childWork.ts';
 
 /** What a child's end tells the model, until the conversation takes it in. */
@@ -22,6 +22,8 @@ export interface TestRecord {
   request: string;
   summary: string;
   areas: readonly TestedArea[];
+  /** All that agents tell of their work; an area of the card has only what goes by its name. */
+  coverage: readonly CoverageEntry[];
   issues: readonly FindingsIssue[];
 }
 

@@ -125,7 +125,7 @@ async function selectModels({ baseDeps }: LeadAgent): Promise<void> {
 }
 
 /** For the diagnostics. Never fails. */
-export async function announceSession(runtime: LeadAgent, session: ChatSession): Promise<void> {
+async function announceSession(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { baseDeps } = runtime;
   const { projectId } = session;
   const [memoryItems, credentials] = await Promise.all([

@@ -1,8 +1,8 @@
-import type { ChatRoutingContext, ChatSession } from '@zorvanta/shared-types';
-import { messageOf } from '../errors/errorText.ts';
+import type { ChatSession } from '@zorvanta/shared-types';
 import { postUserMessage } from '../runtime/postMessage.ts';
 import { ensureUrlProtocol } from '../scope/navigationScope.ts';
 import { discoverAndTest } from './carryOut.ts';
+import { noteRouting } from './chat/routing.ts';
 import { addUserEntry } from './conversation/openConversation.ts';
 import { postLoopDrain } from './findings/afterLoop.ts';
 import { refusedGenericTarget, tellGenericTargetSkipped } from './hearing/genericTarget.ts';
@@ -14,13 +14,14 @@ export async function startWelcomeBootstrap(runtime: LeadAgent, session: ChatSes
   const url = addressOf(session);
   Object.assign(turn, { goal: url, lane: 'coordinator', scope: 'broad' });
   const { bootstrapStartedAt = Date.now() } = session.routingContext ?? {};
-  await mark(runtime, session, { bootstrapStartedAt, routingMode: 'mapper_then_coordinator' });
+  // The chat begins no second first look.
+  await noteRouting(runtime, session, { bootstrapStartedAt, routingMode: 'mapper_then_coordinator' });
   await writeAddress(runtime, session, url);
 
   const host = refusedGenericTarget(runtime, session);
   if (host) await tellGenericTargetSkipped(runtime, session, host);
   else await discoverAndTest(runtime, session, { url, invalidUrlText: describeInvalidUrl(url) });
-  await mark(runtime, session, { bootstrapCompletedAt: Date.now() });
+  await noteRouting(runtime, session, { bootstrapCompletedAt: Date.now() });
   await postLoopDrain(runtime, session);
 }
 
@@ -43,20 +44,4 @@ async function writeAddress(runtime: LeadAgent, session: ChatSession, url: strin
   const { timestamp } = await postUserMessage(runtime, url);
   turn.messageAt = timestamp;
   await addUserEntry(runtime, session, url);
-}
-
-/** The chat begins no second first look. */
-async function mark(
-  runtime: LeadAgent,
-  session: ChatSession,
-  fields: Partial<ChatRoutingContext>,
-): Promise<void> {
-  session.routingContext = { ...session.routingContext, ...fields };
-  const { routingContext } = session;
-  try {
-    await runtime.baseDeps.chatRepo.updateSessionFields(session.id, { routingContext });
-  } catch (error) {
-    const details = { error: messageOf(error) };
-    runtime.log('warn', 'CoordinatorRuntime', 'The first look could not be noted', details);
-  }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { endedChild, reportedIssue } from '../sending/child/child.fixture.ts';
 
 beforeEach(() => {
@@ -7,8 +7,9 @@ beforeEach(() => {
 });
 
 /** `label` is what each message is taken for. `refusal` words what the product does not do; it may fail. */
-function newChat(label: (text: string) => string, refusal = () => '') {
+function newChat(label: (text: string) => string, refusal = () => '', deps: CoordinatorOptions['deps'] = {}) {
   const chat = newCoordinator({
+    deps,
     question: prompt => {
       const text = prompt.match(/exactly one token.*\nMessage:\n(.*)$/s)?.[1];
       return say(text === undefined ? refusal() : label(text));
@@ -78,4 +79,16 @@ test('who asks for findings hears nothing of what they have dismissed', async ()
   chat.script(say('Nothing.'));
   await chat.ask('What did you find?');
   expect(JSON.stringify(chat.requests.at(-1)!.prompt.at(-1))).toContain('Dismissed issues: Slow page');
+});
+
+test('about the product its public pages are read as well, if there are any', async () => {
+  const getProductInfo = vi.fn(async () => 'Made in Ulm.');
+  const chat = newChat(text => (text.includes('made') ? 'CAPABILITY_QUESTION' : 'CONVERSATION'), undefined, {
+    getProductInfo,
+  });
+  chat.script(say('You are welcome.'), say('In Ulm.'));
+  await chat.ask('Thanks');
+  expect(getProductInfo).not.toHaveBeenCalled();
+  await chat.ask('Where are you made?');
+  expect(JSON.stringify(chat.requests.at(-1)!.prompt)).toMatch(/PRODUCT CONTEXT.*Made in Ulm\./);
 });

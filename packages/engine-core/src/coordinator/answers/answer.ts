@@ -63,11 +63,24 @@ async function answerAboutProduct(
   const summary = buildSafeCapabilitySummary(session, text);
   if (isScopeOutRequest(text)) return summary;
   try {
-    return (await answerFromKnowledge(runtime, session, situation)) || summary;
+    const publicPages = await readPublicPages(runtime);
+    return (await answerFromKnowledge(runtime, session, situation, publicPages)) || summary;
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     runtime.log('error', 'CoordinatorRuntime', 'safe_summary_llm_failed', { error: messageOf(error) });
     return summary;
+  }
+}
+
+/** What the product says of itself in public, where an installation names such pages. */
+async function readPublicPages(runtime: LeadAgent): Promise<string | null> {
+  try {
+    return (await runtime.baseDeps.getProductInfo?.()) ?? null;
+  } catch (error) {
+    runtime.turn.signal.throwIfAborted();
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'CoordinatorRuntime', 'safe_summary_product_info_unavailable', details);
+    return null;
   }
 }
 
@@ -91,12 +104,15 @@ async function answerFromKnowledge(
   runtime: LeadAgent,
   session: ChatSession,
   situation: string | undefined,
+  publicPages: string | null = null,
 ): Promise<string> {
   const { model, turn, conversationTrace, systemPromptText } = runtime;
   const occasion = situation ? OTHERS_WORK : NOBODY_WORKS;
   const instruction = [
     `${occasion}\n${HOW_TO_ANSWER}`,
     ...(await collectRecords(runtime, session)),
+    `PRODUCT CONTEXT:\n${PRODUCT_INFO}`,
+    ...(publicPages ? [`THE PRODUCT'S PUBLIC PAGES:\n${publicPages}`] : []),
     ...(situation ? [situation] : []),
   ].join('\n\n');
   const startedAt = Date.now();
@@ -129,6 +145,5 @@ async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise
   return [
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
     ...(earlier ? [earlier] : []),
-    `PRODUCT CONTEXT:\n${PRODUCT_INFO}`,
   ];
 }

@@ -1,7 +1,12 @@
 // Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
 // message itself names the password instead of repeating it.
 import type { ChatSession } from '@zorvanta/shared-types';
-import { parseChatCredentials, passwordsOf } from '../../accounts/typedAccounts.ts';
+import {
+  parseChatCredentials,
+  passwordsOf,
+  type TypedAccount,
+  typedAccountIn,
+} from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { SHORTEST_DISTINCT_SECRET } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -32,11 +37,10 @@ export async function captureChatProvidedCredentials(
   rememberTypedSecrets(runtime, text);
 }
 
-/** An account is kept under its own name, as the screens keep it, so that a second one leaves the first alone. */
-function credentialsIn(text: string): { name: string; secret: string }[] {
-  const typed = parseChatCredentials(text);
-  const [username, password] = typed;
-  return username && password ? [{ name: username.secret, secret: password.secret }] : typed;
+/** Somebody may name a user and no password. */
+function credentialsIn(text: string): TypedAccount[] {
+  const account = typedAccountIn(text);
+  return account ? [account] : parseChatCredentials(text);
 }
 
 // ---- What others read in its place

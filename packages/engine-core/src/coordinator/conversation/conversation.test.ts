@@ -6,7 +6,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
 import { applyPersistedScopeAdjustments } from '../chat/pendingScope.ts';
 import { forgetShownResults, keepChildResult, keepWait } from '../chat/unfinishedWork.ts';
-import { type CoordinatorOptions, newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
+import { type CoordinatorOptions, newCoordinator, StoredWorld, say } from '../coordinator.fixture.ts';
 import { childDraftTestCases } from '../findings/drafts.ts';
 import { stripPriorTurnActionDetailFromTrace } from './earlierTurns.ts';
 import { buildPriorTurnGroundingFromCheckpoint, describeCuration } from './grounding.ts';
@@ -260,4 +260,19 @@ test('a message that is taken back takes with it what came after it', async () =
   expect(runtime.isRunning).toBe(false);
   expect(store.session).toMatchObject({ conversationTrace: before, unfinishedWork: { children: [] } });
   expect(runtime.chat.wait).toBeUndefined();
+});
+
+test('walls that agents met are known after the results that told of them were summarised', async () => {
+  const { runtime, store, requests, script } = newCoordinator();
+  const wall = { kind: 'block', provenance: 'runtime_observed', confidence: 'high' } as const;
+  const origin = { childLabel: 'Orders', scope: ['/orders'] };
+  runtime.chat.revealedFacts.push({ ...wall, ...origin, data: { blockKind: 'captcha' } });
+  const hear = async () => {
+    script(say('Yes.'));
+    await runtime.sendMessage(store.session, 'Can the orders be tested?');
+    return JSON.stringify(requests.at(-1)!.prompt);
+  };
+  expect(await hear()).not.toContain('REVEALED');
+  store.session.summarizedUpToMessageId = store.messages.at(-1)!.id;
+  expect(await hear()).toContain('[runtime_observed] block from Orders blockKind=captcha scope=/orders');
 });

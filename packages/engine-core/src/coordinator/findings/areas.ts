@@ -6,7 +6,7 @@ import type { DraftTestCase } from '../../contracts/explorer.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isLeftOutByChoice } from '../scoping/leftOut.ts';
-import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
+import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
 import { childDraftTestCases } from './drafts.ts';
@@ -140,12 +140,15 @@ const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
 
 function statusOf(turn: CoordinatorTurn, child: ChildState, claim?: AreaClaim): TestedArea['status'] {
   const hasDefects = triesOf(turn, child.label).some(showsDefect);
-  if (hasTested(child)) return hasDefects || claim?.status === 'issues_found' ? 'issues_found' : 'clean';
+  if (hasTested(child)) {
+    if (hasDefects || claim?.status === 'issues_found') return 'issues_found';
+    return child.run && verdictOf(child.run) === 'warned' ? 'partial' : 'clean';
+  }
   return hasDefects || child.status === 'interrupted' ? 'partial' : 'blocked';
 }
 
 const showsDefect = ({ result, run }: ChildState): boolean =>
-  run?.status === 'failed' ||
+  (run && verdictOf(run) === 'fail') ||
   Boolean(
     result?.issues.length || result?.observedControlMalfunctions?.length || result?.verificationConflict,
   );

@@ -355,6 +355,25 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   await end();
 });
 
+test('an old issue does not hide a fault that an agent tells of in words alone', async () => {
+  const summary = 'The cart works. The discount code SAVE10 is not applied.';
+  const question = (_: string, tool = '') => callTool(tool, { faults: [summary.slice(16)] });
+  const small = { ...typo, title: 'Typo in the cart' };
+  const { chat, end, present } = await turnWith(
+    [explorer('Cart', { issues: [small] })],
+    newCoordinator({ question }),
+  );
+  await present(allFine('Cart'));
+  await end();
+  const next = await turnWith([explorer('Cart', { summary })], chat);
+  await next.present(allFine('Cart'));
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
+    reported_issues: [{ title: small.title, carriedForward: true }],
+    verdict: { recommendation: 'conditional_ship', rationale: expect.stringContaining('SAVE10') },
+  });
+  await next.end();
+});
+
 test('the few clicks of an agent that was stopped early are no plan to save', async () => {
   const clicks = [{ type: 'action' as const, text: 'Open the cart' }];
   const check = { type: 'verify' as const, text: 'The total is shown' };
@@ -420,6 +439,41 @@ test('a confirmed issue that is found again stays confirmed, and a plan keeps it
   });
 });
 
+test('a defect that was marked as resolved and is still there comes back as a new one', async () => {
+  const { chat, ...first } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+  await first.present(allFine('Cart'));
+  await first.end();
+  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
+  shown!.actionArgs!.issueDecisions = { [wrongTotal.id]: 'confirmed' };
+  chat.store.issues.set(wrongTotal.id, { id: wrongTotal.id, status: 'resolved' } as never);
+
+  const next = await turnWith([explorer('Cart', { issues: [{ ...wrongTotal, id: 'another' }] })], chat);
+  await next.present(allFine('Cart'));
+  await next.end();
+  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
+    reported_issues: [{ id: 'another' }],
+    verdict: { recommendation: 'do_not_ship' },
+  });
+});
+
+test('a control that breaks again after it was mended is no old story', async () => {
+  const malfunction = { control: 'Pay button', expectedOutcome: 'An order', observedOutcome: 'Nothing' };
+  const broken = () => [explorer('Cart', { observedControlMalfunctions: [malfunction] })];
+  const chat = newCoordinator();
+  const ids = new Set<string>();
+  for (let time = 0; time < 3; time += 1) {
+    const { end, present } = await turnWith(broken(), chat);
+    await present(allFine('Cart'));
+    await end();
+    const { reported_issues = [], verdict } = findingsIn(chat).at(-1)!.data;
+    expect(verdict.recommendation).toBe('do_not_ship');
+    const { id } = reported_issues[0]!;
+    ids.add(id);
+    chat.store.issues.set(id, { id, status: 'resolved', resolvedAt: time } as never);
+  }
+  expect(ids.size).toBe(3);
+});
+
 test('a site that lets no agent in gets a card of its own', async () => {
   const gated = {
     status: 'blocked',
@@ -453,7 +507,7 @@ test.each<
   await end();
   const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
   if (fate === 'dismissed') shown!.actionArgs!.issueDecisions = { [issue.id]: 'dismissed' };
-  chat.store.issues.set(issue.id, { id: issue.id, status: 'draft' } as never);
+  chat.store.issues.set(issue.id, { id: issue.id, title: issue.title, status: 'draft' } as never);
 
   const next = await turnWith([explorer('Cart')], chat);
   if (fate === 'resolved') await chat.answerTo('resolve_issue', { issue_id: issue.id });
@@ -479,6 +533,21 @@ test('a warning of something untested stands, also beside an old issue', async (
   expect(findingsIn(chat).at(-1)?.data).toMatchObject({
     reported_issues: [{ carriedForward: true }],
     verdict,
+  });
+  await next.end();
+});
+
+test('a clean area is no all-clear while a blocker of an earlier card is open', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
+  await present(allFine('Cart'));
+  await end();
+  const next = await turnWith([explorer('Newsletter')], chat);
+  await next.present(allFine('Newsletter'));
+  const { reported_issues, verdict } = findingsIn(chat).at(-1)!.data;
+  expect(reported_issues).toEqual([]);
+  expect(verdict).toMatchObject({
+    recommendation: 'ship_with_known_risks',
+    rationale: expect.stringContaining(wrongTotal.title),
   });
   await next.end();
 });

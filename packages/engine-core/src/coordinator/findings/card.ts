@@ -2,6 +2,7 @@
 // tested, what was found and what that is worth follow from the agents' results.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
+import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../featureFlags.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
@@ -145,7 +146,10 @@ async function buildFindings(
     hasGaps,
     ownWords,
   });
-  const record = { request, summary: summaryOf(turn) || verdict.rationale, areas: tested_areas, issues };
+  const record = {
+    ...{ request, summary: summaryOf(turn) || verdict.rationale },
+    ...{ areas: tested_areas, coverage: coverageIn(turn), issues },
+  };
   const { suggestions } = claims;
   const signIn = await describeSignIn(runtime, session);
   return { data: { tested_areas, verdict, suggestions, reported_issues: issues, ...signIn }, record };
@@ -169,6 +173,9 @@ const summaryOf = (turn: CoordinatorTurn): string =>
     .filter(hasTested)
     .flatMap(({ result }) => result?.summary.trim() || [])
     .join(' | ');
+
+const coverageIn = ({ childStates }: CoordinatorTurn): CoverageEntry[] =>
+  [...childStates.values()].flatMap(({ result }) => result?.coverage ?? []);
 
 // ---- Into the chat
 
@@ -203,7 +210,7 @@ async function postFindings(
     draftSteps: tested_areas.flatMap(({ name, draft_steps = [] }) =>
       tested_areas.length > 1 ? draft_steps.map(step => ({ ...step, area: name })) : draft_steps,
     ),
-    coverage: [...turn.childStates.values()].flatMap(({ result }) => result?.coverage ?? []),
+    coverage: coverageIn(turn),
   });
   return message;
 }

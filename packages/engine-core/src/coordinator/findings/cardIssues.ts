@@ -33,8 +33,9 @@ export async function collectIssues(
   const settled = new Set(stored.filter(isSettled).map(({ id }) => id));
   const isOpen = ({ id }: FindingsIssue) => decisions[id] !== 'dismissed' && !settled.has(id);
 
+  // One that was called mended and shows again is news.
   const confirmed = cards.flatMap(({ data }) =>
-    (data.reported_issues ?? []).filter(({ id }) => decisions[id] === 'confirmed'),
+    (data.reported_issues ?? []).filter(({ id }) => decisions[id] === 'confirmed' && !settled.has(id)),
   );
   const found = [...foundBy(turn, stored), ...doubtsAbout(turn)]
     .map(issue => asConfirmed(issue, confirmed))
@@ -70,10 +71,25 @@ function foundBy(
     ...childReportedIssues,
     // A run's record does not hold them.
     ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
-    ...children.flatMap(({ label, result }) =>
-      result ? childControlMalfunctionIssuesFromExplorerResult(label || 'Tested area', result) : [],
+    ...children.flatMap(({ label, result, endTime = 0 }) =>
+      result
+        ? childControlMalfunctionIssuesFromExplorerResult(label || 'Tested area', result).map(issue =>
+            asNews(issue, stored, endTime),
+          )
+        : [],
     ),
   ]);
+}
+
+/** Its id is made of its words. What breaks again after it was mended is an issue of its own. */
+function asNews(issue: FindingsIssue, stored: readonly IssueRecord[], seenAt: number): FindingsIssue {
+  const mended = stored
+    .filter(
+      ({ id, status }) => status === 'resolved' && (id === issue.id || id.startsWith(`${issue.id}_again_`)),
+    )
+    .map(({ resolvedAt = 0 }) => resolvedAt)
+    .filter(resolvedAt => resolvedAt <= seenAt);
+  return mended.length > 0 ? { ...issue, id: `${issue.id}_again_${Math.max(...mended)}` } : issue;
 }
 
 /** Whatever speaks against the agents' own results. Never merged: they read alike, and each is about another area. */

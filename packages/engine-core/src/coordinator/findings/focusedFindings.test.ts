@@ -72,7 +72,7 @@ test('only proposals that the test bears out are offered, once the card is there
     { type: 'test', text: 'Test the dark mode of the settings', citation: 'dark mode toggle' },
     { type: 'test', text: 'Add a button that clears the cart', citation: 'Add three lamps' },
     { type: 'test', text: 'Run Cart Discount again', citation: 'Cart Discount' },
-    { type: 'ask', text: 'Does the discount hold for four lamps?', citation: '"Add three lamps."' },
+    { type: 'ask', text: 'Does the discount hold for four lamps?', citation: '"Four desk lamps."' },
     { type: 'test', text: 'Teste den Rabatt mit vier Lampen', citation: 'three lamps' },
     'nonsense',
   ];
@@ -85,7 +85,11 @@ test('only proposals that the test bears out are offered, once the card is there
     return callTool(tool ?? '', { suggestions });
   };
   const chat = newCoordinator({ question });
-  const { turn, end } = await turnWith([explorer('Cart', { draftTestCase })], chat);
+  const coverage = [
+    { area: 'Cart', tested: ['Total'] },
+    { area: 'Checkout', tested: ['Four desk lamps'] },
+  ];
+  const { turn, end } = await turnWith([explorer('Cart', { draftTestCase, coverage })], chat);
   const task = { title: 'Cart', text: 'Test the discount for three lamps' };
   await emitFocusedFindings(chat.runtime, chat.session, task, [...turn.childStates.values()][0]!);
   await completeCard(chat.runtime, chat.session);

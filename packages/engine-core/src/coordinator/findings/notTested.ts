@@ -26,7 +26,8 @@ export function whyNotTested({
   if (conflict) return `The check "${conflict.check}" did not pass.`;
   if (result?.userPause) return `It waited for an answer: ${result.userPause.question}`;
   const needsHelp = result?.reportedStatus === 'blocked' || result?.reportedStatus === 'needs_user';
-  // The summary of such a child reads as if all were well.
+  // Its summary reads as if all were well, and so does that of the next one.
+  if (run?.status === 'passed') return 'The run came to its end without proving anything.';
   if (result?.status === 'completed' && !needsHelp)
     return 'The agent ended its work without reporting anything that it had checked.';
   const end = status === 'timed_out' ? 'Timed out' : 'Stopped';

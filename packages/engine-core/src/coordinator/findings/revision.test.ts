@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
-import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
+import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -66,10 +66,15 @@ test('a plan that is changed after a re-test does not bring a better verdict', a
 const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
 
 test.each([
-  ['says so', { issues: [wrongTotal] }, 'ship'],
-  ['still knows that nothing could be tested', looped, 'inconclusive'],
-])('once all issues are dismissed, the next card %s', async (_, result, recommendation) => {
-  const { chat, end, present } = await turnWith([explorer('Cart', result)]);
+  ['says so', [explorer('Cart', { issues: [wrongTotal] })], 'ship'],
+  ['still knows that nothing could be tested', [explorer('Cart', looped)], 'inconclusive'],
+  [
+    'still knows of a saved plan that failed',
+    [explorer('Cart', { issues: [typo] }), savedPlan('Checkout', 'failed')],
+    'conditional_ship',
+  ],
+])('once all issues are dismissed, the next card %s', async (_, children, recommendation) => {
+  const { chat, end, present } = await turnWith(children);
   await present(allFine('Cart'));
   await end();
   const [shown] = findingsIn(chat);

@@ -8,9 +8,13 @@ export function shownVerdict(
   { verdict, tested_areas, reported_issues = [] }: FindingsCheckpointData,
   isDismissed: (issue: FindingsIssue) => boolean,
 ): FindingsVerdict {
-  const { recommendation, not_tested } = verdict;
+  const { recommendation, not_tested, other_concerns } = verdict;
   const isSettled = recommendation === 'ship' || recommendation === 'inconclusive';
   if (isSettled || reported_issues.length === 0 || !reported_issues.every(isDismissed)) return verdict;
+  if (other_concerns) {
+    const rationale = `All reported issues were dismissed. ${other_concerns}`;
+    return { ...verdict, recommendation: 'conditional_ship', rationale };
+  }
   const hasGaps =
     not_tested.length > 0 ||
     tested_areas.some(({ status }) => status === 'partial' || status === 'blocked') ||

@@ -79,7 +79,7 @@ function buildSmartActionPrompt({ timestamp, goal, findings, coverage, proposals
     `When: ${relativeAge(timestamp)}`,
     ...list('Goal', [goal]),
     ...list('Result', [summary, verdict, rationale]),
-    ...list('Tested', scenarios),
+    ...list('Tested', [...new Set([...scenarios, ...coverage.flatMap(({ tested }) => tested)])]),
     ...list(
       'Reported issues',
       issues.map(({ severity, title }) => `[${severity}] ${title}`),

@@ -73,7 +73,6 @@ const proposal_schema = z.object({
 });
 const answer_schema = z.object({ suggestions: z.array(proposal_schema) });
 
-const MAX_ISSUES = 10;
 const MAX_STEPS = 15;
 
 async function proposeFollowUps(
@@ -91,8 +90,11 @@ async function proposeFollowUps(
     const context = await describeProject(runtime, session, [...new Set(alreadyTestedAreas)]);
     const steps = record.areas.flatMap(({ draft_steps = [] }) => draft_steps).map(({ text }) => text);
     const issues = record.issues.map(({ title }) => title);
-    const tested = record.areas.flatMap(({ coverage_tested = [] }) => coverage_tested);
-    const notTested = record.areas.flatMap(({ coverage_not_tested = [] }) => coverage_not_tested);
+    const tested = record.coverage.map(entry => `${entry.area}: ${entry.tested.join('; ')}`);
+    const notTested = new Set([
+      ...record.coverage.flatMap(entry => entry.notTested ?? []),
+      ...record.areas.flatMap(({ coverage_not_tested = [] }) => coverage_not_tested),
+    ]);
     const { initialUrl = '' } = session.config;
     const answer = await askForAnswer({
       model,
@@ -102,9 +104,9 @@ async function proposeFollowUps(
         ...(isMobile ? [] : [`Target URL: ${initialUrl}`]),
         `Executed steps:\n${list(steps.slice(0, MAX_STEPS))}`,
         `Tested:\n${list(tested)}`,
-        `Not tested:\n${list(notTested)}`,
+        `Not tested:\n${list([...notTested])}`,
         `Explorer summary: ${record.summary}`,
-        `Issues:\n${list(issues.slice(0, MAX_ISSUES))}`,
+        `Issues:\n${list(issues)}`,
         context,
       ].join('\n\n'),
       schema: answer_schema,

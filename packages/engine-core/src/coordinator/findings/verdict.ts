@@ -1,7 +1,8 @@
 // Brings the verdict in line with what the agents did and found. "ship" has to be earned: people release on it.
+import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
+import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import { describeIssues, focusedVerdict, isTestingLimitation } from './focusedVerdict.ts';
 import type { OwnWords } from './ownWords.ts';
 import { isSevere } from './sameIssues.ts';
@@ -32,7 +33,8 @@ export function settleVerdict(claimed: Partial<Judgement>, evidence: VerdictEvid
     withOldIssuesNoted(withSilenceNoted(settled, evidence), facts),
     evidence,
   );
-  return { ...noted, not_tested: evidence.notTested };
+  const otherwise = [facts.otherConcerns, describeElsewhere(evidence)].filter(Boolean).join(' ');
+  return { ...noted, not_tested: evidence.notTested, ...(otherwise && { other_concerns: otherwise }) };
 }
 
 // ---- The facts that count
@@ -45,15 +47,23 @@ interface Facts {
   hasTests: boolean;
   /** What speaks against a release, in words; empty when nothing does. */
   concerns: string;
+  /** Those of them that are neither an issue on the card nor a gap. */
+  otherConcerns: string;
 }
 
 function weigh({ children, issues, hasGaps, ownWords: { faults, gaps } }: VerdictEvidence): Facts {
   const fresh = issues.filter(({ carriedForward }) => !carriedForward);
-  const failed = children.filter(({ run }) => run?.status === 'failed').map(({ label }) => label);
+  const plansWith = (verdict: RunVerdict) =>
+    children.filter(({ run }) => run && verdictOf(run) === verdict).map(({ label }) => label);
+  const [failed, warned] = [plansWith('fail'), plansWith('warned')];
+  const others = [
+    failed.length > 0 && `Saved plans failed: ${failed.join(', ')}.`,
+    warned.length > 0 && `Saved plans passed only with warnings: ${warned.join(', ')}.`,
+    faults.length > 0 && `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+  ];
   const concerns = [
     fresh.length > 0 && describeIssues(fresh),
-    failed.length > 0 && `Saved plans failed: ${failed.join(', ')}.`,
-    faults.length > 0 && `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+    ...others,
     gaps.length > 0 && `Asked for, but not tested: ${gaps.map(({ area }) => area).join(', ')}.`,
     hasGaps && 'Not everything could be tested.',
   ];
@@ -62,6 +72,7 @@ function weigh({ children, issues, hasGaps, ownWords: { faults, gaps } }: Verdic
     old: issues.filter(({ carriedForward }) => carriedForward),
     hasTests: children.some(hasTested),
     concerns: concerns.filter(Boolean).join(' '),
+    otherConcerns: others.filter(Boolean).join(' '),
   };
 }
 
@@ -160,12 +171,15 @@ const withSilenceNoted = (judgement: Judgement, { ownWords }: VerdictEvidence): 
 const UNREAD =
   'Whether the agents told of more than they filed could not be checked, because the model gave no answer.';
 
-/** A good word for one area must not read like one for the whole app. */
-function withBlockersElsewhere(
-  judgement: Judgement,
-  { elsewhere: [first, ...others] }: VerdictEvidence,
-): Judgement {
-  if (!first || !isPositive(judgement)) return judgement;
+/** People release the whole app, so a good word for one area is none while this chat knows of a blocker. */
+function withBlockersElsewhere(judgement: Judgement, evidence: VerdictEvidence): Judgement {
+  const open = describeElsewhere(evidence);
+  if (!open || !isPositive(judgement)) return judgement;
+  return { recommendation: 'ship_with_known_risks', rationale: `${judgement.rationale} ${open}` };
+}
+
+function describeElsewhere({ elsewhere: [first, ...others] }: VerdictEvidence): string {
+  if (!first) return '';
   const more = others.length > 0 ? ` (and ${others.length} more)` : '';
-  return { ...judgement, rationale: `${judgement.rationale} Still open elsewhere: ${first.title}${more}.` };
+  return `Still open from earlier: ${first.title}${more}.`;
 }

@@ -6,6 +6,7 @@ import {
   describeCuration,
 } from '../conversation/grounding.ts';
 import { addUserEntry, ensureCoordinatorTraceLoaded } from '../conversation/openConversation.ts';
+import { recallRevealedFacts } from '../conversation/revealedFacts.ts';
 import type { Incoming, Wish } from './wish.ts';
 
 /** Puts the message into the conversation, with what the model should know for it. */
@@ -15,7 +16,10 @@ export async function tellModel(message: Incoming, wish: Wish): Promise<void> {
   const grounding = smartActionEntryId
     ? await buildRehydrationGrounding(runtime, session, smartActionEntryId)
     : undefined;
-  await addUserEntry(runtime, session, text, [...notes, grounding].filter(Boolean).join('\n\n'));
+  // May summarise what was said so far.
+  await ensureCoordinatorTraceLoaded(runtime, session);
+  const told = [...notes, grounding, recallRevealedFacts(runtime, session)];
+  await addUserEntry(runtime, session, text, told.filter(Boolean).join('\n\n'));
 }
 
 async function notesFor(message: Incoming, wish: Wish): Promise<readonly (string | undefined)[]> {

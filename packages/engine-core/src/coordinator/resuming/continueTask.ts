@@ -8,6 +8,7 @@ import type { LeadAgent } from '../lead.ts';
 import { wordsOfName } from '../project/areaNames.ts';
 import { childResultMessage } from '../sending/child/childResult.ts';
 import { spawn } from '../sending/spawn.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 
 /** "present": the findings are due. "done": only the turn's end is. */
 export type ResumeOutcome = 'present' | 'done';
@@ -30,7 +31,7 @@ export async function continueTask(
   { news, advice }: Progress,
 ): Promise<ResumeOutcome | undefined> {
   const { chat, turn } = runtime;
-  const resumes = turn.childStates.get(pause.childId);
+  const resumes = latestAtWork(turn, pause);
   const task = resumes?.intent?.taskText ?? pause.task;
   const outcome = await spawn(runtime, {
     session,
@@ -58,6 +59,19 @@ export async function continueTask(
   if (child.error) return askWhatToDo(runtime, session, child.error);
   await keepWait(runtime, { ...pause, childId: child.id, reAskCount });
   return undefined;
+}
+
+/** Others may have gone on with the task since, and been stopped or failed in the middle. */
+function latestAtWork(
+  { childStates }: CoordinatorTurn,
+  { childId }: ResumableWaitPause,
+): ChildState | undefined {
+  const first = childStates.get(childId);
+  const isSuccessor = ({ label, intent, result }: ChildState) =>
+    label === first?.label &&
+    intent?.taskText.startsWith(`${first.intent?.taskText}\n\n`) &&
+    result?.draftTestCase;
+  return [...childStates.values()].findLast(isSuccessor) ?? first;
 }
 
 const isSameText = (one: string, other: string): boolean =>

@@ -501,6 +501,23 @@ test.each<[string, Part, ((chat: Chat) => unknown)?]>([
   expect(said(third).at(-1)).toBe('Findings');
 });
 
+test('what was done after the answer stays done when that agent fails as well', async () => {
+  let calls = 0;
+  const failLater = (moment: string) => {
+    if (moment !== 'explorer') return;
+    calls += 1;
+    if (calls > 2) throw new Error('No credit left');
+  };
+  const explorer = () => [open('orders/1/blue'), open('orders/1/sent'), ...finish];
+  const second = begin({ label: 'ANSWER', explorer, atMoment: failLater }, await waiting());
+  await send(second, 'The blue button');
+
+  const third = begin({ label: 'ANSWER' }, second);
+  await send(third, 'continue');
+  const told = ['The blue button', '- Open orders/1\\n', '- Open orders/1/blue', '- Open orders/1/sent'];
+  expect(told.filter(text => !readBy(third).includes(text))).toEqual([]);
+});
+
 test('a stop ends the wait for a mail at once, and nobody is sent out after it', async () => {
   const { config, explorer } = CASES['a verification mail']!.before;
   const chat = begin({ config, explorer, deps: { emailService: inbox() } });

@@ -101,6 +101,21 @@ test.each<
   expect(chat.card()).toEqual(card);
 });
 
+test('where the first areas let nobody in, others take their place', async () => {
+  const wall = { status: 'blocked', summary: 'Only a Google account gets in.' };
+  const areas = [{ name: 'Cart' }, { name: 'Search', risk: 'low' }, { ...ORDERS, risk: 'low' }];
+  const chat = newChat(scopeOf(areas.map(area => ({ ...area, origin: 'discovered' }) as Area)), {
+    explorer: task => (task.includes('the Cart area') ? [callTool('assistant_v2_report', wall)] : TESTED),
+  });
+  await chat.send('Test the shop');
+  expect(chat.sentTo()).toEqual(['+Cart', '+Search']);
+  expect(chat.card().notTested).toEqual([
+    expect.stringMatching(/^Cart: .*Only a Google account/),
+    `Orders: ${DEFERRED}`,
+  ]);
+  expect(chat.store.session.routingContext?.routingMode).toBe('mapper_then_coordinator');
+});
+
 test('areas that the user asks for later are tested, however small their risk', async () => {
   const chat = newChat(scopeOf(SHOP));
   await chat.send('Test the shop');

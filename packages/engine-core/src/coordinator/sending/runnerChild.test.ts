@@ -23,6 +23,8 @@ const runOf = (plan: string, id: string, status: TestPlanV2Run['status']): TestP
     createdAt: 1,
   }) as never;
 
+const PASSED = { stepIndex: 0, status: 'passed' } as const;
+
 /** Records a run, and then another one appears that somebody else has started. */
 class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner {
   readonly isRunning = false;
@@ -39,7 +41,8 @@ class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner 
     const { sessionId, store } = this;
     if (plan === 'locked') return;
     if (plan === 'broken') throw new Error('The run could not be recorded');
-    const run = runOf(plan, `run of ${plan}`, 'passed');
+    const stepResults = [{ stepIndex: 1, status: plan === 'doubtful' ? 'warning' : 'passed' } as const];
+    const run = { ...runOf(plan, `run of ${plan}`, 'passed'), stepResults: [PASSED, ...stepResults] };
     store.runs.set(run.id, run);
     this.emit('run:started', { sessionId, runId: run.id, startedAt: 1 });
     store.runs.set('later', runOf(plan, 'later', 'failed'));
@@ -94,6 +97,26 @@ test('a plan that could not run does not hide behind another one of the same nam
   expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
     recommendation: 'ship_with_known_risks',
     not_tested: [{ area: 'Run: Login' }],
+  });
+  await end();
+});
+
+test('nobody takes a pass with warnings for a plain one', async () => {
+  const store = new StoredWorld();
+  store.plans.set('doubtful', planNamed('doubtful'));
+  const chat = newCoordinator({ store, deps: { createRunner: (id: string) => new FakeRunner(store, id) } });
+  const end = await chat.beginTurn();
+  const answer = await chat.answerTo('spawn_agent', { ...runPlan('doubtful'), background: false });
+  expect(answer).toMatchObject({ status: 'passed', verdict: 'passed with warnings' });
+  await chat.runtime.onIterationStart(chat.runtime.conversationTrace);
+  expect(store.messages.at(-1)?.text).toBe('Saved plans: 1 passed with warnings (Plan doubtful).');
+  await chat.answerTo('present_checkpoint', { type: 'findings', title: 'Runs', data: {} });
+  expect(findingsIn(chat)[0]?.data).toMatchObject({
+    tested_areas: [{ status: 'partial' }],
+    verdict: {
+      recommendation: 'ship_with_known_risks',
+      rationale: expect.stringContaining('only with warnings'),
+    },
   });
   await end();
 });

@@ -1,5 +1,10 @@
 // A Runner executes one saved plan for the Coordinator.
-import type { ChatSession, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  runVerdict,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import type { AgentDependencies, ChildState } from '../../contracts/coordinator.ts';
 import type { PlanRunner } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
@@ -120,7 +125,12 @@ function listenTo(runner: PlanRunner) {
 }
 
 function endOfRun(how: RunEnd, record: TestPlanV2Run | undefined, refusal: string | undefined): ChildEnd {
-  const run = record && { id: record.id, status: record.status, summary: record.summary };
+  const run = record && {
+    id: record.id,
+    status: record.status,
+    summary: record.summary,
+    verdict: runVerdict(record),
+  };
   if (run && run.status !== 'running' && run.status !== 'cancelled') return { status: 'completed', run };
   if (how === 'stopped' || run)
     return { status: 'interrupted', run, error: 'Stopped before the run was done' };

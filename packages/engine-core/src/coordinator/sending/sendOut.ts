@@ -14,6 +14,7 @@ import { spawn } from './spawn.ts';
 export function noteUntested({ turn }: LeadAgent, approved: readonly ApprovedPlan[]): void {
   for (const { plan, whyUntested } of approved) {
     if (whyUntested) turn.untestedAreas.set(plan.area, whyUntested);
+    else turn.untestedAreas.delete(plan.area);
   }
 }
 

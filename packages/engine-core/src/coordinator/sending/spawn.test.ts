@@ -43,6 +43,15 @@ test('an Explorer works under the chat, and everything that it says is stored th
   expect([...chat.store.sessions.keys()]).toEqual(['chat']);
 });
 
+test('an Explorer knows the account roles that an engine was given for the chat', async () => {
+  const credentialRoleCatalog = { roles: ['Admin', 'Support'], seeded: ['Admin'], busy: ['Support'] };
+  const chat = await newTurn({ config: { credentialRoleCatalog } });
+  await chat.answerTo('spawn_agent', cart);
+  const [request] = chat.requests;
+  expect(JSON.stringify(request?.prompt)).toContain('ACCOUNT ROLES');
+  expect(request?.tools?.map(({ name }) => name)).toContain('select_credential_role');
+});
+
 test('calls that bring nothing are answered so that the model can do better', async () => {
   const store = new StoredWorld();
   store.appMap = {

@@ -1,4 +1,4 @@
-import type { TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { runTitle, type TestPlanV2Run, type TestPlanV2StepResult } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -17,13 +17,14 @@ export async function handleGetRunResults(
 }
 
 /** A record also holds the run's whole chat and what its grading learned. */
-const describeRun = ({ id, testPlanId, status, summary, errorMessage, stepResults = [] }: TestPlanV2Run) => ({
-  run_id: id,
-  test_plan_id: testPlanId,
-  status,
-  summary,
-  errorMessage,
-  steps: stepResults.map(describeStep),
+const describeRun = (run: TestPlanV2Run) => ({
+  run_id: run.id,
+  test_plan_id: run.testPlanId,
+  status: run.status,
+  verdict: runTitle(run),
+  summary: run.summary,
+  errorMessage: run.errorMessage,
+  steps: run.stepResults?.map(describeStep) ?? [],
 });
 
 const describeStep = ({ stepIndex, status, note, step, criteriaResults }: TestPlanV2StepResult) => ({

@@ -1,3 +1,4 @@
+import { runTitle } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -15,13 +16,14 @@ export async function handleListRuns(
   const runs = (await runtime.baseDeps.testPlanV2RunRepo?.list?.(plan.id)) ?? [];
   const limit = typeof args.limit === 'number' ? Math.max(args.limit, 0) : MOST_RUNS;
   return answer({
-    runs: runs.slice(0, limit).map(({ id, status, createdAt, endedAt, summary, stepResults = [] }) => ({
-      id,
-      status,
-      createdAt,
-      endedAt,
-      summary,
-      stepCount: stepResults.length,
+    runs: runs.slice(0, limit).map(run => ({
+      id: run.id,
+      status: run.status,
+      verdict: runTitle(run),
+      createdAt: run.createdAt,
+      endedAt: run.endedAt,
+      summary: run.summary,
+      stepCount: run.stepResults?.length ?? 0,
     })),
   });
 }

@@ -2,7 +2,7 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
-import { explorer, turnWith } from '../findings/card.fixture.ts';
+import { explorer, savedPlan, turnWith } from '../findings/card.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 
 test('an issue that the user dismisses while it is being resolved stays dismissed', async () => {
@@ -24,7 +24,14 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
 });
 
 const cart = 'https://shop.test/cart';
-test.each<[string, { found?: number; tested?: Partial<ExplorerResult>; sent?: number }, string]>([
+interface Case {
+  found?: number;
+  tested?: Partial<ExplorerResult>;
+  sent?: number;
+  run?: 'passed' | 'failed';
+}
+
+test.each<[string, Case, string]>([
   ['nobody was sent', {}, 'confirmed'],
   ['an agent has been there before', { tested: { visitedUrls: [cart] }, sent: 4 }, 'confirmed'],
   ['an agent was elsewhere', { tested: { visitedUrls: ['https://shop.test/'] } }, 'confirmed'],
@@ -38,12 +45,34 @@ test.each<[string, { found?: number; tested?: Partial<ExplorerResult>; sent?: nu
     { found: Number.MAX_SAFE_INTEGER, tested: { visitedUrls: [cart] } },
     'confirmed',
   ],
+  ['its plan fails again', { run: 'failed' }, 'confirmed'],
+  ['its plan passes', { run: 'passed' }, 'resolved'],
   ['an agent has repeated its steps', { tested: { visitedUrls: [`${cart}?step=2`] } }, 'resolved'],
-])('a page calls its defect intended, and %s', async (_, { found = 5, tested, sent = 6 }, status) => {
-  const { chat, end } = await turnWith(tested ? [explorer('Cart', tested, { startTime: sent })] : []);
-  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart };
+])('a page calls its defect intended, and %s', async (_, { found = 5, tested, sent = 6, run }, status) => {
+  const { chat, end } = await turnWith([
+    ...(tested ? [explorer('Cart', tested, { startTime: sent })] : []),
+    ...(run ? [{ ...savedPlan('Run: Cart', run), planId: 'plan', startTime: sent }] : []),
+  ]);
+  const issue = {
+    ...{ id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart },
+    relatedTestPlanId: 'plan',
+  };
   chat.store.issues.set('i1', { ...issue, createdAt: found } as IssueRecord);
   await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Intended, says the page' });
+  expect(chat.store.issues.get('i1')?.status).toBe(status);
+  await end();
+});
+
+test.each([
+  ['Footer', 'Test the footer', 'confirmed'],
+  ['Payment', 'Does the button work now?', 'resolved'],
+  ['Check again', '[retest:i1] Is it still there?', 'resolved'],
+])('an issue without an address, and an agent that tested "%s"', async (label, goal, status) => {
+  const { chat, turn, end } = await turnWith([explorer(label, {}, { startTime: 6 })]);
+  turn.goal = goal;
+  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'Payment reported a broken button' };
+  chat.store.issues.set('i1', { ...issue, url: '', createdAt: 5 } as IssueRecord);
+  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Mended' });
   expect(chat.store.issues.get('i1')?.status).toBe(status);
   await end();
 });

@@ -4,7 +4,8 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
 import type { LeadAgent } from '../lead.ts';
-import { hasTested } from '../sending/child/testedAreas.ts';
+import { hasAnyTokenMatch } from '../project/areaNames.ts';
+import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 
 export async function handleResolveIssue(
   runtime: LeadAgent,
@@ -44,20 +45,31 @@ export async function handleResolveIssue(
   return answer({ status, title });
 }
 
+/** A plan that fails again may fail for this very issue. */
+const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
+
 /** Pages call their defects intended. Only an agent that was sent there later can tell that one is gone. */
 async function wasRetested(
   { baseDeps, sessionId, turn }: LeadAgent,
-  { id, url, title, createdAt = 0, ...issue }: IssueRecord,
+  { id, url, title, description = '', createdAt = 0, ...issue }: IssueRecord,
 ): Promise<boolean> {
   if (createdAt >= turn.startedAt) return false;
   const isSame = (other: { id: string; title: string }) => other.id === id || other.title === title;
   const later = [...turn.childStates.values()].filter(
-    child => child.startTime > createdAt && child.endTime !== undefined && hasTested(child),
+    child =>
+      child.startTime > createdAt && child.endTime !== undefined && hasTested(child) && !isDoubtful(child),
   );
   if (later.length === 0 || turn.childReportedIssues.some(isSame)) return false;
   const page = normalizeObservedUrl(url ?? '');
-  // A phone has no addresses.
-  if (!page) return true;
+  // A phone has no addresses, and neither has an issue that only its card told of.
+  if (!page) {
+    const isAbout = ({ label, result }: ChildState) =>
+      hasAnyTokenMatch(`${title} ${description}`, [
+        label,
+        ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
+      ]);
+    return turn.goal.startsWith(`[retest:${id}]`) || later.some(isAbout);
+  }
   const wasThere = (addresses: readonly string[] = []) =>
     addresses.some(address => normalizeObservedUrl(address) === page);
   const isItsPlan = ({ planId }: ChildState) => planId !== undefined && planId === issue.relatedTestPlanId;

@@ -1,7 +1,7 @@
 // The order of the sections that the lead agent is told its job in. Each stands in a module of its own.
 import type { ChatSession, JournalEntry } from '@zorvanta/shared-types';
 import { listTestAccounts } from '../../../accounts/testAccounts.ts';
-import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../../../accounts/testingEmailPolicy.ts';
+import { hasReadableInbox } from '../../../accounts/testingEmailPolicy.ts';
 import { messageOf } from '../../../errors/errorText.ts';
 import { buildTestPlanPromptSection } from '../../../prompts/testPlan.ts';
 import type { LeadAgent } from '../../lead.ts';
@@ -50,8 +50,7 @@ function describeSession({ config }: ChatSession): LeadSession {
   return {
     platform,
     isParallel: platform === 'web' && parallelChildren === true,
-    hasInbox:
-      getTestingEmailPolicy(config)?.canCheckInbox === true && getUserProvidedTestEmail(config) === null,
+    hasInbox: hasReadableInbox(config),
     // A browser extension runs on no phone.
     canRetestOnPhoneView: platform === 'web' && !extensionPath && screenWidth > WIDEST_PHONE_VIEW,
   };

@@ -90,7 +90,8 @@ function takeOver(runtime: LeadAgent, child: ChildState, result: ExplorerResult)
   const { draftTestCase } = result;
   const revealedFacts = revealedFactsFromExplorerResult(result);
   const { scope } = child.intent?.area ?? {};
-  if (scope) chat.revealedFacts.push(...(revealedFacts ?? []).map(fact => ({ ...fact, scope })));
+  const origin = scope && { childLabel: child.label, scope };
+  if (origin) chat.revealedFacts.push(...(revealedFacts ?? []).map(fact => ({ ...fact, ...origin })));
   chat.revealedFacts.splice(0, chat.revealedFacts.length - MOST_FACTS);
   for (const url of result.visitedUrls ?? []) chat.observedUrls.add(url);
   child.result = {

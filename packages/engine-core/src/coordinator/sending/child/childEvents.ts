@@ -7,6 +7,7 @@ import { messageOf } from '../../../errors/errorText.ts';
 import { addMessage } from '../../../runtime/postMessage.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { EnteredChild, Sender } from '../order.ts';
+import { verdictOf } from './testedAreas.ts';
 
 export const senderOf = ({ id, label, type }: ChildInfo, iteration = 1): Sender => ({
   childAgent: { id, label, type },
@@ -58,7 +59,8 @@ function describeEnd(
     return `${agent} ${id} ${word} ${background ? `(background, ${seconds})` : `after ${seconds}`}: ${error}`;
   }
   const summary = (run ?? result)?.summary?.slice(0, MAX_SUMMARY_CHARS);
-  const outcome = run ? `${run.status} — ${summary || 'no summary'}` : summary;
+  const warned = run && verdictOf(run) === 'warned' ? ' with warnings' : '';
+  const outcome = run ? `${run.status}${warned} — ${summary || 'no summary'}` : summary;
   return `${agent} completed (${background ? 'background, ' : ''}${seconds}): ${outcome}`;
 }
 

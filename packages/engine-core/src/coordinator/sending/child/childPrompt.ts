@@ -37,7 +37,7 @@ export async function buildChildPrompt(
 /** Hardly any page can be tested alone: what is in a cart comes from other pages. */
 function describeScope({ scope = [], isDiscovery, allowExternalNavigation }: AreaIntent): string {
   const way =
-    "Test nothing else. Where the way to it, or what it needs, lies on other pages of the app, follow the app's links there and come back.";
+    "Test nothing else. Where the way to it, what it needs or what it changes lies on other pages of the app, follow the app's links there and come back.";
   return [
     `STAY WITHIN SCOPE: ${scope.join(', ')}`,
     !isDiscovery && way,

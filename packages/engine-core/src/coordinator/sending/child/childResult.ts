@@ -1,6 +1,5 @@
 // What the model reads of a child's end.
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
-import type { ChildState } from '../../../contracts/coordinator.ts';
+import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
 import type {
   ChildFailurePayload,
   ChildHaltPayload,
@@ -14,6 +13,7 @@ import type { ToolResponse } from '../../../contracts/loop.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { revealedFactsFromExplorerResult } from './revealedFacts.ts';
 import { childRunStepPayload } from './runSteps.ts';
+import { verdictOf } from './testedAreas.ts';
 
 export const NOT_STARTED = 'Interrupted before a concurrency slot became available';
 
@@ -36,7 +36,8 @@ export async function runnerPayload({ baseDeps }: LeadAgent, child: ChildState):
   // Its verdict is known, whatever becomes of the steps.
   const record = await baseDeps.testPlanV2RunRepo?.get?.(id).catch(() => undefined);
   const steps = childRunStepPayload(record?.stepResults);
-  return { status, summary: summary || 'Run completed', run_id: id, ...steps, duration_ms };
+  const verdict = verdictOf(run) === 'warned' && { verdict: 'passed with warnings' };
+  return { status, ...verdict, summary: summary || 'Run completed', run_id: id, ...steps, duration_ms };
 }
 
 /** For a child that nobody waited for. */
@@ -112,11 +113,8 @@ const notStartedPayload = (durationMs: number): ChildNotStartedPayload => ({
   started: false,
 });
 
-const runnerResultLine = (
-  label: string,
-  run: Partial<Pick<TestPlanV2Run, 'id' | 'status' | 'summary'>> | undefined,
-): string =>
-  `[CHILD_RESULT] Runner "${label}" completed: ${run?.status ?? 'unknown'}. ${run?.summary?.replace(/\.$/, '') ?? ''}. Run ID: ${run?.id ?? 'unknown'}`;
+const runnerResultLine = (label: string, run: EndedRun | undefined): string =>
+  `[CHILD_RESULT] Runner "${label}" completed: ${run?.status ?? 'unknown'}${run && verdictOf(run) === 'warned' ? ' with warnings' : ''}. ${run?.summary?.replace(/\.$/, '') ?? ''}. Run ID: ${run?.id ?? 'unknown'}`;
 
 const runnerFailureLine = (label: string, error: string, durationMs: number): string =>
   `[CHILD_RESULT] Runner "${label}" FAILED after ${secondsOf(durationMs)}s: ${error}`;

@@ -1,11 +1,15 @@
 // That a child's turn came to its end says nothing about the app. An area counts as tested when somebody looked.
-import type { ChildState } from '../../../contracts/coordinator.ts';
+
+import { isDecisive, type RunVerdict, runVerdict } from '@zorvanta/shared-types';
+import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
 import { areaLabelKey } from '../../project/areaNames.ts';
 
 export type EndedChild = Pick<ChildState, 'id' | 'label' | 'result' | 'run' | 'intent'>;
 
+export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
+
 export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'label'>): boolean {
-  if (run) return run.status === 'passed' || run.status === 'failed';
+  if (run) return isDecisive(verdictOf(run));
   if (result?.status !== 'completed' || result.verificationConflict) return false;
   if (result.reportedStatus !== 'ok' && result.reportedStatus !== 'done') return false;
   if (intent?.area.isDiscovery) return !!result.discoveredAreas?.some(({ unverified }) => !unverified);
