@@ -53,6 +53,7 @@ async function buildAgentDependencies(host: DesktopAPI, { projectId, config }: C
     ...createJudges(async () => (await selectModels()).model),
     createRunner: (id, deps) => noteChildRunner(id, new RunnerRuntime(id, deps)),
     selectSessionModels: selectModels,
+    getProductInfo: () => host.app.getProductInfo(),
     maxConcurrentChildren,
     keySource: () => appStore.get(llmAccessAtom).mode,
     llmAccessService,

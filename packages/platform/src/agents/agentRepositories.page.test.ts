@@ -125,6 +125,18 @@ test('what the user and two agents learn at once is remembered once', async () =
   ]);
   expect(await memoryRepo.list(projectId)).toHaveLength(1);
   expect(appStore.get(memoryAtom)[projectId]).toHaveLength(1);
+
+  // The user corrects a note while an agent finds out the old one again.
+  const [note] = await memoryRepo.list(projectId);
+  const corrected = { ...note!, text: 'Dates are Swiss', source: 'user' as const };
+  const { memory } = getPlatform().data;
+  const list = vi.spyOn(memory, 'list').mockImplementationOnce(async () => {
+    await memory.upsert(corrected);
+    return [note!];
+  });
+  await memoryRepo.upsertUnique(projectId, 'Dates are German', 'agent');
+  list.mockRestore();
+  expect(await memoryRepo.list(projectId)).toMatchObject([{ text: 'Dates are Swiss', source: 'user' }]);
 });
 
 test('a map that cannot be read is no empty one, and the journal comes newest first', async () => {

@@ -1,9 +1,12 @@
+import type { ChatSession } from '@zorvanta/shared-types';
 import { projectByIdAtom } from '../projects/projects.ts';
-import { chatRepo } from '../records/index.ts';
+import { chatRepo, isUnnamedChat } from '../records/index.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
-import { chatSessionCacheAtom } from './chatSessions.ts';
+import { chatSessionCacheAtom, chatTitleOverridesAtom } from './chatSessions.ts';
+import { chatTabsOfProjectAtom } from './chatTabs.ts';
 import { chatNewsAtom, chatNotes } from './turnEndings.ts';
+import { turnResult } from './turnResult.ts';
 
 /** A guard or a limit has ended the turn: the work is not done, and the user decides how it goes on. */
 const GUARDED_ENDS = new Set([
@@ -28,6 +31,30 @@ async function notify(sessionId: string, needsUser: boolean): Promise<void> {
   if (!session || session.kind === 'self_test') return;
   const project = appStore.get(projectByIdAtom)(session.projectId);
   if (!project) return;
-  const show = needsUser ? notificationService.showAgentBlocked : notificationService.showAgentTurnComplete;
-  show(sessionId, project.name, project.id);
+  const chat = titleAmongOthers(session);
+  if (needsUser) return notificationService.showAgentBlocked(sessionId, project.name, project.id, chat);
+  const result = await readResult(sessionId);
+  notificationService.showAgentTurnComplete(sessionId, project.name, project.id, { chat, result });
+}
+
+/** Nothing where the project's name says enough. */
+function titleAmongOthers({ id, projectId, title: stored }: ChatSession): string | undefined {
+  const title = appStore.get(chatTitleOverridesAtom)[id] ?? stored;
+  const hasOthers = appStore
+    .get(chatTabsOfProjectAtom)(projectId)
+    .openSessionIds.some(other => other !== id);
+  return hasOthers && !isUnnamedChat({ title }) ? title : undefined;
+}
+
+/** The card of the findings is among the last things said in a turn. */
+const LAST_MESSAGES = 20;
+
+async function readResult(sessionId: string): Promise<string | undefined> {
+  try {
+    return turnResult(await chatRepo.listMessages(sessionId, { withOutlines: false, newest: LAST_MESSAGES }));
+  } catch (error) {
+    // That it is done can be told without it.
+    console.warn('[notifications] What a chat has found could not be read:', error);
+    return undefined;
+  }
 }

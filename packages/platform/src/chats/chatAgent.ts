@@ -28,6 +28,8 @@ export interface ChatAgent extends Pick<TypedEmitter<ChatAgentEvents>, 'on' | 'o
   stop(reason?: StopReason): Promise<void>;
   /** The address that the user wants agents to sign up with. */
   setUserProvidedTestEmail?(email: string): Promise<void>;
+  /** Runs a script in the page that the agent looks at, where its browser is not this machine's. */
+  evaluate?(expression: string): Promise<unknown>;
   /** Makes the agent forget what was said from that time on. */
   truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void>;
 }

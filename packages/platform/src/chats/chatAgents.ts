@@ -8,6 +8,8 @@ export interface AgentOrchestrator {
   getExistingAgent(sessionId: string): ChatAgent | null;
   /** Stops the agent if it is working, closes its browsers, and forgets it. */
   removeAgent(sessionId: string): void;
+  /** On another machine than the user's. */
+  readonly areElsewhere?: boolean;
 }
 
 let orchestrator: AgentOrchestrator | undefined;
@@ -22,6 +24,7 @@ export function setAgentOrchestrator(agents: AgentOrchestrator): void {
     },
     getExistingAgent: sessionId => agents.getExistingAgent(sessionId),
     removeAgent: sessionId => agents.removeAgent(sessionId),
+    areElsewhere: agents.areElsewhere,
   };
 }
 

@@ -1,6 +1,13 @@
 import type { DesktopAPI } from '@zorvanta/shared/channels';
-import type { AttachmentMeta, ChatMessage } from '@zorvanta/shared-types';
+import {
+  type AttachmentMeta,
+  attachmentCategoryOf,
+  base64Of,
+  type ChatMessage,
+  newId,
+} from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { askWebService, getWebClient } from '../bridge/webClient.ts';
 import { appStore } from '../state/appStore.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
 
@@ -10,9 +17,9 @@ export interface StoredAttachments {
   failedNames: string[];
 }
 
-/** Whether files can be attached here: an ordinary browser has no place to keep them. */
+/** Whether files can be attached here: an ordinary browser by itself has no place for them. */
 export function canStoreAttachments(): boolean {
-  return getDesktopApi() !== undefined;
+  return getDesktopApi() !== undefined || getWebClient() !== undefined;
 }
 
 /** One unreadable file does not keep the others from being attached. */
@@ -21,8 +28,9 @@ export async function storeChatAttachments(
   files: readonly File[],
 ): Promise<StoredAttachments> {
   const api = getDesktopApi();
-  if (!api) return { attachments: [], failedNames: files.map(file => file.name) };
-  const results = await Promise.allSettled(files.map(file => storeFile(api, sessionId, file)));
+  const results = await Promise.allSettled(
+    files.map(file => (api ? storeFile(api, sessionId, file) : uploadFile(sessionId, file))),
+  );
   return {
     attachments: results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : [])),
     failedNames: files.filter((_file, index) => results[index]?.status === 'rejected').map(file => file.name),
@@ -36,6 +44,23 @@ async function storeFile(api: DesktopAPI, sessionId: string, file: File): Promis
   const data = new Uint8Array(await file.arrayBuffer());
   const mimeType = file.type || 'application/octet-stream';
   return api.attachments.store(sessionId, { name: file.name, mimeType, data });
+}
+
+/** To where the agents read it: theirs is another machine. */
+async function uploadFile(sessionId: string, file: File): Promise<AttachmentMeta> {
+  const { name, size: sizeBytes } = file;
+  const mimeType = file.type || 'application/octet-stream';
+  const dataBase64 = base64Of(new Uint8Array(await file.arrayBuffer()));
+  const json = { sessionId, fileName: name, mimeType, dataBase64 };
+  const stored: Partial<AttachmentMeta> = await askWebService('/api/attachments/upload', {
+    method: 'POST',
+    json,
+  });
+  return {
+    ...{ id: newId('att'), sessionId, originalName: name, mimeType, sizeBytes },
+    ...{ category: attachmentCategoryOf(mimeType), r2Key: '', r2Url: '', usedBy: [] },
+    ...stored,
+  };
 }
 
 /** The files that were sent, by id: a message only keeps their names, and may be sent once more. */

@@ -58,10 +58,21 @@ export function returnLeavingDraft(id: string): void {
   forgetLeavingDraft(id);
 }
 
-/** For the start: these were on their way when the last window was closed. */
-export function returnLeavingDrafts(): void {
-  Object.keys(appStore.get(leavingDraftsAtom)).forEach(returnLeavingDraft);
+/** For as long as `work` takes, no other window takes the message for lost. */
+export const whileDraftLeaves = (id: string, work: () => Promise<void>): Promise<void> =>
+  navigator.locks.request(lockOf(id), work);
+
+/** For the start: these were on their way when their window was closed. */
+export async function returnLeavingDrafts(): Promise<void> {
+  const returning = Object.keys(appStore.get(leavingDraftsAtom)).map(id =>
+    navigator.locks.request(lockOf(id), { ifAvailable: true }, lock => {
+      if (lock) returnLeavingDraft(id);
+    }),
+  );
+  await Promise.all(returning);
 }
+
+const lockOf = (id: string): string => `zorvanta:draft:${id}`;
 
 /** Puts a message that was not sent back before whatever has been written since. */
 export function withReturnedMessage(draft: ChatDraft, returned: ChatDraft): ChatDraft {

@@ -15,8 +15,8 @@ import {
   closeChatTabAction,
   newChatTabAction,
   openChatTabAction,
-  reconcileChatTabsAction,
 } from './chatTabs.ts';
+import { reconcileChatTabsAction } from './storedTabs.ts';
 
 const projectId = 'p1';
 const removeAgent = vi.fn<AgentOrchestrator['removeAgent']>();
@@ -61,8 +61,9 @@ test('a second request for a new chat gives the one that nobody has used yet, no
   ]);
   expect(again).toEqual(first);
   expect(await appStore.set(newChatTabAction, projectId)).toEqual(first);
-  expect(first).toMatchObject({ title: 'New chat', kind: 'assistant_v2', config: DEFAULT_SESSION_CONFIG });
-  expect(await chatRepo.listSessions(projectId)).toHaveLength(1);
+  await expect.poll(() => chatRepo.listSessions(projectId)).toHaveLength(1);
+  const stored = { title: 'New chat', kind: 'assistant_v2', config: DEFAULT_SESSION_CONFIG };
+  expect(await chatRepo.getSession(first!.id)).toMatchObject(stored);
 
   const note = { text: 'Test the cart', attachments: [] };
   appStore.set(changeChatDraftAction, { sessionId: first!.id, change: () => note });
@@ -83,7 +84,8 @@ test('eight chats may be open; an unused one among them is no limit for a new ch
   await appStore.set(newChatTabAction, projectId);
   expect(tabs()?.activeSessionId).toBe('8');
 
-  show(ids, '1');
+  const used = await store({}, 1);
+  show([used, ...ids.slice(1)], used);
   expect(appStore.get(chatLimitReachedAtom)(projectId)).toBe(true);
   expect(await appStore.set(newChatTabAction, projectId)).toBeNull();
 });
@@ -116,6 +118,15 @@ test('a closed chat stays in the history when somebody wrote in it', async () =>
   expect((await chatRepo.getSession(used))?.isArchived).toBe(true);
   expect(appStore.get(chatDraftOfSessionAtom)(used)).toBe(EMPTY_DRAFT);
   expect(tabs()?.openSessionIds).toEqual([]);
+});
+
+test('a chat whose window ended before it was stored is there with what was written in it', async () => {
+  show(['lost', 'unused'], 'lost', ['unused']);
+  const note = { text: 'Test the cart', attachments: [] };
+  appStore.set(changeChatDraftAction, { sessionId: 'lost', change: () => note });
+  await appStore.set(reconcileChatTabsAction, projectId);
+  expect(tabs()?.openSessionIds).toEqual(['lost']);
+  await expect.poll(() => chatRepo.getSession('lost')).toMatchObject({ projectId, kind: 'assistant_v2' });
 });
 
 test('tabs follow the stored chats', async () => {

@@ -2,13 +2,14 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
-import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { chatRepo } from '../records/index.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
 import type { PerProject } from '../state/recordLists.ts';
+import { shownChatAtom } from '../state/shownChat.ts';
 import { getAgentOrchestrator } from './chatAgents.ts';
 import { chatDraftOfSessionAtom, EMPTY_DRAFT } from './chatDrafts.ts';
 import { cacheChatSessionAction, chatSessionCacheAtom } from './chatSessions.ts';
+import { isUnstoredChat, makeChat, storedChat } from './newChats.ts';
 import { forgetUnsentMessages, outgoingOfSessionAtom } from './outgoingMessages.ts';
 
 export const MAX_OPEN_CHATS = 8;
@@ -51,8 +52,6 @@ export const chatLimitReachedAtom = atom(get => {
   };
 });
 
-export const creatingChatAtom = atom(false);
-
 export function openNonDraftSessionIds(open: readonly string[], drafts: readonly string[]): string[] {
   return open.filter(id => !drafts.includes(id));
 }
@@ -63,7 +62,7 @@ interface TabsChange {
 }
 
 /** Every change starts from the tabs as they are now, because others may have changed during a wait. */
-const changeTabsAction = atom(null, (_get, set, { projectId, change }: TabsChange) => {
+export const changeTabsAction = atom(null, (_get, set, { projectId, change }: TabsChange) => {
   set(chatTabsAtom, all => {
     const tabs = tabsIn(all, projectId);
     const changed = change(tabs);
@@ -100,59 +99,51 @@ function withTab(tabs: ChatTabsState, sessionId: string): ChatTabsState {
 /** How often an unused chat has served as the new one: it may be on the screen already, which has to answer somehow. */
 export const unusedChatsShownAtom = atom(0);
 
-/** Opens an unused chat: the one that is open already, or else a new one. Null when no further chat may be opened. */
+/** The chat on the screen, while nothing was ever said in it. */
+export const emptyChatAtom = atom<string | null>(null);
+
+/**
+ * Opens an unused chat: the one that is open already, or else a new one. Null when no further chat may be opened. While a
+ * chat is on the screen, the other one takes its place before the next letter is typed.
+ */
 export const newChatTabAction = atom(
   null,
   async (get, set, projectId: string): Promise<ChatSession | null> => {
-    const { openSessionIds, activeSessionId, draftSessionIds } = get(chatTabsOfProjectAtom)(projectId);
-    const isEmpty = (id: string) =>
+    const tabs = () => get(chatTabsOfProjectAtom)(projectId);
+    const hasNoWords = (id: string) =>
       get(chatDraftOfSessionAtom)(id) === EMPTY_DRAFT && get(outgoingOfSessionAtom)(id).length === 0;
-    const isUnused = async (id: string) => isEmpty(id) && (await chatRepo.countMessages([id])) === 0;
+    const { activeSessionId: active } = tabs();
+    let isActiveUnused = active !== null && active === get(emptyChatAtom) && hasNoWords(active);
+    if (active !== null && active !== get(shownChatAtom) && hasNoWords(active)) {
+      isActiveUnused = await chatRepo.countMessages([active]).then(
+        count => count === 0,
+        () => false,
+      );
+    }
+
+    const { openSessionIds, draftSessionIds } = tabs();
     const unused =
-      openSessionIds.find(id => draftSessionIds.includes(id) && isEmpty(id)) ??
-      (activeSessionId && (await isUnused(activeSessionId)) ? activeSessionId : undefined);
+      openSessionIds.find(id => draftSessionIds.includes(id) && hasNoWords(id)) ??
+      (isActiveUnused ? active : null);
     if (unused) {
       set(activateChatTabAction, { projectId, sessionId: unused });
       set(unusedChatsShownAtom, count => count + 1);
-      return get(chatSessionCacheAtom)[unused] ?? (await chatRepo.getSession(unused));
+      return get(chatSessionCacheAtom)[unused] ?? storedChat(projectId, unused);
     }
     if (openSessionIds.length >= MAX_OPEN_CHATS) return null;
-    return once(projectId, async () => {
-      set(creatingChatAtom, true);
-      try {
-        const session = await createChat(projectId);
-        set(cacheChatSessionAction, session);
-        set(changeTabsAction, {
-          projectId,
-          change: tabs => ({
-            ...withTab(tabs, session.id),
-            activeSessionId: session.id,
-            draftSessionIds: [...tabs.draftSessionIds, session.id],
-          }),
-        });
-        return session;
-      } finally {
-        set(creatingChatAtom, false);
-      }
+    const session = makeChat(projectId);
+    set(cacheChatSessionAction, session);
+    set(changeTabsAction, {
+      projectId,
+      change: now => ({
+        ...withTab(now, session.id),
+        activeSessionId: session.id,
+        draftSessionIds: [...now.draftSessionIds, session.id],
+      }),
     });
+    return session;
   },
 );
-
-const beingCreated = new Map<string, Promise<ChatSession>>();
-
-/** Pressing the key for a new chat twice must not make two of them. */
-function once(projectId: string, create: () => Promise<ChatSession>): Promise<ChatSession> {
-  const running = beingCreated.get(projectId);
-  if (running) return running;
-  const creation = create().finally(() => beingCreated.delete(projectId));
-  beingCreated.set(projectId, creation);
-  return creation;
-}
-
-async function createChat(projectId: string): Promise<ChatSession> {
-  const config = { ...(await defaultProjectSessionConfig(projectId)), highlightMouse: true };
-  return chatRepo.createSession(projectId, config, { kind: 'assistant_v2' });
-}
 
 /** The first word makes a chat a used one. */
 export const clearDraftFlagAction = atom(null, (_get, set, { projectId, sessionId }: ChatTabRef) => {
@@ -179,16 +170,17 @@ export const closeChatTabAction = atom(null, (get, set, { projectId, sessionId }
   void telemetry.flush();
   // What was written and not sent would be out of reach in an archived chat.
   if (get(chatDraftOfSessionAtom)(sessionId) === EMPTY_DRAFT) {
-    archiveUnusedChat(sessionId).catch((error: unknown) => {
+    archiveUnusedChat({ projectId, sessionId }).catch((error: unknown) => {
       console.warn('[closeChatTab] Failed to archive the empty chat:', error);
     });
   }
   set(changeTabsAction, { projectId, change: tabs => withoutTab(tabs, sessionId) });
 });
 
-async function archiveUnusedChat(sessionId: string): Promise<void> {
+async function archiveUnusedChat({ projectId, sessionId }: ChatTabRef): Promise<void> {
   if ((await chatRepo.countMessages([sessionId])) > 0) return;
-  const session = await chatRepo.getSession(sessionId);
+  const isOnItsWay = isUnstoredChat(sessionId);
+  const session = await (isOnItsWay ? storedChat(projectId, sessionId) : chatRepo.getSession(sessionId));
   if (session && !session.isArchived) await chatRepo.updateSessionFields(sessionId, { isArchived: true });
 }
 
@@ -220,43 +212,3 @@ export const archiveChatSessionAction = atom(null, async (get, set, tab: ChatTab
     set(closeChatTabAction, tab);
   }
 });
-
-/** Brings the tabs in line with the stored chats, which may have changed since they were opened. */
-export const reconcileChatTabsAction = atom(null, async (get, set, projectId: string) => {
-  const openBefore = new Set(get(chatTabsOfProjectAtom)(projectId).openSessionIds);
-  const sessions = await chatRepo.listSessions(projectId);
-  const usedMainChats = await keepUsedMainChats(sessions);
-  const shown = new Set(
-    sessions
-      .filter(session => !session.isArchived)
-      .filter(({ id, kind }) => kind === 'assistant_v2' || kind === 'self_test' || usedMainChats.has(id))
-      .map(session => session.id),
-  );
-  // A chat that was opened meanwhile may be younger than the list.
-  const stays = (id: string) => shown.has(id) || !openBefore.has(id);
-  set(changeTabsAction, {
-    projectId,
-    change: tabs => {
-      const openSessionIds = tabs.openSessionIds.filter(stays);
-      if (openSessionIds.length === tabs.openSessionIds.length) return tabs;
-      const activeStays = tabs.activeSessionId !== null && stays(tabs.activeSessionId);
-      return {
-        openSessionIds,
-        activeSessionId: activeStays ? tabs.activeSessionId : (openSessionIds[0] ?? null),
-        draftSessionIds: tabs.draftSessionIds.filter(stays),
-      };
-    },
-  });
-});
-
-/** A main chat only holds the project's settings; one that people wrote in becomes a chat like the others. */
-async function keepUsedMainChats(sessions: readonly ChatSession[]): Promise<Set<string>> {
-  const converted = new Set<string>();
-  for (const session of sessions) {
-    if (session.kind !== 'main' || session.isArchived) continue;
-    if ((await chatRepo.countMessages([session.id])) === 0) continue;
-    await chatRepo.updateSessionFields(session.id, { kind: 'assistant_v2' });
-    converted.add(session.id);
-  }
-  return converted;
-}

@@ -57,11 +57,10 @@ const NEEDS_USER_ACTION_NAMES: ReadonlySet<string> = new Set([
   'assistant_v2_fallback_offered',
 ]);
 
-/** Findings are there to be read; the other checkpoints wait for a decision, unless they have had it already. */
+/** Findings are there to be read; the other checkpoints wait for a decision. An agent on its own has answered itself. */
 function needsUser({ actionName = '', actionArgs }: ChatMessage): boolean {
-  if (actionName === 'present_checkpoint') {
-    return actionArgs?.type !== 'findings' && actionArgs?.autoApproved !== true;
-  }
+  if (actionArgs?.autoApproved === true) return false;
+  if (actionName === 'present_checkpoint') return actionArgs?.type !== 'findings';
   return NEEDS_USER_ACTION_NAMES.has(actionName);
 }
 

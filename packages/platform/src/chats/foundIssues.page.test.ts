@@ -40,4 +40,21 @@ test('what agents had found when the window was closed stands in the chat, to be
     ['report_issue', 'new'],
     ['turn_ended', undefined],
   ]);
+
+  // The next turn had told its findings when its window was closed.
+  const actionArgs = { type: 'findings', data: {} };
+  const startedAt = Date.now() + 10;
+  await say({ id: 'm3', role: 'user', text: 'And the search', timestamp: startedAt });
+  await say({
+    id: 'm4',
+    role: 'model',
+    actionName: 'present_checkpoint',
+    actionArgs,
+    timestamp: startedAt + 1,
+  });
+  appStore.set(turnsUnderWayAtom, { [sessionId]: { id: 'turn-2', startedAt } });
+  await noteCutOffTurns();
+  expect(
+    (await chatRepo.listMessages(sessionId)).filter(({ actionName }) => actionName === 'turn_ended'),
+  ).toHaveLength(1);
 });

@@ -1,4 +1,9 @@
-import type { AttachmentMeta, ChatSession, ProjectFileRecord } from '@zorvanta/shared-types';
+import {
+  type AttachmentMeta,
+  attachmentCategoryOf,
+  type ChatSession,
+  type ProjectFileRecord,
+} from '@zorvanta/shared-types';
 import { getDesktopApi, hostFailureText } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
 import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
@@ -9,17 +14,19 @@ import { rememberFiles } from './chatAttachments.ts';
 import type { ChatDraft } from './chatDrafts.ts';
 
 /**
- * The project's files that a message names in braces, as copies of the chat: agents read what the host has stored. Rejects
- * when one cannot be had, and has told the user.
+ * The project's files that a message names in braces. The agents of this machine read what its host has stored, so they get
+ * copies; those elsewhere fetch the files themselves. Rejects when one cannot be had, and has told the user.
  */
 export async function copyNamedFiles(session: ChatSession, draft: ChatDraft): Promise<AttachmentMeta[]> {
   const host = getDesktopApi()?.attachments;
-  if (!host || !getWebClient() || extractFileTags(draft.text).length === 0) return [];
+  if (!getWebClient() || extractFileTags(draft.text).length === 0) return [];
   try {
     const files = await findFiles(session.projectId, draft);
     const copies = await Promise.all(
       files.map(async file =>
-        host.storeFromPath(session.id, await host.fetchRemoteCopy(projectFileUrl(file), file.name)),
+        host
+          ? host.storeFromPath(session.id, await host.fetchRemoteCopy(projectFileUrl(file), file.name))
+          : projectFileToAttachment(file, session.id),
       ),
     );
     rememberFiles(copies);
@@ -28,6 +35,13 @@ export async function copyNamedFiles(session: ChatSession, draft: ChatDraft): Pr
     showToast(appStore, hostFailureText(error), { kind: 'error' });
     throw error;
   }
+}
+
+function projectFileToAttachment(file: ProjectFileRecord, sessionId: string): AttachmentMeta {
+  const { id, name: originalName, mimeType, sizeBytes, r2Key } = file;
+  const category = attachmentCategoryOf(mimeType);
+  const place = { r2Key, r2Url: projectFileUrl(file), usedBy: [`projectFile:${id}`] };
+  return { id, sessionId, originalName, mimeType, sizeBytes, category, ...place };
 }
 
 async function findFiles(projectId: string, { text, attachments }: ChatDraft): Promise<ProjectFileRecord[]> {

@@ -115,6 +115,25 @@ test('stopping before the agent is there keeps the message from ever being sent'
   expect({ received, draft: draft() }).toEqual({ received: [], draft: 'delete all orders' });
 });
 
+test.each([
+  ['Test http://localhost:3000/cart', true],
+  ['Does 127.0.0.1 answer', true],
+  ['Test localhost.example.com', false],
+  ['Write to root@localhost', false],
+])('agents elsewhere are not asked for the user’s own machine: "%s"', async (text, isRefused) => {
+  const agents = { getExistingAgent: () => null, removeAgent: () => {}, areElsewhere: true };
+  const getOrCreateAgent = async () => recordingAgent({ takesMessages: true });
+  setAgentOrchestrator({ ...agents, getOrCreateAgent });
+  await deliverMessage(session, write(text));
+  expect({ received, outgoing: outgoing(), draft: draft() }).toEqual({
+    received: isRefused ? [] : [text],
+    outgoing: [],
+    draft: '',
+  });
+  const said = (await chatRepo.listMessages(session.id)).map(message => message.text);
+  expect(said).toEqual([text, ...(isRefused ? ['Localhost testing requires the desktop app.'] : [])]);
+});
+
 test('files of the project that a message names go with it, and an unknown one keeps it here', async () => {
   const storeFromPath = vi.fn(async (_session: string, path: string) => ({ id: path, originalName: path }));
   const attachments = { fetchRemoteCopy: async (_url: string, name: string) => name, storeFromPath };

@@ -11,6 +11,7 @@ import { getAgentOrchestrator } from './chatAgents.ts';
 import { forgetFiles, rememberFiles } from './chatAttachments.ts';
 import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
 import { copyNamedFiles } from './namedFiles.ts';
+import { answerOutOfReach, namesOwnMachine } from './ownMachine.ts';
 import { forgetNews } from './turnEndings.ts';
 import { duringTurn, forgetTurn } from './turnsUnderWay.ts';
 
@@ -108,6 +109,11 @@ async function whileAlone(message: OutgoingMessage, work: () => Promise<void>): 
 
 async function handOver(session: ChatSession, message: OutgoingMessage): Promise<void> {
   try {
+    if (getAgentOrchestrator()?.areElsewhere && namesOwnMachine(message.text)) {
+      await answerOutOfReach(session.id, message, message.timestamp);
+      drop(message);
+      return;
+    }
     await waitForLlmAccessReady();
     const agent = await getAgentOrchestrator()?.getOrCreateAgent(session.id);
     const named = await copyNamedFiles(session, message);

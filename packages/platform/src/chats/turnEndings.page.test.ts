@@ -17,11 +17,13 @@ const followUp: Play = (agent, sessionId) =>
 const fail: Play = (agent, sessionId) => agent.emit('session:error', { sessionId, error: 'No quota' });
 const lose: Play = (agent, sessionId) =>
   agent.emit('session:end-kind', { sessionId, endKind: 'engine_lost' });
-const ask: Play = (agent, sessionId) =>
-  agent.emit('message:added', {
-    sessionId,
-    message: { id: 'q', sessionId, role: 'model', timestamp: 1, actionName: 'ask_user' },
-  });
+const ask =
+  (actionArgs = {}): Play =>
+  (agent, sessionId) =>
+    agent.emit('message:added', {
+      sessionId,
+      message: { id: 'q', sessionId, role: 'model', timestamp: 1, actionName: 'ask_user', actionArgs },
+    });
 const end =
   (endKind: 'completed' | 'error' | 'max_iterations' | 'user_stopped' = 'completed'): Play =>
   (agent, sessionId) =>
@@ -36,9 +38,15 @@ test.each([
   { turn: 'is done', play: [start, end()], stored: [], news: { isUnread: true } },
   {
     turn: 'ends with a question',
-    play: [start, ask, end()],
+    play: [start, ask(), end()],
     stored: [],
     news: { isAsking: true, isUnread: true },
+  },
+  {
+    turn: 'answered its question by itself',
+    play: [start, ask({ autoApproved: true }), end()],
+    stored: [],
+    news: { isUnread: true },
   },
   {
     turn: 'reaches its limit',

@@ -1,6 +1,6 @@
 // Agents run in this page and end with it, unless an engine elsewhere runs them. Each turn is noted while it lasts, so that
 // its chat can tell afterwards that it was cut off, or follow it to its end.
-import { newId } from '@zorvanta/shared-types';
+import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import { chatRepo } from '../records/index.ts';
 import { appStore } from '../state/appStore.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
@@ -59,14 +59,20 @@ async function noteIfCutOff(sessionId: string, turn: TurnUnderWay): Promise<void
   await navigator.locks.request(lockOf(turn), { ifAvailable: true }, async lock => {
     if (!lock) return;
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false });
+    const ofTurn = messages.filter(({ timestamp }) => timestamp >= turn.startedAt);
     // Without a word of it the turn never began: its message is sent anew.
-    const hasBegun = messages.some(({ timestamp }) => timestamp >= turn.startedAt);
-    if (hasBegun) {
+    if (ofTurn.length > 0 && !hasFindings(ofTurn)) {
       await showFoundIssues(sessionId, turn.startedAt, messages);
       await noteTurnEnding(`${turn.id}_end`, sessionId, { endKind: CUT_OFF });
     }
     forgetTurn(sessionId, turn);
   });
+}
+
+/** They are the end of the work. What the agent still puts away afterwards, nobody misses. */
+function hasFindings(ofTurn: readonly ChatMessage[]): boolean {
+  const latest = ofTurn.findLast(({ actionName, childAgent }) => actionName || childAgent);
+  return latest?.actionName === 'present_checkpoint' && latest.actionArgs?.type === 'findings';
 }
 
 /** Without `turn` whichever it is. */

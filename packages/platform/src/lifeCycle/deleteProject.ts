@@ -8,6 +8,7 @@ import { getAgentOrchestrator } from '../chats/chatAgents.ts';
 import { chatTabsAtom } from '../chats/chatTabs.ts';
 import { forgetUnsentMessages } from '../chats/outgoingMessages.ts';
 import { credentialsAtom } from '../projects/credentials.ts';
+import { deletedPlanTitlesAtom } from '../projects/deletedPlans.ts';
 import { issuesAtom, resolvedIssuesAtom } from '../projects/issues.ts';
 import { labelsAtom } from '../projects/labels.ts';
 import { memoryAtom } from '../projects/memory.ts';
@@ -88,6 +89,7 @@ const LISTS = [
   credentialsAtom,
   memoryAtom,
   chatTabsAtom,
+  deletedPlanTitlesAtom,
 ];
 
 /** Takes what belongs to a project out of the shared lists. Nothing is deleted. */

@@ -4,8 +4,6 @@ import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { type ApiClient, createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import { keepManagedKey } from '../llm/managedAccess.ts';
-import { loadProjectsAction } from '../projects/projects.ts';
-import { loadAllTestPlansAction } from '../projects/testPlans.ts';
 import { listSyncEntries } from '../records/cloud/syncQueue.ts';
 import {
   connectivityMonitor,
@@ -35,7 +33,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
     apiClient,
     onQueueChange: recount,
     onStateChange: state => appStore.set(syncStatusAtom, status => ({ ...status, ...state })),
-    onDrained: loadLists,
+    onDrained: noteNews,
     telemetry: getTelemetrySink(),
   });
   recount();
@@ -76,20 +74,20 @@ function followSignIn(): void {
     if (!isBehind) return;
     isBehind = false;
     void llmAccessService.initialize();
-    loadLists();
+    noteNews();
   });
 }
 
-function loadLists(): void {
-  void appStore.set(loadProjectsAction);
-  void appStore.set(loadAllTestPlansAction);
+/** Whoever shows lists reads them anew. */
+function noteNews(): void {
+  appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: Date.now() }));
 }
 
 function followNetwork(apiClient: ApiClient): void {
   const show = (isOnline: boolean) => appStore.set(syncStatusAtom, status => ({ ...status, isOnline }));
   connectivityMonitor.onChange(isOnline => {
     show(isOnline);
-    if (isOnline) void llmAccessService.initialize({ revalidate: true });
+    if (isOnline) void llmAccessService.askAnew();
   });
   connectivityMonitor.start(apiClient);
   show(connectivityMonitor.online);

@@ -62,7 +62,7 @@ test('a project that cannot be saved leaves the list, and takes no other change 
   const { projects } = getPlatform().data;
   vi.spyOn(projects, 'upsert').mockRejectedValueOnce(new Error('no space left'));
 
-  const change = { project: project('p1', 'new name'), awaitCloud: true };
+  const change = { project: project('p1', 'new name') };
   const failing = expect(appStore.set(upsertProjectAction, change)).rejects.toThrow('no space left');
   expect(appStore.get(projectsAtom)).toEqual([project('p1', 'new name')]);
   await appStore.set(upsertProjectAction, project('p2'));

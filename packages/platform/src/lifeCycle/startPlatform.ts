@@ -16,7 +16,7 @@ import {
 } from '../records/index.ts';
 import { resumeRemoteWork, startRemoteEngine } from '../remoteEngine/startRemoteEngine.ts';
 import { canRunPlans, setRunners } from '../runs/runnerRegistry.ts';
-import { endRunsCutOff } from '../runs/runsUnderWay.ts';
+import { endLostRun, endRunsCutOff, takeOverRuns } from '../runs/runsUnderWay.ts';
 import { createPlatform, type PlatformContextValue } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
 import { authConfigAtom, authReadyAtom, authStateAtom } from '../state/account.ts';
@@ -27,6 +27,7 @@ import { showToast } from '../state/toasts.ts';
 import { deleteUnfinishedProjects } from './createProject.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
 import { openWebService } from './openWebService.ts';
+import { whenWindowsGo } from './otherWindows.ts';
 
 /** Makes services and data ready for the first screen; the result goes to `PlatformProvider`. */
 export async function startPlatform(): Promise<PlatformContextValue> {
@@ -49,7 +50,7 @@ export async function startPlatform(): Promise<PlatformContextValue> {
     appStore.set(browserInstallingAtom, isInstalling),
   );
   getDesktopApi()?.llm.onWaitingForLimit(isWaiting => appStore.set(waitingForLimitAtom, isWaiting));
-  returnLeavingDrafts();
+  void returnLeavingDrafts();
   void llmAccessService.initialize();
   return platform;
 }
@@ -71,12 +72,19 @@ function startAgents({ webApiUrl }: AuthConfig): void {
   if (!host && webApiUrl && !getAgentOrchestrator()) {
     startRemoteEngine({ url: pageSettings.engineUrl, token: pageSettings.engineToken });
     resumeRemoteWork();
+    whenWindowsGo(resumeRemoteWork);
     return;
   }
   // Whatever ran in a window has ended with it.
   void noteCutOffTurns();
   endRunsCutOff();
+  whenWindowsGo(() => {
+    void noteCutOffTurns();
+    takeOverRuns(async id => void (await endLostRun(id, 'cut_off', ITS_WINDOW_WAS_CLOSED)));
+  });
 }
+
+const ITS_WINDOW_WAS_CLOSED = 'The window that ran the plan was closed.';
 
 async function readAuthConfig(): Promise<AuthConfig> {
   const host = getDesktopApi();

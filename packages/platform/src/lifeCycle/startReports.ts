@@ -22,9 +22,10 @@ export function startReports(webApiUrl: string, client: ApiClient): void {
     tracker.trackEvent({ ...activity, ...(occurredAt && { occurredAt: new Date(occurredAt) }) });
   });
 
-  let known: string | undefined;
+  // At first nobody knows: whoever has signed out has closed the window, and their name may still be there.
+  let known: string | null | undefined;
   const identify = () => {
-    const id = appStore.get(currentUserAtom)?.id;
+    const id = appStore.get(currentUserAtom)?.id ?? null;
     if (id === known) return;
     known = id;
     if (id) tracker.identify(id);

@@ -130,5 +130,44 @@ test('the web service’s key pays for Google’s models, also while the service
   vi.useFakeTimers({ now: Date.now() + 25 * 60 * 60_000, toFake: ['Date'] });
   const nextDay = new LlmAccessService();
   expect(await keys(nextDay)).toBe('own');
+
+  answer = () => Response.json({ mode: 'managed', apiKey: 'granted' });
+  expect(await keys()).toBe('granted');
+  answer = () => Response.json({ mode: 'byok' });
+  expect(await keys()).toBe('own');
+  answer = () => new Response(null, { status: 401 });
+  expect(await keys()).toBe('own');
   await Promise.all([service, restarted, nextDay].map(each => each.clear()));
+});
+
+test('where agents work elsewhere, a browser without a key keeps nobody from them', async () => {
+  setWebClient({ fetch: async () => Response.json({ mode: 'byok' }) });
+  const service = new LlmAccessService();
+  await service.initialize();
+  expect(appStore.get(llmAccessAtom).hasKey).toBe(false);
+  service.othersPay = true;
+  await service.initialize();
+  expect(appStore.get(llmAccessAtom).hasKey).toBe(true);
+  await service.clear();
+});
+
+test('a page that has given up asks again as soon as somebody looks at it', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const refuse = () => Promise.reject(new TypeError('Failed to fetch'));
+  const fetch = vi.fn<ApiClient['fetch']>(refuse);
+  setWebClient({ fetch });
+  const service = new LlmAccessService();
+  void service.initialize();
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  const asked = fetch.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  expect(fetch).toHaveBeenCalledTimes(asked);
+
+  fetch.mockImplementation(async () => Response.json({ mode: 'managed', apiKey: 'granted' }));
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitUntil(() => appStore.get(llmAccessAtom).hasKey);
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(fetch).toHaveBeenCalledTimes(asked + 1);
+  await service.clear();
 });

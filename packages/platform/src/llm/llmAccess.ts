@@ -28,6 +28,8 @@ export class LlmAccessService implements ILlmAccessService {
   /** Whoever asks later knows more. */
   #questions = 0;
   #publications = 0;
+  /** The agents work elsewhere, with keys of their own. */
+  othersPay = false;
 
   get #ownKeys(): KeyStore {
     return getDesktopApi()?.secrets ?? webKeys;
@@ -47,7 +49,8 @@ export class LlmAccessService implements ILlmAccessService {
       const grant = await fetchLlmAccess(client, `/api/llm/access${revalidate ? '?revalidate=1' : ''}`);
       if (question !== this.#questions) return;
       this.#failures = 0;
-      if (grant.mode === 'managed') await keepManagedKey(grant.apiKey);
+      // A key that was taken back must not return with the next outage.
+      await keepManagedKey(grant.mode === 'managed' ? grant.apiKey : undefined);
       await this.#accept(grant);
     } catch (error) {
       if (question !== this.#questions) return;
@@ -58,7 +61,18 @@ export class LlmAccessService implements ILlmAccessService {
     }
   }
 
+  /** There is a network again, or somebody looks: whoever had given up begins anew. */
+  async askAnew(): Promise<void> {
+    this.#failures = 0;
+    await this.initialize({ revalidate: true });
+  }
+
+  readonly #look = (): void => {
+    if (document.visibilityState === 'visible' && this.#failures > 0) void this.askAnew();
+  };
+
   #retryAfter({ status = 500 }: Partial<RequestError>): void {
+    document.addEventListener('visibilitychange', this.#look);
     const delay = RETRY_DELAYS_MS[this.#failures++];
     if (status < 500 || delay === undefined) return;
     this.#retry = setTimeout(() => void this.initialize({ revalidate: true }), delay);
@@ -136,7 +150,7 @@ export class LlmAccessService implements ILlmAccessService {
     const isManaged = this.#isManaged;
     const providerKeys = isManaged ? { ...localKeys, google: Boolean(apiKey) } : localKeys;
     const mode = isManaged ? 'managed' : 'byok';
-    const hasKey = Object.values(providerKeys).includes(true);
+    const hasKey = Object.values(providerKeys).includes(true) || (this.othersPay && !isManaged);
     appStore.set(llmAccessAtom, {
       mode,
       serverMode,

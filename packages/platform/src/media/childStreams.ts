@@ -31,22 +31,37 @@ export function setChildStream(sessionId: string, childId: string, stream: Child
   appStore.set(childStreamsOf(sessionId), streams => ({ ...streams, [childId]: stream }));
 }
 
-/** Looks for the recordings of agents that worked before this page was opened. */
+/** For a recording that lies elsewhere. One that is known here goes before it. */
+export function addRemoteRecording(sessionId: string, childId: string, video: TurnVideo): void {
+  const known = appStore.get(childStreamsOf(sessionId))[childId];
+  if (!known || known.kind === 'none') setChildStream(sessionId, childId, { kind: 'recorded', video });
+}
+
+/** For a chat whose messages were deleted: what comes next may have the names of the agents that went with them. */
+export function forgetOtherRecordings(sessionId: string, kept: ReadonlySet<string>): void {
+  appStore.set(childStreamsOf(sessionId), streams =>
+    Object.fromEntries(Object.entries(streams).filter(([id]) => kept.has(id))),
+  );
+}
+
+/** Looks for the recordings of agents that worked before this page was opened. `startedAt` says by id when they began. */
 export async function findChildRecordings(
   projectId: string,
   sessionId: string,
-  childIds: readonly string[],
+  startedAt: ReadonlyMap<string, number>,
 ): Promise<void> {
-  const unknown = childIds.filter(childId => !appStore.get(childStreamsOf(sessionId))[childId]);
+  const unknown = [...startedAt].filter(([childId]) => !appStore.get(childStreamsOf(sessionId))[childId]);
   if (unknown.length === 0) return;
   const remote = await loadRemoteChildVideos(sessionId);
   const found = await Promise.all(
-    unknown.map(async (childId): Promise<[string, ChildStream]> => {
+    unknown.map(async ([childId, start]): Promise<[string, ChildStream]> => {
       const video = remote.get(childId);
       if (video) return [childId, { kind: 'recorded', video }];
       const turn = { projectId, sessionId, turnId: childVideoTurnId(childId) };
       const metadata = await getTurnVideoMetadata(turn).catch(() => undefined);
-      return [childId, { kind: metadata ? 'recorded' : 'none' }];
+      // An older one shows an agent of the same name, whose turn was deleted.
+      const isOwn = metadata && (metadata.recordedAt ?? start) >= start;
+      return [childId, { kind: isOwn ? 'recorded' : 'none' }];
     }),
   );
   // What the agent has begun to show meanwhile is newer.

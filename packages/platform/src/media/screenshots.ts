@@ -1,5 +1,6 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { objectUrlRegistry } from './objectUrls.ts';
 
@@ -59,9 +60,11 @@ export const loadMessageScreenshotsAction = atom(
       const batch = missing.slice(start, start + SCREENSHOT_LOAD_BATCH);
       const pictures = await Promise.all(batch.map(message => loadMessageScreenshot(message, projectId)));
       const urls = Object.fromEntries(
-        batch.flatMap(({ id }, index) => {
+        batch.flatMap(({ id, screenshotUrl }, index) => {
           const picture = pictures[index];
-          return picture ? [[id, objectUrlRegistry.createFromBase64(`screenshot:${id}`, picture)]] : [];
+          if (picture) return [[id, objectUrlRegistry.createFromBase64(`screenshot:${id}`, picture)]];
+          // The application's own window shows nothing from other addresses.
+          return screenshotUrl && !getDesktopApi() ? [[id, screenshotUrl]] : [];
         }),
       );
       set(messageScreenshotUrlsAtom, shown => ({ ...shown, ...urls }));

@@ -49,7 +49,8 @@ async function storeInPieces(
     await storage.save({ ...turn, format, base64, piece: { index, isLast: index === count - 1 } });
   }
   const { turnId, sessionId } = turn;
-  await storage.saveMetadata({ ...turn, metadata: { turnId, sessionId, format, durationMs, actionMarkers } });
+  const metadata = { turnId, sessionId, format, durationMs, recordedAt: Date.now(), actionMarkers };
+  await storage.saveMetadata({ ...turn, metadata });
 }
 
 /** Nothing when the turn was not recorded, or its recording had to make room for newer ones. */

@@ -1,5 +1,5 @@
 // How a project's agents test. The settings stand in the project's main chat, from which new chats and runs take them.
-import type { LayoutPreset, MobileConfig } from '@zorvanta/shared-types';
+import type { LayoutPreset, MobileConfig, ProjectRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { askWebService, getWebClient } from '../bridge/webClient.ts';
 import { chatRepo } from '../records/index.ts';
@@ -33,10 +33,10 @@ export async function saveAgentSettings(
   const { persistBrowserProfile } = changes;
   const project = await findProject(projectId);
   if (persistBrowserProfile === undefined || !project) return;
-  // First the setting: an agent that is at work would store its sign-in anew.
+  // First the setting: an agent that is at work, here or elsewhere, would store its sign-in anew.
   await appStore.set(upsertProjectAction, {
     project: { ...project, persistBrowserProfile, updatedAt: Date.now() },
-    awaitCloud: true,
+    awaitCloud: !persistBrowserProfile,
   });
   if (!persistBrowserProfile) await forgetSignIn(projectId);
 }
@@ -46,14 +46,27 @@ export async function changeMobileConfig(
   projectId: string,
   edit: (stored: MobileConfig | undefined) => MobileConfig,
 ): Promise<void> {
-  const project = await findProject(projectId);
-  if (!project) throw new Error('This project has been deleted.');
-  const mobileConfig = edit(project.mobileConfig);
-  await appStore.set(upsertProjectAction, {
-    project: { ...project, mobileConfig, updatedAt: Date.now() },
-    awaitCloud: true,
-  });
+  const { mobileConfig } = await changeTarget(projectId, project => ({
+    mobileConfig: edit(project.mobileConfig),
+  }));
   await chatRepo.changeConfigs(projectId, { platform: 'mobile', mobileConfig });
+}
+
+/** The folder of the extension that the agents' browser has; nothing for none. It holds in every chat, as the others do. */
+export async function changeExtension(projectId: string, extensionPath: string | undefined): Promise<void> {
+  await changeTarget(projectId, () => ({ extensionPath }));
+  await chatRepo.changeConfigs(projectId, { extensionPath });
+}
+
+async function changeTarget(
+  projectId: string,
+  edit: (stored: ProjectRecord) => Partial<ProjectRecord>,
+): Promise<ProjectRecord> {
+  const stored = await findProject(projectId);
+  if (!stored) throw new Error('This project has been deleted.');
+  const project = { ...stored, ...edit(stored), updatedAt: Date.now() };
+  await appStore.set(upsertProjectAction, { project });
+  return project;
 }
 
 async function forgetSignIn(projectId: string): Promise<void> {

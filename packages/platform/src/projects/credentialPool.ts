@@ -28,11 +28,17 @@ export interface CredentialPool {
 const pathOf = (projectId: string): string =>
   `/api/projects/${encodeURIComponent(projectId)}/credential-pool`;
 
-/** Empty where nobody shares anything. */
+/** Empty where nobody shares anything, and for whom it is not shared with. */
 export async function getCredentialPool(projectId: string): Promise<CredentialPool> {
-  const pool: Partial<CredentialPool> = getWebClient() ? await askWebService(pathOf(projectId)) : {};
+  const pool: Partial<CredentialPool> = getWebClient() ? await askForPool(projectId) : {};
   return { items: pool.items ?? [], canAdminister: pool.canAdminister === true };
 }
+
+const askForPool = (projectId: string): Promise<Partial<CredentialPool>> =>
+  askWebService<Partial<CredentialPool>>(pathOf(projectId)).catch((refusal: Partial<RequestError>) => {
+    if (refusal.status === 403 || refusal.status === 404) return {};
+    throw refusal;
+  });
 
 export function putPoolCredential(
   projectId: string,

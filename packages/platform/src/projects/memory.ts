@@ -32,6 +32,24 @@ export const saveMemoryAction = atom(null, async (_get, set, item: ProjectMemory
   set(memoryAtom, lists => putInProject(lists, item));
 });
 
+interface MemoryEdit {
+  item: ProjectMemoryItem;
+  edit: (stored: ProjectMemoryItem) => ProjectMemoryItem;
+}
+
+/** Users and agents write to the same items, so each changes what is stored by now. One that is gone comes back. */
+const changeMemoryAction = atom(
+  null,
+  async (_get, set, { item, edit }: MemoryEdit): Promise<ProjectMemoryItem> => {
+    const changed = await showingFailure(set, memoryErrorAtom, 'Failed to update memory', () =>
+      getPlatform().data.memory.change(item.id, edit),
+    );
+    if (changed) set(memoryAtom, lists => putInProject(lists, changed));
+    else await set(saveMemoryAction, edit(item));
+    return changed ?? edit(item);
+  },
+);
+
 export interface NewMemory {
   projectId: string;
   text: string;
@@ -50,12 +68,15 @@ export const addMemoryAction = atom(
         const known = await listMemory(projectId);
         const same = known.find(item => item.text.trim() === text.trim());
         const now = Date.now();
-        const item: ProjectMemoryItem = {
-          ...(same ?? { id: newId('mem'), projectId, text, createdAt: now }),
-          source,
+        const renew = (item: ProjectMemoryItem): ProjectMemoryItem => ({
+          ...item,
+          // What the user has said stays the user's word, whoever finds it out again.
+          source: item.source === 'user' ? 'user' : source,
           ...(category && { category }),
           updatedAt: now,
-        };
+        });
+        if (same) return set(changeMemoryAction, { item: same, edit: renew });
+        const item = renew({ id: newId('mem'), projectId, text, source, createdAt: now, updatedAt: now });
         await set(saveMemoryAction, item);
         return item;
       }),
@@ -69,11 +90,13 @@ export interface MemoryChange {
   category?: MemoryCategory | null;
 }
 
-export const updateMemoryAction = atom(
-  null,
-  (_get, set, { item: { category: before, ...item }, text, category = before }: MemoryChange) =>
-    set(saveMemoryAction, { ...item, text, ...(category && { category }), updatedAt: Date.now() }),
-);
+export const updateMemoryAction = atom(null, (_get, set, { item, text, category }: MemoryChange) => {
+  const edit = ({ category: before, ...stored }: ProjectMemoryItem): ProjectMemoryItem => {
+    const next = category === undefined ? before : category;
+    return { ...stored, text, ...(next && { category: next }), updatedAt: Date.now() };
+  };
+  return set(changeMemoryAction, { item, edit });
+});
 
 export interface MemoryRef {
   projectId: string;

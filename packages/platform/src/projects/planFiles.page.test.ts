@@ -4,6 +4,7 @@ import { deleteTestPlan } from '../lifeCycle/deleteTestPlan.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
+import { deletedPlanTitlesAtom } from './deletedPlans.ts';
 import { createLabelAction, deleteLabelAction, LABEL_COLOURS, labelsAtom } from './labels.ts';
 import { changeTestPlanAction, createTestPlanAction, testPlansAtom } from './testPlans.ts';
 
@@ -60,6 +61,8 @@ test("a plan keeps its chat's files until it is deleted, and those that another 
       ['delete', ['old.pdf']],
     ]);
   expect(appStore.get(testPlansAtom)[projectId]).toHaveLength(1);
+  // Its latest runs still show.
+  expect(appStore.get(deletedPlanTitlesAtom)[projectId]).toEqual({ [id]: 'Apply' });
 });
 
 test('a file that a plan gets later is kept as well', async () => {

@@ -52,7 +52,10 @@ export const loadProjectsAction = atom(null, async (get, set) => {
   }
 });
 
-/** The list shows the project at once. With `awaitCloud` a failed save is passed on, else it only shows as an error. */
+/**
+ * The list shows the project at once. A record alone that cannot be saved only shows as an error; in an object with options
+ * the failure is passed on. With `awaitCloud` that of the web service as well, else the change waits until it is back.
+ */
 export const upsertProjectAction = atom(
   null,
   async (get, set, change: ProjectRecord | { project: ProjectRecord; awaitCloud?: boolean }) => {
@@ -72,7 +75,7 @@ export const upsertProjectAction = atom(
           before ? putRecord(projects, before) : projects.filter(({ id }) => id !== project.id),
         );
       }
-      if (awaitCloud) throw error;
+      if ('project' in change) throw error;
     }
   },
 );

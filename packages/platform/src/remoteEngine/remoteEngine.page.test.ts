@@ -243,7 +243,11 @@ test('a message is sent once, although the clock of the engine is behind', async
 
 test('what an engine has recorded can be watched', async () => {
   stand.engine.videos.push({ childId: 'child-1', videoUrl: 'https://videos.test/1.webm' });
-  await findChildRecordings('p1', 'chat', ['child-1', 'child-2']);
+  const startedAt = new Map([
+    ['child-1', 0],
+    ['child-2', 0],
+  ]);
+  await findChildRecordings('p1', 'chat', startedAt);
   expect(appStore.get(childStreamsOf('chat'))['child-2']).toEqual({ kind: 'none' });
   expect(await loadChildVideo('p1', 'chat', 'child-1')).toEqual({
     url: 'https://videos.test/1.webm',

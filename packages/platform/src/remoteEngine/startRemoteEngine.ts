@@ -1,6 +1,7 @@
 // For a page in an ordinary browser: its agents work on an engine elsewhere, and go on when the page goes away.
 import { type AgentOrchestrator, getAgentOrchestrator, setAgentOrchestrator } from '../chats/chatAgents.ts';
 import { resumeTurns } from '../chats/turnsUnderWay.ts';
+import { llmAccessService } from '../llm/llmAccess.ts';
 import { chatRepo } from '../records/index.ts';
 import { resumeBatch, setBatchRunner } from '../runs/batches.ts';
 import { resumePlanRun } from '../runs/planRuns.ts';
@@ -16,6 +17,7 @@ import type { WebRunnerRuntime } from './webRunnerRuntime.ts';
 
 /** The first screen needs none of the agents, and they are loaded when it stands. */
 export function startRemoteEngine(address: EngineAddress): void {
+  llmAccessService.othersPay = true;
   setAgentOrchestrator(new RemoteAgents(address));
   setRunners(async session => {
     const { WebRunnerRuntime } = await import('./webRunnerRuntime.ts');
@@ -78,6 +80,7 @@ interface HeldAgent {
 
 /** Keeps one agent for each chat. */
 class RemoteAgents implements AgentOrchestrator {
+  readonly areElsewhere = true;
   readonly #held = new Map<string, HeldAgent>();
   readonly #address: EngineAddress;
 

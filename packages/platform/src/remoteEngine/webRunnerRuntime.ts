@@ -168,7 +168,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     }
     const { plan, options } = run;
     const { sessionId } = this;
-    const { status, projectId, testPlanId } = result.end;
+    const { projectId, testPlanId } = result.end;
     // First in the record: the next page must not tell of it again.
     await this.record({ activeRunId: null });
     reportRunEnd(sessionId, result.end);
@@ -177,7 +177,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     if (!run.isTold) this.emit('run:completed', { sessionId, run: result.end, runMemory: {} });
     if (!options.suppressNotifications) {
       const target = { projectId, testPlanId };
-      notificationService.showTestRunComplete(sessionId, plan.title, status, target);
+      notificationService.showTestRunComplete(sessionId, plan.title, result.end, target);
     }
     await learnFromRun(result.end);
     if (this.engine) await within(TIDYING_MS, this.untilIdle());

@@ -13,9 +13,9 @@ export interface ProductActivity {
 export interface ProductTracker {
   /** Returns at once and never fails. */
   trackEvent(activity: ProductActivity): void;
-  /** From now on it is this user, and what was done before was theirs as well. */
+  /** From now on it is this user, and what nobody known did before was theirs as well. */
   identify(userId: string): void;
-  /** From now on it is somebody unknown. */
+  /** Nobody is signed in: what follows is no user's. */
   reset(): void;
 }
 
@@ -31,6 +31,10 @@ const DISTINCT_ID = 'zorvanta.distinct_id';
 const QUEUE = 'zorvanta.events_queue';
 const FIRST_TOUCH = 'zorvanta.first_touch_sent';
 export const ANALYTICS_QUEUE_LIMIT = 500;
+
+const newVisitor = (): string => newId('visitor');
+const isVisitor = (distinctId: string): boolean => distinctId.startsWith('visitor_');
+
 /** Browsers refuse more in a request that may outlive its page. */
 const LONGEST_LASTING_BODY = 60_000;
 
@@ -53,7 +57,7 @@ class AnalyticsTracker implements ProductTracker {
 
   constructor(options: TrackerOptions) {
     this.#options = options;
-    this.#distinctId = read(DISTINCT_ID) ?? this.#become(newId('visitor'));
+    this.#distinctId = read(DISTINCT_ID) ?? this.#become(newVisitor());
     void this.#sendQueue();
     window.addEventListener('online', () => void this.#sendQueue());
     if (read(FIRST_TOUCH)) return;
@@ -84,11 +88,13 @@ class AnalyticsTracker implements ProductTracker {
     const before = this.#distinctId;
     if (before === userId) return;
     this.#become(userId);
+    // Whoever was signed in before is another person.
+    if (!isVisitor(before)) return;
     this.#post('/identify', { anon_id: before, user_id: userId }).catch(() => {});
   }
 
   reset(): void {
-    this.#become(newId('visitor'));
+    if (!isVisitor(this.#distinctId)) this.#become(newVisitor());
   }
 
   #become(distinctId: string): string {

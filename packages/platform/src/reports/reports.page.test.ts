@@ -132,10 +132,18 @@ test('what people do is told once, and later when there was no network', async (
   window.dispatchEvent(new Event('online'));
   await pass(1000);
   expect(names()).toEqual(['first_touch', 'offline', 'meanwhile']);
-  tracker.identify('u-anna');
-  tracker.identify('u-anna');
+});
+
+test('what nobody known did is told as the work of whoever signs in next, and never that of another user', async () => {
+  const tracker = createTracker({ client: 'web-app', endpoint: `${SERVICE_URL}/api/t` });
+  for (const user of ['u-anna', 'u-anna', 'u-ben']) tracker.identify(user);
+  tracker.reset();
+  tracker.trackEvent({ name: 'nobody' });
+  tracker.identify('u-ben');
   await pass(1000);
-  expect(at('identify')).toHaveLength(1);
+  expect(at('identify').map(({ body }) => body.user_id)).toEqual(['u-anna', 'u-ben']);
+  const told = at('/t').find(({ body }) => body.name === 'nobody');
+  expect(told?.body.distinctId).toBe(at('identify')[1]?.body.anon_id);
 });
 
 test('whoever does not want to be tracked is not', async () => {

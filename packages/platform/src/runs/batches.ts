@@ -2,6 +2,7 @@
 // plan's page shows.
 import type { StartRunOptions } from '@zorvanta/engine-core';
 import type { BatchEvent, BatchPlan, BatchRunResult, PlanOutcome } from '@zorvanta/engine-core/batch';
+import { runVerdict } from '@zorvanta/shared-types';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { testPlansAtom } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -9,6 +10,7 @@ import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { notificationService } from '../state/notifications.ts';
 import { showToast } from '../state/toasts.ts';
+import { latestRunOf } from './latestRuns.ts';
 import { runPlan, stopPlanRun } from './planRuns.ts';
 import {
   type ActiveBatchRun,
@@ -16,6 +18,7 @@ import {
   batchMemoryAtom,
   batchRunAtom,
   isBatchEntryDone,
+  verdictOfEntry,
 } from './whatRuns.ts';
 
 /**
@@ -87,11 +90,11 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
       durationMs: 14_000,
     });
   try {
-    const { status, planResults } = await runPlans(batch, signal, follow);
+    const { status } = await runPlans(batch, signal, follow);
     end(status);
-    if (status === 'cancelled') return;
-    const passed = planResults.filter(result => result.status === 'passed');
-    notificationService.showBatchRunComplete(passed.length, batch.entries.length);
+    const ended = appStore.get(batchRunAtom);
+    if (status === 'cancelled' || !ended) return;
+    notificationService.showBatchRunComplete(ended.entries.map(verdictOfEntry));
   } catch (error) {
     // What has run until then keeps its verdicts.
     const hasBegun = appStore.get(batchRunAtom)?.entries.some(({ status }) => status !== 'pending');
@@ -133,8 +136,10 @@ async function runInBatch(
 function follow(event: BatchEvent): void {
   if (event.type === 'batch:plan-started') changeEntry(event.planSeq, { status: 'running' });
   if (event.type === 'batch:plan-completed') {
-    const { planSeq, status, runId } = event;
-    changeEntry(planSeq, { status, runId });
+    const { planSeq, testPlanId, status, runId } = event;
+    const { run } = appStore.get(latestRunOf(testPlanId));
+    const verdict = runVerdict(run && run.id === runId ? run : { status });
+    changeEntry(planSeq, { status, runId, verdict });
   }
   if (event.type === 'batch:memory-updated') appStore.set(batchMemoryAtom, event.memory);
 }

@@ -1,9 +1,11 @@
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { isSuperseded, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
+import { noteVerdict } from './lastVerdicts.ts';
+import { withReasonOfBlock } from './oldBlocks.ts';
 import { putRunInLists } from './runLists.ts';
 import { runsUnderWayAtom } from './whatRuns.ts';
 
@@ -38,8 +40,9 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
   try {
     const runs = await testPlanRuns.list({ testPlanId, limit: String(NEWEST) });
     // Whatever became of it: in place of a run that went wrong, an older pass would look like the last word.
-    const newest = runs.find(run => !isReplaced(run)) ?? runs[0];
-    const run = newest ? ((await testPlanRuns.get(newest.id)) ?? newest) : null;
+    const newest = runs.find(run => !isSuperseded(run)) ?? runs[0];
+    const run = newest ? withReasonOfBlock((await testPlanRuns.get(newest.id)) ?? newest) : null;
+    if (run) noteVerdict(get, set, run);
     const shown = get(latestRunOf(testPlanId)).run;
     if (run && shown && isNewer(shown, run)) return;
     set(latestRunOf(testPlanId), { isLoading: false, run, isStale: run !== null && isRunLost(run) });
@@ -52,13 +55,11 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
 /** For whoever stores a run. */
 export const showRunAction = atom(null, (get, set, run: TestPlanV2Run) => {
   putRunInLists(get, set, run);
+  noteVerdict(get, set, run);
   const shown = get(latestRunOf(run.testPlanId)).run;
   if (shown && isNewer(shown, run)) return;
   set(latestRunOf(run.testPlanId), { isLoading: false, run, isStale: false });
 });
-
-const isReplaced = ({ supersededByRunId, terminationReason }: TestPlanV2Run): boolean =>
-  supersededByRunId !== undefined || terminationReason === 'superseded_by_retry';
 
 const isNewer = (a: TestPlanV2Run, b: TestPlanV2Run): boolean =>
   a.id === b.id ? a.updatedAt > b.updatedAt : a.createdAt > b.createdAt;

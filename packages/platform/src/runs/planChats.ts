@@ -73,12 +73,29 @@ async function newPlanChat(
   const { id: testPlanId, projectId, title } = plan;
   const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId, ...(id && { id }) } as const;
   const session = await chatRepo.createSession(projectId, await configOf(plan), purpose);
+  // Before the plan's page looks into the new chat.
+  await takeProposalsAlong(plan.chatSessionId, session.id);
   const linked = await appStore.set(changeTestPlanAction, {
     testPlanId,
     edit: stored => ({ ...stored, chatSessionId: session.id }),
   });
   if (!linked) throw new Error(DELETED);
   return { session, plan: linked };
+}
+
+/** What the user has not decided on would be out of sight with the chat before. Never fails: the run matters more. */
+async function takeProposalsAlong(from: string | undefined, sessionId: string): Promise<void> {
+  if (!from) return;
+  try {
+    const messages = await chatRepo.listMessages(from, { withOutlines: false });
+    const undecided = messages.filter(
+      ({ actionName, actionArgs }) =>
+        actionName === 'propose_update' && !actionArgs?.applied && !actionArgs?.cancelled,
+    );
+    await Promise.all(undecided.map(message => chatRepo.addMessage({ ...message, sessionId })));
+  } catch (error) {
+    console.warn('[test plan] Proposals stay in the chat before:', error);
+  }
 }
 
 async function configOf({
@@ -93,8 +110,12 @@ async function configOf({
   return {
     ...project,
     ...config,
-    // A plan follows its project to another address.
+    // What it was saved with is as old as the plan, which follows its project to another address, phone or browser.
     initialUrl: project.initialUrl,
+    headless: project.headless,
+    maxIterationsPerTurn: project.maxIterationsPerTurn,
+    mobileConfig: project.mobileConfig,
+    extensionPath: project.extensionPath,
     credentialRoleCatalog: { roles, seeded: roles, busy: [] },
   };
 }

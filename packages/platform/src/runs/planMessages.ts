@@ -10,7 +10,13 @@ import {
   isExactLaunchCommand,
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
-import { forgetLeavingDraft, letDraftGo, returnLeavingDraft } from '../chats/chatDrafts.ts';
+import {
+  type ChatDraft,
+  forgetLeavingDraft,
+  letDraftGo,
+  returnLeavingDraft,
+  whileDraftLeaves,
+} from '../chats/chatDrafts.ts';
 import { duringTurn } from '../chats/turnsUnderWay.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
 import { appStore } from '../state/appStore.ts';
@@ -25,13 +31,17 @@ import { startingTestPlanIdsAtom } from './whatRuns.ts';
  * Gives a message to the plan's agent. During a run it stops the run first; the word "run" alone starts one. Resolves
  * when the answer is complete, and never fails: a message that could not be given goes back to the draft of the chat.
  */
-export async function sendPlanMessage(
+export function sendPlanMessage(
   testPlanId: string,
   text: string,
   attachments: AttachmentMeta[] = [],
 ): Promise<void> {
   // A plan has one draft for all its chats.
   const leaving = letDraftGo(testPlanId, { text, attachments });
+  return whileDraftLeaves(leaving, () => send(testPlanId, leaving, { text, attachments }));
+}
+
+async function send(testPlanId: string, leaving: string, { text, attachments }: ChatDraft): Promise<void> {
   try {
     if (isExactLaunchCommand(text)) {
       await keepForUploads(testPlanId, attachments);

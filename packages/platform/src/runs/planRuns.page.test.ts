@@ -1,7 +1,12 @@
 import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
-import { chatDraftOfSessionAtom, letDraftGo, returnLeavingDrafts } from '../chats/chatDrafts.ts';
+import {
+  chatDraftOfSessionAtom,
+  letDraftGo,
+  returnLeavingDrafts,
+  whileDraftLeaves,
+} from '../chats/chatDrafts.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
@@ -178,9 +183,12 @@ test('a message that finds no agent goes back to where it was written', async ()
   expect(appStore.get(toastsAtom).at(-1)?.message).toBe('No room for a browser');
 
   // As a window leaves it that is closed in the middle.
-  letDraftGo(id, { text: 'And now?', attachments: [] });
-  returnLeavingDrafts();
-  returnLeavingDrafts();
+  const leaving = letDraftGo(id, { text: 'And now?', attachments: [] });
+  // Another window still sends it.
+  await whileDraftLeaves(leaving, returnLeavingDrafts);
+  expect(draft()).toBe('Why did it fail?');
+  await returnLeavingDrafts();
+  await returnLeavingDrafts();
   expect(draft()).toBe('And now?\n\nWhy did it fail?');
 });
 

@@ -52,8 +52,11 @@ export function runPlan(testPlanId: string, options: StartRunOptions = {}): Prom
     const { session, plan, earlierSessionId } = await preparePlanRun(testPlanId);
     void removeRunners(({ id }) => id === earlierSessionId);
     const start = (runner: PlanRunner) => {
-      const properties = { test_plan_id: plan.id, step_count: plan.steps.length };
-      trackEvent('test_run_started', session.id, properties);
+      trackEvent('test_run_started', session.id, {
+        target_domain: domainOf(session),
+        test_plan_id: plan.id,
+        step_count: plan.steps.length,
+      });
       return runner.startRun(session, plan, options);
     };
     return { session, start };
@@ -93,6 +96,8 @@ export async function stopPlanRun(testPlanId: string): Promise<void> {
   ]);
 }
 
+const domainOf = ({ config }: ChatSession): string => URL.parse(config.initialUrl ?? '')?.hostname ?? '';
+
 /** Of each plan the run that was asked for last. Only this one speaks for the plan. */
 const latestRuns = new Map<string, PlanRun>();
 
@@ -109,6 +114,7 @@ class PlanRun {
   #sessionId: string | undefined;
   #runId: string | undefined;
   #startedAt = Date.now();
+  #domain = '';
   /** As its agent has announced it. */
   #end: Omit<PlanRunEnd, 'status'> = {};
 
@@ -157,6 +163,7 @@ class PlanRun {
     if (signal.aborted) return;
     this.#sessionId = session.id;
     this.#startedAt = Date.now();
+    this.#domain = domainOf(session);
     this.#listenTo(runner);
     await start(runner);
   }
@@ -198,6 +205,7 @@ class PlanRun {
     );
     trackEvent('test_run_completed', sessionId, {
       run_id: id,
+      target_domain: this.#domain,
       test_plan_id: testPlanId,
       outcome: status === 'passed' || status === 'error' ? status : 'failed',
       duration_sec: seconds,

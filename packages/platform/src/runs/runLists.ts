@@ -6,6 +6,8 @@ import { getPlatform } from '../services/platformServices.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { failureText } from '../state/failureText.ts';
 import { mergeListed } from '../state/recordLists.ts';
+import { noteVerdict } from './lastVerdicts.ts';
+import { withReasonsOfBlocks } from './oldBlocks.ts';
 
 export interface RunList {
   /** Newest first, without their messages. Absent until they were read once; then they stay, whatever fails. */
@@ -35,7 +37,9 @@ export const loadRunsAction = atom(null, async (get, set, wanted: WantedRuns): P
   const list = 'testPlanId' in owner ? planRunsOf(owner.testPlanId) : projectRunsOf(owner.projectId);
   const before = get(list).runs ?? [];
   try {
-    const read = await getPlatform().data.testPlanRuns.list({ ...owner, limit: String(limit) });
+    const listed = await getPlatform().data.testPlanRuns.list({ ...owner, limit: String(limit) });
+    const read = await withReasonsOfBlocks(listed);
+    for (const run of read) noteVerdict(get, set, run);
     const runs = mergeListed(read, [...before], [...(get(list).runs ?? [])]).sort(compareNewestFirst);
     set(list, { runs, asOf: Date.now() });
   } catch (error) {

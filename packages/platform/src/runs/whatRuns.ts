@@ -5,9 +5,15 @@
 // - `batchRunAtom`: how far is the batch, and how did each of its plans end?
 // - `latestRunOf`: what does the newest record say? It alone knows of other machines. A record may say "running" of a
 //   run that was lost on its way; `isRunLost` tells.
+// - `planStateOf`: what does a list of plans show of it? It asks all of the others.
 // - `turnsUnderWayAtom`: does an agent answer in a chat? The agent of a plan does that without running it.
 // `planRuns.ts` and `runnerRegistry.ts` hold the agents at work, only to stop them: `stopPlanRun`.
-import type { BatchRunRecord, TestPlanRunStatus } from '@zorvanta/shared-types';
+import {
+  type BatchRunRecord,
+  type RunVerdict,
+  runVerdict,
+  type TestPlanRunStatus,
+} from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
 import { turnsUnderWayAtom } from '../chats/turnsUnderWay.ts';
@@ -89,6 +95,8 @@ export interface BatchEntry {
   status: TestPlanRunStatus | 'pending';
   /** None when the run did not begin. */
   runId?: string;
+  /** What its record says of the app. None before it has ended. */
+  verdict?: RunVerdict;
   /** Why it did not begin, in words for the user. */
   failure?: string;
 }
@@ -96,6 +104,10 @@ export interface BatchEntry {
 /** However the plan's run has ended. */
 export const isBatchEntryDone = ({ status }: BatchEntry): boolean =>
   status !== 'pending' && status !== 'running';
+
+/** A status alone would tell of a pass with warnings as of any other. */
+export const verdictOfEntry = ({ verdict, status }: BatchEntry): RunVerdict =>
+  verdict ?? (status === 'pending' ? 'excluded' : runVerdict({ status }));
 
 /** An ended batch stays until the user has read how it went. */
 export const batchRunAtom = persistedAtom<ActiveBatchRun | null>('zorvanta:batchRun', null);

@@ -50,6 +50,7 @@ export interface LlmAccessState {
   /** "byok": the user's own keys. */
   mode: 'byok' | 'managed';
   initialized: boolean;
+  /** Agents can call models. */
   hasKey: boolean;
   error: string | null;
   preferByok?: boolean;

@@ -1,5 +1,5 @@
 import { type INotificationService, TypedEmitter } from '@zorvanta/engine-core';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { countVerdicts, type JudgedRun, type RunVerdict, runTitle, runVerdict } from '@zorvanta/shared-types';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
 import { appStore } from './appStore.ts';
 import { persistedAtom } from './persistedAtom.ts';
@@ -21,11 +21,19 @@ export type NotificationTarget =
 
 export const notificationClicks = new TypedEmitter<{ clicked: NotificationTarget }>();
 
-const RUN_OUTCOMES: Partial<Record<TestPlanV2Run['status'], string>> = {
-  passed: 'passed ✓',
-  failed: 'failed ✗',
-  blocked: 'was blocked !',
-};
+/** In the words of its page wherever a short one would say too much. */
+function endingOf(run: JudgedRun): string {
+  switch (runVerdict(run)) {
+    case 'pass':
+      return 'Test passed ✓';
+    case 'fail':
+      return runTitle(run) === 'Test failed' ? 'Test failed ✗' : 'Test was blocked !';
+    default:
+      return `${runTitle(run)} !`;
+  }
+}
+
+const amongChats = (text: string, chat?: string): string => (chat ? `${text}: ${chat}` : text);
 
 /** Messages of the operating system, for those who look elsewhere while agents work. */
 export const notificationService = {
@@ -43,27 +51,37 @@ export const notificationService = {
 
   markPromptShown: () => appStore.set(notificationPromptShownAtom, true),
 
-  showAgentTurnComplete(sessionId, projectName, projectId) {
+  /** `chat`: its title, where the project has several; `result`: what it has found. */
+  showAgentTurnComplete(
+    sessionId: string,
+    projectName: string,
+    projectId?: string,
+    { chat, result }: { chat?: string; result?: string } = {},
+  ) {
     if (!shouldShowNotification(sessionId)) return;
     const target = projectId && { projectId, sessionId };
-    show('Agent Finished', `Task completed in "${projectName}"`, target || undefined);
+    const title = result ? `Agent Finished: ${result}` : 'Agent Finished';
+    show(title, amongChats(`Task completed in "${projectName}"`, chat), target || undefined);
   },
 
-  showAgentBlocked(sessionId, projectName, projectId) {
+  showAgentBlocked(sessionId: string, projectName: string, projectId?: string, chat?: string) {
     if (!shouldShowNotification(sessionId)) return;
     const target = projectId && { projectId, sessionId };
-    show('Agent Blocked', `Needs your input in "${projectName}"`, target || undefined);
+    show('Agent Blocked', amongChats(`Needs your input in "${projectName}"`, chat), target || undefined);
   },
 
-  showTestRunComplete(sessionId, planTitle, status, link) {
+  showTestRunComplete(sessionId, planTitle, run, link) {
     if (!shouldShowNotification(sessionId)) return;
-    show(`Test ${RUN_OUTCOMES[status] ?? 'errored !'}`, planTitle, link);
+    show(endingOf(run), planTitle, link);
   },
 
-  showBatchRunComplete(passed: number, total: number) {
+  showBatchRunComplete(verdicts: readonly RunVerdict[]) {
     if (!shouldShowNotification('')) return;
-    const plans = total === 1 ? 'test plan' : 'test plans';
-    show(`Batch complete: ${passed}/${total} passed`, `${total} ${plans} executed`);
+    const total = verdicts.length;
+    const passed = verdicts.filter(verdict => verdict === 'pass').length;
+    const executed = `${total} ${total === 1 ? 'test plan' : 'test plans'} executed`;
+    const body = passed === total ? executed : `${executed}: ${countVerdicts(verdicts)}`;
+    show(`Batch complete: ${passed}/${total} passed`, body);
   },
 } satisfies INotificationService & Record<string, unknown>;
 

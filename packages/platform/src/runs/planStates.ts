@@ -1,0 +1,37 @@
+import { runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import { atom } from 'jotai';
+import { atomPerKey } from '../state/atomPerKey.ts';
+import { lastVerdictOf } from './lastVerdicts.ts';
+import { isRunLost } from './latestRuns.ts';
+import { type BatchEntry, batchRunAtom, startingTestPlanIdsAtom } from './whatRuns.ts';
+
+/** Of the batch that runs, or that ended and was not put away. */
+const batchEntriesAtom = atom(get => {
+  const batch = get(batchRunAtom);
+  // Nobody can put a stopped one away, and after a restart nobody remembers it.
+  const isForgotten = batch?.status === 'cancelled' && batch.startedAt < performance.timeOrigin;
+  const entries = isForgotten ? [] : (batch?.entries ?? []);
+  return new Map(entries.map(entry => [entry.testPlanId, entry]));
+});
+
+/** "running", its place in the batch where no run can tell of it, or the run that speaks for the plan. */
+export type PlanState = 'running' | BatchEntry | TestPlanV2Run;
+
+/** What a list shows of a plan. Nothing for one that has never run, or whose runs nobody has read yet. */
+export const planStateOf = atomPerKey((testPlanId: string) =>
+  atom((get): PlanState | undefined => {
+    if (get(startingTestPlanIdsAtom).has(testPlanId)) return 'running';
+    const { newest, judged } = get(lastVerdictOf(testPlanId));
+    const batch = get(batchRunAtom);
+    const entry = get(batchEntriesAtom).get(testPlanId);
+    if (entry && batch) {
+      const hasRunSince = newest && newest.createdAt > batch.startedAt && batch.status !== 'running';
+      if (!entry.runId && !hasRunSince) return entry;
+      if (entry.runId === newest?.id) return newest;
+    }
+    // A run that was stopped mends nothing: what was broken before still is.
+    const isBroken = judged && runVerdict(judged) === 'fail';
+    const isRunningElsewhere = newest?.status === 'running' && !isRunLost(newest);
+    return isBroken && !isRunningElsewhere ? judged : newest;
+  }),
+);
