@@ -16,8 +16,10 @@ import type { Emit } from './ipc/register.ts';
 import type { WindowControl } from './ipc/window.ts';
 import type { Phones } from './phones/phones.ts';
 import { getSampleFilesDir } from './sampleFiles/sampleFiles.ts';
+import { filesWritten } from './sealedFile.ts';
 import { SecretsStore } from './secretsStore.ts';
 import { AutoUpdaterService } from './services/autoUpdater.ts';
+import { shellPathFixed } from './shellPath.ts';
 import { TestAssetStorageService } from './testAssetStorage/testAssetStorageService.ts';
 import { UserDialogs } from './userDialogs.ts';
 import type { SaveDialog } from './videoStorage/handleVideoSave.ts';
@@ -103,6 +105,10 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
     removeDeadProfiles().catch(error => console.warn('[main] Cannot tidy the temporary folder:', error));
     return service;
   };
+  const startPhones = async (): Promise<Phones> => {
+    const [{ createPhones }] = await Promise.all([import('./phones/phones.ts'), shellPathFixed()]);
+    return createPhones(secrets);
+  };
   let browser: Promise<IBrowserHostService> | undefined;
   let phones: Promise<Phones> | undefined;
 
@@ -123,7 +129,7 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
       return browser;
     },
     loadPhones() {
-      phones ??= import('./phones/phones.ts').then(({ createPhones }) => createPhones(secrets));
+      phones ??= startPhones();
       return phones;
     },
     forgetPage() {
@@ -140,6 +146,8 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
         updater.installOnQuit(),
         browser?.then(service => service.cleanup()),
         phones?.then(loaded => loaded.end()),
+        // A key may have been saved right before the window was closed.
+        filesWritten(),
       ]);
     },
   };

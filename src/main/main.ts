@@ -11,7 +11,7 @@ import { initSentry, installErrorGuards } from './crashReports.ts';
 import { findDeepLink, handleDeepLink } from './deepLinks.ts';
 import type { HostServices } from './hostServices.ts';
 import { followSystemProxy } from './network.ts';
-import { fixShellPath } from './shellPath.ts';
+import { shellPathFixed } from './shellPath.ts';
 
 /** Quitting is not held back for a browser that does not end. */
 const END_LIMIT_MS = 3000;
@@ -90,10 +90,11 @@ function stopSignal(): Promise<undefined> {
 }
 
 /** What the window does not need to open. No part waits for another, and none that fails ends the host. */
-function completeStart({ auth, images, videos, updater }: HostServices): void {
-  fixShellPath().catch(logFailure('Cannot read the search path'));
+function completeStart({ auth, attachments, images, videos, updater }: HostServices): void {
+  shellPathFixed().catch(logFailure('Cannot read the search path'));
   images.initialize().catch(logFailure('Cannot tidy the images'));
   videos.initialize().catch(logFailure('Cannot tidy the videos'));
+  attachments.deleteOldUploads().catch(logFailure('Cannot tidy the uploads'));
   updater.startAutoUpdateCheck().catch(logFailure('Cannot look for updates'));
   // A test must not change which program opens the user's links.
   if (auth.getWebApiUrl() && !process.env.ZORVANTA_TEST_USER_DATA) {

@@ -1,5 +1,5 @@
-// The application menu as data. Today's window has no menu of its own: its keys are Chromium's, and the entries about
-// the application are in its settings. A shell that can show a menu builds it from this.
+// The application menu, for a shell that can show one. Today's cannot, and nothing calls this: the global settings have
+// its entries, with updates and the window's keys, and fields have their own menu for editing.
 import { APPLICATION_NAME } from '@zorvanta/shared/settings';
 import type { AutoUpdaterService } from './services/autoUpdater.ts';
 

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { JsonFile } from './sealedFile.ts';
+import { filesWritten, JsonFile } from './sealedFile.ts';
 
 let folder: string;
 let path: string;
@@ -84,6 +84,12 @@ async function writeUntilKilled(file: string, first: number): Promise<number> {
   await closed;
   return last;
 }
+
+it('tells when all that was asked for is written', async () => {
+  for (const n of [1, 2, 3]) void open().change(record => ({ ...record, [n]: n }));
+  await filesWritten();
+  expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({ 1: 1, 2: 2, 3: 3 });
+});
 
 it('loses nothing that was stored before when the process is killed while it writes', {
   timeout: 60_000,

@@ -6,6 +6,9 @@ import { whenFree } from './busyFiles.ts';
 /** What each file is being used for. Kept by path, so that two objects for the same file take turns as well. */
 const turns = new Map<string, Promise<unknown>>();
 
+/** Resolves when everything is written that was asked for until now. */
+export const filesWritten = (): Promise<unknown> => Promise.allSettled(turns.values());
+
 /**
  * One record in one file that only the user can read. Operations run one after the other. A damaged file reads as
  * empty, and is kept beside the new one as soon as something is written.

@@ -6,6 +6,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 const LIMIT_MS = 3000;
 
+let fixed: Promise<void> | undefined;
+
+/** Whoever looks for a tool of the user's waits for it. */
+export function shellPathFixed(): Promise<void> {
+  fixed ??= fixShellPath();
+  return fixed;
+}
+
 /**
  * Takes over the search path of the user's login shell. An application that the desktop has started does not have
  * it, and would miss tools such as adb. A shell that fails changes nothing.

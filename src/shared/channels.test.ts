@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 const protocol: Record<string, [requests: string, events: string]> = {
   window: ['minimize maximize close', ''],
   system: ['get-memory-info', ''],
-  app: ['get-version is-packaged open-external answer-question', 'question'],
+  app: ['get-version is-packaged get-product-info open-external answer-question', 'question'],
   auth: ['get-config get-data set-data clear-data is-authenticated open-sign-in', 'callback'],
   secrets: [
     `has-gemini-key get-user-gemini-key set-user-gemini-key clear-user-gemini-key set-managed-gemini-key
@@ -68,7 +68,7 @@ test('the rows declare each channel of the protocol once, as the right kind', ()
   const rows = [logNotice, downloadError, ...Object.values(api).flatMap(member => Object.values(member))];
   const declared = rows.map(row => `${row.kind} ${row.channel}`);
   expect(declared.sort()).toEqual([...expected, 'notice log'].sort());
-  expect(declared).toHaveLength(141);
+  expect(declared).toHaveLength(142);
 });
 
 const words = (text: string) => text.split(/\s+/).filter(word => word !== '');

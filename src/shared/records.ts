@@ -176,6 +176,8 @@ export interface VideoMetadata {
   sessionId: string;
   format: VideoFormat;
   durationMs: number;
+  /** When it was stored. Older recordings do not say it. */
+  recordedAt?: number;
   actionMarkers: ActionMarker[];
 }
 

@@ -18,6 +18,12 @@ export const RELEASE_SERVER_URL = '';
 export const RELEASE_PUBLIC_KEY = '';
 
 /**
+ * Two public pages about the product, an HTML page and a plain text: agents answer questions about the product from them,
+ * too. Without addresses nothing is fetched.
+ */
+export const PRODUCT_PAGES = { landingPage: '', description: '' };
+
+/**
  * The tool that runs plans from a command line, and the engine that it runs them on. People are only told of it when
  * its package is named here: it has to be one that we own.
  */

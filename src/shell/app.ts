@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { APPLICATION_NAME, PAGE_ORIGIN } from '@zorvanta/shared/settings';
 import { type Chromium, PROFILE_IN_USE, startChromium } from './chromium.ts';
 import { openDialogs } from './dialogs.ts';
+import { endHangs } from './hungPage.ts';
 import { findPageFile, PAGE_PATH, servePages } from './pages.ts';
 import { type Shell, ShellError, type ShellWindow, WindowClosedError, type WindowOptions } from './shell.ts';
 import { Transport } from './transport.ts';
@@ -123,6 +124,7 @@ async function openWindow(
     console.error('[shell] The page has crashed, and is loaded anew.');
     page.send('Page.reload').catch(() => {});
   });
+  void target.closed.then(endHangs(page));
   return new ChromiumWindow(browser, target, transport);
 }
 

@@ -7,20 +7,18 @@ import type { CdpEvents, CdpSession } from './cdp.ts';
 const UNSEEN_QUESTION_MS = 2000;
 
 /**
- * To be called before the page loads. In a headless window nobody can answer the page's `alert` and `confirm`, which
- * would hold the page for ever: there they are dismissed, which means "no".
+ * To be called before the page loads. Whether to leave it the page asks itself, with its agents at work: Chromium's own
+ * question would stop them until somebody answers. In a headless window nobody can answer the page's `alert` and `confirm`
+ * either, which would hold the page for ever: there they are dismissed, which means "no".
  */
 export async function openDialogs(browser: CdpSession, page: CdpSession, headless: boolean): Promise<void> {
-  if (headless) {
-    let answer: NodeJS.Timeout | undefined;
-    page.on('Page.javascriptDialogClosed', () => clearTimeout(answer));
-    page.on('Page.javascriptDialogOpening', ({ type }) => {
-      // Leaving the page is no question that could hold up the end of the application.
-      const accept = type === 'beforeunload';
-      const dismiss = () => page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
-      answer = setTimeout(dismiss, accept ? 0 : UNSEEN_QUESTION_MS);
-    });
-  }
+  let answer: NodeJS.Timeout | undefined;
+  page.on('Page.javascriptDialogClosed', () => clearTimeout(answer));
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (!headless && type !== 'beforeunload') return;
+    const dismiss = () => page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+    answer = setTimeout(dismiss, headless ? UNSEEN_QUESTION_MS : 0);
+  });
   await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
 }
 

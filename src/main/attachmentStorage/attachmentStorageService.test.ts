@@ -122,6 +122,23 @@ it('keeps a file as long as its chat or a test plan uses it', async () => {
   expect(await storedFiles()).toEqual([`${other.id}-other.txt`]);
 });
 
+it('keeps what agents have uploaded for a month, and longer for a plan', async () => {
+  const source = join(folder, 'cv.pdf');
+  await writeFile(source, 'x');
+  const store = open();
+  const [old, ofPlan] = [
+    await store.storeFromPath('upload', source),
+    await store.storeFromPath('upload', source),
+  ];
+  const ofChat = await store.storeFromPath('s1', source);
+  await store.addRef(ofPlan.id, 'testPlan:1');
+  const day = 24 * 60 * 60_000;
+  expect(await store.deleteOldUploads(Date.now() + 29 * day)).toBe(0);
+  expect(await store.deleteOldUploads(Date.now() + 31 * day)).toBe(1);
+  expect(await storedFiles()).not.toContainEqual(expect.stringContaining(old.id));
+  for (const { id } of [ofPlan, ofChat]) expect(await store.getAbsolutePath(id)).toContain(id);
+});
+
 it('keeps a damaged list of files aside, and the files themselves', async () => {
   const { localPath } = await open().store('s1', file('a.txt'));
   await writeFile(join(folder, 'attachments', '.refs.json'), '{"att_');

@@ -3,12 +3,12 @@ import { createReadStream } from 'node:fs';
 import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { AttachedFile } from '@zorvanta/engine-core';
-import type { AttachmentMeta } from '@zorvanta/shared-types';
+import { type AttachmentMeta, attachmentCategoryOf } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
 import { whenFree } from '../busyFiles.ts';
 import { JsonFile } from '../sealedFile.ts';
 import { isStoredFile } from '../storedFiles.ts';
-import { categoryOf, mimeTypeOf } from './fileTypes.ts';
+import { mimeTypeOf } from './fileTypes.ts';
 import { uploadCopy } from './uploadCopy.ts';
 
 /** What each file is known as and what uses it, by attachment id. */
@@ -21,6 +21,12 @@ interface AttachmentEntry {
 }
 
 const CHAT = 'chat';
+
+/** In the place of a chat, for what agents upload. */
+export const UPLOADS = 'upload';
+
+/** So long a plan can be saved of what an agent has done. */
+const UPLOAD_LIFE_MS = 30 * 24 * 60 * 60_000;
 
 /** The name on disk has an id before this part, and file systems take 255 bytes. */
 const LONGEST_NAME = 200;
@@ -66,7 +72,7 @@ export class AttachmentStorageService {
     const meta: AttachmentMeta = {
       id,
       ...file,
-      category: categoryOf(file.mimeType),
+      category: attachmentCategoryOf(file.mimeType),
       r2Key: '',
       r2Url: '',
       localPath,
@@ -154,14 +160,29 @@ export class AttachmentStorageService {
   }
 
   /** Answers how many files went. */
-  async deleteUnreferenced(sessionId: string): Promise<number> {
+  deleteUnreferenced(sessionId: string): Promise<number> {
+    return this.#deleteEach(({ meta, usedBy }) => meta.sessionId === sessionId && usedBy.length === 0);
+  }
+
+  /** To be called at the start. No chat that ends takes them along, and each upload leaves a copy. */
+  deleteOldUploads(now = Date.now()): Promise<number> {
+    return this.#deleteEach(async ({ meta, usedBy }, path) => {
+      if (meta.sessionId !== UPLOADS || usedBy.some(ref => ref !== CHAT)) return false;
+      const file = await stat(path).catch(() => undefined);
+      return !file || now - file.mtimeMs > UPLOAD_LIFE_MS;
+    });
+  }
+
+  async #deleteEach(
+    isOver: (entry: AttachmentEntry, path: string) => boolean | Promise<boolean>,
+  ): Promise<number> {
     let deleted = 0;
     await this.#refs.change(async refs => {
       const left = { ...refs };
-      for (const [id, { meta, usedBy }] of Object.entries(refs)) {
-        if (meta.sessionId !== sessionId || usedBy.length > 0) continue;
+      for (const [id, entry] of Object.entries(refs)) {
+        const path = join(this.folder, storedName(id, entry.meta.originalName));
+        if (!(await isOver(entry, path))) continue;
         // The file goes first: a crash must not leave a file that no record knows any more.
-        const path = join(this.folder, storedName(id, meta.originalName));
         await whenFree(() => rm(path, { force: true }));
         delete left[id];
         deleted++;

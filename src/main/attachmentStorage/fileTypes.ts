@@ -1,5 +1,4 @@
 import { extname } from 'node:path';
-import type { AttachmentMeta } from '@zorvanta/shared-types';
 
 const MIME_TYPES: Record<string, string> = {
   '.txt': 'text/plain',
@@ -20,13 +19,6 @@ const MIME_TYPES: Record<string, string> = {
   '.zip': 'application/zip',
 };
 
-const TEXTS_OF_APPLICATIONS = ['application/json', 'application/xml', 'application/javascript'];
-
 export function mimeTypeOf(fileName: string): string {
   return MIME_TYPES[extname(fileName).toLowerCase()] ?? 'application/octet-stream';
-}
-
-export function categoryOf(mimeType: string): AttachmentMeta['category'] {
-  if (mimeType.startsWith('image/')) return 'image';
-  return mimeType.startsWith('text/') || TEXTS_OF_APPLICATIONS.includes(mimeType) ? 'text' : 'binary';
 }

@@ -21,7 +21,7 @@ import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { browserEnvironment } from '../../shell/browserEnvironment.ts';
 import type { TextEncryption } from '../../shell/keychain.ts';
-import type { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { type AttachmentStorageService, UPLOADS } from '../attachmentStorage/attachmentStorageService.ts';
 import { mimeTypeOf } from '../attachmentStorage/fileTypes.ts';
 import { type AgentFileAccess, refuseAgentAddress, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
 import { suggestSampleFiles } from '../sampleFiles/sampleFiles.ts';
@@ -166,7 +166,7 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
     try {
       const originalName = (await attachments.originalNameOf(path)) ?? basename(path);
       if (await attachments.isAttachmentPath(path)) return { storedPath: path, originalName };
-      const { id, localPath = id } = await attachments.storeFromPath('upload', path);
+      const { id, localPath = id } = await attachments.storeFromPath(UPLOADS, path);
       return { storedPath: localPath, originalName };
     } catch (error) {
       console.warn(`[DesktopPlaywright] Failed to store ${path} in attachment storage:`, error);

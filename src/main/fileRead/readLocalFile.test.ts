@@ -57,6 +57,13 @@ it('reads text up to the limit, and neither more nor anything binary', async () 
   await expect(read(join(folder, 'none.txt'))).rejects.toThrow('ENOENT');
 });
 
+it('reads a section of a long file, as its refusal says', async () => {
+  const path = await write('day.log', `${'x'.repeat(999)}\n`.repeat(1000));
+  const read = (limit: number) => channels['file-read:read']({ path, offset: 500, limit });
+  expect(await read(2)).toMatchObject({ lineCount: 2, totalLines: 1001, truncated: true });
+  await expect(read(400)).rejects.toThrow('Section too large: 399999 bytes');
+});
+
 it('reads pictures by their ending, within the limit', async () => {
   const read = async (path: string) => channels['file-read:image']({ path });
   const path = await write('photo.JPG', Buffer.from([1, 2, 3]));

@@ -4,7 +4,10 @@ import { extname, resolve } from 'node:path';
 import type { LineRange, LocalFileReadResult, LocalImageReadResult } from '@zorvanta/engine-core';
 import { type AgentFileAccess, refuseAgentFile } from './refuseAgentFile.ts';
 
+/** What the conversation with a model can take at once. */
 const MAX_FILE_SIZE_BYTES = 300 * 1024;
+/** Of which a section may be read. */
+const MAX_LONG_FILE_BYTES = 20 * 1024 * 1024;
 const MAX_IMAGE_SIZE_BYTES = 5 * 1024 * 1024;
 
 /** Text has no zero byte; in a binary file, one comes soon. */
@@ -26,12 +29,8 @@ export async function readLocalFile(
 ): Promise<LocalFileReadResult> {
   const path = resolve(filePath);
   const sizeBytes = await checkedSize(path, access);
-  if (sizeBytes > MAX_FILE_SIZE_BYTES) {
-    throw new Error(
-      `File too large: ${sizeBytes} bytes (limit: ${MAX_FILE_SIZE_BYTES} bytes). ` +
-        'Consider reading a specific section with offset/limit parameters.',
-    );
-  }
+  const isSection = offset > 1 || limit !== undefined;
+  refuseLarge('File', sizeBytes, isSection ? MAX_LONG_FILE_BYTES : MAX_FILE_SIZE_BYTES);
   const bytes = await readFile(path);
   if (bytes.subarray(0, SNIFFED_BYTES).includes(0)) {
     throw new Error(`Binary file detected: ${path}. read_file only supports text files.`);
@@ -39,9 +38,17 @@ export async function readLocalFile(
   const lines = bytes.toString('utf8').split('\n');
   const first = Math.max(0, offset - 1);
   const taken = lines.slice(first, limit === undefined ? undefined : first + Math.max(0, limit));
-  const result = { content: taken.join('\n'), path, sizeBytes, lineCount: taken.length };
-  if (offset <= 1 && limit === undefined) return result;
+  const content = taken.join('\n');
+  const result = { content, path, sizeBytes, lineCount: taken.length };
+  if (!isSection) return result;
+  refuseLarge('Section', Buffer.byteLength(content), MAX_FILE_SIZE_BYTES);
   return { ...result, totalLines: lines.length, truncated: taken.length < lines.length };
+}
+
+function refuseLarge(what: string, sizeBytes: number, limit: number): void {
+  if (sizeBytes <= limit) return;
+  const advice = 'Consider reading a specific section with offset/limit parameters.';
+  throw new Error(`${what} too large: ${sizeBytes} bytes (limit: ${limit} bytes). ${advice}`);
 }
 
 export async function readLocalImage(

@@ -1,3 +1,5 @@
+// Behind the page's `llmService.generateContent`, which no screen calls any more: their questions go through
+// `generateText`, to whichever provider the user has a key for.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { GeminiRequest } from '@zorvanta/shared/records';
 import { hideKeys, withoutKeys } from '../hideKeys.ts';
@@ -35,7 +37,7 @@ export class GeminiError extends Error {
   }
 }
 
-/** Raw requests to Gemini, for small questions that need no agent, such as the title of a chat. */
+/** Raw requests to Gemini. */
 export class GeminiClient {
   readonly #secretsStore: Pick<SecretsStore, 'getGeminiKeyOrThrow'>;
 

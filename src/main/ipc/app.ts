@@ -1,5 +1,6 @@
 import { totalmem } from 'node:os';
 import type { Handlers, MemberHandlers } from '@zorvanta/shared/channels';
+import { getProductInfo } from '../productInfo.ts';
 import type { UserDialogs } from '../userDialogs.ts';
 
 export interface AppInfo {
@@ -17,6 +18,7 @@ export function createAppHandlers(
   return {
     'app:get-version': () => app.version,
     'app:is-packaged': () => app.packaged,
+    'app:get-product-info': () => getProductInfo(),
     'app:open-external': url => app.openExternal(url),
     'app:answer-question': (id, accepted) => questions.answer(id, accepted),
     'system:get-memory-info': () => ({ totalMemBytes: totalmem() }),

@@ -1,5 +1,6 @@
+import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -182,10 +183,14 @@ test('agents upload samples and the files of users, but no secrets', async () =>
 });
 
 test('what an extension and its sites know stays with the project, also through a crash', async () => {
-  const extensionPath = join(folder, 'wallet');
+  const extensionPath = join(folder, 'wallet', '1.9_0');
   const profiles = join(userData, 'extension-profiles');
-  await mkdir(extensionPath);
+  // As it lies in the user's own browser, where it must stay whole.
+  await mkdir(join(extensionPath, '_metadata'), { recursive: true });
+  await writeFile(join(extensionPath, '_metadata', 'verified_contents.json'), '[]');
+  const { publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
   const manifest = {
+    key: publicKey.export({ type: 'spki', format: 'der' }).toString('base64'),
     manifest_version: 3,
     name: 'Wallet',
     version: '1',
@@ -212,6 +217,9 @@ test('what an extension and its sites know stays with the project, also through 
   await dispatch('computer-use:cleanup-session', ['first']);
   expect(await readdir(profiles)).toEqual(['_templates']);
 
+  // The user's browser has brought it up to date.
+  const newer = join(folder, 'wallet', '1.10_0');
+  await rename(extensionPath, newer);
   const second = await open('second');
   expect(await second.ask('chrome.storage.local.get()')).toEqual({ unlocked: true });
   await second.act('navigate', { url: `${site.url}/stand` });
@@ -221,4 +229,5 @@ test('what an extension and its sites know stays with the project, also through 
   await dispatch('extension:clear-state', [{ extensionPath, projectId: 'shop' }]);
   await dispatch('computer-use:cleanup-session', ['second']);
   expect(await readdir(join(profiles, '_templates'))).toEqual([]);
+  expect(await readdir(join(newer, '_metadata'))).toEqual(['verified_contents.json']);
 });

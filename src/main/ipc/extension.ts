@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { extensionFolder } from '@zorvanta/engine-core/extensionFolder';
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import { isText } from '@zorvanta/shared/channels/rows';
 import { listInstalledExtensions } from '../extensions/installedExtensions.ts';
@@ -20,6 +21,6 @@ export function createExtensionHandlers(
       return { path, name: isText(manifest.name) ? manifest.name : basename(path), manifest };
     },
     'extension:list-installed': () => listInstalledExtensions(),
-    'extension:read-manifest': extensionPath => readManifest(extensionPath),
+    'extension:read-manifest': async extensionPath => readManifest(await extensionFolder(extensionPath)),
   };
 }

@@ -1,3 +1,4 @@
+import type { DownloadProgress } from '@zorvanta/shared/records';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ReadOnlyVolumeError, type Release } from '../../shell/updateFeed.ts';
 import { AutoUpdaterService } from './autoUpdater.ts';
@@ -101,13 +102,18 @@ it('tells the user of a visible check that found nothing, and nobody of a silent
 
 it('reports failures in words for the user, and goes on looking', async () => {
   feed.findRelease.mockRejectedValueOnce(new SyntaxError('Unexpected token <'));
-  feed.download.mockRejectedValueOnce(new Error('no space left'));
+  const download = vi.fn(async (_release: Release, report: (progress: DownloadProgress) => void) => {
+    report({ bytesPerSecond: 1, percent: 100, transferred: 1, total: 1 });
+    throw new Error('no space left');
+  });
+  feed.download.mockImplementationOnce(download as never);
   const updater = openUpdater();
   await updater.startAutoUpdateCheck();
   expect(events.at(-1)).toEqual(['update-error', expect.stringContaining('Unable to check for updates.')]);
 
   await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(events.at(-1)).toEqual(['update-error', 'no space left']);
+  expect(updater.getInfo()).toMatchObject({ updateAvailable: true, downloadProgress: 0 });
   await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(updater.isUpdateDownloaded).toBe(true);
 

@@ -121,6 +121,8 @@ export class AutoUpdaterService {
         });
     } catch (error) {
       console.error('[AUTO-UPDATER] Download failed:', error);
+      // A page that opens now would take a whole package that was refused for one to install.
+      this.#downloadProgress = 0;
       emit('updater:download-error', { message: messageOf(error), canRetry: true });
       emit('updater:update-error', messageOf(error));
       if (error instanceof ReadOnlyVolumeError) {

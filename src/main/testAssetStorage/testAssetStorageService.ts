@@ -1,3 +1,5 @@
+// Runs and readers of documents look for the files of plans here, and plans that are deleted take theirs along. Nothing
+// in the application copies files here by now: what is attached to a chat stays where it is when a plan takes it over.
 import { randomUUID } from 'node:crypto';
 import { access, copyFile, mkdir, rm, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';

@@ -29,5 +29,7 @@ export const app = {
     id,
     accepted,
   ]).answers<void>(),
+  /** What the product's public pages say. Null when none is set, or none can be read. */
+  getProductInfo: request('app:get-product-info', nothing).answers<string | null>(),
   openExternal: request('app:open-external', (url: string) => [url], webAddress).answers<void>(),
 };
