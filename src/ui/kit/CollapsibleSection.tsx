@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { Minus, Plus } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import styles from './CollapsibleSection.module.css';
 import { classNames } from './classNames.ts';
@@ -24,6 +24,8 @@ export function CollapsibleSection({
   const [chosen, choose] = useState<boolean>();
   const expanded = chosen ?? defaultExpanded;
   const contentId = useId();
+  // A cross would look as if it removed the section.
+  const Sign = expanded ? Minus : Plus;
 
   if (!collapsible) {
     return (
@@ -45,7 +47,7 @@ export function CollapsibleSection({
         >
           {label}
           {!expanded && itemCount > 0 && <span className={styles.count}>{itemCount}</span>}
-          <Plus size={16} className={styles.sign} />
+          <Sign size={16} className={styles.sign} />
         </button>
       </h2>
       {expanded && <div id={contentId}>{children}</div>}

@@ -17,7 +17,9 @@ export function LabelChip({ label, size = 'sm', onRemove }: LabelChipProps) {
       className={classNames(styles.chip, size !== 'sm' && styles.larger)}
       style={{ '--label': label.color } as CSSProperties}
     >
-      <span className={styles.name}>{label.name}</span>
+      <span className={styles.name} title={label.name}>
+        {label.name}
+      </span>
       {onRemove && (
         <button
           type="button"

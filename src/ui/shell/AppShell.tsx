@@ -18,6 +18,7 @@ import { useAuth } from '../parts/account/useAuth.ts';
 import { FIXED_ROUTES, projectIdOfPath, routePaths } from '../routePaths.ts';
 import styles from './AppShell.module.css';
 import { ClosingChat } from './ClosingChat.tsx';
+import { ClosingWindow } from './ClosingWindow.tsx';
 import { ConnectionBanner } from './ConnectionBanner.tsx';
 import { CornerLogo } from './CornerLogo.tsx';
 import { HostQuestions } from './HostQuestions.tsx';
@@ -30,6 +31,7 @@ import { TitleBar } from './TitleBar.tsx';
 import { ToastRegion } from './ToastRegion.tsx';
 import { UpdateInstallPrompt } from './UpdateInstallPrompt.tsx';
 import { useProjectKeys } from './useProjectKeys.ts';
+import { useScrollPlaces } from './useScrollPlaces.ts';
 
 // The start page has none of these, and should not wait for them.
 const Sidebar = lazy(() => import('./Sidebar.tsx').then(module => ({ default: module.Sidebar })));
@@ -54,11 +56,12 @@ export function AppShell() {
   const authGate = useAuthGate(projectId !== null);
   const { mode, isMissing, isOthers } = useProjectAccess(projectId, pathname, isNarrow, authGate);
   const isOnlyShared = mode === 'shared';
+  const scroller = useScrollPlaces();
   useProjectKeys(isMissing || isOthers || authGate !== 'allow' ? null : projectId);
 
   return (
     <div className={styles.window}>
-      <header>
+      <header className={isNarrow || projectId ? undefined : styles.corners}>
         <TitleBar hasSidebar={projectId !== null && !isMissing} />
         {isNarrow && <NarrowTopBar projectId={isMissing || isOnlyShared ? null : projectId} />}
         {!isNarrow && !projectId && <CornerLogo />}
@@ -76,7 +79,7 @@ export function AppShell() {
             <Sidebar projectId={projectId} mode={mode} />
           </Suspense>
         )}
-        <main className={styles.main}>
+        <main ref={scroller} className={classNames(styles.main, !projectId && styles.outside)}>
           {authGate !== 'allow' && (
             <Suspense>
               <ProjectSignInGate state={authGate} />
@@ -97,6 +100,7 @@ export function AppShell() {
       <HostQuestions />
       <RightClicks />
       <ClosingChat />
+      <ClosingWindow />
     </div>
   );
 }

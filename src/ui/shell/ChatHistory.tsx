@@ -1,6 +1,7 @@
 import {
   appStore,
   archiveChatSessionAction,
+  chatActivityOf,
   chatRepo,
   chatTabsOfProjectAtom,
   hostFailureText,
@@ -14,6 +15,7 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Input } from '../kit/Input.tsx';
+import { Notice } from '../kit/Notice.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { ChatMark } from '../parts/project/ChatMark.tsx';
 import { useShownChatTitle } from '../parts/project/chatTitle.ts';
@@ -27,7 +29,7 @@ interface ChatHistoryProps {
 }
 
 export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
-  const [sessions, setSessions] = useStoredChats(projectId);
+  const { sessions, setSessions, failure, readAgain } = useStoredChats(projectId);
   const [search, setSearch] = useState('');
   const openChat = useSetAtom(openChatTabAction);
   const archive = useSetAtom(archiveChatSessionAction);
@@ -63,6 +65,11 @@ export function ChatHistory({ projectId, onClose }: ChatHistoryProps) {
         value={search}
         onChange={event => setSearch(event.target.value)}
       />
+      {failure && (
+        <Notice tone="danger" title="The chats could not be read" onRetry={readAgain}>
+          {failure}
+        </Notice>
+      )}
       {sessions && found.length === 0 && (
         <p className={styles.empty}>{wanted ? 'No matching chats' : 'No chat history yet'}</p>
       )}
@@ -99,13 +106,17 @@ async function tellingFailure(done: string, work: () => Promise<void>): Promise<
 
 function useStoredChats(projectId: string) {
   const [sessions, setSessions] = useState<ChatSession[]>();
+  const [failure, setFailure] = useState<string>();
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew.
   useEffect(() => {
+    setFailure(undefined);
     chatRepo.listSessions(projectId).then(
       all => setSessions(all.filter(isUsersChat).sort((a, b) => b.updatedAt - a.updatedAt)),
-      error => console.error('[ChatHistory] Failed to list chats:', error),
+      (error: unknown) => setFailure(hostFailureText(error)),
     );
-  }, [projectId]);
-  return [sessions, setSessions] as const;
+  }, [projectId, attempt]);
+  return { sessions, setSessions, failure, readAgain: () => setAttempt(count => count + 1) };
 }
 
 interface ChatEntryProps {
@@ -118,6 +129,7 @@ interface ChatEntryProps {
 
 function ChatEntry({ session, isOpen, onOpen, onRename, onDelete }: ChatEntryProps) {
   const title = useShownChatTitle(session.id, session.title);
+  const { isRunning } = useAtomValue(chatActivityOf(session.id));
   const [isRenaming, setRenaming] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
   if (isRenaming) {
@@ -134,13 +146,16 @@ function ChatEntry({ session, isOpen, onOpen, onRename, onDelete }: ChatEntryPro
   if (isDeleting) {
     return (
       <li className={styles.question}>
-        <span>{`Delete "${rowText(title)}"?`}</span>
-        <Button size="sm" variant="danger" onClick={onDelete}>
-          Delete
-        </Button>
-        {/* Under the pointer, so that a double click deletes nothing. */}
+        <div>
+          <span>{`Delete "${rowText(title)}"?`}</span>
+          {isRunning && <p>Its agent is still working, and would be stopped.</p>}
+        </div>
         <Button size="sm" autoFocus onClick={() => setDeleting(false)}>
           Cancel
+        </Button>
+        {/* It stands where the bin stood, and a double click there deletes nothing. */}
+        <Button size="sm" variant="danger" onClick={({ detail: clicks }) => clicks < 2 && onDelete()}>
+          Delete
         </Button>
       </li>
     );

@@ -5,6 +5,7 @@ import { isRouteErrorResponse, useRouteError } from 'react-router';
 import { Button } from '../kit/Button.tsx';
 import { Logo } from '../kit/Logo.tsx';
 import { useQuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
+import { ClosingWindow } from './ClosingWindow.tsx';
 import styles from './RouteErrorScreen.module.css';
 
 /** Takes the place of the whole window when a page fails while it is shown. */
@@ -30,6 +31,7 @@ export function RouteErrorScreen() {
     <>
       <ErrorScreen onReload={() => ask('Reload App', () => location.reload())} />
       {question}
+      <ClosingWindow />
     </>
   );
 }

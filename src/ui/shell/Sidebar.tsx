@@ -12,6 +12,7 @@ import { SidebarChatsSection } from './SidebarChatsSection.tsx';
 import { SidebarIssuesSection } from './SidebarIssuesSection.tsx';
 import { SidebarTestPlansSection } from './SidebarTestPlansSection.tsx';
 import { UserMenu } from './UserMenu.tsx';
+import { useChatKeys } from './useChatKeys.ts';
 import { useNewChat } from './useNewChat.ts';
 
 export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectAccessMode }) {
@@ -28,10 +29,14 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
       ) : (
         <>
           <ProjectCard projectId={projectId} isShared={mode === 'shared-editable'} />
-          <SidebarChatsSection projectId={projectId} />
-          {/* The plans of another project are not new ones. */}
-          <SidebarTestPlansSection key={projectId} projectId={projectId} />
-          <SidebarIssuesSection projectId={projectId} />
+          <div className={styles.lists}>
+            <div className={styles.sections}>
+              <SidebarChatsSection projectId={projectId} />
+              {/* The plans of another project are not new ones. */}
+              <SidebarTestPlansSection key={projectId} projectId={projectId} />
+              <SidebarIssuesSection projectId={projectId} />
+            </div>
+          </div>
         </>
       )}
       <div className={styles.bottom}>
@@ -59,11 +64,12 @@ export function Sidebar({ projectId, mode }: { projectId: string; mode: ProjectA
 function SidebarLogo({ projectId, isShared }: { projectId: string; isShared: boolean }) {
   const navigate = useNavigate();
   const { newChat } = useNewChat(projectId);
+  const withChatKeys = useChatKeys(projectId);
   return (
     <button
       type="button"
       className={styles.logo}
-      title={isShared ? 'All projects' : 'New chat'}
+      title={isShared ? 'All projects' : withChatKeys('New chat', 'Mod+T')}
       data-testid="sidebar-logo"
       onClick={isShared ? () => navigate(FIXED_ROUTES.HOME) : newChat}
     >

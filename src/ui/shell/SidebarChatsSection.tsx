@@ -10,6 +10,7 @@ import { closeChat } from '../parts/project/projectChats.ts';
 import { routePaths } from '../routePaths.ts';
 import { ChatControls } from './ChatControls.tsx';
 import styles from './Sidebar.module.css';
+import { useChatKeys } from './useChatKeys.ts';
 import { useChatTitles } from './useChatTitles.ts';
 
 export function SidebarChatsSection({ projectId }: { projectId: string }) {
@@ -55,6 +56,7 @@ function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
   const isActive = useAtomValue(chatTabsOfProjectAtom)(projectId).activeSessionId === sessionId;
 
   const isShown = isOnChatPage && isActive;
+  const withChatKeys = useChatKeys(projectId);
 
   const item = useRef<HTMLLIElement>(null);
   useEffect(() => {
@@ -81,7 +83,8 @@ function ChatItem({ projectId, sessionId, title: storedTitle }: ChatItemProps) {
       <button
         type="button"
         tabIndex={-1}
-        title="Close chat"
+        // The key closes the chat on the screen.
+        title={isShown ? withChatKeys('Close chat', 'Mod+W') : 'Close chat'}
         className={styles.rowAction}
         onClick={() => closeChat({ projectId, sessionId })}
       >

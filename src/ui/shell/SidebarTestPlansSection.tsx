@@ -20,7 +20,7 @@ import { Input } from '../kit/Input.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { SortableList } from '../kit/SortableList.tsx';
 import { movePlan } from '../parts/plan/movePlan.ts';
-import { type PlanStanding, usePlanStandings } from '../parts/run/planStandings.ts';
+import { usePlanStanding } from '../parts/run/planStandings.ts';
 import { StandingMark } from '../parts/run/StandingMark.tsx';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
@@ -49,7 +49,6 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
   // Typing goes before the list.
   const found = useDeferredValue(useAtomValue(visibleTestPlansAtom(projectId)));
   const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
-  const standings = usePlanStandings();
   const [filter, setFilter] = useAtom(testPlanListFilterAtom(projectId));
   const arrivals = useArrivals(all);
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
@@ -110,7 +109,6 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
               key={plan.id}
               plan={plan}
               labels={labels}
-              standing={standings.get(plan.id)}
               isOpen={pathname === routePaths.testPlan(projectId, plan.id)}
               isFresh={arrivals.has(plan.id)}
               onDelete={setToDelete}
@@ -146,7 +144,6 @@ interface PlanEntryProps {
   plan: TestPlanRecord;
   /** Of the project. */
   labels: readonly LabelRecord[];
-  standing?: PlanStanding;
   isOpen: boolean;
   isFresh: boolean;
   onDelete: (plan: TestPlanRecord) => void;
@@ -155,7 +152,8 @@ interface PlanEntryProps {
 const MAX_DOTS = 3;
 
 const PlanEntry = memo(function PlanEntry(props: PlanEntryProps) {
-  const { plan, labels, standing, isOpen, isFresh, onDelete } = props;
+  const { plan, labels, isOpen, isFresh, onDelete } = props;
+  const standing = usePlanStanding(plan);
   const { id, projectId, title, labels: labelIds = [] } = plan;
   const own = labelIds.flatMap(each => labels.find(label => label.id === each) ?? []);
   return (
@@ -177,7 +175,7 @@ const PlanEntry = memo(function PlanEntry(props: PlanEntryProps) {
         ))}
         {rowText(title)}
       </Link>
-      {standing && <StandingMark standing={standing} size={14} />}
+      <StandingMark planId={id} standing={standing} size={14} />
       <button
         type="button"
         title={`Delete test plan "${title}"`}

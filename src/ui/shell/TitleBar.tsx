@@ -7,7 +7,10 @@ import styles from './TitleBar.module.css';
 interface TitleBarProps {
   /** The page has a sidebar, shown or hidden. */
   hasSidebar: boolean;
-  /** The window comes without the system's frame, so it is moved and closed with this bar. */
+  /**
+   * The window comes without the system's frame, so it is moved and closed with this bar. Waits for another shell:
+   * Chromium's window has a frame.
+   */
   frameless?: boolean;
 }
 

@@ -1,7 +1,7 @@
 import { appStore, getDesktopApi, hostFailureText, showToast } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import { Gift } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useQuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
 import { useUpdateState } from '../parts/account/useUpdateState.ts';
 import { PromptCard } from './PromptCard.tsx';
@@ -15,15 +15,28 @@ export function UpdateInstallPrompt() {
 function DownloadedUpdate({ updater }: { updater: DesktopAPI['updater'] }) {
   const { state } = useUpdateState(updater);
   const [dismissed, setDismissed] = useState<string>();
+  const [isInstalling, setInstalling] = useState(false);
   const { question, ask } = useQuestionBeforeEnd();
+  // The host has answered by then that it would install it and restart. The card goes, and somebody waits.
+  const failure = isInstalling && state.name === 'error' && state.reason;
+  useEffect(() => {
+    if (!failure) return;
+    setInstalling(false);
+    tellFailure(failure);
+  }, [failure]);
   if (state.name !== 'ready' || state.version === dismissed) return null;
 
   const later = () => setDismissed(state.version);
-  const install = () =>
-    updater.install().catch((error: unknown) => {
+  const install = async () => {
+    setInstalling(true);
+    try {
+      await updater.install();
+    } catch (error) {
+      setInstalling(false);
       later();
-      showToast(appStore, `The update could not be installed: ${hostFailureText(error)}`, { kind: 'error' });
-    });
+      tellFailure(hostFailureText(error));
+    }
+  };
   return (
     <>
       <PromptCard
@@ -36,4 +49,8 @@ function DownloadedUpdate({ updater }: { updater: DesktopAPI['updater'] }) {
       {question}
     </>
   );
+}
+
+function tellFailure(reason: string): void {
+  showToast(appStore, `The update could not be installed: ${reason}`, { kind: 'error' });
 }

@@ -4,11 +4,14 @@ import {
   authStateAtom,
   chatActivityOf,
   chatRepo,
+  chatTabsAtom,
   chatTabsOfProjectAtom,
   defaultProjectSessionConfig,
   loadProjectsAction,
+  MAX_OPEN_CHATS,
   PlatformProvider,
   projectsAtom,
+  runsUnderWayAtom,
   setWebClient,
   signInServiceAtom,
   startPlatform,
@@ -128,10 +131,17 @@ test('deleting a project asks first', async () => {
   const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: time, updatedAt: time };
   await platform.service.data.projects.upsert(project);
   await appStore.set(loadProjectsAction);
+  const chat = { kind: 'assistant_v2' as const };
+  const { id: chatId } = await chatRepo.createSession('p1', await defaultProjectSessionConfig('p1'), chat);
+  appStore.set(chatTabsAtom, {
+    p1: { openSessionIds: [chatId], activeSessionId: chatId, draftSessionIds: [] },
+  });
+  appStore.set(chatActivityOf(chatId), { isRunning: true, actions: {} });
   await open('/');
   const remove = page.getByRole('button', { name: 'Delete shop' });
   await remove.click();
-  await expect.element(page.getByText('Delete "shop"? This cannot be undone.')).toBeVisible();
+  await expect.element(page.getByText(/^Delete "shop"\? This cannot be undone\./)).toBeVisible();
+  await expect.element(page.getByText(/With it go 1 chat\. Its agents are at work/)).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(await platform.service.data.projects.list()).toHaveLength(1);
@@ -140,6 +150,24 @@ test('deleting a project asks first', async () => {
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await expect.element(page.getByText('Enter a URL to start testing.')).toBeVisible();
   expect(await platform.service.data.projects.list()).toEqual([]);
+});
+
+test('what was typed on the website before the sign-in is asked for no more, also beside other projects', async () => {
+  const service = new FakeWebService();
+  const startUrl = 'lamps.example.com';
+  service.answer = ({ path }) => Response.json(path.endsWith('/consume') ? { startUrl } : {});
+  setWebClient(service);
+  const before = appStore.get(authStateAtom);
+  appStore.set(authStateAtom, { ...before, status: 'authenticated' });
+  onTestFinished(() => appStore.set(authStateAtom, before));
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  appStore.set(projectsAtom, [project]);
+  await open('/');
+  await expect.element(page.getByText('How would you like to start?')).toBeVisible();
+  await expect.element(page.getByText(startUrl)).toBeVisible();
+  await page.getByTestId('intent-back-btn').click();
+  await page.getByRole('link', { name: 'All projects' }).last().click();
+  await expect.element(page.getByTestId('project-card-p1')).toBeVisible();
 });
 
 test('who goes back to correct the address keeps the task', async () => {
@@ -200,6 +228,47 @@ test('the keyboard goes through a project, but a text field keeps its keys', asy
   await expect.poll(isOnPlan).toBe(true);
 });
 
+test('however much a project holds, the links beside its lists stay in the window', async () => {
+  await page.viewport(1200, 500);
+  const times = { createdAt: 1, updatedAt: 1 };
+  await platform.service.data.projects.upsert({ id: 'p1', name: 'shop', defaultUrl: null, ...times });
+  for (let place = 0; place < 9; place++) {
+    const plan = { id: `t${place}`, projectId: 'p1', title: `Plan ${place}`, steps: [], ...times };
+    await platform.service.data.testPlans.upsert(plan);
+  }
+  await appStore.set(loadProjectsAction);
+  await open('/projects/p1/test-plans-v2');
+  const sidebar = page.getByRole('complementary', { name: 'Project' });
+  const last = sidebar.getByText(/^View all/);
+  await expect.element(last).toBeInTheDocument();
+  const links = ['Test plans 9', 'Issues', 'All projects'].map(name => sidebar.getByRole('link', { name }));
+  for (const link of [...links, sidebar.getByRole('button', { name: 'Settings' })]) {
+    await expect.element(link).toBeInViewport({ ratio: 1 });
+  }
+  // What the keyboard reaches comes out from behind them.
+  const entry = sidebar.getByTestId('sidebar-test-plan').last().element() as HTMLElement;
+  entry.focus();
+  const { left, top, height } = entry.getBoundingClientRect();
+  expect(document.elementFromPoint(left + 20, top + height / 2)).toBe(entry);
+});
+
+test('a page begins at its top, and is found again where it was left', async () => {
+  const times = { createdAt: 1, updatedAt: 1 };
+  for (let place = 0; place < 20; place++) {
+    const project = { id: `p${place}`, name: `Shop ${place}`, defaultUrl: null, ...times };
+    await platform.service.data.projects.upsert(project);
+  }
+  await appStore.set(loadProjectsAction);
+  await open('/');
+  const main = page.getByRole('main').element();
+  main.scrollTop = 900;
+  await userEvent.click(page.getByTitle('Settings', { exact: true }));
+  await expect.element(page.getByRole('heading', { name: 'Global settings' })).toBeVisible();
+  expect(main.scrollTop).toBe(0);
+  await userEvent.click(page.getByRole('button', { name: 'Back' }));
+  await expect.poll(() => main.scrollTop).toBe(900);
+});
+
 test('where people sign in, a project opens only to them', async () => {
   const before = appStore.get(authStateAtom);
   const config = appStore.get(authConfigAtom);
@@ -241,24 +310,50 @@ test('where people sign in, a project opens only to them', async () => {
   await expect.element(page.getByText('Connection issue')).not.toBeInTheDocument();
 });
 
-test('a chat that can be neither renamed nor deleted says so', async () => {
+test('with as many chats open as there may be, the button for a new one says what to do', async () => {
+  const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  await platform.service.data.projects.upsert(project);
+  await appStore.set(loadProjectsAction);
+  const openSessionIds = Array.from({ length: MAX_OPEN_CHATS }, (_, place) => `chat${place}`);
+  const count = vi.spyOn(chatRepo, 'countMessages').mockResolvedValue(1);
+  onTestFinished(() => {
+    count.mockRestore();
+    appStore.set(chatTabsAtom, {});
+  });
+  await open('/projects/p1/test-plans-v2');
+  appStore.set(chatTabsAtom, { p1: { openSessionIds, activeSessionId: 'chat0', draftSessionIds: [] } });
+  const button = page.getByRole('button', { name: 'Maximum 8 chats open' });
+  await expect.element(button).toBeVisible();
+  (button.element() as HTMLElement).click();
+  await expect.element(page.getByText(/Close one to start another/)).toBeVisible();
+});
+
+test('chats that cannot be read, renamed or deleted say so', async () => {
   const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
   await platform.service.data.projects.upsert(project);
   await appStore.set(loadProjectsAction);
   const purpose = { title: 'Checkout', kind: 'assistant_v2' } as const;
-  await chatRepo.createSession('p1', await defaultProjectSessionConfig('p1'), purpose);
+  const { id } = await chatRepo.createSession('p1', await defaultProjectSessionConfig('p1'), purpose);
   await open('/projects/p1/v2');
   const refuse = new Error('The disk is full');
   vi.spyOn(chatRepo, 'updateSessionTitle').mockRejectedValue(refuse);
   vi.spyOn(chatRepo, 'updateSessionFields').mockRejectedValue(refuse);
+  const list = vi.spyOn(chatRepo, 'listSessions').mockRejectedValue(refuse);
   await page.getByRole('button', { name: 'Chat history' }).click();
   const history = page.getByRole('dialog', { name: 'Chat history' });
+  await expect.element(history.getByText('The chats could not be read')).toBeVisible();
+  list.mockRestore();
+  await history.getByRole('button', { name: 'Try again' }).click();
   const chat = history.getByRole('listitem').filter({ hasText: 'Checkout' });
   await chat.getByRole('button', { name: 'Rename' }).click();
   await userEvent.fill(history.getByRole('textbox', { name: 'Title' }), 'Basket');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('The chat was not renamed: The disk is full')).toBeVisible();
-  await chat.getByRole('button', { name: 'Delete' }).click();
+  await chat.getByRole('button', { name: 'Delete' }).dblClick();
+  appStore.set(chatActivityOf(id), { isRunning: true, actions: {} });
+  await expect.element(chat.getByText(/agent is still working/)).toBeVisible();
+  expect(page.getByText(/was not deleted/).elements()).toEqual([]);
+  appStore.set(chatActivityOf(id), { isRunning: false, actions: {} });
   await chat.getByRole('button', { name: 'Delete' }).click();
   await expect.element(page.getByText('The chat was not deleted: The disk is full')).toBeVisible();
 });
@@ -276,8 +371,19 @@ function Failing(): never {
   throw new Error('broken');
 }
 
-test('a page that fails while it is shown is replaced by the way out', async () => {
+test('a page that fails while it is shown is replaced by the way out, which ends no agent without a question', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await open('/', [{ path: '/', element: <Failing />, errorElement: <RouteErrorScreen /> }]);
   await expect.element(page.getByRole('button', { name: 'Reload App' })).toBeVisible();
+
+  vi.stubGlobal('desktopAPI', {});
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    appStore.set(runsUnderWayAtom, {});
+  });
+  const close = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(close()).toBe(true);
+  appStore.set(runsUnderWayAtom, { run: 'plan' });
+  expect(close()).toBe(false);
+  await expect.element(page.getByRole('dialog', { name: 'Close the window?' })).toBeVisible();
 });

@@ -1,5 +1,6 @@
 const CHECK_INTERVAL_MS = 300_000;
-const MAIN_SCRIPT = /\/assets\/index-[\w-]+\.js/;
+/** As `vite.config.ts` names it. */
+export const MAIN_SCRIPT = /\/assets\/index-[\w-]+\.js/;
 
 const loadedBuildScriptPath = (): string | undefined =>
   [...document.scripts].map(({ src }) => MAIN_SCRIPT.exec(src)?.[0]).find(Boolean);

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import viteConfig from '../../../vite.config.ts';
 import { decideAuthGate } from '../parts/account/authGate.ts';
 import { projectIdOfLocation } from '../routePaths.ts';
 import { groupChatsByAge } from './chatAges.ts';
 import { isNavTabActive, PROJECT_NAV_TABS } from './navTabs.ts';
+import { MAIN_SCRIPT } from './newBuild.ts';
 import { resolveProjectAccessMode } from './projectAccess.ts';
 import { neighbourStop } from './projectStops.ts';
 
@@ -102,4 +104,11 @@ test.each([
   ['allow', { enabled: false, authReady: false }],
 ])('the gate says "%s" for %j', (state, inputs) => {
   expect(decideAuthGate({ ...signedOut, ...inputs })).toBe(state);
+});
+
+test('an open page knows its own script by the name that the build gives it', () => {
+  const output = viteConfig.build?.rolldownOptions?.output;
+  const { codeSplitting } = Array.isArray(output) ? output[0]! : output!;
+  const [, name] = /"name":"(\w+)"/.exec(JSON.stringify(codeSplitting))!;
+  expect(`./assets/${name}-B3l_7MOo.js`).toMatch(MAIN_SCRIPT);
 });

@@ -16,11 +16,8 @@ export function useQuestionBeforeEnd(): {
   return {
     ask: (name, act) => (appStore.get(areAgentsAtWorkAtom) ? setDeed({ name, act }) : act()),
     question: deed && (
-      <Question
-        title={`${deed.name}?`}
-        text="An agent is still working. It would be stopped, and its work could not go on."
-        accept={deed.name}
-        isDangerous
+      <QuestionBeforeEnd
+        deed={deed.name}
         onAnswer={accepted => {
           setDeed(undefined);
           if (accepted) deed.act();
@@ -29,3 +26,19 @@ export function useQuestionBeforeEnd(): {
     ),
   };
 }
+
+interface QuestionBeforeEndProps {
+  /** What the user is about to do. */
+  deed: string;
+  onAnswer: (accepted: boolean) => void;
+}
+
+export const QuestionBeforeEnd = ({ deed, onAnswer }: QuestionBeforeEndProps) => (
+  <Question
+    title={`${deed}?`}
+    text="An agent is still working. It would be stopped, and its work could not go on."
+    accept={deed}
+    isDangerous
+    onAnswer={onAnswer}
+  />
+);

@@ -8,7 +8,7 @@ import {
   trackEvent,
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
 import { Notice } from '../../kit/Notice.tsx';
@@ -38,12 +38,7 @@ export function RunFromCliModal({ projectId, plan, onClose }: RunFromCliProps & 
   const isLocal = engine === 'local';
   const command = key && buildCliRunCommand({ key, planId: plan?.id, labelIds, isParallel, isLocal });
   const { isCopied, copy } = useCopy(command || '');
-  const entryPoint = plan ? 'test_plan_header' : 'test_plans_toolbar';
-  useEffect(() => {
-    const openedAt = Date.now();
-    trackEvent('cli_modal_opened', '', { projectId, entry_point: entryPoint });
-    return () => trackEvent('cli_modal_dismissed', '', { projectId, dwell_ms: Date.now() - openedAt });
-  }, [projectId, entryPoint]);
+  useReports({ projectId, plan }, { engine, isParallel, isCopied, command });
 
   return (
     <Modal open title="Run from CLI" maxWidth={560} testId="cli-modal" showClose onClose={onClose}>
@@ -76,14 +71,7 @@ export function RunFromCliModal({ projectId, plan, onClose }: RunFromCliProps & 
             {maskServiceKey(command)}
           </pre>
           <ModalActions>
-            <Button
-              variant="primary"
-              data-testid="cli-modal-copy"
-              onClick={() => {
-                copy();
-                trackEvent('cli_command_copied', '', { projectId, execution_engine: engine });
-              }}
-            >
+            <Button variant="primary" data-testid="cli-modal-copy" onClick={copy}>
               {isCopied ? 'Copied' : 'Copy command'}
             </Button>
           </ModalActions>
@@ -109,13 +97,68 @@ function useQuickstartKey(projectId: string) {
   return { key, failure, retry: () => setAttempts(count => count + 1) };
 }
 
-/** What the command will run. */
-function Summary({ projectId, plan }: RunFromCliProps) {
+/** What the list is filtered by, and what that leaves of it. */
+function useTagged(projectId: string) {
   const { labelIds } = useAtomValue(testPlanListFilterAtom(projectId));
   const labels = (useAtomValue(labelsAtom)[projectId] ?? []).filter(({ id }) => labelIds.includes(id));
   const all = useAtomValue(testPlansAtom)[projectId] ?? [];
   // The tool knows labels, but no search.
   const tagged = all.filter(each => each.labels?.some(id => labelIds.includes(id)));
+  return { labels, all, tagged };
+}
+
+interface Offered {
+  engine: string;
+  isParallel: boolean;
+  isCopied: boolean;
+  command: string | null | undefined;
+}
+
+/** Tells those who make the product how the command is used. */
+function useReports(
+  { projectId, plan }: RunFromCliProps,
+  { engine, isParallel, isCopied, command }: Offered,
+): void {
+  const { labels, all, tagged } = useTagged(projectId);
+  const wasCopied = useRef(false);
+  const report = useEffectEvent((name: string, facts: object) =>
+    trackEvent(name, '', {
+      projectId,
+      selected_label_count: plan ? 0 : labels.length,
+      filtered_plan_count: plan ? 1 : (labels.length > 0 ? tagged : all).length,
+      total_plan_count: all.length,
+      selected_plan_id: plan?.id ?? null,
+      execution_engine: engine,
+      ...facts,
+    }),
+  );
+  const reportOpening = useEffectEvent(() =>
+    report('cli_modal_opened', { entry_point: plan ? 'test_plan_header' : 'test_plans_toolbar' }),
+  );
+  useEffect(() => {
+    const openedAt = Date.now();
+    reportOpening();
+    return () => {
+      const facts = { dwell_ms: Date.now() - openedAt, copied: wasCopied.current };
+      trackEvent('cli_modal_dismissed', '', { projectId, ...facts });
+    };
+  }, [projectId]);
+  const reportCopy = useEffectEvent(() =>
+    report('cli_command_copied', {
+      mode: isParallel ? 'parallel' : 'sequential',
+      command_length: command?.length,
+    }),
+  );
+  useEffect(() => {
+    if (!isCopied) return;
+    wasCopied.current = true;
+    reportCopy();
+  }, [isCopied]);
+}
+
+/** What the command will run. */
+function Summary({ projectId, plan }: RunFromCliProps) {
+  const { labels, all, tagged } = useTagged(projectId);
   const isParallel = useAtomValue(batchParallelModeAtom);
   if (plan) {
     return (

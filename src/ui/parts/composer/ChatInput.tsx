@@ -7,6 +7,7 @@ import {
   type RefObject,
   useEffect,
   useEffectEvent,
+  useId,
   useLayoutEffect,
   useRef,
   useState,
@@ -39,6 +40,8 @@ export interface ChatInputProps {
   blockedReason?: string;
   /** What the user can do about it, in the send button's place. */
   blockedAction?: ReactNode;
+  /** What sending does besides. It shows while there is something to send. */
+  consequence?: string;
   errorMessage?: string | null;
   contextUsage?: ContextUsageProps;
   /** For callers that put the focus into the text area. */
@@ -63,6 +66,7 @@ export function ChatInput({
   isStreaming = false,
   blockedReason,
   blockedAction,
+  consequence,
   errorMessage,
   contextUsage,
   textAreaRef: callersRef,
@@ -80,9 +84,11 @@ export function ChatInput({
     if (!(await onAttachFiles?.(files))) setWaitingForFiles(false);
   });
   const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
+  const consequenceId = useId();
   const isBlocked = blockedReason !== undefined;
   const canAttach = onAttachFiles !== undefined && !isBlocked;
   const canSend = !isBlocked && value.trim() !== '';
+  const shownConsequence = canSend ? consequence : undefined;
   // A message must not leave without the files that were meant to go with it.
   const isAttaching = pendingNames.length > 0;
 
@@ -140,24 +146,23 @@ export function ChatInput({
             onRemove={onRemoveAttachment}
           />
           <FileTaggedText text={value} files={projectFiles} />
-          <textarea
-            ref={textAreaRef}
-            className={styles.text}
-            rows={1}
-            aria-label="Message"
-            {...fileTags.aria}
-            placeholder={blockedReason ?? placeholder}
-            value={value}
-            onChange={fileTags.handleChange}
-            onKeyDown={handleKeyDown}
-            onPaste={handlePaste}
-            onBlur={fileTags.close}
-          />
-          {fileTags.menu}
-          <div className={styles.controls}>
+          {/* Everything keeps its place: the second half of a double click on Send must not hit the stop button. */}
+          <div className={styles.line}>
             {canAttach && <AttachButton onFiles={attach} />}
-            <span className={styles.space} />
-            {contextUsage && <ContextUsage {...contextUsage} />}
+            <textarea
+              ref={textAreaRef}
+              className={styles.text}
+              rows={1}
+              aria-label="Message"
+              aria-describedby={shownConsequence && consequenceId}
+              {...fileTags.aria}
+              placeholder={blockedReason ?? placeholder}
+              value={value}
+              onChange={fileTags.handleChange}
+              onKeyDown={handleKeyDown}
+              onPaste={handlePaste}
+              onBlur={fileTags.close}
+            />
             {isStreaming && (
               <StopButton
                 onStop={() => {
@@ -168,7 +173,6 @@ export function ChatInput({
               />
             )}
             {blockedAction}
-            {/* It keeps its place: the second half of a double click must not hit the stop button. */}
             {!isBlocked && (
               <IconButton
                 label={isWaitingForFiles ? 'Sent when the files are attached' : 'Send'}
@@ -180,6 +184,11 @@ export function ChatInput({
                 {isWaitingForFiles ? <Spinner size={14} /> : <ArrowUp size={18} />}
               </IconButton>
             )}
+          </div>
+          {fileTags.menu}
+          <div className={styles.notes}>
+            {shownConsequence && <span id={consequenceId}>{shownConsequence}</span>}
+            {contextUsage && <ContextUsage {...contextUsage} />}
           </div>
           {isDropTarget && <div className={styles.dropHint}>Drop files to attach</div>}
         </div>

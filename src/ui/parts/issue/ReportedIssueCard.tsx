@@ -50,14 +50,14 @@ export function JudgedIssue({ issue, confidence = 1, messageId, state, isNext, o
       confidence={confidence}
       issueId={issue.id}
       messageId={messageId}
-      isConfirmed={state === 'confirmed' || state === 'resolved'}
+      isConfirmed={state !== undefined && state !== 'dismissed'}
       isDismissed={state === 'dismissed'}
       screenshot={imageUrl}
       evidence={issue.evidence}
       isNext={isNext}
       onConfirm={() => onDecide('confirmed')}
       onDismiss={() => onDecide('dismissed')}
-      onUndoConfirm={state === 'resolved' ? undefined : () => onDecide()}
+      onUndoConfirm={state === 'confirmed' ? () => onDecide() : undefined}
       onUndoDismiss={() => onDecide()}
     />
   );

@@ -1,6 +1,10 @@
 import styles from './SeverityDot.module.css';
 
-/** Says nothing to whoever cannot see it: the severity stands beside it in words, or in the issue itself. */
-export const SeverityDot = ({ severity }: { severity: string }) => (
-  <span className={styles.dot} data-severity={severity} />
-);
+/** Never green: that is the colour of what has passed. */
+export const SeverityDot = ({
+  severity,
+  label = `${severity} severity`,
+}: {
+  severity: string;
+  label?: string;
+}) => <span role="img" aria-label={label} title={label} className={styles.dot} data-severity={severity} />;

@@ -18,7 +18,8 @@ import {
   issueFromCard,
 } from '../transcript/decisions.ts';
 
-export type IssueState = IssueDecision | 'resolved' | undefined;
+/** "listed": confirmed elsewhere, so this card has nothing to take back. */
+export type IssueState = IssueDecision | 'listed' | 'resolved' | undefined;
 
 interface Click {
   now?: IssueDecision;
@@ -39,23 +40,25 @@ export function useIssueDecisions(
     if (!isListed) appStore.set(loadIssuesAction, projectId).catch(() => {});
   }, [isListed, projectId]);
 
-  const { issueDecisions = {} } = (message.actionArgs ?? {}) as IssueDecisions;
+  const { issueDecisions = {}, confirmedHere = [] } = (message.actionArgs ?? {}) as IssueDecisions;
   const [clicks, setClicks] = useState<ReadonlyMap<string, Click>>(new Map());
   const stateOf = ({ id }: Pick<ReportedIssue, 'id'>): IssueState => {
     const click = clicks.get(id);
     if (click) return click.now;
     if (resolved?.some(issue => issue.id === id)) return 'resolved';
     // Another card may show the same issue, and the list of issues can drop it: what is listed is confirmed.
-    if (confirmed?.some(issue => issue.id === id)) return 'confirmed';
+    const isConfirmed = confirmed?.some(issue => issue.id === id);
     const decision = issueDecisions[id];
-    return decision === 'confirmed' && isListed ? undefined : decision;
+    if (!isConfirmed && decision !== 'confirmed') return decision;
+    if (!isConfirmed && isListed) return undefined;
+    return confirmedHere.includes(id) ? 'confirmed' : 'listed';
   };
 
   /** One after the other, or an "Undo" could overtake what it takes back. */
   const saving = useRef(Promise.resolve());
   const settle = (issue: ReportedIssue, now?: IssueDecision) => {
     const state = stateOf(issue);
-    const before = state === 'resolved' ? undefined : state;
+    const before = state === 'resolved' || state === 'listed' ? undefined : state;
     const click: Click = { now };
     setClicks(all => new Map(all).set(issue.id, click));
     saving.current = saving.current.then(async () => {

@@ -29,10 +29,12 @@ const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 let session: ChatSession;
 let agent: TypedEmitter<ChatAgentEvents>;
 let isHostFull: boolean;
+let spawnedAt: number;
 const downloads = vi.fn(async (_request: unknown) => ({ ok: false as const, error: 'The disk is full' }));
 
 beforeEach(async () => {
   isHostFull = false;
+  spawnedAt = 1;
   Object.assign(window, { desktopAPI: fakeHost() });
   session = await chatRepo.createSession('p1', DEFAULT_SESSION_CONFIG);
   agent = new TypedEmitter();
@@ -97,7 +99,7 @@ function Chat() {
     id: 'm',
     sessionId: session.id,
     role: 'system',
-    timestamp: 1,
+    timestamp: spawnedAt,
     childAgent: CHILD,
   };
   const { videos, openVideo, openedVideo } = useAgentVideos('p1', session.id, [spawn]);
@@ -188,6 +190,18 @@ test('a window that is killed leaves what was recorded until then', async () => 
   await openChat();
   await page.getByRole('button', { name: 'Watch recorded' }).click();
   await expect.poll(() => shownVideo()?.duration).toBeGreaterThan(5);
+});
+
+test('an agent does not offer the recording of another one that had its name, and whose turn was deleted', async () => {
+  start();
+  show('red');
+  stop();
+  const turn = { projectId: 'p1', sessionId: session.id, turnId: `child-video:${CHILD.id}` };
+  await expect.poll(() => window.desktopAPI?.videoStorage.getMetadata(turn)).toBeTruthy();
+  appStore.set(childStreamsOf(session.id), {});
+  spawnedAt = Date.now() + 1;
+  await openChat();
+  await expect.poll(() => appStore.get(childStreamsOf(session.id))[CHILD.id]).toEqual({ kind: 'none' });
 });
 
 test('a recording that the host cannot store is there until the window closes', async () => {

@@ -23,13 +23,17 @@ export function useAgentVideos(
 ): Required<Pick<TranscriptHost, 'videos' | 'openVideo'>> & { openedVideo: ReactNode } {
   const streams = useAtomValue(childStreamsOf(sessionId));
   const [openedId, setOpenedId] = useState<string>();
-  const childIds = useMemo(
-    () => [...new Set(messages.map(idOf))].filter(id => id !== undefined).join(' '),
-    [messages, idOf],
-  );
+  const starts = useMemo(() => {
+    const first = new Map<string, number>();
+    for (const message of messages) {
+      const id = idOf(message);
+      if (id !== undefined && !first.has(id)) first.set(id, message.timestamp);
+    }
+    return JSON.stringify([...first]);
+  }, [messages, idOf]);
   useEffect(() => {
-    if (childIds) void findChildRecordings(projectId, sessionId, childIds.split(' '));
-  }, [projectId, sessionId, childIds]);
+    void findChildRecordings(projectId, sessionId, new Map(JSON.parse(starts)));
+  }, [projectId, sessionId, starts]);
 
   const videos = useMemo(
     () =>

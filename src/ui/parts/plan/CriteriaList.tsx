@@ -1,7 +1,7 @@
 import type { PlanCriterion, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { TriangleAlert } from 'lucide-react';
 import styles from './CriteriaList.module.css';
-import { criterionAdvisoryState, expectedValueInCheck, withoutWarningNote } from './stepResults.ts';
+import { criterionAdvisoryState, expectedValueInCheck, withoutWarningNote } from './stepGrades.ts';
 
 interface CriteriaListProps {
   criteria: readonly PlanCriterion[];
@@ -29,10 +29,7 @@ export function CriteriaList({ criteria, result }: CriteriaListProps) {
                   <code>{expectedValue}</code>
                 </>
               )}
-              {state === 'advisory' && (
-                <em title="Advisory — informational, does not affect the verdict"> advisory</em>
-              )}
-              {state === 'advisory-failed' && (
+              {state !== 'strict' && (
                 <em title="Warning only — a failure here does not fail the test"> warning only</em>
               )}
             </span>

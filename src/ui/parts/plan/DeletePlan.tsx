@@ -1,5 +1,13 @@
-import { appStore, deleteTestPlan, showToast, trackEvent } from '@zorvanta/platform';
+import {
+  appStore,
+  deleteTestPlan,
+  lastVerdictOf,
+  showToast,
+  startingTestPlanIdsAtom,
+  trackEvent,
+} from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
 import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
 
 /** Tells whether the plan is gone; when it is not, the user has been told. */
@@ -22,10 +30,17 @@ interface DeletePlanProps {
 
 /** Asks first. To be drawn while the question is open. */
 export function DeletePlan({ plan, onClose, onDeleted }: DeletePlanProps) {
+  const isRunning = useAtomValue(startingTestPlanIdsAtom).has(plan.id);
+  const hasRun = useAtomValue(lastVerdictOf(plan.id)).newest !== undefined;
+  const consequences = [
+    'Delete this test plan? This cannot be undone.',
+    isRunning && 'It is running at this moment, and the run will be stopped.',
+    hasRun && 'Its run history goes with it. Only the dashboard still shows its latest runs.',
+  ];
   return (
     <QuestionDialog
       title={`Delete "${plan.title}"`}
-      text="Delete this test plan? This cannot be undone."
+      text={consequences.filter(Boolean).join('\n\n')}
       accept="Delete"
       isDangerous
       onAnswer={async accepted => {

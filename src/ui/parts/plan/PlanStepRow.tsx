@@ -12,7 +12,7 @@ import styles from './PlanSteps.module.css';
 import { StepFailures } from './StepFailures.tsx';
 import { type ShownMark, StepMark } from './StepMark.tsx';
 import { StepPicture } from './StepPicture.tsx';
-import { type StepScreenshot, stepScreenshotIndex } from './stepResults.ts';
+import { type StepScreenshot, stepScreenshotIndex } from './stepPictures.ts';
 import type { LoadedAccounts } from './useAccountOptions.ts';
 
 interface PlanStepRowProps {

@@ -1,11 +1,17 @@
-import type { PlanStep, ProjectFileRecord, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import {
+  displayedStepStatus,
+  type PlanStep,
+  type ProjectFileRecord,
+  type TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
 import { PlanStepRow } from './PlanStepRow.tsx';
 import styles from './PlanSteps.module.css';
 import { SetupSteps } from './SetupSteps.tsx';
 import type { ShownMark, StepState } from './StepMark.tsx';
-import { displayedStepStatus, mapStepResultsToSteps, type StepScreenshot } from './stepResults.ts';
+import type { StepScreenshot } from './stepPictures.ts';
+import { mapStepResultsToSteps } from './stepResults.ts';
 import { useAccountOptions } from './useAccountOptions.ts';
 
 export interface PlanStepsProps {
@@ -14,7 +20,7 @@ export interface PlanStepsProps {
   projectFiles?: readonly ProjectFileRecord[];
   /** What a run of the plan has found. */
   stepResults?: readonly TestPlanV2StepResult[];
-  /** Of that run. */
+  /** Of that run. Absent where the plan is shown by itself, as in a draft. */
   screenshots?: readonly StepScreenshot[];
   /** Tells which of them is looked at, to load it. */
   onShowScreenshot?: (index: number) => void;
@@ -48,11 +54,9 @@ export function PlanSteps(props: PlanStepsProps) {
     if (result) return displayedStepStatus(result);
     return activeStepIndex !== undefined && place + 1 < activeStepIndex ? 'done' : undefined;
   };
-  // The words must not jump aside when the next run begins and the marks of the last one go.
-  const hasMarks = results.size > 0 || activeStepIndex !== undefined;
-  const [hadMarks, setHadMarks] = useState(hasMarks);
-  if (hasMarks && !hadMarks) setHadMarks(true);
-  const markAt = (place: number): ShownMark => (hadMarks ? (stateAt(place) ?? 'none') : undefined);
+  // Where runs are shown, the marks have their place before the first one, or all words would jump aside with it.
+  const hasMarks = props.screenshots !== undefined || results.size > 0;
+  const markAt = (place: number): ShownMark => (hasMarks ? (stateAt(place) ?? 'none') : undefined);
 
   return (
     <div className={styles.plan}>

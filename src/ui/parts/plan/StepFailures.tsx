@@ -1,6 +1,6 @@
-import type { TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { displayedStepStatus, type TestPlanV2StepResult } from '@zorvanta/shared-types';
 import styles from './StepFailures.module.css';
-import { displayedStepStatus, type StepFailureLine, stepFailureLines } from './stepResults.ts';
+import { type StepFailureLine, stepFailureLines } from './stepGrades.ts';
 import { type DiffToken, shouldHighlightWordDiff, wordDiff } from './wordDiff.ts';
 
 /** What a step should have shown, and what it did. */

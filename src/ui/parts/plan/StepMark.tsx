@@ -1,5 +1,5 @@
 import type { StepStatus } from '@zorvanta/shared-types';
-import { Ban, CircleAlert, CircleCheck, Dot, TriangleAlert } from 'lucide-react';
+import { Ban, Circle, CircleAlert, CircleCheck, Dot, TriangleAlert } from 'lucide-react';
 import { Spinner } from '../../kit/Spinner.tsx';
 import styles from './PlanSteps.module.css';
 
@@ -14,12 +14,18 @@ const MARKS = {
   done: { Icon: Dot, label: 'Done, not judged yet' },
 };
 
-/** "none" keeps the place of a mark. Absent where the plan shows no marks at all. */
+/** "none": no run has come to the step. Absent where the plan shows no marks at all. */
 export type ShownMark = StepState | 'none' | undefined;
 
 export function StepMark({ state }: { state: ShownMark }) {
   if (!state) return null;
-  if (state === 'none') return <span className={styles.mark} />;
+  if (state === 'none') {
+    return (
+      <span className={styles.mark} data-state={state}>
+        <Circle size={16} />
+      </span>
+    );
+  }
   const { Icon, label } = state === 'running' ? { Icon: undefined, label: 'Running' } : MARKS[state];
   return (
     <span role="img" aria-label={label} title={label} className={styles.mark} data-state={state}>

@@ -2,7 +2,7 @@ import { isMobileAction } from '@zorvanta/engine-core';
 import { Camera } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import styles from './PlanSteps.module.css';
-import type { StepScreenshot } from './stepResults.ts';
+import type { StepScreenshot } from './stepPictures.ts';
 
 interface StepPictureProps {
   screenshot: StepScreenshot;

@@ -7,7 +7,7 @@ import {
 } from '@zorvanta/platform';
 import type { PlanStep, ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
-import { type Ref, useId, useImperativeHandle, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useId, useImperativeHandle, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { TextArea } from '../../kit/Input.tsx';
 import { Notice } from '../../kit/Notice.tsx';
@@ -31,6 +31,8 @@ export interface OpenEditor {
 interface StepsEditorProps {
   /** For whoever needs the plan as it is written here. */
   ref?: Ref<OpenEditor>;
+  /** Stands beside the buttons. */
+  heading: ReactNode;
   plan: TestPlanRecord;
   projectFiles?: readonly ProjectFileRecord[];
   /** When it rejects, the text stays. */
@@ -39,7 +41,7 @@ interface StepsEditorProps {
 }
 
 /** A plan as text. What is written and not saved is still there after a restart. */
-export function StepsEditor({ ref, plan, projectFiles = [], onSave, onClose }: StepsEditorProps) {
+export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onClose }: StepsEditorProps) {
   const { id, steps } = plan;
   const [opened] = useState(() => renderStepsText(steps));
   const { text, from } = useAtomValue(planDraftsAtom)[id] ?? { text: opened, from: opened };
@@ -82,6 +84,21 @@ export function StepsEditor({ ref, plan, projectFiles = [], onSave, onClose }: S
 
   return (
     <div className={styles.editor}>
+      {/* Above the text: the end of a long plan lies below the window. */}
+      <div className={styles.head}>
+        {heading}
+        <Button size="sm" disabled={isSaving} onClick={close}>
+          Cancel
+        </Button>
+        <Button size="sm" variant="primary" loading={isSaving} onClick={save}>
+          Save
+        </Button>
+      </div>
+      {error && (
+        <p id={errorId} role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
       <p className={styles.hint}>
         A number begins a step. Below it, <code>•</code> or <code>-</code> begins what must be true,{' '}
         <code>○</code> what only warns, and <code>→</code> an exact value.
@@ -109,19 +126,6 @@ export function StepsEditor({ ref, plan, projectFiles = [], onSave, onClose }: S
         onBlur={picker.close}
       />
       <FileTaggedText text={text} files={projectFiles} />
-      <div className={styles.actions}>
-        {error && (
-          <p id={errorId} role="alert" className={styles.error}>
-            {error}
-          </p>
-        )}
-        <Button disabled={isSaving} onClick={close}>
-          Cancel
-        </Button>
-        <Button variant="primary" loading={isSaving} onClick={save}>
-          Save
-        </Button>
-      </div>
     </div>
   );
 }

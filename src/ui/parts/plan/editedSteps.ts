@@ -1,7 +1,7 @@
 // What becomes of a plan's steps when somebody has rewritten their text. The text shows little of a step: its files, its
 // account and what runs have learned stay with the line that the step has become.
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
-import { expectedValueInCheck } from './stepResults.ts';
+import { expectedValueInCheck } from './stepGrades.ts';
 import {
   type ParsedStep,
   parseStepsText,

@@ -20,7 +20,7 @@ export interface StepChangeProposal extends Partial<StepChange> {
   stepTexts?: string[];
   applied?: boolean;
   cancelled?: boolean;
-  /** The whole plan before the proposal was applied. */
+  /** The whole plan before the proposal was applied, from the moment on at which the user wanted it. */
   originalSteps?: PlanStep[];
 }
 
@@ -114,6 +114,13 @@ export function hasChangedSince(steps: readonly PlanStep[], proposal: StepChange
   const applied = applyStepProposals(proposal.originalSteps ?? [], proposal);
   return JSON.stringify(applied) !== JSON.stringify(steps);
 }
+
+/** A window that is closed in the middle has changed the plan and not said so on the card. */
+export const isAppliedUnnoted = (steps: readonly PlanStep[], proposal: StepChangeProposal): boolean =>
+  !proposal.applied &&
+  !proposal.cancelled &&
+  proposal.originalSteps !== undefined &&
+  !hasChangedSince(steps, proposal);
 
 // ---- In words
 

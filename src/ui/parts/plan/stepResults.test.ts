@@ -1,16 +1,10 @@
 import type { CriterionResult, PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import { formatStepResultSummary } from '../run/stepCounts.ts';
 import { buildAccountOptions } from './accountOptions.ts';
-import {
-  criterionResultFor,
-  expectedValueInCheck,
-  formatStepResultSummary,
-  hasPlanChangedSince,
-  mapStepResultsToSteps,
-  resolveDisplayedSteps,
-  stepFailureLines,
-  stepScreenshotIndex,
-} from './stepResults.ts';
+import { criterionResultFor, expectedValueInCheck, stepFailureLines } from './stepGrades.ts';
+import { stepScreenshotIndex } from './stepPictures.ts';
+import { hasPlanChangedSince, mapStepResultsToSteps, resolveDisplayedSteps } from './stepResults.ts';
 import { shouldHighlightWordDiff, wordDiff } from './wordDiff.ts';
 
 const step = (text: string): PlanStep => ({ text, type: 'action' });
@@ -168,6 +162,7 @@ test.each<[what: string, steps: PlanStep[], ran: (PlanStep | undefined)[], expec
   ['the same steps', [OPEN, PAY, LOOK], [OPEN, PAY, LOOK], false],
   ['an action that the run left out', [OPEN, PAY, LOOK], [OPEN, undefined, LOOK], false],
   ['a new action', [OPEN, PAY, LOOK], [OPEN, LOOK], true],
+  ['a new action at the end', [OPEN, LOOK, PAY], [OPEN, LOOK], true],
   ['a new check', [OPEN, LOOK], [OPEN], true],
   ['other words', [OPEN, { ...PAY, text: 'Empty the cart' }, LOOK], [OPEN, PAY, LOOK], true],
   ['another expectation', [{ ...LOOK, criteria: [{ check: 'It is €5' }] }], [LOOK], true],

@@ -1,6 +1,6 @@
 // The steps of a plan as a text that people edit, and the way back.
 import { isStrict, type PlanCriterion, type PlanStep, type PlanStepType } from '@zorvanta/shared-types';
-import { expectedValueInCheck } from './stepResults.ts';
+import { expectedValueInCheck } from './stepGrades.ts';
 
 /** Nobody indents a step or a check this far, so such a line always continues what is above it. */
 const CONTINUED = ' '.repeat(6);

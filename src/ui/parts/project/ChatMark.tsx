@@ -1,16 +1,19 @@
 import { type ChatNews, chatActivityOf, chatNewsAtom } from '@zorvanta/platform';
+import { severityRank } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { CircleAlert, CircleHelp } from 'lucide-react';
 import { useMemo } from 'react';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { SeverityDot } from '../issue/SeverityDot.tsx';
 import { endingOf } from '../transcript/endings.ts';
 import styles from './ChatMark.module.css';
+import { unreadSeveritiesAtom, useUnreadFindings } from './chatFindings.ts';
 
 /** The most urgent first. */
 const MARKS = ['needsUser', 'working', 'failed', 'unread'] as const;
 type Mark = (typeof MARKS)[number];
 
-/** What a list of chats shows beside a chat: that it works, needs the user, has failed or has news. */
+/** What a list of chats shows beside a chat: that it works, needs the user, has failed or has news, and how bad they are. */
 export function ChatMark({ sessionId }: { sessionId: string }) {
   return <ChatsMark sessionIds={[sessionId]} />;
 }
@@ -18,16 +21,28 @@ export function ChatMark({ sessionId }: { sessionId: string }) {
 /** One mark for several chats, such as those of a project. */
 export function ChatsMark({ sessionIds }: { sessionIds: readonly string[] }) {
   const key = sessionIds.join(' ');
+  const ids = useMemo(() => key.split(' '), [key]);
+  useUnreadFindings(ids);
   const markAtom = useMemo(
     () =>
       atom(get => {
         const news = get(chatNewsAtom);
-        const marks = key.split(' ').map(id => markOf(get(chatActivityOf(id)).isRunning, news[id]));
+        const marks = ids.map(id => markOf(get(chatActivityOf(id)).isRunning, news[id]));
         return MARKS.find(mark => marks.includes(mark));
       }),
-    [key],
+    [ids],
+  );
+  const severityAtom = useMemo(
+    () =>
+      atom(get => {
+        const found = get(unreadSeveritiesAtom);
+        const unread = ids.flatMap(id => found.get(id) ?? []);
+        return unread.sort((a, b) => severityRank(b) - severityRank(a))[0];
+      }),
+    [ids],
   );
   const mark = useAtomValue(markAtom);
+  const severity = useAtomValue(severityAtom);
   switch (mark) {
     case 'needsUser':
       return <CircleHelp size={14} role="img" aria-label="Needs you" className={styles.needsUser} />;
@@ -36,7 +51,12 @@ export function ChatsMark({ sessionIds }: { sessionIds: readonly string[] }) {
     case 'failed':
       return <CircleAlert size={14} role="img" aria-label="Failed" className={styles.failed} />;
     case 'unread':
-      return <span role="img" aria-label="Unread" className={styles.unread} />;
+      if (!severity) return <span role="img" aria-label="Unread" className={styles.unread} />;
+      return (
+        <span className={styles.found}>
+          <SeverityDot severity={severity} label={`Unread, with an issue of ${severity} severity`} />
+        </span>
+      );
     default:
       return null;
   }

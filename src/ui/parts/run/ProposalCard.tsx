@@ -1,10 +1,11 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { Check, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Panel } from '../../kit/Panel.tsx';
 import {
   accountRoleChangeLine,
+  isAppliedUnnoted,
   newStepsOf,
   proposalSummary,
   proposalUpdates,
@@ -32,6 +33,12 @@ export function ProposalCard({ message, isLatest }: CardProps) {
       setPending(undefined);
     },
   });
+
+  const isUnnoted = pending === undefined && isAppliedUnnoted(steps, proposal);
+  const noteApplied = useEffectEvent(() => void decideProposal?.(message, 'apply'));
+  useEffect(() => {
+    if (isUnnoted) noteApplied();
+  }, [isUnnoted]);
 
   const known = proposal.originalSteps ?? steps;
   // The plan may have changed since, and the step that is meant stands elsewhere.

@@ -3,7 +3,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import colors from './markColors.module.css';
 import styles from './RunMark.module.css';
-import type { RunMark as Mark } from './runVerdict.ts';
+import type { RunMark as Mark } from './runMarks.ts';
 
 const MARKS = {
   running: { Icon: undefined, label: 'Running' },

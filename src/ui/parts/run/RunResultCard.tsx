@@ -14,6 +14,7 @@ export function RunResultCard({ message: { text, actionArgs = {}, runId } }: Car
   return (
     <RunCompleteSummary
       status={textOf(actionArgs.status)}
+      terminationReason={textOf(actionArgs.terminationReason)}
       text={text}
       stepResults={own ?? stepResultsOf(runId)}
       onOpenLink={openLink}

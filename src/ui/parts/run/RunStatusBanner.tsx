@@ -6,9 +6,9 @@ import type { ReactNode } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import styles from './RunStatusBanner.module.css';
+import type { RunMark } from './runMarks.ts';
 import { bannerHiddenByRunComplete, describeRun, type RunOutcome } from './runOutcome.ts';
 import { formatRelativeTime } from './runTimes.ts';
-import type { RunMark } from './runVerdict.ts';
 
 /** A run in words, for the one who looks at it: whose key pays makes a difference. */
 export function useRunOutcome(
@@ -81,8 +81,7 @@ export function RunStatusBanner({
         </>
       }
     >
-      {text && <p className={styles.text}>{text}</p>}
-      {summary && <p className={styles.text}>{summary}</p>}
+      {(summary ?? text) && <p className={styles.text}>{summary ?? text}</p>}
     </Notice>
   );
 }

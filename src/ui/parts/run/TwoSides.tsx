@@ -6,7 +6,7 @@ import styles from './TwoSides.module.css';
 /** Both sides need this much, beside the sidebar. */
 const WIDE = '(min-width: 1160px)';
 
-export const useRoomForBoth = (): boolean => useMediaQuery(WIDE);
+const useRoomForBoth = (): boolean => useMediaQuery(WIDE);
 
 interface Side<Name extends string> {
   value: Name;

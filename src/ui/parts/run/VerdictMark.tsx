@@ -1,4 +1,4 @@
-import type { RunVerdict } from './runVerdict.ts';
+import type { RunVerdict } from '@zorvanta/shared-types';
 import styles from './VerdictMark.module.css';
 
 /** Beside `data-verdict`, gives an element the verdict's colour as its own. */

@@ -1,18 +1,11 @@
-import {
-  appStore,
-  type BatchEntry,
-  batchRunAtom,
-  latestRunOf,
-  loadLatestRunAction,
-  startingTestPlanIdsAtom,
-  testPlansAtom,
-} from '@zorvanta/platform';
-import { atom, type Getter, useAtomValue } from 'jotai';
-import { useEffect } from 'react';
+import { type BatchEntry, isRunLost, planStateOf } from '@zorvanta/platform';
+import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
+import { useMemo } from 'react';
+import type { RunMark } from './runMarks.ts';
 import { describeRun } from './runOutcome.ts';
-import type { RunMark } from './runVerdict.ts';
 
-/** How a plan stands beside others: in the batch, or in a run of its own. */
+/** How a plan stands beside others. */
 export interface PlanStanding {
   mark: RunMark | 'pending';
   label: string;
@@ -33,45 +26,20 @@ const WITHOUT_RECORD: Readonly<Record<BatchEntry['status'], PlanStanding>> = {
   cancelled: { mark: 'stopped', label: 'Cancelled' },
 };
 
-/** Nothing while the record of its run is being read. */
-function standingOf(
-  get: Getter,
-  { testPlanId, runId, status, failure }: BatchEntry,
-): PlanStanding | undefined {
-  const { run, isLoading, isStale: isLost } = get(latestRunOf(testPlanId));
-  if (!runId || status === 'running' || status === 'pending') return { ...WITHOUT_RECORD[status], failure };
-  if (isLoading) return undefined;
-  if (run?.id !== runId) return WITHOUT_RECORD[status];
-  const plan = get(testPlansAtom)[run.projectId]?.find(({ id }) => id === testPlanId);
-  const { mark, title: label } = describeRun(run, { isLost, planSteps: plan?.steps });
-  return { mark, label };
+/** Nothing for a plan of which no run is known. */
+export function usePlanStanding({
+  id,
+  steps,
+}: Pick<TestPlanRecord, 'id' | 'steps'>): PlanStanding | undefined {
+  const state = useAtomValue(planStateOf(id));
+  return useMemo(() => {
+    if (!state || state === 'running') return state && RUNNING;
+    if ('testPlanTitle' in state) return { ...WITHOUT_RECORD[state.status], failure: state.failure };
+    return standingOf(state, steps);
+  }, [state, steps]);
 }
 
-/** By the plan's id. Whoever neither runs nor was in the last batch has none. */
-const planStandingsAtom = atom<ReadonlyMap<string, PlanStanding>>(get => {
-  const batch = get(batchRunAtom);
-  // Nobody can put it away, and after a restart nobody remembers it.
-  const isForgotten = batch?.status === 'cancelled' && batch.startedAt < performance.timeOrigin;
-  const standings = new Map<string, PlanStanding>();
-  for (const entry of (!isForgotten && batch?.entries) || []) {
-    const { run } = get(latestRunOf(entry.testPlanId));
-    const hasRunSince = run && run.id !== entry.runId && run.createdAt > batch!.startedAt;
-    const standing = standingOf(get, entry);
-    if (standing && (!hasRunSince || batch!.status === 'running')) standings.set(entry.testPlanId, standing);
-  }
-  for (const id of get(startingTestPlanIdsAtom)) standings.set(id, RUNNING);
-  return standings;
-});
-
-export function usePlanStandings(): ReadonlyMap<string, PlanStanding> {
-  const entries = useAtomValue(batchRunAtom)?.entries;
-  useEffect(() => {
-    // After a restart, the batch is still there, and the records of its runs are on the disk.
-    for (const { testPlanId, runId } of entries ?? []) {
-      if (runId && appStore.get(latestRunOf(testPlanId)).isLoading) {
-        void appStore.set(loadLatestRunAction, testPlanId);
-      }
-    }
-  }, [entries]);
-  return useAtomValue(planStandingsAtom);
+function standingOf(run: TestPlanV2Run, planSteps: readonly PlanStep[]): PlanStanding {
+  const { mark, title: label } = describeRun(run, { isLost: isRunLost(run), planSteps });
+  return { mark, label };
 }

@@ -1,17 +1,11 @@
 // Short words beside a run or a plan: whose it is, where it comes from, and whom it signs in as.
 import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
-import { SUPERSEDED } from './runOutcome.ts';
-import { isSuperseded } from './runVerdict.ts';
 
 export interface RunBadge {
   label: string;
   /** Shown under the pointer. */
   title?: string;
 }
-
-export const supersededRunBadge = (
-  run: Pick<TestPlanV2Run, 'supersededByRunId' | 'terminationReason'>,
-): RunBadge | undefined => (isSuperseded(run) ? SUPERSEDED : undefined);
 
 export const runOriginBadge = (origin: TestPlanV2Run['origin']): RunBadge | undefined =>
   origin === 'cli' ? { label: 'CLI', title: 'Started from the CLI' } : undefined;

@@ -1,8 +1,16 @@
 // What runs tell when they stand side by side: what broke, when, and in which steps.
-import type { StepStatus, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
-import { displayedStepStatus } from '../plan/stepResults.ts';
+import {
+  displayedStepStatus,
+  hasPassed,
+  isDecisive,
+  isSuperseded,
+  type RunVerdict,
+  runVerdict,
+  type StepStatus,
+  type TestPlanV2Run,
+  type TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { describeRun } from './runOutcome.ts';
-import { hasPassed, isDecisive, isSuperseded, type RunVerdict, runVerdict } from './runVerdict.ts';
 
 export type StepCounts = Readonly<Record<StepStatus, number>>;
 

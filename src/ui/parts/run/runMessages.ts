@@ -1,7 +1,7 @@
 // What was said and done in a run, from all places that know of it.
 import { scopeRunMessages, textOf } from '@zorvanta/engine-core';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
-import { type StepScreenshot, screenshotStepIndexes } from '../plan/stepResults.ts';
+import { type StepScreenshot, screenshotStepIndexes } from '../plan/stepPictures.ts';
 import { sortChatMessages } from '../transcript/chatMessages.ts';
 import { picturesOf } from '../transcript/chatTurns.ts';
 
@@ -10,7 +10,14 @@ import { picturesOf } from '../transcript/chatTurns.ts';
  * newest last. Messages stay the same objects: only what is new is drawn.
  */
 export function joinMessages(...sources: (readonly ChatMessage[])[]): ChatMessage[] {
-  return sortChatMessages([...new Map(sources.flat().map(message => [message.id, message])).values()]);
+  const known = new Map<string, ChatMessage>();
+  for (const message of sources.flat()) {
+    // Whoever keeps a copy in a browser may lack its picture.
+    const screenshotUrl = message.screenshotUrl ?? known.get(message.id)?.screenshotUrl;
+    const isWhole = screenshotUrl === message.screenshotUrl;
+    known.set(message.id, isWhole ? message : { ...message, screenshotUrl, hasScreenshot: true });
+  }
+  return sortChatMessages([...known.values()]);
 }
 
 /** The run's own copy, which is there even where its chat was never stored. */
@@ -19,7 +26,12 @@ export const recordedMessages = ({
   sessionId,
   messages = [],
 }: Pick<TestPlanV2Run, 'id' | 'sessionId' | 'messages'>): ChatMessage[] =>
-  messages.map(message => ({ ...message, sessionId, runId }));
+  messages.map(message => ({
+    ...message,
+    sessionId,
+    runId,
+    ...(message.screenshotUrl && { hasScreenshot: true }),
+  }));
 
 /** A run without the rest of its chat. */
 export const messagesOfRun = (run: TestPlanV2Run, ofChat: readonly ChatMessage[]): ChatMessage[] =>

@@ -90,13 +90,22 @@ const CASES: [what: string, Partial<EndedRun>, RunCircumstances, expected: strin
     'all steps were skipped',
     { status: 'passed', terminationReason: 'completed', stepResults: results('skipped') },
     {},
-    'warning: Test passed with warnings. ',
+    'warning: Nothing was proven. ',
   ],
 ];
 
 test.each(CASES)('how a run ended: %s', (_what, run, circumstances, expected) => {
   const { mark, title, text } = describeRun({ stepResults: [], ...run } as TestPlanV2Run, circumstances);
   expect(`${mark}: ${title}. ${text}`.slice(0, expected.length)).toBe(expected);
+});
+
+test.each([
+  ['All is well.', 'Step 2: Nobody looked', 'All is well.'],
+  ['Step 2 was not compared. Model summary: All is well.', 'Step 2 was not compared.', 'All is well.'],
+])('a warning is not explained with the praise of its agent: %s', (told, summary, agentSummary) => {
+  const [first, second] = results('passed', 'warning');
+  const run = { status: 'passed' as const, stepResults: [first!, { ...second!, note: 'Nobody looked' }] };
+  expect(describeRun({ ...run, summary: told })).toMatchObject({ summary, agentSummary });
 });
 
 const STATUSES = ['passed', 'failed', 'blocked', 'error', 'cancelled', 'running'] as const;

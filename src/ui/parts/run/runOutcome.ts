@@ -1,31 +1,27 @@
 // How a run ended, in words that help: why, and what to do next. Every screen that tells of a run takes them from here.
 import { ensureSentenceEnd, friendlyLlmErrorText } from '@zorvanta/engine-core';
 import { sanitizeProviderErrorText } from '@zorvanta/platform';
-import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
-import { formatStepResultSummary, hasPlanChangedSince } from '../plan/stepResults.ts';
 import {
+  displayedStepStatus,
   hasPassed,
   isSuperseded,
-  type RunMark,
-  type RunVerdict,
+  type PlanStep,
+  type RunBannerReason,
+  resolveRunBannerReason,
+  runTitle,
   runVerdict,
-  VERDICTS,
-} from './runVerdict.ts';
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import { stepFailureLines } from '../plan/stepGrades.ts';
+import { hasPlanChangedSince } from '../plan/stepResults.ts';
+import { type RunMark, VERDICTS } from './runMarks.ts';
+import { formatStepResultSummary } from './stepCounts.ts';
 
 /** What is read of a run to tell how it ended. */
 export type EndedRun = Pick<
   TestPlanV2Run,
   'status' | 'terminationReason' | 'supersededByRunId' | 'stepResults' | 'errorMessage' | 'summary'
 >;
-
-export type RunBannerReason =
-  | 'user_stopped'
-  | 'supervisor_halted'
-  | 'error'
-  | 'failed'
-  | 'orphaned'
-  | 'browser_unobservable'
-  | 'control_unresponsive';
 
 export interface RunCircumstances {
   /** It says that it is running, and nobody runs it any more. */
@@ -34,38 +30,6 @@ export interface RunCircumstances {
   hasManagedKey?: boolean;
   /** Of the plan as it is now, where the run speaks for the plan: a pass says nothing of steps that never ran. */
   planSteps?: readonly PlanStep[];
-}
-
-/** Nothing for a run that needs no explanation. */
-export function resolveRunBannerReason(
-  run: EndedRun | null | undefined,
-  isLost = false,
-): RunBannerReason | undefined {
-  if (!run || isSuperseded(run)) return undefined;
-  if (run.status === 'cancelled') return 'user_stopped';
-  switch (run.terminationReason) {
-    case 'user_stopped':
-    case 'control_unresponsive':
-    case 'supervisor_halted':
-    case 'browser_unobservable':
-    case 'error':
-      return run.terminationReason;
-    case 'cut_off':
-      return 'orphaned';
-    case 'blocked_by_issue':
-      if (run.status === 'blocked') return undefined;
-  }
-  switch (run.status) {
-    case 'failed':
-    case 'error':
-      return run.status;
-    case 'blocked':
-      return 'supervisor_halted';
-    case 'running':
-      return isLost ? 'orphaned' : undefined;
-    case 'passed':
-      return undefined;
-  }
 }
 
 /** The result in the transcript says the same already. */
@@ -142,46 +106,54 @@ export interface RunOutcome {
   title: string;
   /** Why, or how many steps. Empty when there is nothing to add. */
   text: string;
-  /** What the run itself says of its verdict: which checks were not compared, and what the agent has seen. */
+  /** The text tells how many steps, and no more. */
+  isCount?: boolean;
+  /** Beside a count of steps, the reason for the verdict: what has failed, or which checks nobody has compared. */
   summary?: string;
+  /** What the agent makes of it, where the verdict is not its own. */
+  agentSummary?: string;
   reason?: RunBannerReason;
 }
-
-const TITLES: Readonly<Record<RunBannerReason, string>> = {
-  user_stopped: 'Run stopped',
-  supervisor_halted: 'Run stopped',
-  error: 'Run failed',
-  failed: 'Test failed',
-  orphaned: 'Run ended unexpectedly',
-  browser_unobservable: 'Run stopped — our browser lost the page',
-  control_unresponsive: 'A control on the page did not respond',
-};
-
-export const SUPERSEDED = { label: 'RETRIED', title: 'Superseded by an automatic retry' };
 
 export function describeRun(run: EndedRun, circumstances: RunCircumstances = {}): RunOutcome {
   const { isLost, planSteps } = circumstances;
   const verdict = runVerdict(run, isLost);
   const { mark } = VERDICTS[verdict];
-  if (isSuperseded(run)) return { mark, title: SUPERSEDED.label, text: SUPERSEDED.title };
-  if (verdict === 'running') return { mark, title: 'Running', text: '' };
+  const title = runTitle(run, isLost);
+  if (isSuperseded(run)) return { mark, title, text: 'Superseded by an automatic retry' };
+  if (verdict === 'running') return { mark, title, text: '' };
   if (planSteps && hasPassed(verdict) && hasPlanChangedSince(planSteps, run.stepResults)) {
     return { mark: 'stopped', title: 'Passed before the plan was changed', text: '' };
   }
   const reason = resolveRunBannerReason(run, isLost);
-  const title = titleOf(run, verdict, reason);
   if (reason && reason !== 'failed') {
     const text = runBannerMessage(reason, run, circumstances);
     return { mark, title, text: text === `${title}.` ? '' : text, reason };
   }
   const counts = formatStepResultSummary(run.status, run.stepResults);
   if (!counts) return { mark, title, text: ensureSentenceEnd(runDetail(run) ?? ''), reason };
-  return { mark, title, text: `${counts}.`, summary: run.summary?.trim() || undefined, reason };
+  return { mark, title, text: `${counts}.`, isCount: true, ...summariesOf(run, mark), reason };
 }
 
-function titleOf({ status }: EndedRun, verdict: RunVerdict, reason: RunBannerReason | undefined): string {
-  if (verdict === 'fail')
-    return reason || status !== 'blocked' ? 'Test failed' : 'Blocked by a reported issue';
-  if (reason) return TITLES[reason];
-  return verdict === 'pass' ? 'Test passed' : 'Test passed with warnings';
+/** Between the reasons for a verdict and what the agent had to say before it was judged. */
+const AGENT_SUMMARY = ' Model summary: ';
+
+function summariesOf(run: EndedRun, mark: RunMark): Pick<RunOutcome, 'summary' | 'agentSummary'> {
+  const [summary = '', agentSummary] = (run.summary ?? '').trim().split(AGENT_SUMMARY);
+  // An agent whose word nobody has changed praises a run that only warns.
+  const warning = mark === 'warning' && agentSummary === undefined && firstWarningOf(run);
+  if (warning) return { summary: warning, agentSummary: summary || undefined };
+  return { summary: summary || firstFailureOf(run), agentSummary };
+}
+
+function firstFailureOf({ stepResults = [] }: EndedRun): string | undefined {
+  const failed = stepResults.find(result => displayedStepStatus(result) === 'failed');
+  const [line] = failed ? stepFailureLines(failed) : [];
+  return line && `Step ${failed!.stepIndex}: ${line.actual ?? `not so: ${line.expected}`}`;
+}
+
+function firstWarningOf({ stepResults = [] }: EndedRun): string | undefined {
+  const warned = stepResults.find(result => displayedStepStatus(result) === 'warning');
+  const reason = warned && stepFailureLines(warned).find(({ actual }) => actual)?.actual;
+  return reason && `Step ${warned!.stepIndex}: ${reason}`;
 }

@@ -9,7 +9,12 @@ import {
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { type ReactNode, useCallback, useState } from 'react';
 import { QuestionDialog } from '../../kit/QuestionDialog.tsx';
-import { applyStepProposals, hasChangedSince, type StepChangeProposal } from '../plan/proposals.ts';
+import {
+  applyStepProposals,
+  hasChangedSince,
+  isAppliedUnnoted,
+  type StepChangeProposal,
+} from '../plan/proposals.ts';
 import { decide } from '../transcript/decisions.ts';
 import type { ProposalDecision } from './runContext.ts';
 
@@ -28,12 +33,13 @@ export function useProposals({ id, steps }: Pick<TestPlanRecord, 'id' | 'steps'>
       const isTakenBack = decision === 'undo' && proposal.applied;
       try {
         if (decision === 'apply') {
+          if (!isAppliedUnnoted(steps, proposal)) await note(message, { originalSteps: steps });
           const originalSteps = await apply(id, proposal);
           await note(message, { applied: true, cancelled: false, originalSteps });
         } else if (isTakenBack) {
           if (hasChangedSince(steps, proposal) && !(await ask())) return;
           await restore(id, proposal);
-          await note(message, { applied: false });
+          await note(message, { applied: false, originalSteps: undefined });
         } else {
           await note(message, { cancelled: decision === 'cancel' });
         }
@@ -65,6 +71,10 @@ async function apply(testPlanId: string, proposal: StepChangeProposal): Promise<
   let before: TestPlanRecord['steps'] = [];
   let isGone = false;
   const edit = (stored: TestPlanRecord): TestPlanRecord => {
+    if (isAppliedUnnoted(stored.steps, proposal)) {
+      before = proposal.originalSteps!;
+      return stored;
+    }
     const steps = applyStepProposals(stored.steps, proposal);
     before = stored.steps;
     isGone = !steps;

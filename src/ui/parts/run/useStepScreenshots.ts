@@ -1,8 +1,14 @@
 import { loadMessageScreenshotsAction, messageScreenshotUrlsAtom } from '@zorvanta/platform';
-import type { ChatMessage, PlanStep, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import {
+  type ChatMessage,
+  displayedStepStatus,
+  type PlanStep,
+  type TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { displayedStepStatus, mapStepResultsToSteps, stepScreenshotIndex } from '../plan/stepResults.ts';
+import { stepScreenshotIndex } from '../plan/stepPictures.ts';
+import { mapStepResultsToSteps } from '../plan/stepResults.ts';
 import { stepScreenshotsOf } from './runMessages.ts';
 
 interface ShownRun {

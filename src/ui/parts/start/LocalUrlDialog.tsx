@@ -1,5 +1,6 @@
 import { Button } from '../../kit/Button.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
+import { DownloadDesktop } from '../account/DownloadDesktop.tsx';
 
 export function LocalUrlDialog({ address, onClose }: { address: string; onClose: () => void }) {
   return (
@@ -10,6 +11,7 @@ export function LocalUrlDialog({ address, onClose }: { address: string; onClose:
       </p>
       <ModalActions>
         <Button onClick={onClose}>Close</Button>
+        <DownloadDesktop />
       </ModalActions>
     </Modal>
   );

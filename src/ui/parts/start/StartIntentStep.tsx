@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button.tsx';
 import { CARD_SURFACE } from '../../kit/Card.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { TextArea } from '../../kit/Input.tsx';
+import { keyNames } from '../../kit/keyNames.ts';
 import { Notice } from '../../kit/Notice.tsx';
 import { shownHost } from '../project/siteAddress.ts';
 import type { StartMode } from './createStartProject.ts';
@@ -95,6 +96,7 @@ export function StartIntentStep({
               <Button
                 type="submit"
                 variant="primary"
+                title={keyNames('Mod+Enter')}
                 data-testid="intent-submit-task-btn"
                 loading={isCreating}
                 disabled={!task.trim()}

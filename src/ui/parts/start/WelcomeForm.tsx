@@ -18,13 +18,15 @@ const LocalUrlDialog = lazy(() =>
 interface WelcomeFormProps {
   /** Typed elsewhere already. */
   address?: string;
+  /** Named elsewhere already, so that only the way to start is to be chosen. It may come late. */
+  proposed?: Target;
   onCreatingChange?: (isCreating: boolean) => void;
   /** Stands below the address, and gets what has been typed of it. */
   children?: (typed: string) => ReactNode;
 }
 
 /** Asks for an address and for the way to start, and makes a project of them. */
-export function WelcomeForm({ address = '', onCreatingChange, children }: WelcomeFormProps) {
+export function WelcomeForm({ address = '', proposed, onCreatingChange, children }: WelcomeFormProps) {
   const navigate = useNavigate();
   const [typed, setTyped] = useState(address);
   const [target, setTarget] = useState<Target>();
@@ -32,6 +34,16 @@ export function WelcomeForm({ address = '', onCreatingChange, children }: Welcom
   const [{ task }, setDraft, empty] = useFormDraft<{ task: string }>('task', kept => ({ task: '', ...kept }));
   const [isCreating, setCreating] = useState(false);
   const [failure, setFailure] = useState<string>();
+
+  const [taken, setTaken] = useState<Target>();
+  if (proposed !== taken) {
+    setTaken(proposed);
+    // What the user types here goes before it.
+    if (proposed && !typed && !target) {
+      setTyped(proposed.url);
+      setTarget(proposed);
+    }
+  }
 
   const changeCreating = (next: boolean) => {
     setCreating(next);

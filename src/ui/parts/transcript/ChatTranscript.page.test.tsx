@@ -104,6 +104,30 @@ test('a message is edited and sent again by keyboard', async () => {
   expect(resubmit).toHaveBeenCalledOnce();
 });
 
+test('Enter in an untouched editor closes it, and results go only when the user agrees', async () => {
+  const resubmit = vi.fn();
+  await render(stage(sampleChat(), { host: { resubmit, removedBy: () => 'Removes 1 finding' } }));
+  const editor = page.getByRole('textbox', { name: 'Edit message' });
+  const edit = page.getByRole('button', { name: 'Edit message' }).nth(1);
+  await edit.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(editor).not.toBeInTheDocument();
+
+  await edit.click();
+  await userEvent.keyboard(' Twice.{Escape}');
+  await edit.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Removes 1 finding.')).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.element(editor).toHaveValue('Now check the rest of the site. Twice.');
+  expect(resubmit).not.toHaveBeenCalled();
+
+  await userEvent.click(page.getByRole('button', { name: 'Resubmit' }));
+  await page.getByRole('button', { name: 'Remove and send' }).click();
+  expect(resubmit.mock.calls).toEqual([['m6', 'Now check the rest of the site. Twice.']]);
+  await expect.element(editor).not.toBeInTheDocument();
+});
+
 test('an edited message keeps its words while the user looks something up far away', async () => {
   await render(stage(longChat(100), { host: { resubmit: () => {} } }));
   await page.getByRole('button', { name: 'Edit message' }).first().click();

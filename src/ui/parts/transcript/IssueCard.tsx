@@ -1,5 +1,5 @@
 import type { IssueEvidence } from '@zorvanta/shared-types';
-import { CircleCheck, Image, TriangleAlert, Undo2 } from 'lucide-react';
+import { Bug, Image, TriangleAlert, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
@@ -27,14 +27,14 @@ export interface IssueCardProps {
   isNext: boolean;
   onConfirm: IssueHandler;
   onDismiss: IssueHandler;
-  /** Absent once the issue is resolved: then it is no longer the card's. */
+  /** Absent when the issue was resolved since or confirmed elsewhere: then it is not the card's. */
   onUndoConfirm?: IssueHandler;
   onUndoDismiss: IssueHandler;
 }
 
 /** One issue that an agent reported, for the user to judge. */
 export function IssueCard(props: IssueCardProps) {
-  const { title, isConfirmed, isDismissed } = props;
+  const { title, severity, isConfirmed, isDismissed } = props;
   // The button that judges goes away with its click, so the one that takes it back gets the focus, and vice versa.
   const [isInUse, setIsInUse] = useState(false);
   const judge = (handler: IssueHandler) => () => {
@@ -47,11 +47,12 @@ export function IssueCard(props: IssueCardProps) {
   return (
     <Panel className={classNames(styles.judged, isConfirmed && styles.kept)}>
       {isConfirmed ? (
-        <CircleCheck size={16} className={styles.confirmed} role="img" aria-label="Confirmed" />
+        <Bug size={16} className={styles.confirmed} role="img" aria-label="Confirmed" />
       ) : (
         <TriangleAlert size={16} className={styles.dismissed} role="img" aria-label="Dismissed" />
       )}
       <span className={styles.judgedTitle}>{isConfirmed ? title : <s>{title}</s>}</span>
+      {isConfirmed && <span className={styles.severity}>{severity}</span>}
       {undo && (
         <Button
           size="sm"

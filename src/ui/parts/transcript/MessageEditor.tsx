@@ -1,6 +1,8 @@
 import { ArrowUp } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
+import { Question } from '../../kit/Question.tsx';
+import { useFormDraft } from '../project/useFormDraft.ts';
 import styles from './MessageEditor.module.css';
 import { useTranscript } from './transcriptContext.ts';
 
@@ -15,10 +17,17 @@ export interface MessageEditorProps {
 /** A message that was sent, to be changed and sent again from there. */
 export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorProps) {
   const { isBusy, host } = useTranscript();
-  const [draft, setDraft] = useState(text);
+  // Whoever looks something up on another page, or presses Escape, finds the words here again.
+  const [{ draft }, setKept, emptyDraft] = useFormDraft<{ draft: string }>(`message/${messageId}`, kept => ({
+    draft: text,
+    ...kept,
+  }));
   const field = useRef<HTMLTextAreaElement>(null);
+  /** The results that would go. The user is being asked about them. */
+  const [removed, setRemoved] = useState<string>();
   const canSubmit = draft.trim() !== '' && !isBusy;
   const isChanged = draft !== text;
+  const isAsking = removed !== undefined;
 
   useEffect(() => {
     const { current } = field;
@@ -28,27 +37,38 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
 
   // Only an untouched editor closes by itself: a click beside it must not cost anybody their words.
   useEffect(() => {
-    if (isChanged) return;
+    if (isChanged || isAsking) return;
     if (isBusy) onEnd();
     const endFromOutside = (event: PointerEvent) => {
       if (!bubble.current?.contains(event.target as Node)) onEnd();
     };
     document.addEventListener('pointerdown', endFromOutside);
     return () => document.removeEventListener('pointerdown', endFromOutside);
-  }, [isChanged, isBusy, bubble, onEnd]);
+  }, [isChanged, isAsking, isBusy, bubble, onEnd]);
 
-  const submit = () => {
+  const send = () => {
     if (!canSubmit) return;
     host.resubmit?.(messageId, draft.trim());
+    emptyDraft();
     onEnd();
+  };
+  const submit = () => {
+    const results = canSubmit ? host.removedBy?.(messageId) : undefined;
+    if (results) setRemoved(results);
+    else send();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method uses both keys for the word that it is at.
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') onEnd();
+    if (event.key === 'Escape') {
+      if (!draft.trim()) emptyDraft();
+      onEnd();
+    }
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    submit();
+    // A click on a message opens its editor as well, and Enter is a way out of it: the button sends the same words again.
+    if (draft.trim() === text.trim()) onEnd();
+    else submit();
   };
 
   return (
@@ -60,7 +80,7 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
         dir="auto"
         className={styles.field}
         value={draft}
-        onChange={event => setDraft(event.target.value)}
+        onChange={event => setKept({ draft: event.target.value })}
         onKeyDown={onKeyDown}
       />
       <IconButton
@@ -73,6 +93,18 @@ export function MessageEditor({ messageId, text, bubble, onEnd }: MessageEditorP
       >
         <ArrowUp size={16} />
       </IconButton>
+      {isAsking && (
+        <Question
+          title="Send it again from here?"
+          text={`${removed}.`}
+          accept="Remove and send"
+          isDangerous
+          onAnswer={isAccepted => {
+            setRemoved(undefined);
+            if (isAccepted) send();
+          }}
+        />
+      )}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { textOf } from '@zorvanta/engine-core';
-import { type ChatMessage, isRecord } from '@zorvanta/shared-types';
+import { type ChatMessage, isRecord, type JudgedRun, runTitle } from '@zorvanta/shared-types';
 
 /** What the user can decide on in the chat, by the action of its message; a checkpoint by its type. */
 const CARD_NAMES = [
@@ -28,7 +28,11 @@ export function cardNameOf({ actionName, actionArgs }: ChatMessage): CardName | 
 }
 
 /** What a card says, the most important first. Its view may be far from the screen, and its code not even loaded. */
-export function wordsOfCard({ text = '', actionArgs }: ChatMessage): string[] {
+export function wordsOfCard({ text = '', actionName, actionArgs }: ChatMessage): string[] {
+  if (actionName === 'run_complete' && actionArgs?.status) {
+    // The message names the status alone, which knows of no warnings.
+    return [runTitle(actionArgs as unknown as JudgedRun), text.replace(/^Test \w+\. /, '')];
+  }
   const { verdict, ...data } = isRecord(actionArgs?.data) ? actionArgs.data : {};
   const parts = [verdict, ...LISTS.flatMap(list => data[list] ?? [])].filter(isRecord);
   return [text, ...parts.map(part => WORDS.map(word => textOf(part[word])).find(Boolean) ?? '')];

@@ -24,6 +24,8 @@ export type IssueDecision = 'confirmed' | 'dismissed';
 export interface IssueDecisions {
   /** By issue id; an undecided issue has no entry. */
   issueDecisions?: Record<string, IssueDecision>;
+  /** Ids of the issues that were confirmed on this very card. Agents note there what was confirmed elsewhere, too. */
+  confirmedHere?: string[];
 }
 
 /**
@@ -40,9 +42,14 @@ export async function decideOnIssue(
     appStore.set(updateIssueStatus, { issueId, status, fallbackIssue });
   await store(now ?? 'pending');
   try {
-    await decide<IssueDecisions>(message, ({ issueDecisions = {}, ...args }) => {
+    await decide<IssueDecisions>(message, ({ issueDecisions = {}, confirmedHere = [], ...args }) => {
       const { [issueId]: _, ...others } = issueDecisions;
-      return { ...args, issueDecisions: now ? { ...others, [issueId]: now } : others };
+      const othersHere = confirmedHere.filter(id => id !== issueId);
+      return {
+        ...args,
+        issueDecisions: now ? { ...others, [issueId]: now } : others,
+        confirmedHere: now === 'confirmed' ? [...othersHere, issueId] : othersHere,
+      };
     });
   } catch (error) {
     await store(before ?? 'pending').catch(() => {});

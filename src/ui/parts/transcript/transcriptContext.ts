@@ -14,6 +14,8 @@ export interface CardProps {
 export interface TranscriptHost {
   /** Sends a changed version of a message, and forgets everything that came after it. */
   resubmit?: (messageId: string, text: string) => void;
+  /** Which results go with that, in words for the user, who is asked first. Nothing when there are none. */
+  removedBy?: (messageId: string) => string | undefined;
   /** Begins the last turn anew, or lets its agent go on from where it is. */
   resume?: (how: 'again' | 'onward') => void;
   openLink?: (url: string) => void;

@@ -20,6 +20,7 @@ import { ChatInput } from '../../parts/composer/ChatInput.tsx';
 import type { AssistantSessionState } from './assistantSessionState.ts';
 import type { MessageSender } from './messageSender.ts';
 import { ChatPanel } from './panels/ChatPanel.tsx';
+import { useQuestionsPlace } from './panels/openQuestions.ts';
 
 const CONTEXT_SIZE = 200_000;
 
@@ -62,6 +63,11 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever asks for a new chat wants to write.
   useEffect(() => messageBox.current?.focus(), [unusedChatsShown]);
 
+  const isAsked = useQuestionsPlace().open !== undefined;
+  let consequence = 'New instructions stop the agents at work. Questions do not.';
+  // A question about a file is more than the agent can answer beside its work.
+  if (draft.attachments.length > 0 && !isAsked) consequence = 'This message stops the agents at work.';
+
   let blockedReason: string | undefined;
   if (!hasAgent) blockedReason = 'Note down what you want to test…';
   else if (needsKey) blockedReason = 'Set up AI access in Settings to start testing…';
@@ -81,6 +87,7 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
         blockedReason={blockedReason}
         blockedAction={needsKey && <SetupAccess projectId={projectId} />}
         isStreaming={isBusy}
+        consequence={isBusy ? consequence : undefined}
         panel={<ChatPanel />}
         errorMessage={error}
         textAreaRef={messageBox}

@@ -1,6 +1,7 @@
 import {
   activateChatTabAction,
   chatTabsOfProjectAtom,
+  getDesktopApi,
   noteProjectVisitAction,
   useIsNarrowScreen,
 } from '@zorvanta/platform';
@@ -9,13 +10,12 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
+import { IS_MAC, keyNames } from '../../kit/keyNames.ts';
 import { closeChat, startNewChat } from '../../parts/project/projectChats.ts';
 import styles from './ChatTabsHost.module.css';
 import { type ChatShortcut, chatShortcutOf, neighbourTab } from './chatShortcuts.ts';
 import { beginChatWith, openProjectChats } from './openProjectChats.ts';
 import { ProjectAssistantV2 } from './ProjectAssistantV2.tsx';
-
-const IS_MAC = navigator.platform.includes('Mac');
 
 export interface ChatTabsHostProps {
   projectId: string;
@@ -94,15 +94,19 @@ function useChatShortcuts(projectId: string): void {
   }, [projectId, store]);
 }
 
+const KEYS = [
+  ['Mod+Alt+Left/Right', 'Switch chats'],
+  ['Mod+Shift+Up/Down', 'Plans and issues'],
+] as const;
+/** An ordinary browser keeps these for its own tabs. */
+const WINDOW_KEYS = [
+  ['Mod+T', 'New chat'],
+  ['Mod+W', 'Close chat'],
+] as const;
+
 function NoChat({ projectId }: { projectId: string }) {
   const isNarrow = useIsNarrowScreen();
-  const modifier = IS_MAC ? 'Cmd' : 'Ctrl';
-  const help = [
-    [`${modifier}+T`, 'New chat'],
-    [`${modifier}+W`, 'Close chat'],
-    [`${IS_MAC ? 'Cmd+Option' : 'Ctrl+Alt'}+Left/Right`, 'Switch chats'],
-    [`${modifier}+Shift+Up/Down`, 'Plans and issues'],
-  ];
+  const help = [...(getDesktopApi() ? WINDOW_KEYS : []), ...KEYS];
   return (
     <div className={styles.none}>
       <EmptyState
@@ -116,7 +120,7 @@ function NoChat({ projectId }: { projectId: string }) {
           {help.map(([keys, meaning]) => (
             <div key={keys}>
               <dt>
-                <kbd>{keys}</kbd>
+                <kbd>{keyNames(keys)}</kbd>
               </dt>
               <dd>{meaning}</dd>
             </div>

@@ -1,25 +1,27 @@
+import { emptyChatAtom } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
-import { useMemo, useRef } from 'react';
+import { useSetAtom } from 'jotai';
+import { useEffect, useMemo, useRef } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { LiveDevicePreview } from '../../parts/devices/LiveDevicePreview.tsx';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
-import { CardChatContext } from '../../parts/transcript/cardChat.ts';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import { useMessageScreenshots } from '../../parts/transcript/useMessageScreenshots.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
+import { CardChatProvider } from './CardChatProvider.tsx';
 import { ChatComposer } from './ChatComposer.tsx';
 import { ChatWelcome } from './ChatWelcome.tsx';
 import styles from './LoadedChat.module.css';
 import { NotificationOffer } from './NotificationOffer.tsx';
 import { WithoutPanel } from './panels/ChatPanel.tsx';
 import { QuestionsPlaceProvider } from './panels/QuestionsPlace.tsx';
-import { useCardChatOf, useTranscriptHost } from './useChatOperations.ts';
 import { useLiveMessages } from './useLiveMessages.ts';
 import { useMoveToPlace } from './useMoveToPlace.ts';
+import { useTranscriptHost } from './useTranscriptHost.ts';
 
 interface LoadedChatProps {
   controller: AssistantSessionController;
@@ -33,18 +35,22 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
   const { messages, activity } = useLiveMessages(sessionId, state.messages);
   const isBusy = activity.isRunning;
   const isEmpty = useMemo(() => !messages.some(shownAs), [messages]);
+  const noteEmptyChat = useSetAtom(emptyChatAtom);
+  useEffect(() => {
+    noteEmptyChat(isEmpty ? sessionId : null);
+    return () => noteEmptyChat(null);
+  }, [isEmpty, sessionId, noteEmptyChat]);
 
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const { openedVideo, ...watching } = useAgentVideos(projectId, sessionId, messages);
   const isAgentLive = Object.values(watching.videos).includes('live');
   const host = useTranscriptHost(controller, messageBox, watching);
-  const cardChat = useCardChatOf(controller, sessionId, messageBox);
   useExportFromConsole({ sessionId, messages: state.messages, projectId });
   const composer = useRef<HTMLDivElement>(null);
   useMoveToPlace(composer, isEmpty);
 
   return (
-    <CardChatContext value={cardChat}>
+    <CardChatProvider controller={controller} sessionId={sessionId} messageBox={messageBox}>
       <QuestionsPlaceProvider messages={messages}>
         <div className={styles.sides}>
           <div className={classNames(styles.page, isEmpty && styles.empty)}>
@@ -78,6 +84,6 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
           <LiveDevicePreview className={styles.device} projectId={projectId} isAgentLive={isAgentLive} />
         </div>
       </QuestionsPlaceProvider>
-    </CardChatContext>
+    </CardChatProvider>
   );
 }

@@ -5,8 +5,10 @@ import {
   chatNotes,
   chatRepo,
   chatSessionCacheAtom,
+  chatTabsOfProjectAtom,
   clearDraftFlagAction,
   getAgentOrchestrator,
+  isUnstoredChat,
   llmAccessAtom,
   messageScreenshotUrlsAtom,
   noteCutOffTurns,
@@ -27,6 +29,11 @@ import { MessageSender, type SendingChat } from './messageSender.ts';
 import { resolveChatSession } from './resolveChatSession.ts';
 import { loadCards } from './responses.tsx';
 
+interface LoadedAgent {
+  /** It may take longer than the chat itself. */
+  agent?: Promise<ChatAgent | undefined>;
+}
+
 /** One chat while it is on the screen: loads it and follows its agent. `sender` does what the user asks for. */
 export class AssistantSessionController implements SendingChat {
   readonly stateAtom;
@@ -35,12 +42,18 @@ export class AssistantSessionController implements SendingChat {
   readonly #requestedSessionId: string;
   #agent: ChatAgent | undefined;
   #closed = AbortSignal.abort();
+  #loading: Promise<LoadedAgent> | undefined;
+  /** Shows before it is stored, and even when it cannot be: what the user writes there must not go to another chat. */
+  readonly #isNew: boolean;
 
   constructor(projectId: string, requestedSessionId: string) {
     this.projectId = projectId;
     this.#requestedSessionId = requestedSessionId;
     const known = appStore.get(chatSessionCacheAtom)[requestedSessionId];
-    this.stateAtom = atom(initialSessionState(known));
+    const { draftSessionIds } = appStore.get(chatTabsOfProjectAtom)(projectId);
+    const isUnused = draftSessionIds.includes(requestedSessionId) || isUnstoredChat(requestedSessionId);
+    this.#isNew = known !== undefined && isUnused;
+    this.stateAtom = atom(initialSessionState(known, this.#isNew));
   }
 
   get state() {
@@ -66,18 +79,45 @@ export class AssistantSessionController implements SendingChat {
     const closing = new AbortController();
     this.#closed = closing.signal;
     this.#agent = undefined;
-    this.dispatch({ type: 'loading-started' });
-    this.#load(closing.signal).catch(error => {
+    this.#loading = undefined;
+    if (!this.#isNew) this.dispatch({ type: 'loading-started' });
+    this.#begin(closing.signal).catch(error => {
+      if (closing.signal.aborted) return;
+      if (this.#isNew) {
+        recallOutgoingMessages(this.#requestedSessionId);
+        this.fail('This chat is not ready yet. Send a message to try again.', error);
+        return;
+      }
       console.error('[chat] Loading failed:', error);
-      if (!closing.signal.aborted) this.dispatch({ type: 'loading-failed' });
+      this.dispatch({ type: 'loading-failed' });
     });
     return () => closing.abort();
   }
 
-  async #load(closed: AbortSignal): Promise<void> {
+  /** Resolves when the chat can take messages. What has failed is tried again. */
+  ready(): Promise<LoadedAgent> {
+    if (this.#loading) return this.#loading;
+    const loading = this.#load(this.#closed);
+    this.#loading = loading;
+    loading.catch(() => {
+      if (this.#loading === loading) this.#loading = undefined;
+    });
+    return loading;
+  }
+
+  async #begin(closed: AbortSignal): Promise<void> {
+    const { agent } = await this.ready();
+    const { session } = this.state;
+    if (closed.aborted || !session) return;
+    if (!(await agent)) return recallOutgoingMessages(session.id);
+    await modelKey(closed);
+    if (!closed.aborted) await this.sender.sendWaiting(session);
+  }
+
+  async #load(closed: AbortSignal): Promise<LoadedAgent> {
     const session = await resolveChatSession(this.projectId, this.#requestedSessionId);
-    if (closed.aborted) return;
     this.setSession(session);
+    if (closed.aborted) return {};
     appStore.set(showChatAction, session.id);
     closed.addEventListener('abort', () => appStore.set(showChatAction, null));
     const stopHearing = chatNotes.on('message:added', event => {
@@ -90,12 +130,8 @@ export class AssistantSessionController implements SendingChat {
     await noteCutOffTurns();
     const messages = await chatRepo.listMessages(session.id, { withOutlines: false });
     await loadCards(messages);
-    if (closed.aborted) return;
-    this.dispatch({ type: 'messages-loaded', messages });
-
-    if (!(await agent)) return recallOutgoingMessages(session.id);
-    await modelKey(closed);
-    if (!closed.aborted) await this.sender.sendWaiting(session);
+    if (!closed.aborted) this.dispatch({ type: 'messages-loaded', messages });
+    return { agent };
   }
 
   /** From now on it is heard. The user is told when it cannot be started. */

@@ -14,12 +14,15 @@ export interface AssistantSessionState {
   tokenCount: number;
 }
 
-/** `session` is there when the chat was shown before. */
-export function initialSessionState(session: ChatSession | null = null): AssistantSessionState {
+/** `session` is there when the chat was shown before. An empty one has nothing to load. */
+export function initialSessionState(
+  session: ChatSession | null = null,
+  isEmpty = false,
+): AssistantSessionState {
   return {
     session,
     messages: [],
-    loading: 'under way',
+    loading: isEmpty ? 'done' : 'under way',
     error: null,
     tokenCount: session?.lastTokenCount ?? 0,
   };

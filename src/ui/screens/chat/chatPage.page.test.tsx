@@ -2,6 +2,7 @@ import {
   activateChatTabAction,
   appStore,
   changeChatDraftAction,
+  chatActivityOf,
   chatDraftOfSessionAtom,
   chatRepo,
   chatTabsAtom,
@@ -27,7 +28,7 @@ import '../../kit/base.css';
 import { ClosingChat } from '../../shell/ClosingChat.tsx';
 import { AssistantSessionController } from './assistantSessionController.ts';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
-import { useTranscriptHost } from './useChatOperations.ts';
+import { useTranscriptHost } from './useTranscriptHost.ts';
 
 let platform: PlatformContextValue;
 let projectId: string;
@@ -107,6 +108,7 @@ test('stopping ends the turn and leaves what stands in the message box', async (
   await userEvent.fill(box, 'checkout');
   await userEvent.keyboard('{Enter}');
   await userEvent.fill(box, 'next thought');
+  await expect.element(page.getByText(/New instructions stop the agents/)).toBeVisible();
   await userEvent.click(page.getByRole('button', { name: 'Stop' }));
   await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
   await expect.element(box).toHaveValue('next thought');
@@ -212,6 +214,20 @@ test('a message that waits for a key offers no editor whose words would be lost'
   expect(result.current.resubmit).toBeUndefined();
 });
 
+test('a card of an earlier turn does not stop agents without a question', async () => {
+  const { page } = await open({ initialMessage: 'Show the findings' });
+  const retest = page.getByRole('button', { name: 'Re-test issue' }).first();
+  await expect.element(retest).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
+  appStore.set(chatActivityOf(openChats()[0]!), activity => ({ ...activity, isRunning: true }));
+  await userEvent.click(retest);
+  await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
+  expect(await storedUserTexts()).toEqual(['Show the findings']);
+  await userEvent.click(retest);
+  await userEvent.click(page.getByRole('button', { name: 'Stop and re-test' }));
+  await expect.poll(async () => (await storedUserTexts()).at(-1)).toMatch(/^\[retest:/);
+});
+
 test('a chat is not closed over a working agent without a question', async () => {
   const { page } = await open({ initialMessage: 'Look at the search' });
   await expect.element(page.getByRole('button', { name: 'Stop' })).toBeVisible();
@@ -225,6 +241,9 @@ test('a chat is not closed over a working agent without a question', async () =>
 
 test('a chat that cannot be read does not look empty, and is there at the next try', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
+  const before = await open({ initialMessage: 'Look at the search' });
+  await expect.element(before.page.getByText('The search works.')).toBeVisible();
+  await before.page.unmount();
   const read = vi.spyOn(chatRepo, 'listMessages').mockRejectedValue(new Error('blocked'));
   const { page } = await open();
   const welcome = page.getByText('Hey! What are we testing?');
@@ -233,7 +252,46 @@ test('a chat that cannot be read does not look empty, and is there at the next t
   await expect.element(welcome).not.toBeInTheDocument();
   read.mockRestore();
   await userEvent.click(tryAgain);
-  await expect.element(welcome).toBeVisible();
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+});
+
+test('what is typed after "New chat" stands in the new chat, however slow the disk is, and leaves when it is stored', async () => {
+  const { page, box } = await open({ initialMessage: 'Look at the search' });
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  const [old] = openChats();
+  const isStored = Promise.withResolvers<void>();
+  const { createSession } = chatRepo;
+  const store = vi.spyOn(chatRepo, 'createSession').mockImplementation(async (...chat) => {
+    await isStored.promise;
+    return createSession(...chat);
+  });
+  onTestFinished(() => store.mockRestore());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+
+  await userEvent.keyboard('{Control>}t{/Control}Test the checkout');
+  await expect.element(box).toHaveValue('Test the checkout');
+  expect(appStore.get(chatDraftOfSessionAtom)(old!).text).toBe('');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveValue('');
+  isStored.reject(new Error('full'));
+  await expect.element(box).toHaveValue('Test the checkout');
+
+  store.mockRestore();
+  await userEvent.click(box);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('heading', { name: 'Checkout' })).toBeVisible();
+  expect(await storedUserTexts()).toEqual(['Look at the search', 'Test the checkout']);
+});
+
+test('the start page’s message is back in the message box when its chat could not be stored', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const store = vi.spyOn(chatRepo, 'createSession').mockRejectedValue(new Error('full'));
+  onTestFinished(() => store.mockRestore());
+  const { page, box } = await open({ initialMessage: 'Look at the search' });
+  await expect.element(box).toHaveValue('Look at the search');
+  store.mockRestore();
+  await userEvent.click(page.getByRole('button', { name: 'Send' }));
+  await expect.element(page.getByText('The search works.')).toBeVisible();
 });
 
 test('a lost turn can be run again, also after a look at something else, and nothing is out of reach', async () => {

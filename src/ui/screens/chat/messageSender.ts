@@ -11,6 +11,7 @@ import {
   duringTurn,
   EMPTY_DRAFT,
   filesOf,
+  forgetOtherRecordings,
   outgoingOfSessionAtom,
   projectByIdAtom,
   recallOutgoingMessages,
@@ -18,6 +19,7 @@ import {
   trackEvent,
 } from '@zorvanta/platform';
 import type { AttachmentMeta, ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { childAgentIdOf } from '../../parts/transcript/childAgents.ts';
 import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import type { AgentNews, AssistantSessionAction, AssistantSessionState } from './assistantSessionState.ts';
 import { nameChat } from './chatNames.ts';
@@ -29,6 +31,8 @@ import { TurnOutcomes } from './turnOutcomes.ts';
 export interface SendingChat {
   readonly projectId: string;
   readonly state: AssistantSessionState;
+  /** Resolves when the chat can take messages. */
+  ready(): Promise<unknown>;
   /** Nothing where none could be started. */
   getAgent(): Promise<ChatAgent | undefined>;
   dispatch(action: AssistantSessionAction): void;
@@ -44,6 +48,7 @@ export class MessageSender {
   readonly #outcomes = new TurnOutcomes();
   /** The user has stopped a turn that is yet to begin. */
   #isStopWanted = false;
+  readonly #underWay = new Set<string>();
 
   constructor(chat: SendingChat) {
     this.#chat = chat;
@@ -63,7 +68,7 @@ export class MessageSender {
       target_type: this.#targetType,
     });
     const sending = this.#send(session, { text: text.trim(), attachments }, () =>
-      nameChat(session, text, named => this.#chat.setSession(named)),
+      nameChat(this.#chat.state.session ?? session, text, named => this.#chat.setSession(named)),
     );
     appStore.set(changeChatDraftAction, { sessionId: session.id, change: () => EMPTY_DRAFT });
     await sending;
@@ -87,6 +92,8 @@ export class MessageSender {
       await agent.truncateBeforeResubmit(session, edited.timestamp);
       await deleteMessagesFrom(this.#chat.projectId, session.id, edited.timestamp);
       this.#chat.dispatch({ type: 'truncated', timestamp: edited.timestamp });
+      const left = this.#chat.state.messages.flatMap(message => [message.id, childAgentIdOf(message) ?? '']);
+      forgetOtherRecordings(session.id, new Set(left));
     });
   }
 
@@ -107,8 +114,10 @@ export class MessageSender {
     try {
       const isNew = !session.routingContext?.bootstrapStartedAt && this.#chat.state.messages.length === 0;
       if (beginsWithLook(session) && isNew) return await this.#lookAround(session);
-      const [first] = appStore.get(outgoingOfSessionAtom)(session.id);
-      if (first) await nameChat(session, first.text, named => this.#chat.setSession(named));
+      const outgoing = appStore.get(outgoingOfSessionAtom)(session.id);
+      const [first] = outgoing.filter(({ id }) => !this.#underWay.has(id));
+      if (!first) return;
+      await nameChat(session, first.text, named => this.#chat.setSession(named));
       await resumeOutgoingMessages(session);
     } catch (error) {
       this.#takeBack(session, error);
@@ -142,13 +151,17 @@ export class MessageSender {
       plan_id_present: this.#chat.state.messages.some(bringsPlan),
     }));
     const message = addOutgoingMessage(session.id, draft);
+    this.#underWay.add(message.id);
     try {
+      await this.#chat.ready();
       await prepare?.();
       // It has to be heard from its first word on.
       await this.#chat.getAgent();
       await deliverMessage(this.#chat.state.session ?? session, message);
     } catch (error) {
       this.#takeBack(session, error);
+    } finally {
+      this.#underWay.delete(message.id);
     }
   }
 

@@ -1,4 +1,10 @@
-import { chatRepo, defaultProjectSessionConfig, findProject, initialUrlFor } from '@zorvanta/platform';
+import {
+  chatRepo,
+  defaultProjectSessionConfig,
+  findProject,
+  initialUrlFor,
+  storedChat,
+} from '@zorvanta/platform';
 import type { ChatSession, ProjectRecord, SessionConfig } from '@zorvanta/shared-types';
 import { isUsersChat } from '../../parts/project/projectChats.ts';
 
@@ -7,7 +13,7 @@ export async function resolveChatSession(projectId: string, sessionId?: string):
   const [project, base, requested] = await Promise.all([
     findProject(projectId),
     defaultProjectSessionConfig(projectId),
-    sessionId ? chatRepo.getSession(sessionId) : null,
+    sessionId ? storedChat(projectId, sessionId) : null,
   ]);
   const session =
     requested ?? (await oldestChat(projectId)) ?? (await chatRepo.createSession(projectId, base));

@@ -1,3 +1,5 @@
+import { deletedPlanTitlesAtom } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { useNavigate, useParams } from 'react-router';
 import { usePlans } from '../../parts/plan/usePlans.ts';
@@ -17,6 +19,7 @@ export function DashboardPage() {
   const navigate = useNavigate();
   const goBack = useGoBack(routePaths.projectAssistant(projectId));
   const known = usePlans(projectId);
+  const deletedTitles = useAtomValue(deletedPlanTitlesAtom)[projectId];
   const { runs, asOf, failure, isLoading, reload } = useProjectRuns(projectId, MOST_RUNS);
   const isTruncated = (runs?.length ?? 0) >= MOST_RUNS;
   const olderRuns = useOlderRuns(known.plans, runs, isTruncated);
@@ -33,6 +36,7 @@ export function DashboardPage() {
       key={projectId}
       projectId={projectId}
       plans={known.plans}
+      deletedTitles={deletedTitles}
       runs={runs}
       now={asOf}
       olderRuns={olderRuns}

@@ -14,7 +14,7 @@ import { BrokenPlans } from './BrokenPlans.tsx';
 import { Choice } from './Choice.tsx';
 import { DayRuns } from './DayRuns.tsx';
 import styles from './dashboard.module.css';
-import { planHistories } from './dashboardModel.ts';
+import { type DeletedTitles, planHistories } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
 import { PlanHistories } from './PlanHistories.tsx';
 
@@ -22,6 +22,7 @@ interface DashboardViewProps {
   projectId: string;
   /** Absent until they are known, as the runs are. Nobody can tell without them what is broken. */
   plans?: readonly TestPlanRecord[];
+  deletedTitles?: DeletedTitles;
   /** Newest first. */
   runs?: readonly TestPlanV2Run[];
   /** Those of plans whose last verdict is older than all `runs`; absent until they are known. */
@@ -62,9 +63,12 @@ type HistoriesProps = DashboardViewProps &
   Required<Pick<DashboardViewProps, 'runs' | 'plans'>> & { days: number };
 
 function Histories(props: HistoriesProps) {
-  const { projectId, runs, olderRuns, plans, now, days, paths, isTruncated } = props;
+  const { projectId, runs, olderRuns, plans, deletedTitles, now, days, paths, isTruncated } = props;
   const points = useMemo(() => runPoints(runs, isRunLost), [runs]);
-  const histories = useMemo(() => planHistories(points, plans, now, days), [points, plans, now, days]);
+  const histories = useMemo(
+    () => planHistories(points, plans, now, days, deletedTitles),
+    [points, plans, now, days, deletedTitles],
+  );
   const ever = useMemo(() => {
     if (!olderRuns) return undefined;
     const known = new Set(runs.map(({ id }) => id));
@@ -77,7 +81,15 @@ function Histories(props: HistoriesProps) {
   return (
     <>
       {ever && <BrokenPlans histories={ever} plans={plans} now={now} paths={paths} />}
-      <DayRuns key={days} points={points} plans={plans} now={now} days={days} paths={paths} />
+      <DayRuns
+        key={days}
+        points={points}
+        plans={plans}
+        deletedTitles={deletedTitles}
+        now={now}
+        days={days}
+        paths={paths}
+      />
       {isTruncated && (
         <Notice className={styles.truncated}>
           Showing the newest {runs.length} runs — older runs in this window may be missing.

@@ -1,5 +1,5 @@
 import { ChartRow } from '../../kit/ChartRow.tsx';
-import { VERDICTS } from '../../parts/run/runVerdict.ts';
+import { VERDICTS } from '../../parts/run/runMarks.ts';
 import { VERDICT_TONE, VerdictMark } from '../../parts/run/VerdictMark.tsx';
 import styles from './DayChart.module.css';
 import { DAY_VERDICTS, type DayOfRuns } from './dashboardModel.ts';

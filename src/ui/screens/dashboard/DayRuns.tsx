@@ -6,17 +6,18 @@ import { Button } from '../../kit/Button.tsx';
 import { ListRow, RowList } from '../../kit/ListRow.tsx';
 import { Panel } from '../../kit/Panel.tsx';
 import type { RunPoint } from '../../parts/run/runHistory.ts';
-import { VERDICTS } from '../../parts/run/runVerdict.ts';
+import { VERDICTS } from '../../parts/run/runMarks.ts';
 import { VERDICT_TONE, VerdictMark } from '../../parts/run/VerdictMark.tsx';
 import { DayChart } from './DayChart.tsx';
 import styles from './dashboard.module.css';
-import { type DayEntry, entriesOfDay, runsPerDay } from './dashboardModel.ts';
+import { type DayEntry, type DeletedTitles, entriesOfDay, runsPerDay } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
 import { clockTime, count, dayName } from './dayWords.ts';
 
 interface DayRunsProps {
   points: readonly RunPoint[];
   plans: readonly TestPlanRecord[];
+  deletedTitles?: DeletedTitles;
   now: number;
   days: number;
   paths: DashboardPaths;
@@ -29,12 +30,15 @@ const LEGEND = [
 ] as const;
 
 /** All runs by day, and those of one day by name. */
-export function DayRuns({ points, plans, now, days, paths }: DayRunsProps) {
+export function DayRuns({ points, plans, deletedTitles, now, days, paths }: DayRunsProps) {
   const perDay = useMemo(() => runsPerDay(points, now, days), [points, now, days]);
   const [chosen, choose] = useState<number>();
   // A day that has left the chart gives way to today.
   const shownDay = (perDay.find(({ start }) => start === chosen) ?? perDay.at(-1)!).start;
-  const entries = useMemo(() => entriesOfDay(points, plans, shownDay), [points, plans, shownDay]);
+  const entries = useMemo(
+    () => entriesOfDay(points, plans, shownDay, deletedTitles),
+    [points, plans, shownDay, deletedTitles],
+  );
   const runCount = entries.reduce((sum, entry) => sum + entry.points.length, 0);
   return (
     <section aria-labelledby="runs-daily">

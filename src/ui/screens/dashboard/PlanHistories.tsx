@@ -1,12 +1,16 @@
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
 import { Input } from '../../kit/Input.tsx';
 import { Panel } from '../../kit/Panel.tsx';
 import { TIME } from '../../kit/times.ts';
+import colors from '../../parts/run/markColors.module.css';
+import { usePlanStanding } from '../../parts/run/planStandings.ts';
 import { RunStrip } from '../../parts/run/RunStrip.tsx';
-import { VERDICT_TONE, VerdictMark } from '../../parts/run/VerdictMark.tsx';
+import { VERDICTS } from '../../parts/run/runMarks.ts';
+import { StandingMark } from '../../parts/run/StandingMark.tsx';
 import { Choice } from './Choice.tsx';
 import styles from './dashboard.module.css';
 import { inSidebarOrder, type PlanHistory } from './dashboardModel.ts';
@@ -84,21 +88,30 @@ export function PlanHistories({ projectId, plans, histories, paths }: PlanHistor
   );
 }
 
+const NO_STEPS: PlanStep[] = [];
+
 function PlanCard({ history, paths }: { history: PlanHistory; paths: DashboardPaths }) {
   const { planId, plan, title, points, latest, passRate, isFlaky, broken } = history;
+  const known = usePlanStanding({ id: planId, steps: plan?.steps ?? NO_STEPS });
+  // Of a plan that is gone, only its runs can tell.
+  const standing = (plan && known) ?? { mark: VERDICTS[latest.verdict].mark, label: latest.ending };
   const path = plan && paths.plan?.(planId);
+  const warnedCount = points.filter(({ verdict }) => verdict === 'warned').length;
   const facts = [
     count(points.length, 'run'),
     ...(passRate === undefined ? [] : [`${Math.round(passRate * 100)}% pass`]),
+    ...(warnedCount > 0 ? [`${warnedCount} with warnings`] : []),
     `last ${TIME.format(latest.run.createdAt)}`,
   ];
   return (
-    <Panel className={styles.card}>
+    <Panel className={styles.card} data-testid={`plan-history-${planId}`}>
       <h3 className={styles.planTitle}>{path ? <Link to={path}>{title}</Link> : title}</h3>
       <p className={styles.facts}>
-        <span className={`${styles.latest} ${VERDICT_TONE}`} data-verdict={latest.verdict}>
-          <VerdictMark verdict={latest.verdict} />
-          {latest.ending}
+        <span className={classNames(styles.latest, colors.marked)} data-mark={standing.mark}>
+          <span aria-hidden>
+            <StandingMark planId={planId} standing={standing} size={14} />
+          </span>
+          {standing.label}
         </span>
         {broken?.lastPass && <span className={styles.regressed}>Regressed</span>}
         {isFlaky && !broken?.lastPass && <span className={styles.flaky}>Flaky</span>}

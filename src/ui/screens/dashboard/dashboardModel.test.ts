@@ -1,7 +1,6 @@
-import type { StepStatus, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { RunVerdict, StepStatus, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, expect, test } from 'vitest';
 import { runPoints } from '../../parts/run/runHistory.ts';
-import type { RunVerdict } from '../../parts/run/runVerdict.ts';
 import {
   brokenPlans,
   dayStart,
@@ -118,6 +117,8 @@ test('a day lists batches in their order and plans by themselves; of a repeated 
     ['Deleted test plan', ['alone']],
     ['Plan a', ['retry', 'second']],
   ]);
+  const named = entriesOfDay(runPoints(runs), PLANS, dayStart(NOW), { gone: 'Checkout' });
+  expect(named.map(({ title }) => title)).toEqual(['Checkout (deleted)', 'Plan a']);
 });
 
 test('the order of the sidebar, with deleted plans at the end', () => {

@@ -1,9 +1,8 @@
 // What the dashboard shows of a project's runs. Days are those of the user's calendar.
 import { TestPlanSortComparator } from '@zorvanta/platform';
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { RunVerdict, TestPlanRecord } from '@zorvanta/shared-types';
 import { hasPlanChangedSince } from '../../parts/plan/stepResults.ts';
 import { type RunHistory, type RunPoint, readRunHistory } from '../../parts/run/runHistory.ts';
-import type { RunVerdict } from '../../parts/run/runVerdict.ts';
 
 // ---- Days
 
@@ -57,7 +56,13 @@ export interface PlanHistory extends RunHistory {
   latest: RunPoint;
 }
 
-const DELETED = 'Deleted test plan';
+/** By id: what deleted plans were called. */
+export type DeletedTitles = Readonly<Record<string, string | undefined>>;
+
+function titleOf(planId: string, plan: TestPlanRecord | undefined, deleted: DeletedTitles = {}): string {
+  if (plan) return plan.title;
+  return deleted[planId] ? `${deleted[planId]} (deleted)` : 'Deleted test plan';
+}
 
 /** The plans that ran in these days, or ever, the one with the newest run first. */
 export function planHistories(
@@ -65,6 +70,7 @@ export function planHistories(
   plans: readonly TestPlanRecord[],
   now: number,
   days = Infinity,
+  deleted?: DeletedTitles,
 ): PlanHistory[] {
   const planOf = byId(plans);
   const groups = Map.groupBy(
@@ -77,7 +83,7 @@ export function planHistories(
     return {
       planId,
       plan,
-      title: plan?.title ?? DELETED,
+      title: titleOf(planId, plan, deleted),
       points: oldestFirst,
       latest: oldestFirst.at(-1)!,
       ...readRunHistory(oldestFirst),
@@ -130,11 +136,15 @@ export function entriesOfDay(
   points: readonly RunPoint[],
   plans: readonly TestPlanRecord[],
   start: number,
+  deleted?: DeletedTitles,
 ): DayEntry[] {
   const planOf = byId(plans);
   const titled = points
     .filter(({ run }) => dayStart(run.createdAt) === start)
-    .map(point => ({ ...point, title: planOf.get(point.run.testPlanId)?.title ?? DELETED }));
+    .map(point => {
+      const { testPlanId } = point.run;
+      return { ...point, title: titleOf(testPlanId, planOf.get(testPlanId), deleted) };
+    });
   const groups = Map.groupBy(titled, ({ run: { batchRunId, testPlanId } }) =>
     batchRunId ? `batch ${batchRunId}` : `plan ${testPlanId}`,
   );

@@ -1,8 +1,7 @@
 import { appStore, loadRunsAction, planRunsOf } from '@zorvanta/platform';
-import type { TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { isDecisive, runVerdict, type TestPlanRecord, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect, useMemo } from 'react';
-import { isDecisive, runVerdict } from '../../parts/run/runVerdict.ts';
 
 /** Enough to come to a verdict behind a row of runs that had none. */
 const OF_EACH = 50;

@@ -1,6 +1,7 @@
 import { ArrowLeft, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import { useLocation } from 'react-router';
+import { Navigate, useLocation } from 'react-router';
+import { useAuthGate } from '../../parts/account/authGate.ts';
 import { hasFormDraft } from '../../parts/project/useFormDraft.ts';
 import { QuietLink } from '../../parts/start/QuietLink.tsx';
 import { WelcomeForm } from '../../parts/start/WelcomeForm.tsx';
@@ -13,6 +14,10 @@ export function ProjectEditorPage() {
   // Comes from the start page, which was left for the sake of the form.
   const { address } = (useLocation().state ?? {}) as { address?: string };
   const [isOpen, setOpen] = useState(address !== undefined || hasFormDraft(PROJECT_FORM));
+  const authGate = useAuthGate(true);
+  // The start page asks for the sign-in. Without it, the project would be nobody's.
+  if (authGate === 'login') return <Navigate to={FIXED_ROUTES.HOME} replace />;
+  if (authGate === 'checking') return null;
   return (
     <WelcomeForm address={address}>
       {typed => (

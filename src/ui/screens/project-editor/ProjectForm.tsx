@@ -7,6 +7,7 @@ import { Field, Input, TextArea } from '../../kit/Input.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
 import { Notice } from '../../kit/Notice.tsx';
 import { Select } from '../../kit/Select.tsx';
+import { DownloadDesktop } from '../../parts/account/DownloadDesktop.tsx';
 import { MobileTarget } from '../../parts/devices/MobileTarget.tsx';
 import { NEW_MOBILE_CONFIG } from '../../parts/devices/mobileConfig.ts';
 import { useFormDraft } from '../../parts/project/useFormDraft.ts';
@@ -105,12 +106,12 @@ export function ProjectForm({ initialAddress }: { initialAddress: string }) {
         <AccountsField draft={draft} onChange={change} />
       </CollapsibleSection>
       <CollapsibleSection
-        label="Project knowledge (optional)"
+        label="Project memory (optional)"
         collapsible
         defaultExpanded={draft.knowledge !== ''}
       >
         <Field
-          label="Knowledge"
+          label="Memory"
           hint="High-signal context injected into every agent prompt. Add login URLs, known issues, or app-specific notes."
         >
           {field => (
@@ -161,6 +162,7 @@ function TargetType({ value, onChange }: TargetTypeProps) {
             <p>Mobile testing is currently available only in Zorvanta Desktop.</p>
             <ModalActions>
               <Button onClick={() => setRefused(false)}>Close</Button>
+              <DownloadDesktop />
             </ModalActions>
           </Modal>
         </>

@@ -59,8 +59,8 @@ test('a project is created with everything that was entered, or not at all', asy
   // Never added to the list, and meant all the same.
   await userEvent.fill(page.getByLabelText('Name/username/email'), 'anna');
   await userEvent.fill(page.getByLabelText('Secret value'), 'secret');
-  await page.getByRole('button', { name: 'Project knowledge (optional)' }).click();
-  await userEvent.fill(page.getByLabelText('Knowledge'), 'Sign in at /account');
+  await page.getByRole('button', { name: 'Project memory (optional)' }).click();
+  await userEvent.fill(page.getByLabelText('Memory', { exact: true }), 'Sign in at /account');
   const upsert = vi.spyOn(memory, 'upsert');
   upsert.mockRejectedValue(new Error('The disk is full'));
   await create.click();
@@ -91,8 +91,8 @@ test('what is half filled in is there again, but for passwords', async () => {
   await page.getByRole('button', { name: 'Credentials (optional)' }).click();
   await userEvent.fill(page.getByLabelText('Name/username/email'), 'anna');
   await userEvent.fill(page.getByLabelText('Secret value'), 'hidden');
-  await page.getByRole('button', { name: 'Project knowledge (optional)' }).click();
-  await userEvent.fill(page.getByLabelText('Knowledge'), 'Sign in at /account');
+  await page.getByRole('button', { name: 'Project memory (optional)' }).click();
+  await userEvent.fill(page.getByLabelText('Memory', { exact: true }), 'Sign in at /account');
 
   await router.navigate('/settings');
   await expect.element(page.getByText('The chat')).toBeVisible();
@@ -101,7 +101,7 @@ test('what is half filled in is there again, but for passwords', async () => {
   await expect.element(page.getByLabelText('Project name')).toHaveValue('Lamps');
   await expect.element(page.getByLabelText('Name/username/email')).toHaveValue('anna');
   await expect.element(page.getByLabelText('Secret value')).toHaveValue('');
-  await expect.element(page.getByLabelText('Knowledge')).toHaveValue('Sign in at /account');
+  await expect.element(page.getByLabelText('Memory', { exact: true })).toHaveValue('Sign in at /account');
 });
 
 test('phones are for the desktop window, and whoever asks for one elsewhere is told so', async () => {

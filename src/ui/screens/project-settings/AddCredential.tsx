@@ -42,7 +42,7 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
     if (isTeam) {
       await putPoolCredential(projectId, role, login, secret);
       // The next one may well be for the same role.
-      setTyped({ login: '', secret: '', role });
+      setTyped(now => (now === typed ? { login: '', secret: '', role } : now));
       await onPoolChange();
       return `Added to "${role}"`;
     }

@@ -19,6 +19,7 @@ import { Notice } from '../../kit/Notice.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
 import { ModelPicker } from '../../parts/account/ModelPicker.tsx';
+import { useFormDraft } from '../../parts/project/useFormDraft.ts';
 import {
   DEFAULT_VIEWPORT_PRESET,
   VIEWPORT_PRESETS,
@@ -75,7 +76,7 @@ interface AgentSettingsProps {
 export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
   /** None until they have been read. */
   const [stored, setStored] = useState<Choices>();
-  const [chosen, setChosen] = useState<Partial<Choices>>({});
+  const [chosen, setChosen, empty] = useFormDraft<Partial<Choices>>(`agent:${projectId}`, kept => kept);
   const [failure, setFailure] = useState<string>();
   useEffect(() => {
     defaultProjectSessionConfig(projectId).then(
@@ -95,6 +96,7 @@ export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
     if (mobileAgentMode) await changeMobileConfig(projectId, stored => ({ ...stored, mobileAgentMode }));
     // What was chosen meanwhile differs from it, and can be saved as well.
     setStored(shown);
+    empty();
     return 'Settings saved. They apply from the next message on, in every chat.';
   };
 

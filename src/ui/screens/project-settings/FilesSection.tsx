@@ -2,6 +2,7 @@ import {
   appStore,
   deleteProjectFile,
   loadProjectFilesAction,
+  loadProjectTestPlansAction,
   projectFilesAtom,
   renameProjectFile,
   replaceProjectFile,
@@ -35,9 +36,11 @@ import { showOutcome } from './showOutcome.ts';
 export function FilesSection({ projectId }: { projectId: string }) {
   const files = useAtomValue(projectFilesAtom)[projectId] ?? [];
   const plansOf = plansUsingFiles(files, useAtomValue(testPlansAtom)[projectId] ?? []);
-  const load = () => appStore.set(loadProjectFilesAction, projectId);
+  const loadFiles = () => appStore.set(loadProjectFilesAction, projectId);
   // A change is stored by then, whatever becomes of the list.
-  const reload = () => load().catch(() => {});
+  const reload = () => loadFiles().catch(() => {});
+  // Without the plans, a file that they need would seem to be used by none. Nobody else reads them beside a hidden sidebar.
+  const load = () => Promise.all([loadFiles(), appStore.set(loadProjectTestPlansAction, projectId)]);
   return (
     <ListSection label="Files" load={load} count={files.length}>
       <p className={styles.hint}>

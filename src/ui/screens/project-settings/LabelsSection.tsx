@@ -16,6 +16,7 @@ import { type CSSProperties, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
 import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { useFormDraft } from '../../parts/project/useFormDraft.ts';
 import styles from './LabelsSection.module.css';
 import { ListSection } from './ListSection.tsx';
 import { SaveForm } from './SaveForm.tsx';
@@ -122,13 +123,16 @@ interface AddLabelProps {
 }
 
 function AddLabel({ projectId, isTaken }: AddLabelProps) {
-  const [typed, setTyped] = useState('');
+  const [{ typed }, setDraft, empty] = useFormDraft(`label:${projectId}`, (kept: { typed?: string }) => ({
+    typed: '',
+    ...kept,
+  }));
   const [color, setColor] = useState<string>(LABEL_COLOURS[0].colour);
   const name = typed.trim();
   const add = async () => {
     if (isTaken(name)) throw new Error(NAME_TAKEN);
     await appStore.set(createLabelAction, { projectId, name, color });
-    setTyped('');
+    empty();
     return `"${name}" added`;
   };
   return (
@@ -139,7 +143,7 @@ function AddLabel({ projectId, isTaken }: AddLabelProps) {
           aria-label="New label"
           placeholder="Label name"
           value={typed}
-          onChange={({ target }) => setTyped(target.value)}
+          onChange={({ target }) => setDraft({ typed: target.value })}
         />
         <fieldset className={styles.colours}>
           <legend className={styles.legend}>Color</legend>

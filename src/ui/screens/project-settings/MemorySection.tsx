@@ -107,7 +107,7 @@ function MemoryEditor({ item, onClose }: { item: ProjectMemoryItem; onClose: () 
   }));
   const close = () => {
     empty();
-    onClose();
+    if (!hasFormDraft(formOf(item))) onClose();
   };
   const save = async () => {
     await appStore.set(updateMemoryAction, { item, text: text.trim(), category: specific(category) ?? null });

@@ -14,7 +14,8 @@ export function OrganizationSection({ project }: { project: ProjectRecord }) {
     setSaving(true);
     await showOutcome(
       async () => {
-        await changeProject(project.id, { orgShared });
+        // Nobody else sees it before the service has it.
+        await changeProject(project.id, { orgShared }, { awaitCloud: true });
         await appStore.set(loadProjectsAction);
       },
       orgShared ? 'Shared with your organization' : 'Organization sharing turned off',

@@ -1,9 +1,9 @@
 import { ensureUrlProtocol } from '@zorvanta/engine-core';
 import { appStore, getDesktopApi, projectsAtom } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
-import { useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
+import { useFormDraft } from '../../parts/project/useFormDraft.ts';
 import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
 import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
 import { changeProject } from './changeProject.ts';
@@ -22,8 +22,13 @@ export function ProjectSection({ project }: { project: ProjectRecord }) {
   );
 }
 
+interface Typed {
+  /** None while nobody has changed it. */
+  typed?: string;
+}
+
 function NameForm({ project: { id, name } }: { project: ProjectRecord }) {
-  const [typed, setTyped] = useState<string>();
+  const [{ typed }, setDraft, empty] = useFormDraft<Typed>(`name:${id}`, kept => kept);
   const next = (typed ?? name).trim();
   const save = async () => {
     if (!next) throw new Error('Name is required');
@@ -32,14 +37,18 @@ function NameForm({ project: { id, name } }: { project: ProjectRecord }) {
       .some(other => other.id !== id && other.name.toLowerCase() === next.toLowerCase());
     if (isTaken) throw new Error('A project with this name already exists');
     await changeProject(id, { name: next });
-    setTyped(undefined);
+    empty();
     return 'Name saved';
   };
   return (
     <SaveForm isLine onSave={save} canSave={next !== name}>
       <Field label="Name">
         {field => (
-          <Input {...field} value={typed ?? name} onChange={({ target }) => setTyped(target.value)} />
+          <Input
+            {...field}
+            value={typed ?? name}
+            onChange={({ target }) => setDraft({ typed: target.value })}
+          />
         )}
       </Field>
     </SaveForm>
@@ -47,12 +56,12 @@ function NameForm({ project: { id, name } }: { project: ProjectRecord }) {
 }
 
 function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }) {
-  const [typed, setTyped] = useState<string>();
+  const [{ typed }, setDraft, empty] = useFormDraft<Typed>(`address:${id}`, kept => kept, withoutPassword);
   const stored = defaultUrl ?? '';
   const next = (typed ?? stored).trim();
   const save = async () => {
     await changeProject(id, { defaultUrl: next ? await withoutSignIn(id, next) : null });
-    setTyped(undefined);
+    empty();
     return 'Default URL saved';
   };
   return (
@@ -65,13 +74,16 @@ function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }
             spellCheck={false}
             data-testid="project-default-url-input"
             value={typed ?? stored}
-            onChange={({ target }) => setTyped(target.value)}
+            onChange={({ target }) => setDraft({ typed: target.value })}
           />
         )}
       </Field>
     </SaveForm>
   );
 }
+
+/** Half of an address may be a password as well: "https://anna:hunter2@…" */
+const withoutPassword = ({ typed }: Typed): Typed => (typed && /@|\/\/[^/]*:\D/.test(typed) ? {} : { typed });
 
 /** A password in an address is for the host alone: what the project's record says is shown, and told to models. */
 async function withoutSignIn(projectId: string, typed: string): Promise<string> {

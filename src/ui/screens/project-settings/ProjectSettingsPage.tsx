@@ -7,6 +7,7 @@ import { canRunFromCli } from '../../parts/cli/cliCommand.ts';
 import { AgentSettings } from './AgentSettings.tsx';
 import { CredentialsSection } from './CredentialsSection.tsx';
 import { DangerZone } from './DangerZone.tsx';
+import { ExtensionSection } from './ExtensionSection.tsx';
 import { FilesSection } from './FilesSection.tsx';
 import { LabelsSection } from './LabelsSection.tsx';
 import { MemorySection } from './MemorySection.tsx';
@@ -40,6 +41,7 @@ export function ProjectSettingsPage() {
       {project && hasWebService && <OrganizationSection project={project} />}
       <AgentSettings projectId={projectId} isMobile={isMobile} />
       {project && isMobile && <MobileSection project={project} />}
+      {project && !isMobile && <ExtensionSection project={project} />}
       <CredentialsSection projectId={projectId} />
       <MemorySection projectId={projectId} />
       <LabelsSection projectId={projectId} />

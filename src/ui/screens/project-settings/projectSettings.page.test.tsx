@@ -13,7 +13,7 @@ import {
 } from '@zorvanta/platform';
 import { COMMAND_LINE_TOOL } from '@zorvanta/shared/settings';
 import type { MobileConfig } from '@zorvanta/shared-types';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { cleanup } from 'vitest-browser-react';
 import { FakeWebService, json } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
@@ -80,6 +80,58 @@ test('what cannot be saved stays as typed, and a password in the address goes to
   expect(setSiteSignIn).toHaveBeenCalledWith('p1', signIn);
 });
 
+test('while the web service is out of reach, only what others must see at once cannot be saved', async () => {
+  const { projects } = getPlatform().data;
+  const upsert = vi.spyOn(projects, 'upsert').mockImplementation(async (_project, options) => {
+    if (options?.awaitCloud) throw new Error('It could not be reached');
+  });
+  onTestFinished(() => upsert.mockRestore());
+  setWebClient(new FakeWebService());
+  await show();
+  await userEvent.fill(main.getByLabelText('Name'), 'Lamps');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('Name saved')).toBeVisible();
+  await main.getByTestId('org-share-select').click();
+  await page.getByTestId('org-share-select-option-on').click();
+  await expect.element(page.getByText('Failed to update sharing: It could not be reached')).toBeVisible();
+  expect(appStore.get(projectByIdAtom)(projectId)).toMatchObject({ name: 'Lamps' });
+});
+
+test('what was typed and not saved is there again after a look at another page, but for a password', async () => {
+  await show();
+  const [name, address] = [main.getByLabelText('Name'), main.getByLabelText('Default URL')];
+  await userEvent.fill(name, 'Lamp shop');
+  await userEvent.fill(address, 'https://lamps.test');
+  await userEvent.fill(main.getByLabelText('Max actions per turn'), '70');
+  await cleanup();
+  await show();
+  await expect.element(main.getByLabelText('Max actions per turn')).toHaveValue('70');
+  await expect.element(name).toHaveValue('Lamp shop');
+  await expect.element(address).toHaveValue('https://lamps.test');
+  await userEvent.fill(address, 'https://anna:hunter');
+  await expect.poll(() => JSON.stringify(appStore.get(formDraftsAtom))).not.toContain('lamps.test');
+  expect(JSON.stringify(appStore.get(formDraftsAtom))).not.toContain('hunter');
+
+  await userEvent.fill(name, 'Lamps');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('Name saved')).toBeVisible();
+  await cleanup();
+  await appStore.set(upsertProjectAction, project);
+  await show();
+  await expect.element(name).toHaveValue('Shop');
+});
+
+test('a list that cannot be read does not pass for an empty one', async () => {
+  await appStore.set(createLabelAction, { projectId, name: 'Hidden' });
+  appStore.set(labelsAtom, {});
+  const list = vi.spyOn(getPlatform().data.labels, 'list').mockRejectedValue(new Error('The disk is gone'));
+  await show();
+  await expect.element(main.getByText('This list could not be read')).toBeVisible();
+  list.mockRestore();
+  await button('Try again').click();
+  await expect.element(button('Hidden')).toBeVisible();
+});
+
 test('what is typed while a list is read, or chosen while settings are saved, is still there', async () => {
   await appStore.set(createLabelAction, { projectId, name: 'Nightly' });
   appStore.set(labelsAtom, {});
@@ -122,7 +174,7 @@ test('what is typed while a list is read, or chosen while settings are saved, is
   slowSave.mockRestore();
 });
 
-test('a note that was begun is there again, and so is a new account but for its password', async () => {
+test('a note that was begun is there again, also when another one was being saved, and so is a new account but for its password', async () => {
   await show();
   const openSections = async () => {
     await button('Project memory').click();
@@ -139,6 +191,25 @@ test('a note that was begun is there again, and so is a new account but for its 
   await expect.element(main.getByLabelText('New memory item')).toHaveValue('The cart empties at midnight');
   await expect.element(main.getByLabelText('Login')).toHaveValue('anna');
   await expect.element(main.getByLabelText('Password')).toHaveValue('');
+
+  const storing = Promise.withResolvers<void>();
+  const { memory } = getPlatform().data;
+  const upsert = memory.upsert.bind(memory);
+  const slowNote = vi.spyOn(memory, 'upsert').mockImplementation(async note => {
+    await storing.promise;
+    return upsert(note);
+  });
+  const note = main.getByLabelText('New memory item');
+  await userEvent.fill(note, 'Carts are empty at night');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.poll(() => slowNote.mock.calls).toHaveLength(1);
+  await userEvent.fill(note, 'Lamps are sold out');
+  storing.resolve();
+  await expect.element(main.getByText(/^Added\./)).toBeVisible();
+  await expect.element(note).toHaveValue('Lamps are sold out');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(note).toHaveValue('');
+  slowNote.mockRestore();
   appStore.set(formDraftsAtom, {});
 });
 

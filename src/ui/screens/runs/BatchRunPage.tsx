@@ -4,6 +4,7 @@ import {
   getPlatform,
   getWebClient,
   hostFailureText,
+  withReasonsOfBlocks,
 } from '@zorvanta/platform';
 import type { BatchRunRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
@@ -106,7 +107,7 @@ async function loadBatch(projectId: string, batchId: string): Promise<BatchRun> 
   const hasAllPlans = answer.plans !== undefined;
   return {
     batch: answer.batchRun,
-    runs: answer.runs ?? [],
+    runs: await withReasonsOfBlocks(answer.runs ?? []),
     plans: hasAllPlans
       ? answer.plans!.map(({ id, title, labelIds = [] }) => ({ id, title, labelIds }))
       : ownPlans.map(({ id, title, labels: labelIds = [] }) => ({ id, title, labelIds })),

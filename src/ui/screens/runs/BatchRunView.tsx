@@ -1,4 +1,6 @@
-import { isRunLost } from '@zorvanta/platform';
+import { deletedPlanTitlesAtom, isRunLost } from '@zorvanta/platform';
+import { displayedStepStatus, type RunVerdict, runVerdict } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
 import { type CSSProperties, useEffect, useState } from 'react';
 import { ListRow, RowList } from '../../kit/ListRow.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
@@ -6,12 +8,10 @@ import { PageHeader } from '../../kit/PageHeader.tsx';
 import { StatusPill } from '../../kit/StatusPill.tsx';
 import { TIME } from '../../kit/times.ts';
 import { StepFailures } from '../../parts/plan/StepFailures.tsx';
-import { displayedStepStatus } from '../../parts/plan/stepResults.ts';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { formatDuration } from '../../parts/run/runTimes.ts';
-import { type RunVerdict, runVerdict } from '../../parts/run/runVerdict.ts';
 import { routePaths } from '../../routePaths.ts';
 import {
   BATCH_STATUS,
@@ -97,7 +97,8 @@ export function BatchRunView({ projectId, data, failure, onRetry, onBack }: Batc
 }
 
 function Summary({ data: { batch }, rows }: { data: BatchRun; rows: readonly BatchRow[] }) {
-  const { label, tone } = BATCH_STATUS[batch.status];
+  // A newer web service may know of others.
+  const { label, tone } = BATCH_STATUS[batch.status] ?? BATCH_STATUS.cancelled;
   const isRunning = batch.status === 'running';
   const now = useClock(isRunning);
   const verdicts = rows.map(({ run }) => runVerdict(run, isRunLost(run)));
@@ -157,6 +158,7 @@ interface RunOfBatchProps {
 function RunOfBatch({ row: { run, plan, retriedCount }, projectId, isPlanGone }: RunOfBatchProps) {
   const { id, testPlanId, batchSeq, stepResults = [] } = run;
   const { mark, title, text } = useRunOutcome(run, isRunLost(run));
+  const deletedTitle = useAtomValue(deletedPlanTitlesAtom)[projectId]?.[testPlanId];
   const failed = stepResults.find(result => displayedStepStatus(result) === 'failed');
   const place = batchSeq === undefined ? '' : `#${batchSeq + 1} `;
   const attempts = `${retriedCount} earlier attempt${retriedCount === 1 ? '' : 's'}`;
@@ -164,9 +166,9 @@ function RunOfBatch({ row: { run, plan, retriedCount }, projectId, isPlanGone }:
     <ListRow
       testId={`batch-run-row-${id}`}
       mark={<RunMark mark={mark} />}
-      title={`${place}${plan?.title ?? id}${isPlanGone ? ' (test plan deleted)' : ''}`}
+      title={`${place}${plan?.title ?? deletedTitle ?? id}${isPlanGone || (!plan && deletedTitle) ? ' (test plan deleted)' : ''}`}
       to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}
-      state={{ testPlanTitle: plan?.title }}
+      state={{ testPlanTitle: plan?.title ?? deletedTitle }}
       facts={[
         title,
         text,

@@ -17,7 +17,7 @@ import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { RunStrip } from '../../parts/run/RunStrip.tsx';
-import { ranByTeammateBadge, runOriginBadge, supersededRunBadge } from '../../parts/run/runBadges.ts';
+import { ranByTeammateBadge, runOriginBadge } from '../../parts/run/runBadges.ts';
 import { breakingRuns, runPoints } from '../../parts/run/runHistory.ts';
 import { formatDuration } from '../../parts/run/runTimes.ts';
 import { usePlanRuns } from '../../parts/run/useRuns.ts';
@@ -120,18 +120,17 @@ function RunRow({ run, planTitle, newlyFailing }: RunRowProps) {
   const { id, projectId, testPlanId, createdAt, endedAt, batchRunId } = run;
   const { mark, title, text } = useRunOutcome(run, isRunLost(run));
   const { user } = useAuth();
-  const superseded = supersededRunBadge(run);
   const badges = [runOriginBadge(run.origin), ranByTeammateBadge(run.ranBy, user?.id)];
   return (
     <ListRow
       testId={`run-${id}`}
-      mark={<RunMark mark={superseded ? 'stopped' : mark} />}
-      title={superseded?.label ?? title}
+      mark={<RunMark mark={mark} />}
+      title={title}
       to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}
       state={{ testPlanTitle: planTitle }}
       facts={[
         TIME.format(createdAt),
-        superseded?.title ?? text,
+        text,
         endedAt && `took ${formatDuration(endedAt - createdAt)}`,
         ...badges.map(
           badge =>

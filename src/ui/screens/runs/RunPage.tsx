@@ -1,4 +1,12 @@
-import { chatRepo, getPlatform, hostFailureText, isRunLost, latestRunOf } from '@zorvanta/platform';
+import {
+  chatRepo,
+  deletedPlanTitlesAtom,
+  getPlatform,
+  hostFailureText,
+  isRunLost,
+  latestRunOf,
+  withReasonOfBlock,
+} from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { History } from 'lucide-react';
@@ -21,7 +29,8 @@ export function RunPage() {
   const navigate = useNavigate();
   const plan = usePlans(projectId).plans?.find(({ id }) => id === planId);
   const { run, failure, retry } = useRun(projectId, planId, runId);
-  const title = plan?.title ?? testPlanTitle ?? 'Unknown test plan';
+  const deletedTitle = useAtomValue(deletedPlanTitlesAtom)[projectId]?.[planId];
+  const title = plan?.title ?? testPlanTitle ?? deletedTitle ?? 'Unknown test plan';
   if (run) return <ShownRun key={runId} run={run} title={title} plan={plan} />;
   if (!failure) {
     return (
@@ -75,7 +84,10 @@ function useRun(projectId: string, planId: string, runId: string): ReadRun {
     getPlatform()
       .data.testPlanRuns.get(runId, { bypassCache: true })
       .then(
-        run => (run?.projectId === projectId ? { runId, run } : { runId, failure: 'Run not found' }),
+        run =>
+          run?.projectId === projectId
+            ? { runId, run: withReasonOfBlock(run) }
+            : { runId, failure: 'Run not found' },
         (error: unknown) => {
           console.error('[run] It could not be read:', error);
           const retry = () => {

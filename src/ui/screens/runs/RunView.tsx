@@ -11,6 +11,7 @@ import { TIME } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
+import { saveDrafts } from '../../parts/plan/saveDrafts.ts';
 import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
 import colors from '../../parts/run/markColors.module.css';
@@ -22,7 +23,7 @@ import { RunTranscript } from '../../parts/run/RunTranscript.tsx';
 import { ranByTeammateBadge, runCredentialRoleLabel, runOriginBadge } from '../../parts/run/runBadges.ts';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { formatDuration } from '../../parts/run/runTimes.ts';
-import { runVideosOf } from '../../parts/run/runVideos.ts';
+import { runVideosOf, useRemoteRecording } from '../../parts/run/runVideos.ts';
 import { TwoSides } from '../../parts/run/TwoSides.tsx';
 import { routePaths } from '../../routePaths.ts';
 import styles from './runs.module.css';
@@ -46,6 +47,7 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
   const recorded = useMemo(() => runVideosOf(title), [title]);
   const { openedVideo, videos, openVideo } = useAgentVideos(projectId, sessionId, messages, recorded);
   const videoId = messages.find(({ id }) => videos[id] === 'recorded')?.id;
+  const openElsewhere = useRemoteRecording(run, sessionId, messages.find(recorded.idOf)?.id);
   const page = useMemo<RunPage>(
     () => ({ steps: shown.steps, stepResultsOf: () => stepResults }),
     [shown, stepResults],
@@ -53,8 +55,13 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
 
   const steps = (
     <>
-      <Verdict run={run} isLost={isLost} canRetry={plan !== undefined} />
-      <Facts run={run} messages={messages} onWatch={videoId ? () => openVideo(videoId) : undefined} />
+      <Verdict
+        run={run}
+        isLost={isLost}
+        plan={plan}
+        isCounted={messages.some(({ actionName }) => actionName === 'run_complete')}
+      />
+      <Facts run={run} messages={messages} onWatch={videoId ? () => openVideo(videoId) : openElsewhere} />
       <section aria-labelledby="run-steps">
         <h2 id="run-steps" className={styles.heading}>
           Steps <span className={styles.quiet}>{shown.steps.length}</span>
@@ -104,15 +111,21 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
   );
 }
 
-function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boolean; canRetry: boolean }) {
+interface VerdictProps extends Pick<RunViewProps, 'run' | 'isLost' | 'plan'> {
+  /** The transcript beside it tells how many steps have passed. */
+  isCounted: boolean;
+}
+
+function Verdict({ run, isLost, plan, isCounted }: VerdictProps) {
   const navigate = useNavigate();
-  const { mark, title, text, summary } = useRunOutcome(run, isLost);
+  const { mark, title, text, isCount, summary, agentSummary } = useRunOutcome(run, isLost);
   const needsKey = useAtomValue(llmKeyMissingAtom);
   const phase = useAtomValue(runPhaseAtom)[run.testPlanId] ?? 'idle';
   // Another run would end the one that goes on, or take the plan out of its batch.
   const isFree = phase === 'idle' || phase === 'completed';
   const isOver = mark !== 'running' && mark !== 'passed';
-  const retry = () => {
+  const retry = async () => {
+    if (!plan || !(await saveDrafts([plan]))) return;
     void startPlanRun(run.testPlanId);
     navigate(routePaths.testPlan(run.projectId, run.testPlanId));
   };
@@ -124,16 +137,17 @@ function Verdict({ run, isLost, canRetry }: { run: TestPlanV2Run; isLost?: boole
         </span>
         {title}
       </h2>
-      {text && <p className={styles.reason}>{text}</p>}
       {summary && <p className={styles.reason}>{summary}</p>}
+      {text && !(isCount && isCounted) && <p className={styles.reason}>{text}</p>}
+      {agentSummary && <p className={styles.note}>The agent’s own words: {agentSummary}</p>}
       {isOver &&
-        canRetry &&
+        plan &&
         isFree &&
         canRunPlans() &&
         (needsKey ? (
           <SetupAccess projectId={run.projectId} />
         ) : (
-          <Button size="sm" icon={<Play size={14} />} onClick={retry}>
+          <Button size="sm" icon={<Play size={14} />} onClick={() => void retry()}>
             Re-run test plan
           </Button>
         ))}

@@ -1,7 +1,12 @@
 // What a batch shows of its runs.
-import type { BatchRunRecord, LabelRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type BatchRunRecord,
+  isSuperseded,
+  type LabelRecord,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import type { StatusTone } from '../../kit/StatusPill.tsx';
-import { isSuperseded } from '../../parts/run/runVerdict.ts';
 
 export interface BatchPlan extends Pick<TestPlanRecord, 'id' | 'title'> {
   labelIds: string[];

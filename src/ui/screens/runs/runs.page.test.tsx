@@ -1,8 +1,16 @@
-import { appStore, createTestPlanAction, getPlatform, llmAccessAtom, setRunPhase } from '@zorvanta/platform';
+import {
+  appStore,
+  createTestPlanAction,
+  getPlatform,
+  llmAccessAtom,
+  planDraftsAtom,
+  setRunPhase,
+} from '@zorvanta/platform';
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { installReplayRunners } from '../../../../tests/stand/replay/replayRunner.ts';
+import { renderStepsText } from '../../parts/plan/stepsText.ts';
 import { routePaths } from '../../routePaths.ts';
 import { sampleResults, sampleRun } from '../design/sampleRuns.ts';
 import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
@@ -22,13 +30,21 @@ test('the history tells where a plan broke, and each run gives its reason and wh
   });
   const add = (id: string, age: number, fields: Partial<TestPlanV2Run>) =>
     sampleRun({ id, projectId, testPlanId, createdAt: now - age * HOUR, ...fields });
-  const message = { id: 'm', sessionId: '', role: 'model' as const, text: 'I looked into the cart.' };
+  const message = { id: 'm', role: 'model' as const, text: 'I looked into the cart.' };
+  const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+  const look = { actionName: 'screenshot', actionArgs: { planStepIndex: 2 }, screenshotUrl: picture };
   await getPlatform().data.testPlanRuns.bulkUpsert([
     add('passed', 5, { stepResults: sampleResults(steps) }),
     add('failed', 4, {
       status: 'failed',
       stepResults: sampleResults(steps, 'failed', 'The page shows "0 euros".'),
-      messages: [{ ...message, timestamp: now }],
+      // It ran on another machine: the web service has its pictures.
+      videoUrl: 'https://videos.test/run.webm',
+      messages: [
+        { id: 'begin', role: 'user', text: 'Run test plan', timestamp: now - 2 },
+        { id: 'look', role: 'system', ...look, timestamp: now - 1 },
+        { ...message, timestamp: now },
+      ],
       endedAt: now - 4 * HOUR + 75_000,
     }),
     add('retried', 3, { status: 'failed', supersededByRunId: 'refused' }),
@@ -52,6 +68,10 @@ test('the history tells where a plan broke, and each run gives its reason and wh
   await expect.element(page.getByRole('heading', { name: 'Test failed' })).toBeVisible();
   await expect.element(page.getByText('The page shows "0 euros".')).toBeVisible();
   await expect.element(page.getByText('I looked into the cart.')).toBeVisible();
+  await expect
+    .element(page.getByRole('img', { name: 'The page at this step' }))
+    .toHaveAttribute('src', picture);
+  await expect.element(page.getByRole('button', { name: 'Watch the recording' })).toBeVisible();
   await expectAccessible();
 
   // A run needs a key, and must not push aside the one that goes on or waits.
@@ -76,4 +96,12 @@ test('the history tells where a plan broke, and each run gives its reason and wh
   await router.navigate(routePaths.testPlanRunDetail(projectId, testPlanId, 'nothing'));
   await userEvent.click(page.getByRole('button', { name: 'Back to history' }));
   await expect.element(row('passed')).toBeVisible();
+
+  // What waits in the editor is what runs.
+  const from = renderStepsText(steps);
+  appStore.set(planDraftsAtom, { [testPlanId]: { text: `${from}\n3. Pay`, from } });
+  await userEvent.click(row('failed').getByRole('link'));
+  await userEvent.click(again);
+  const runs = () => getPlatform().data.testPlanRuns.list({ testPlanId, limit: '1' });
+  await expect.poll(async () => (await runs())[0]?.stepResults?.at(-1)?.step?.text).toBe('Pay');
 });

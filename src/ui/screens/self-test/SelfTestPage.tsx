@@ -10,6 +10,7 @@ import { PageHeader } from '../../kit/PageHeader.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { Checkbox } from '../../kit/Toggles.tsx';
+import { showChatLimit } from '../../parts/project/projectChats.ts';
 import { routePaths } from '../../routePaths.ts';
 import styles from './SelfTestPage.module.css';
 import {
@@ -89,18 +90,17 @@ export function SelfTestPage() {
         )}
       </div>
       {error && <Notice tone="danger">{error}</Notice>}
-      {entries.length > 0 && <Tests projectId={projectId} entries={entries} isRunning={isRunning} />}
+      {entries.length > 0 && <Tests entries={entries} isRunning={isRunning} />}
     </div>
   );
 }
 
 interface TestsProps {
-  projectId: string;
   entries: readonly SelfTestEntry[];
   isRunning: boolean;
 }
 
-function Tests({ projectId, entries, isRunning }: TestsProps) {
+function Tests({ entries, isRunning }: TestsProps) {
   const areAllSelected = entries.every(({ isSelected }) => isSelected);
   const ended = entries.filter(({ result }) => result && result.status !== 'running');
   const passedCount = ended.filter(({ result }) => result?.status === 'pass').length;
@@ -127,7 +127,7 @@ function Tests({ projectId, entries, isRunning }: TestsProps) {
           </thead>
           <tbody>
             {entries.map(entry => (
-              <TestRow key={entry.test.id} projectId={projectId} entry={entry} isRunning={isRunning} />
+              <TestRow key={entry.test.id} entry={entry} isRunning={isRunning} />
             ))}
           </tbody>
         </table>
@@ -142,16 +142,14 @@ function Tests({ projectId, entries, isRunning }: TestsProps) {
 }
 
 interface TestRowProps {
-  projectId: string;
   entry: SelfTestEntry;
   isRunning: boolean;
 }
 
-function TestRow({ projectId, entry: { test, isSelected, result }, isRunning }: TestRowProps) {
+function TestRow({ entry: { test, isSelected, result }, isRunning }: TestRowProps) {
   const navigate = useNavigate();
-  const sessionId = result?.sessionId;
-  const openChat = async (id: string) => {
-    appStore.set(openChatTabAction, { projectId, sessionId: id });
+  const openChat = async (projectId: string, sessionId: string) => {
+    if (!appStore.set(openChatTabAction, { projectId, sessionId })) return showChatLimit('open');
     await navigate(routePaths.projectAssistant(projectId));
   };
   return (
@@ -165,12 +163,12 @@ function TestRow({ projectId, entry: { test, isSelected, result }, isRunning }: 
         />
       </td>
       <td>
-        {sessionId ? (
+        {result?.sessionId ? (
           <button
             type="button"
             title="Open session in Agent tab"
             className={styles.link}
-            onClick={() => openChat(sessionId)}
+            onClick={() => openChat(result.projectId, result.sessionId as string)}
           >
             {test.label}
           </button>

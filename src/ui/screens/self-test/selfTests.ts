@@ -10,6 +10,8 @@ export type SelfTestStatus = 'running' | 'pass' | 'fail' | 'error';
 
 interface SelfTestResult {
   status: SelfTestStatus;
+  /** Where it ran: the page shows the results of all projects. */
+  projectId: string;
   sessionId?: string;
   passedSteps: number;
   durationMs?: number;
@@ -92,7 +94,7 @@ export async function stopSelfTests(): Promise<void> {
 
 async function runTest(projectId: string, test: SelfTestCase, signal: AbortSignal): Promise<void> {
   const startedAt = Date.now();
-  const result: SelfTestResult = { status: 'running', passedSteps: 0, tokenCount: 0 };
+  const result: SelfTestResult = { status: 'running', projectId, passedSteps: 0, tokenCount: 0 };
   const show = () => changeEntry(test.id, { result: { ...result } });
   show();
   try {
@@ -125,11 +127,13 @@ async function playSteps(
 ): Promise<string | undefined> {
   const { id: sessionId } = session;
   const agents = getAgentOrchestrator();
-  const host = getDesktopApi();
-  if (!agents || !host) throw new Error('Agents run in the desktop application only.');
+  if (!agents) throw new Error('No agents can run here.');
+  const current = await agents.getOrCreateAgent(sessionId);
+  agent = current;
   // The lead agent has no pages of its own; what it tests is open in the browser of those that it sends out.
   const browserId = childBrowserOf(sessionId);
-  const evaluate = (expression: string) => host.computerUse.evaluate(browserId, expression);
+  const evaluate = async (expression: string) =>
+    getDesktopApi()?.computerUse.evaluate(browserId, expression) ?? current.evaluate?.(expression);
 
   let messages: ChatMessage[] = [];
   let failure: string | undefined;
@@ -140,15 +144,14 @@ async function playSteps(
   const count = ({ tokenCount }: { tokenCount: number }) => {
     result.tokenCount = tokenCount;
   };
-  agent = await agents.getOrCreateAgent(sessionId);
-  agent.on('message:added', hear);
-  agent.on('session:error', hearFailure);
-  agent.on('context:updated', count);
+  current.on('message:added', hear);
+  current.on('session:error', hearFailure);
+  current.on('context:updated', count);
   try {
     for (const { send, assert } of steps) {
       signal.throwIfAborted();
       messages = [];
-      await agent.sendMessage(
+      await current.sendMessage(
         session,
         send.replaceAll('{{url}}', () => url),
       );

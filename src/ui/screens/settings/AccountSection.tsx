@@ -25,7 +25,8 @@ function Account() {
       />
     );
   }
-  if (isLoading) return <SettingRow title="Checking authentication..." />;
+  // While a sign-in is being renewed, a question that stands here must not vanish.
+  if (isLoading && !user) return <SettingRow title="Checking authentication..." />;
   if (!user) {
     return (
       <SettingRow mark="off" title="Not signed in">

@@ -21,7 +21,7 @@ export function ModelKeysSection() {
       </p>
       <ul className={styles.providers}>
         {isManaged && (
-          <li className={styles.managed}>
+          <li className={styles.rows}>
             <ManagedAccess {...access} />
           </li>
         )}

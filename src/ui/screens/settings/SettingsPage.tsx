@@ -1,5 +1,6 @@
 import { getDesktopApi } from '@zorvanta/platform';
 import { SettingsFrame } from '../../parts/account/SettingsFrame.tsx';
+import { useAuth } from '../../parts/account/useAuth.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AccountSection } from './AccountSection.tsx';
 import { ModelKeysSection } from './ModelKeysSection.tsx';
@@ -10,13 +11,14 @@ import { UpdatesSection } from './UpdatesSection.tsx';
 
 /** Everything that belongs to no single project. */
 export function SettingsPage() {
+  const { webApiUrl } = useAuth();
   return (
     <SettingsFrame title="Global settings">
       <ModelKeysSection />
       <NotificationsSection />
       <StorageSection />
-      <AccountSection />
-      <SyncStatusIndicator />
+      {webApiUrl && <AccountSection />}
+      {webApiUrl && <SyncStatusIndicator />}
       <UpdatesSection />
       {getDesktopApi() && <AboutSection />}
     </SettingsFrame>

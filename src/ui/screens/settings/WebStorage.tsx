@@ -88,7 +88,7 @@ export function WebStorage() {
           }}
           onClose={close}
         >
-          {`This will permanently delete all sessions, messages, test plans, runs, and issues for "${toClear.projectName}". This action cannot be undone.`}
+          {`This will permanently delete all sessions, messages, test plans, runs, issues, labels, and memory for "${toClear.projectName}". This action cannot be undone.`}
         </DeletionDialog>
       )}
     </div>

@@ -114,7 +114,11 @@ test('signing out says what would be lost, also when that is not known, and a no
     </StoreProvider>,
   );
   await button('Sign out').click();
-  await expect.element(page.getByText(/will be deleted from this device/)).toBeVisible();
+  const question = page.getByText(/will be deleted from this device/);
+  await expect.element(question).toBeVisible();
+  // The sign-in is renewed every now and then.
+  appStore.set(authStateAtom, state => ({ ...state, status: 'refreshing' }));
+  await expect.element(question).toBeVisible();
   await button('Cancel').click();
 
   vi.spyOn(IDBFactory.prototype, 'open').mockImplementationOnce(() => {

@@ -1,5 +1,6 @@
 import {
   appStore,
+  authConfigAtom,
   chatRepo,
   getPlatform,
   llmAccessService,
@@ -134,7 +135,15 @@ test.each([
   [{ isOnline: true, pendingCount: 0, failedCount: 0 }, 'Connected'],
   [{ isOnline: false, pendingCount: 0, failedCount: 0 }, 'Offline'],
 ])('the state of the sync, %j, is told as "%s"', async (counts, words) => {
+  appStore.set(authConfigAtom, { webApiUrl: 'https://service.test', authDisabled: true });
   appStore.set(syncStatusAtom, status => ({ ...status, ...counts }));
   await show('/settings');
   await expect.element(page.getByText(words, { exact: true })).toBeVisible();
+});
+
+test('without a web service the settings speak of none', async () => {
+  appStore.set(authConfigAtom, { webApiUrl: '', authDisabled: true });
+  await show('/settings');
+  await expect.element(page.getByRole('heading', { name: 'Storage' })).toBeVisible();
+  expect(page.getByText(/offline|sync|authentication/i).query()).toBeNull();
 });

@@ -27,6 +27,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
   const lastUseOf = useAtomValue(lastUseOfProjectAtom);
   const { openSessionIds } = useAtomValue(chatTabsOfProjectAtom)(project.id);
   const [isDeleting, setDeleting] = useState(false);
+  const isShared = isProjectSharedWithUser(project);
   const obstacle = getDesktopApi() ? undefined : whyOnlyOnDesktop(project);
   const content = (
     <>
@@ -38,6 +39,11 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
       </span>
       {project.defaultUrl && <span className={styles.address}>{shownAddress(project.defaultUrl)}</span>}
       <span className={styles.detail}>Last used {TIME.format(lastUseOf(project))}</span>
+      {isShared && (
+        <span className={styles.detail} data-testid={`project-shared-badge-${project.id}`}>
+          Shared with you
+        </span>
+      )}
       {obstacle && <span className={styles.detail}>{obstacle}</span>}
     </>
   );
@@ -51,7 +57,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
           <ChevronRight size={18} className={styles.chevron} />
         </CardLink>
       )}
-      {!isProjectSharedWithUser(project) && (
+      {!isShared && (
         <IconButton
           label={`Delete ${project.name}`}
           size="sm"

@@ -1,10 +1,20 @@
-import { loadProjectsAction, projectsAtom, projectsErrorAtom, projectsLoadedAtom } from '@zorvanta/platform';
+import {
+  authReadyAtom,
+  getDesktopApi,
+  loadProjectsAction,
+  projectsAtom,
+  projectsErrorAtom,
+  projectsLoadedAtom,
+  takeStartAddress,
+} from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { Notice } from '../../kit/Notice.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { useAuthGate } from '../../parts/account/authGate.ts';
+import { useAuth } from '../../parts/account/useAuth.ts';
 import { QuietLink } from '../../parts/start/QuietLink.tsx';
+import { parseTargetUrl, type Target } from '../../parts/start/targetUrl.ts';
 import { WelcomeForm } from '../../parts/start/WelcomeForm.tsx';
 import { FIXED_ROUTES } from '../../routePaths.ts';
 import styles from './ProjectList.module.css';
@@ -22,6 +32,7 @@ export function StartPage() {
   // The new project is in the list before its chat is ready to be shown.
   const [isCreating, setCreating] = useState(false);
   const authGate = useAuthGate(true);
+  const [proposed, forgetProposed] = useProposedTarget();
 
   if (authGate !== 'allow') {
     return (
@@ -30,24 +41,50 @@ export function StartPage() {
       </Suspense>
     );
   }
-  if (hasProjects && !isCreating) return <ProjectList />;
+  if (hasProjects && !isCreating && !proposed) return <ProjectList />;
   if (isLoaded || isCreating) {
     return (
-      <WelcomeForm onCreatingChange={setCreating}>
+      <WelcomeForm proposed={proposed} onCreatingChange={setCreating}>
         {address => (
-          <QuietLink
-            to={FIXED_ROUTES.NEW_PROJECT}
-            // A password in it would lie in the window's history.
-            state={{ address: address.includes('@') ? '' : address }}
-            data-testid="advanced-config-btn"
-          >
-            Advanced config
-          </QuietLink>
+          <>
+            <QuietLink
+              to={FIXED_ROUTES.NEW_PROJECT}
+              // A password in it would lie in the window's history.
+              state={{ address: address.includes('@') ? '' : address }}
+              data-testid="advanced-config-btn"
+            >
+              Advanced config
+            </QuietLink>
+            {hasProjects && (
+              <QuietLink to={FIXED_ROUTES.HOME} onClick={forgetProposed}>
+                All projects
+              </QuietLink>
+            )}
+          </>
         )}
       </WelcomeForm>
     );
   }
   return failure && <LoadingFailed message={failure} />;
+}
+
+/** What the user has wanted to test before they signed in. A function forgets it. */
+function useProposedTarget(): [Target | undefined, () => void] {
+  const { isAuthenticated } = useAuth();
+  const isReady = useAtomValue(authReadyAtom) && isAuthenticated;
+  const [proposed, setProposed] = useState<Target>();
+  const isAsked = useRef(false);
+  useEffect(() => {
+    if (!isReady || isAsked.current) return;
+    isAsked.current = true;
+    void takeStartAddress().then(address => {
+      const target = parseTargetUrl(address ?? '');
+      if ('refusal' in target) return;
+      // An ordinary browser reaches no other addresses, and keeps no passwords.
+      if (getDesktopApi() || (target.kind === 'public' && !target.signIn)) setProposed(target);
+    });
+  }, [isReady]);
+  return [proposed, () => setProposed(undefined)];
 }
 
 /** An empty start page would look as if all projects were lost. */

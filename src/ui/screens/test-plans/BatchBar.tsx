@@ -5,12 +5,15 @@ import {
   batchRunAtom,
   isBatchEntryDone,
   stopBatch,
+  verdictOfEntry,
 } from '@zorvanta/platform';
+import { countVerdicts } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useState } from 'react';
+import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import { type PlanStanding, usePlanStandings } from '../../parts/run/planStandings.ts';
+import { routePaths } from '../../routePaths.ts';
 import styles from './BatchBar.module.css';
 
 /** How far the project's batch is, or how it went. It lies above the page, so that the list stays where it is. */
@@ -18,19 +21,19 @@ export function BatchBar({ projectId }: { projectId: string }) {
   const batch = useAtomValue(batchRunAtom);
   const isShown = batch?.projectId === projectId && batch.status !== 'cancelled';
   const isRunning = batch?.status === 'running';
-  const standings = usePlanStandings();
   return (
     <div className={styles.place}>
       {/* Screen readers only hear what changes in an element that was there before. */}
       <span role="status" className="visually-hidden">
-        {isShown && !isRunning && resultOf(batch, standings)}
+        {isShown && !isRunning && resultOf(batch)}
       </span>
-      {isShown && (isRunning ? <Running batch={batch} /> : <Ended result={resultOf(batch, standings)} />)}
+      {isShown && (isRunning ? <Running batch={batch} /> : <Ended batch={batch} />)}
     </div>
   );
 }
 
-function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
+function Running({ batch }: { batch: ActiveBatchRun }) {
+  const { entries } = batch;
   const memory = Object.entries(useAtomValue(batchMemoryAtom));
   const [isStopping, setIsStopping] = useState(false);
   return (
@@ -53,6 +56,7 @@ function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
       >
         {isStopping ? 'Stopping' : 'Stop'}
       </Button>
+      <ViewBatch batch={batch} testId="batch-view-running" />
       {memory.length > 0 && (
         <details className={styles.memory}>
           <summary>Shared memory ({memory.length})</summary>
@@ -70,21 +74,25 @@ function Running({ batch: { entries } }: { batch: ActiveBatchRun }) {
   );
 }
 
-const Ended = ({ result }: { result: string }) => (
+const Ended = ({ batch }: { batch: ActiveBatchRun }) => (
   <div className={styles.bar}>
     <p aria-hidden className={styles.words}>
-      {result}
+      {resultOf(batch)}
     </p>
+    <ViewBatch batch={batch} testId="batch-view-completed" />
     <Button size="sm" onClick={() => appStore.set(batchRunAtom, null)}>
       Dismiss
     </Button>
   </div>
 );
 
-function resultOf({ entries }: ActiveBatchRun, standings: ReadonlyMap<string, PlanStanding>): string {
-  const marks = entries.map(({ testPlanId, status }) => standings.get(testPlanId)?.mark ?? status);
-  const count = (wanted: string) => marks.filter(mark => mark === wanted).length;
-  const [passed, failed] = [count('passed'), count('failed')];
-  const others = entries.length - passed - failed;
-  return `Batch complete: ${passed} passed, ${failed} failed${others > 0 ? `, ${others} other` : ''}`;
-}
+/** Only a web service keeps a record of a batch. */
+const ViewBatch = ({ batch: { projectId, onEngine }, testId }: { batch: ActiveBatchRun; testId: string }) =>
+  onEngine && (
+    <Link to={routePaths.batchRun(projectId, onEngine.batchRunId)} data-testid={testId}>
+      View batch
+    </Link>
+  );
+
+const resultOf = ({ entries }: ActiveBatchRun): string =>
+  `Batch complete: ${countVerdicts(entries.map(verdictOfEntry))}`;

@@ -1,6 +1,8 @@
-import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
+import { appStore, lastVerdictOf, readLastVerdictAction } from '@zorvanta/platform';
+import { isDecisive, type PlanStep, runTitle, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
@@ -24,7 +26,7 @@ interface LastRunProps {
 
 /** How the plan's last run ended, above the steps with its marks. */
 export function LastRun({ shown, planSteps, onRetry, onWatch }: LastRunProps) {
-  const { run, isStale, isRunning, refusal } = shown;
+  const { isLoading, run, isStale, isRunning, refusal } = shown;
   if (isRunning) return null;
   if (refusal) {
     return (
@@ -45,9 +47,9 @@ export function LastRun({ shown, planSteps, onRetry, onWatch }: LastRunProps) {
       </Notice>
     );
   }
-  return (
-    run && <EndedRun run={run} isLost={isStale} planSteps={planSteps} onRetry={onRetry} onWatch={onWatch} />
-  );
+  // It keeps the place of the first verdict, which would push the steps down.
+  if (!run) return <p className={styles.none}>{!isLoading && 'Not run yet'}</p>;
+  return <EndedRun run={run} isLost={isStale} planSteps={planSteps} onRetry={onRetry} onWatch={onWatch} />;
 }
 
 interface EndedRunProps extends Omit<LastRunProps, 'shown'> {
@@ -67,11 +69,9 @@ function EndedRun({ run, isLost, planSteps, onRetry, onWatch }: EndedRunProps) {
         <p className={styles.verdict}>
           <RunMark mark={outcome.mark} size={18} />
           <strong>{outcome.title}</strong>
-          <span>{outcome.text}</span>
+          {/* The steps below it show their marks, and the chat beside it counts them. */}
+          <span>{(outcome.mark === 'failed' && outcome.summary) || outcome.text}</span>
         </p>
-      )}
-      {!isExplained && outcome.mark === 'failed' && outcome.summary && (
-        <p className={styles.summary}>{outcome.summary}</p>
       )}
       <RunFacts className={styles.facts}>
         {!isExplained && <span>{formatRelativeTime(endedAt)}</span>}
@@ -82,8 +82,24 @@ function EndedRun({ run, isLost, planSteps, onRetry, onWatch }: EndedRunProps) {
           </button>
         )}
         <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}>Run details</Link>
+        <StandingFailure run={run} isLost={isLost} />
       </RunFacts>
     </div>
+  );
+}
+
+/** A run without a verdict mends nothing: in lists, the plan still shows the failure before it. */
+function StandingFailure({
+  run: { id, projectId, testPlanId, ...run },
+  isLost,
+}: Pick<EndedRunProps, 'run' | 'isLost'>) {
+  const { judged } = useAtomValue(lastVerdictOf(testPlanId));
+  useEffect(() => void appStore.set(readLastVerdictAction, testPlanId), [testPlanId]);
+  if (!judged || isDecisive(runVerdict(run, isLost)) || runVerdict(judged) !== 'fail') return null;
+  return (
+    <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, judged.id)}>
+      Last verdict: {runTitle(judged)}, {formatRelativeTime(judged.endedAt ?? judged.updatedAt)}
+    </Link>
   );
 }
 

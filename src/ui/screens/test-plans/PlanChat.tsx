@@ -2,12 +2,14 @@ import { type ChatActivity, type ChatDraft, chatActivityOf, sendPlanMessage } fr
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo, useState } from 'react';
+import { Notice } from '../../kit/Notice.tsx';
 import { RunTranscript } from '../../parts/run/RunTranscript.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
 import { PlanComposer } from './PlanComposer.tsx';
 import styles from './TestPlanPage.module.css';
+import { unreadChatsAtom } from './usePlanMessages.ts';
 import type { ShownRun } from './usePlanRun.ts';
 
 interface PlanChatProps extends Pick<TranscriptHost, 'videos' | 'openVideo'> {
@@ -29,8 +31,14 @@ export function PlanChat(props: PlanChatProps) {
   const isBusy = isRunning || stored.isRunning;
   const activity = useMemo<ChatActivity>(() => ({ ...stored, isRunning: isBusy }), [stored, isBusy]);
   const [withSent, send] = useSentMessage(plan, messages);
+  const readAgain = useAtomValue(unreadChatsAtom)[sessionId];
   return (
     <section aria-label="Chat about this plan" className={styles.chat}>
+      {readAgain && (
+        <Notice tone="danger" onRetry={readAgain}>
+          What was said here before could not be read.
+        </Notice>
+      )}
       <div className={styles.transcript}>
         {withSent && (
           <RunTranscript

@@ -16,6 +16,7 @@ import { Tag, X } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
+import { keyNames } from '../../kit/keyNames.ts';
 import { LabelChip } from '../../kit/LabelChip.tsx';
 import { RowList } from '../../kit/ListRow.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
@@ -26,10 +27,9 @@ import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
 import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { movePlan } from '../../parts/plan/movePlan.ts';
-import { usePlanStandings } from '../../parts/run/planStandings.ts';
+import { saveDrafts } from '../../parts/plan/saveDrafts.ts';
 import { BatchBar } from './BatchBar.tsx';
 import { PlanRow } from './PlanRow.tsx';
-import { saveDrafts } from './saveDrafts.ts';
 import styles from './TestPlansPage.module.css';
 
 const NO_LABELS: LabelRecord[] = [];
@@ -48,7 +48,6 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
   // Typing goes before the list, and the first window full of plans before hundreds of others.
   const drawn = useDeferredValue(shown, shown.slice(0, FIRST_DRAWN));
   const canSort = useAtomValue(testPlanManualOrderAtom(projectId));
-  const standings = usePlanStandings();
   const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
   const [toDelete, setToDelete] = useState<TestPlanRecord>();
   const isFiltered = filter.search.trim() !== '' || filter.labelIds.length > 0;
@@ -89,18 +88,14 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
       <SortableList disabled={!canSort} onMove={move}>
         <RowList ariaLabel="Test plans">
           {drawn.map(plan => (
-            <PlanRow
-              key={plan.id}
-              plan={plan}
-              labels={labels}
-              standing={standings.get(plan.id)}
-              onDelete={setToDelete}
-            />
+            <PlanRow key={plan.id} plan={plan} labels={labels} onDelete={setToDelete} />
           ))}
         </RowList>
       </SortableList>
       {canSort && shown.length > 1 && (
-        <p className={styles.quiet}>Drag a plan to its place, or press Alt with ↑ or ↓ on it.</p>
+        <p className={styles.quiet}>
+          Drag a plan to its place, or press {keyNames('Alt+↑')} or {keyNames('Alt+↓')} on it.
+        </p>
       )}
       <BatchBar projectId={projectId} />
       {toDelete && <DeletePlan plan={toDelete} onClose={() => setToDelete(undefined)} />}

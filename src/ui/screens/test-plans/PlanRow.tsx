@@ -5,30 +5,34 @@ import { IconButton } from '../../kit/Button.tsx';
 import { LabelChip } from '../../kit/LabelChip.tsx';
 import { ListRow } from '../../kit/ListRow.tsx';
 import { DATE } from '../../kit/times.ts';
+import { changePlanLabels } from '../../parts/plan/changePlan.ts';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
-import type { PlanStanding } from '../../parts/run/planStandings.ts';
+import { type PlanStanding, usePlanStanding } from '../../parts/run/planStandings.ts';
 import { StandingMark } from '../../parts/run/StandingMark.tsx';
 import { routePaths } from '../../routePaths.ts';
-import { changePlanLabels } from './changePlan.ts';
 import styles from './TestPlansPage.module.css';
 
 interface PlanRowProps {
   plan: TestPlanRecord;
   /** Of the project. */
   labels: readonly LabelRecord[];
-  standing?: PlanStanding;
   onDelete: (plan: TestPlanRecord) => void;
 }
 
 /** So many can be told apart beside each other. */
 const MAX_LABELS = 3;
 
-export const PlanRow = memo(function PlanRow({ plan, labels, standing, onDelete }: PlanRowProps) {
+export const PlanRow = memo(function PlanRow({ plan, labels, onDelete }: PlanRowProps) {
+  const standing = usePlanStanding(plan);
   const { id, projectId, title, steps, labels: labelIds = [], updatedAt } = plan;
   const own = labels.filter(label => labelIds.includes(label.id));
   return (
     <ListRow
-      mark={standing ? <StandingMark standing={standing} /> : <span className={styles.dot} />}
+      mark={
+        <StandingMark planId={id} standing={standing}>
+          <span className={styles.dot} />
+        </StandingMark>
+      }
       title={title}
       to={routePaths.testPlan(projectId, id)}
       facts={[

@@ -3,8 +3,8 @@ import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { Building2, Lock } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
+import { changePlan } from '../../parts/plan/changePlan.ts';
 import { lastEditedByBadge } from '../../parts/run/runBadges.ts';
-import { changePlan } from './changePlan.ts';
 import styles from './TestPlanPage.module.css';
 
 /** Whether the links to the plan's runs open for the user's organisation. Only a web service knows of one. */

@@ -23,12 +23,14 @@ import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
 import { useReading } from '../../parts/project/useReading.ts';
 import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
-import { runVideosOf } from '../../parts/run/runVideos.ts';
-import { TwoSides, useRoomForBoth } from '../../parts/run/TwoSides.tsx';
+import { messagesOfRun } from '../../parts/run/runMessages.ts';
+import { runVideosOf, useRemoteRecording } from '../../parts/run/runVideos.ts';
+import { TwoSides } from '../../parts/run/TwoSides.tsx';
 import { useProposals } from '../../parts/run/useProposals.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { routePaths } from '../../routePaths.ts';
 import { HealCards } from './HealCards.tsx';
+import { KeptRoom } from './KeptRoom.tsx';
 import { LastRun, RunAnnouncement } from './LastRun.tsx';
 import { PlanChat } from './PlanChat.tsx';
 import { PlanHeader } from './PlanHeader.tsx';
@@ -77,13 +79,20 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
     appStore.set(showChatAction, chatSessionId);
     return () => appStore.set(showChatAction, null);
   }, [chatSessionId]);
-  const isWide = useRoomForBoth();
   const [tab, setTab] = useState<'steps' | 'chat'>('steps');
 
   const recorded = useMemo(() => runVideosOf(title), [title]);
   const { openedVideo, videos, openVideo } = useAgentVideos(projectId, chatSessionId, known, recorded);
-  const runVideoId = known.findLast(({ actionName }) => actionName === 'run_test_plan')?.id;
+  const runMessage = known.findLast(({ actionName }) => actionName === 'run_test_plan');
+  const runVideoId = runMessage?.id;
   const video = runVideoId && videos[runVideoId];
+  // A lead agent or a teammate may have run the plan since, and told of it elsewhere.
+  const isOfRun = run?.sessionId === chatSessionId || runMessage?.runId === run?.id;
+  const ofRun = useMemo(
+    () => (run ? messagesOfRun(run, isOfRun ? known : NO_MESSAGES) : known),
+    [run, isOfRun, known],
+  );
+  const openElsewhere = useRemoteRecording(run, chatSessionId, isOfRun ? runVideoId : undefined);
 
   const editor = useRef<OpenEditor>(null);
   /** What is run is what the user has written. Without it, nothing may run. */
@@ -124,20 +133,23 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
     );
   const planSide = (
     <>
-      {!isWide && live}
-      <LastRun
-        shown={shown}
-        planSteps={steps}
-        onRetry={retry}
-        onWatch={runVideoId && video === 'recorded' ? () => openVideo(runVideoId) : undefined}
-      />
+      <KeptRoom isEmpty={isRunning}>
+        <LastRun
+          shown={shown}
+          planSteps={steps}
+          onRetry={retry}
+          onWatch={
+            runVideoId && isOfRun && video === 'recorded' ? () => openVideo(runVideoId) : openElsewhere
+          }
+        />
+      </KeptRoom>
       {!isRunning && run && <HealCards key={run.id} plan={plan} stepResults={run.stepResults} />}
-      <StepsPanel plan={plan} shown={shown} messages={known} editor={editor} />
+      <StepsPanel plan={plan} shown={shown} messages={ofRun} editor={editor} />
     </>
   );
   const chatSide = (
     <>
-      {isWide && live}
+      {live}
       <PlanChat
         plan={plan}
         messages={messages}

@@ -54,6 +54,28 @@ test('what is being edited is run, goes on while the user is elsewhere, and a fa
   await expectAccessible();
 });
 
+test('no step moves when a run begins, and "Save" stands above even the longest plan', async () => {
+  const lines = Array.from(
+    { length: 40 },
+    (_, place): PlanStep => ({ type: 'action', text: `Page ${place}` }),
+  );
+  await openPlan('Forty pages', lines);
+  const step = page.getByText('Page 1', { exact: true });
+  await expect.element(step).toBeVisible();
+  const place = () => step.element().getBoundingClientRect().toJSON();
+  for (const isAgain of [false, true]) {
+    const before = place();
+    await userEvent.click(button('Run'));
+    await expect.element(steps().getByRole('img', { name: 'Running' })).toBeVisible();
+    expect(place(), isAgain ? 'again' : 'first').toEqual(before);
+    await userEvent.click(page.getByTestId('stop-run-header'));
+    await expect.element(button('Run')).toBeVisible();
+  }
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}');
+  await expect.element(button('Save')).toBeInViewport({ ratio: 1 });
+});
+
 test('a second Enter while the steps are still being saved begins no second run', async () => {
   await openPlan('Entered twice', STEPS);
   await userEvent.click(button('Edit steps'));
@@ -100,6 +122,26 @@ test('a pass with warnings names them, and a pass of other steps is none', async
   await expect.element(button('Re-run test plan')).toBeVisible();
 });
 
+test('a failed step shows the page of its own run, also when the chat is about the run before', async () => {
+  const { id } = await openPlan('The cart fails again', STEPS);
+  await userEvent.click(button('Run'));
+  const picture = page.getByRole('img', { name: 'The page at this step' });
+  await expect.element(picture).toBeVisible();
+  const screenshotUrl = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+  const look = { id: 'look', role: 'system' as const, actionName: 'screenshot', screenshotUrl };
+  const actionArgs = { planStepIndex: 3 };
+  const timestamp = Date.now() + 1;
+  await storeRun(
+    sampleRun({
+      ...{ id: 'elsewhere', testPlanId: id, projectId, createdAt: timestamp, status: 'failed' },
+      stepResults: sampleResults(STEPS, 'failed', 'The cart is gone.'),
+      messages: [{ ...look, actionArgs, timestamp }],
+    }),
+  );
+  await expect.element(page.getByText('Actual: The cart is gone.')).toBeVisible();
+  await expect.element(picture).toHaveAttribute('src', screenshotUrl);
+});
+
 test('a run stops from the header, and a new one begins from there', async () => {
   await openPlan('A slow plan', STEPS);
   await userEvent.click(button('Run'));
@@ -108,6 +150,19 @@ test('a run stops from the header, and a new one begins from there', async () =>
   await userEvent.click(page.getByTestId('stop-run-header'));
   await expect.element(page.getByTestId('run-status-banner-user_stopped')).toBeVisible();
   await expect.element(button('Run')).toHaveFocus();
+});
+
+test('whoever deletes a plan that runs is told so, and its run ends', async () => {
+  const { id, stored } = await openPlan('A slow plan to delete', STEPS);
+  await userEvent.click(button('Run'));
+  await expect.element(page.getByText('Step 1:').first()).toBeVisible();
+  await userEvent.click(button('Delete test plan'));
+  const question = page.getByRole('dialog');
+  await expect.element(question.getByText(/the run will be stopped/)).toBeVisible();
+  await userEvent.click(question.getByRole('button', { name: 'Delete' }));
+  await expect.poll(stored).toBeNull();
+  const runs = await getPlatform().data.testPlanRuns.list({ testPlanId: id });
+  expect(runs.map(({ status }) => status)).toEqual(['cancelled']);
 });
 
 test('a proposed change is applied to the plan of today, and taken back only with its later edits in mind', async () => {
@@ -130,6 +185,31 @@ test('a proposed change is applied to the plan of today, and taken back only wit
   await userEvent.click(question.getByRole('button', { name: 'Undo' }));
   await expect.element(button('Apply')).toBeVisible();
   expect(await texts()).toEqual(STEPS.map(({ text }) => text));
+});
+
+test('a proposal waits beyond the next run, and one that was applied right before the end is not offered again', async () => {
+  const { router, path, stored } = await openPlan('Cut off', STEPS);
+  await say('Please add the step with the cookies');
+  await expect.element(button('Apply')).toBeVisible();
+  const { chatSessionId } = (await stored())!;
+  await userEvent.click(button('Run'));
+  await expect.element(page.getByText('All 3 steps passed.').first()).toBeVisible();
+  expect((await stored())?.chatSessionId).not.toBe(chatSessionId);
+
+  const change = chatRepo.changeMessage.bind(chatRepo);
+  const changing = vi
+    .spyOn(chatRepo, 'changeMessage')
+    .mockImplementation(() => new Promise(() => {}))
+    .mockImplementationOnce(change);
+  await userEvent.click(button('Apply'));
+  await expect.poll(async () => (await stored())?.steps).toHaveLength(STEPS.length + 1);
+  await expect.poll(() => changing.mock.calls).toHaveLength(2);
+  await router.navigate(routePaths.projectAssistant(projectId));
+  await expect.element(steps()).not.toBeInTheDocument();
+  changing.mockRestore();
+  await router.navigate(path);
+  await expect.element(page.getByText('Step 1 added')).toBeVisible();
+  expect((await stored())?.steps).toHaveLength(STEPS.length + 1);
 });
 
 test('a message that nobody could take goes back to whoever wrote it', async () => {

@@ -1,10 +1,13 @@
-import { chatNotes, chatRepo, liveMessagesOf, showLiveMessage } from '@zorvanta/platform';
+import { appStore, chatNotes, chatRepo, liveMessagesOf, showLiveMessage } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
-import { useAtomValue } from 'jotai';
+import { atom, useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { joinMessages, recordedMessages } from '../../parts/run/runMessages.ts';
 
 const NONE: readonly ChatMessage[] = [];
+
+/** By session: reads the messages of a chat again that could not be read. */
+export const unreadChatsAtom = atom<Readonly<Record<string, (() => void) | undefined>>>({});
 
 /** All that the chat of a plan holds. Nothing while it loads. */
 export function usePlanMessages(
@@ -21,8 +24,13 @@ export function usePlanMessages(
 
 function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[] | undefined {
   const [loaded, setLoaded] = useState<{ sessionId: string; messages: readonly ChatMessage[] }>();
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew.
   useEffect(() => {
     if (!sessionId) return;
+    const noteUnread = (retry?: () => void) =>
+      appStore.set(unreadChatsAtom, chats => ({ ...chats, [sessionId]: retry }));
+    noteUnread();
     let isWanted = true;
     // What the user decides on a card changes its message.
     const stopHearing = chatNotes.on('message:added', event => {
@@ -32,6 +40,7 @@ function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[
       .listMessages(sessionId, { withOutlines: false })
       .catch((error: unknown) => {
         console.error('[test plan] Its chat could not be read:', error);
+        if (isWanted) noteUnread(() => setAttempt(count => count + 1));
         return [];
       })
       .then(messages => {
@@ -41,7 +50,7 @@ function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[
       isWanted = false;
       stopHearing();
     };
-  }, [sessionId]);
+  }, [sessionId, attempt]);
   if (!sessionId) return NONE;
   return loaded?.sessionId === sessionId ? loaded.messages : undefined;
 }

@@ -10,7 +10,7 @@ import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 
-export interface ShownRun extends Pick<LatestRun, 'run' | 'isStale'> {
+export interface ShownRun extends Pick<LatestRun, 'isLoading' | 'run' | 'isStale'> {
   /** What the marks on the steps tell. Those of the last run go when the next one begins. */
   stepResults?: TestPlanV2Run['stepResults'];
   isRunning: boolean;
@@ -28,12 +28,13 @@ export function usePlanRun(planId: string): ShownRun {
     void appStore.set(loadLatestRunAction, planId);
   }, [planId]);
   const phase = useAtomValue(runPhaseAtom)[planId];
-  const { run, isStale } = useAtomValue(latestRunOf(planId));
+  const { isLoading, run, isStale } = useAtomValue(latestRunOf(planId));
   const asked = useAtomValue(windowRunOf(planId));
   const isRunning = phase === 'starting' || phase === 'running' || (run?.status === 'running' && !isStale);
   const isJudging = run?.status === 'running';
   const isOld = isRunning && !isJudging && run?.id !== asked?.runId;
   return {
+    isLoading,
     run,
     isStale,
     isRunning,

@@ -9,6 +9,7 @@ import {
   loadMemoryAction,
   loadProjectsAction,
   loadProjectTestPlansAction,
+  syncStatusAtom,
 } from '@zorvanta/platform';
 import { projectIdOfLocation } from '../../routePaths.ts';
 
@@ -22,7 +23,7 @@ const PROJECT_LISTS = [
   loadMemoryAction,
 ];
 
-/** Others may have changed the data while the user was elsewhere. */
+/** Others may have changed the data while the user was elsewhere, or the web service was out of reach. */
 export function refetchOnFocus(): void {
   // Nothing has been refetched yet, so the first return to the window does it.
   let lastStart = 0;
@@ -40,6 +41,14 @@ export function refetchOnFocus(): void {
   });
   appStore.sub(authStateAtom, () => {
     if (isWaiting) refetch();
+  });
+  const syncedAt = () => appStore.get(syncStatusAtom).lastSyncedAt;
+  let known = syncedAt();
+  appStore.sub(syncStatusAtom, () => {
+    if (syncedAt() === known) return;
+    known = syncedAt();
+    lastStart = 0;
+    refetch();
   });
 }
 

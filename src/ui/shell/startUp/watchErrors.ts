@@ -1,4 +1,4 @@
-import { getTelemetrySink, postAppCrash } from '@zorvanta/platform';
+import { getDesktopApi, getTelemetrySink, postAppCrash } from '@zorvanta/platform';
 
 /** Reports what no screen has caught. */
 export function watchErrors(): void {
@@ -20,5 +20,5 @@ function report(kind: string, title: string, error: unknown, message: string): v
     level: 'error',
     message: `[${kind}] ${stack || message}`,
   });
-  postAppCrash(message, stack, { platform: 'desktop' });
+  postAppCrash(message, stack, { platform: getDesktopApi() ? 'desktop' : 'web-app' });
 }

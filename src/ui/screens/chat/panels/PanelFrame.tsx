@@ -9,10 +9,12 @@ export interface PanelFrameProps {
   isQuiet?: boolean;
   /** Beside the title. */
   detail?: string;
+  /** A button, before the one that closes. */
+  action?: ReactNode;
   closeLabel: string;
   onClose: () => void;
   /** Scrolls by itself. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** Something to answer above the message box, on the same surface. */
@@ -20,6 +22,7 @@ export function PanelFrame({
   title,
   isQuiet = false,
   detail,
+  action,
   closeLabel,
   onClose,
   children,
@@ -32,9 +35,12 @@ export function PanelFrame({
             <h2 className={isQuiet ? styles.label : styles.title}>{title}</h2>
             {detail && <span className={styles.detail}>{detail}</span>}
           </div>
-          <IconButton label={closeLabel} size="sm" onClick={onClose}>
-            <X size={16} />
-          </IconButton>
+          <div className={styles.actions}>
+            {action}
+            <IconButton label={closeLabel} size="sm" onClick={onClose}>
+              <X size={16} />
+            </IconButton>
+          </div>
         </header>
         {children}
       </div>

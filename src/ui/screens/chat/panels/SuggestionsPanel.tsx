@@ -1,4 +1,4 @@
-import { appStore } from '@zorvanta/platform';
+import { appStore, useMediaQuery } from '@zorvanta/platform';
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit/Button.tsx';
 import { useCardChat } from '../../../parts/transcript/cardChat.ts';
@@ -8,8 +8,8 @@ import { SuggestionRow } from './SuggestionRow.tsx';
 import styles from './SuggestionsPanel.module.css';
 import { type ComposerSuggestions, closedSuggestionsAtom, type Suggestion } from './suggestions.ts';
 
-/** There the card itself needs the room. */
-const SMALL_WINDOW = '(width < 480px) and (height < 760px)';
+/** There the card itself needs the room, also where only the text is large. */
+const SMALL_WINDOW = '(width < 480px) or (height < 660px)';
 
 /** What a card offers to do next. */
 export function SuggestionsPanel(suggestions: ComposerSuggestions) {
@@ -27,7 +27,8 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
   const item = chosen === undefined ? undefined : items[chosen];
   // What belongs to a decision always shows.
   const isOffer = !authChoice && !counter;
-  const [fold, setFold] = useState(isOffer && matchMedia(SMALL_WINDOW).matches ? 'closed' : 'none');
+  const isSmall = useMediaQuery(SMALL_WINDOW);
+  const [isUnfolded, setIsUnfolded] = useState(false);
 
   const close = () => {
     appStore.set(closedSuggestionsAtom, ownerId);
@@ -44,15 +45,18 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
     }
   };
 
-  if (fold === 'closed') {
+  if (isOffer && isSmall && !isUnfolded && !item) {
     return (
-      <PanelFrame title={titleOf(suggestions, false)} closeLabel="Close suggestions" onClose={close}>
-        <div className={styles.buttons}>
-          <Button size="sm" onClick={() => setFold('opened')}>
+      <PanelFrame
+        title={titleOf(suggestions, false)}
+        action={
+          <Button size="sm" onClick={() => setIsUnfolded(true)}>
             Show {items.length} suggestions
           </Button>
-        </div>
-      </PanelFrame>
+        }
+        closeLabel="Close suggestions"
+        onClose={close}
+      />
     );
   }
   return (
@@ -62,7 +66,7 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
       closeLabel="Close suggestions"
       onClose={close}
     >
-      <div ref={content} className={styles.content}>
+      <div ref={content} className={styles.rows}>
         {isAskingAuth && <AuthMethodQuestion {...authChoice} />}
         {!isAskingAuth &&
           items.map(({ label, description, disabled, kind }, index) => (
@@ -75,39 +79,39 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
               disabled={disabled}
               hideIndex={!authChoice && items.length === 1}
               active={index === chosen}
-              autoFocus={fold === 'opened' && index === 0}
+              autoFocus={isUnfolded && index === 0}
               onClick={kind === 'chat_redirect' ? close : () => setChosen(index)}
             />
           ))}
-      </div>
-      <div className={styles.buttons}>
-        {isAskingAuth ? (
-          <Button
-            size="sm"
-            variant="primary"
-            disabled={!isAuthChoiceComplete(authChoice.choice)}
-            onClick={() => setAuthAnswered(true)}
-          >
-            Next
-          </Button>
-        ) : (
-          <>
-            {authChoice && (
-              <Button size="sm" disabled={isSubmitting} onClick={() => setAuthAnswered(false)}>
-                Previous
-              </Button>
-            )}
+        <div className={styles.buttons}>
+          {isAskingAuth ? (
             <Button
               size="sm"
               variant="primary"
-              loading={isSubmitting}
-              disabled={!item || item.disabled}
-              onClick={() => item && submit(item)}
+              disabled={!isAuthChoiceComplete(authChoice.choice)}
+              onClick={() => setAuthAnswered(true)}
             >
-              Submit
+              Next
             </Button>
-          </>
-        )}
+          ) : (
+            <>
+              {authChoice && (
+                <Button size="sm" disabled={isSubmitting} onClick={() => setAuthAnswered(false)}>
+                  Previous
+                </Button>
+              )}
+              <Button
+                size="sm"
+                variant="primary"
+                loading={isSubmitting}
+                disabled={!item || item.disabled}
+                onClick={() => item && submit(item)}
+              >
+                Submit
+              </Button>
+            </>
+          )}
+        </div>
       </div>
     </PanelFrame>
   );

@@ -1,5 +1,5 @@
 import type { FindingsIssue } from '@zorvanta/engine-core';
-import { Check, CircleCheck, CircleX, Copy, RotateCcw, Undo2 } from 'lucide-react';
+import { Bug, Check, CircleCheck, CircleX, Copy, RotateCcw, Undo2 } from 'lucide-react';
 import { type CSSProperties, useId, useState } from 'react';
 import { Button, IconButton } from '../../../../kit/Button.tsx';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
@@ -40,16 +40,21 @@ export function FindingsIssueCard(props: FindingsIssueCardProps) {
   };
   if (!state) return <UndecidedIssue {...props} onDecide={decide} isInUse={isInUse} titleId={titleId} />;
 
-  const isDismissed = state === 'dismissed';
-  const Icon = isDismissed ? CircleX : CircleCheck;
+  const { title, severity } = issue;
+  const Icon = ICONS[state];
   return (
-    <li className={classNames(styles.settled, styles[state])}>
+    <li
+      className={classNames(styles.settled, styles[state === 'listed' ? 'confirmed' : state])}
+      style={severityStyle(severity)}
+    >
       <Icon size={16} className={styles.mark} />
-      <h4 id={titleId} className={styles.line} title={issue.title}>
-        {isDismissed ? <s>{issue.title}</s> : issue.title}
+      <h4 id={titleId} className={styles.line} title={title}>
+        {state === 'dismissed' ? <s>{title}</s> : title}
       </h4>
+      {/* It is still a defect, and as bad as before. */}
+      {(state === 'confirmed' || state === 'listed') && <Severity severity={severity} />}
       <span className={styles.word}>{WORDS[state]}</span>
-      {state !== 'resolved' && (
+      {(state === 'confirmed' || state === 'dismissed') && (
         <Button
           size="sm"
           variant="ghost"
@@ -65,7 +70,14 @@ export function FindingsIssueCard(props: FindingsIssueCardProps) {
   );
 }
 
-const WORDS = { confirmed: 'Saved', dismissed: 'Dismissed', resolved: 'Resolved' };
+const ICONS = { confirmed: Bug, listed: Bug, dismissed: CircleX, resolved: CircleCheck };
+const WORDS = { confirmed: 'Saved', listed: 'Saved', dismissed: 'Dismissed', resolved: 'Resolved' };
+
+const severityStyle = (severity: string) => ({ '--severity': severityColor(severity) }) as CSSProperties;
+
+const Severity = ({ severity }: { severity: string }) => (
+  <span className={classNames(styles.badge, styles[severity])}>{severity}</span>
+);
 
 /** In characters: fits into the lines that show at first, also in a narrow window. */
 const SHORT_DESCRIPTION = 90;
@@ -78,12 +90,11 @@ function UndecidedIssue(props: FindingsIssueCardProps & { isInUse: boolean; titl
     repro_steps.length > 0 || issue.evidence !== undefined || description.length > SHORT_DESCRIPTION;
   const { isCopied, copy } = useCopy(issueAsText(issue));
   return (
-    <li className={styles.card} style={{ '--severity': severityColor(severity) } as CSSProperties}>
+    <li className={styles.card} style={severityStyle(severity)}>
       <div className={styles.top}>
         <div className={styles.words}>
           <h4 id={titleId} className={styles.title}>
-            {bindShortWords(title)}{' '}
-            <span className={classNames(styles.badge, styles[severity])}>{severity}</span>
+            {bindShortWords(title)} <Severity severity={severity} />
             {carriedForward && <span className={styles.prior}>from prior run — not re-checked</span>}
           </h4>
           <p className={classNames(styles.description, !isExpanded && styles.clamped)}>

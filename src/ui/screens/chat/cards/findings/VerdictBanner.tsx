@@ -1,35 +1,36 @@
 import type { FindingsVerdict } from '@zorvanta/engine-core';
+import { VERDICT_TITLES } from '@zorvanta/platform';
 import { CircleCheck, CircleHelp, CircleSlash, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
 import styles from './VerdictBanner.module.css';
 
 interface VerdictStyle {
-  label: string;
   Icon: LucideIcon;
   tone: 'pass' | 'attention' | 'unclear' | 'fail';
 }
 
-const NEEDS_ATTENTION: VerdictStyle = { label: 'NEEDS ATTENTION', Icon: TriangleAlert, tone: 'attention' };
-const BLOCKERS_FOUND: VerdictStyle = { label: 'BLOCKERS FOUND', Icon: CircleSlash, tone: 'fail' };
+const NEEDS_ATTENTION: VerdictStyle = { Icon: TriangleAlert, tone: 'attention' };
 
-const VERDICT_STYLES: Readonly<Record<string, VerdictStyle | undefined>> = {
-  ship: { label: 'NO BLOCKERS FOUND', Icon: CircleCheck, tone: 'pass' },
+const VERDICT_STYLES: Readonly<Record<FindingsVerdict['recommendation'], VerdictStyle>> = {
+  ship: { Icon: CircleCheck, tone: 'pass' },
   ship_with_known_risks: NEEDS_ATTENTION,
   conditional_ship: NEEDS_ATTENTION,
-  inconclusive: { label: 'NOT FULLY VALIDATED', Icon: CircleHelp, tone: 'unclear' },
-  do_not_ship: BLOCKERS_FOUND,
+  inconclusive: { Icon: CircleHelp, tone: 'unclear' },
+  do_not_ship: { Icon: CircleSlash, tone: 'fail' },
 };
 
 /** What it all comes to. */
 export function VerdictBanner({ verdict }: { verdict: FindingsVerdict }) {
   const { recommendation, rationale, not_tested } = verdict;
-  const { label, Icon, tone } = VERDICT_STYLES[recommendation] ?? BLOCKERS_FOUND;
+  // Nobody may take a verdict that this version does not know for a good one.
+  const known = recommendation in VERDICT_STYLES ? recommendation : 'do_not_ship';
+  const { Icon, tone } = VERDICT_STYLES[known];
   return (
     <header className={styles[tone]}>
       <h3 className={styles.label}>
         <Icon size="1em" className={styles.icon} />
-        {label}
+        {VERDICT_TITLES[known].toUpperCase()}
       </h3>
       {rationale && <p className={styles.rationale}>{bindShortWords(rationale)}</p>}
       {not_tested.length > 0 && <Gaps gaps={not_tested} />}

@@ -1,6 +1,8 @@
+import type { FindingsMessageArgs } from '@zorvanta/engine-core';
 import {
   appStore,
   chatRepo,
+  chatTabsOfProjectAtom,
   createTestPlanAction,
   deleteIssueAtom,
   getPlatform,
@@ -8,10 +10,12 @@ import {
   listedProjectsAtom,
   resolvedIssuesAtom,
   testPlansAtom,
+  updateIssueStatus,
 } from '@zorvanta/platform';
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { decide, issueFromCard } from '../../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -54,6 +58,21 @@ test('what was decided is in the list of issues, and on the card when the chat i
   await click(TOTAL, 'Undo');
   await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toHaveFocus();
   await expect.poll(confirmed).toEqual([]);
+});
+
+test('an issue that was confirmed elsewhere cannot be taken back here', async () => {
+  const { row } = await openFindings('findings');
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const messages = await chatRepo.listMessages(sessionId!);
+  const card = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
+  const { data } = card.actionArgs as unknown as FindingsMessageArgs;
+  const issue = data.reported_issues!.find(({ title }) => title === TOTAL)!;
+  // Agents note on their card what they know to be confirmed.
+  await decide(card, args => ({ ...args, issueDecisions: { [issue.id]: 'confirmed' } }));
+  const fallbackIssue = issueFromCard(issue, { projectId, sessionId: 'another' });
+  await appStore.set(updateIssueStatus, { issueId: issue.id, status: 'confirmed', fallbackIssue });
+  await expect.element(row(TOTAL).getByText('Saved'), { timeout: 15_000 }).toBeVisible();
+  expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
 });
 
 test.each([

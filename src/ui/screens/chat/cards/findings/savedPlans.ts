@@ -1,5 +1,13 @@
 import type { TestedArea } from '@zorvanta/engine-core';
-import { appStore, createTestPlanAction, deleteTestPlan, getPlatform, trackEvent } from '@zorvanta/platform';
+import {
+  appStore,
+  createTestPlanAction,
+  deleteTestPlan,
+  getPlatform,
+  testPlansAtom,
+  trackEvent,
+  uniqueChatTitle,
+} from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { usePlans } from '../../../../parts/plan/usePlans.ts';
 import type { CardChat } from '../../../../parts/transcript/cardChat.ts';
@@ -31,9 +39,11 @@ export async function savePlan<Args extends object>(
   mark: (args: Args, planId: string) => Args,
 ): Promise<void> {
   const { projectId, sessionId } = chat;
+  // Two explorations tend to call their plans the same, and nobody could tell them apart in a list.
+  const taken = (appStore.get(testPlansAtom)[projectId] ?? []).map(plan => plan.title);
   const { id } = await appStore.set(createTestPlanAction, {
     projectId,
-    title,
+    title: uniqueChatTitle(title, taken),
     steps: steps.map(({ area: _, ...step }) => step),
     labels,
     sourceSessionId: sessionId,

@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { Fragment, type KeyboardEvent } from 'react';
 import { TextArea } from '../../../../kit/Input.tsx';
+import { keyNames } from '../../../../kit/keyNames.ts';
 import { SuggestionRow } from '../../panels/SuggestionRow.tsx';
 import type { QuestionAnswer } from './answers.ts';
 import styles from './QuestionBlock.module.css';
@@ -78,7 +79,9 @@ function ReplyField({
       ref={goToEnd}
       aria-labelledby={labelledBy}
       className={styles.reply}
-      placeholder={placeholder || 'Type your reply (verification link, code, …). Cmd/Ctrl+Enter to send.'}
+      placeholder={
+        placeholder || `Type your reply (verification link, code, …). ${keyNames('Mod+Enter')} to send.`
+      }
       value={answer.otherText ?? ''}
       onChange={event => onType(event.target.value)}
       onKeyDown={event => {

@@ -1,19 +1,26 @@
-// What the parts of a chat's page can do, beside the message box.
-import { getAgentOrchestrator, llmKeyMissingAtom, usePlatform } from '@zorvanta/platform';
+import {
+  appStore,
+  getAgentOrchestrator,
+  issuesAtom,
+  llmKeyMissingAtom,
+  resolvedIssuesAtom,
+  usePlatform,
+} from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { type RefObject, useMemo } from 'react';
-import type { CardChat } from '../../parts/transcript/cardChat.ts';
 import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
+import { removedResults } from './removedResults.ts';
 import { ResponseCard } from './responses.tsx';
 
 type MessageBox = RefObject<HTMLTextAreaElement | null>;
 
 export function useTranscriptHost(
-  { sender }: AssistantSessionController,
+  controller: AssistantSessionController,
   messageBox: MessageBox,
   { videos, openVideo }: Pick<TranscriptHost, 'videos' | 'openVideo'>,
 ): TranscriptHost {
+  const { sender, projectId } = controller;
   const { openExternal } = usePlatform().service.app;
   const needsKey = useAtomValue(llmKeyMissingAtom);
   return useMemo(() => {
@@ -27,28 +34,14 @@ export function useTranscriptHost(
         void sender.resubmitFrom(messageId, text);
         messageBox.current?.focus();
       },
+      removedBy(messageId) {
+        const listed = [issuesAtom, resolvedIssuesAtom].flatMap(list => appStore.get(list)[projectId] ?? []);
+        return removedResults(controller.state.messages, messageId, listed);
+      },
       resume(how) {
         void sender.resume(how);
         messageBox.current?.focus();
       },
     };
-  }, [sender, messageBox, openExternal, needsKey, videos, openVideo]);
-}
-
-export function useCardChatOf(
-  controller: AssistantSessionController,
-  sessionId: string,
-  messageBox: MessageBox,
-): CardChat {
-  return useMemo(
-    () => ({
-      projectId: controller.projectId,
-      sessionId,
-      send: (text, attachments) => controller.sender.say(text, attachments),
-      readMessages: () => controller.state.messages,
-      readSession: () => controller.state.session,
-      focusMessageBox: () => messageBox.current?.focus(),
-    }),
-    [controller, sessionId, messageBox],
-  );
+  }, [controller, sender, projectId, messageBox, openExternal, needsKey, videos, openVideo]);
 }

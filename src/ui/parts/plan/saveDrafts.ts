@@ -7,9 +7,9 @@ import {
   showToast,
 } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
-import { matchEditedSteps } from '../../parts/plan/editedSteps.ts';
-import { renderStepsText } from '../../parts/plan/stepsText.ts';
 import { changePlan } from './changePlan.ts';
+import { matchEditedSteps } from './editedSteps.ts';
+import { renderStepsText } from './stepsText.ts';
 
 /** Saves what the user has written of these plans, so that it is what runs. When that fails, the user is told, and nothing may run. */
 export async function saveDrafts(plans: readonly TestPlanRecord[]): Promise<boolean> {
