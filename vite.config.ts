@@ -17,8 +17,9 @@ export default defineConfig({
     rolldownOptions: {
       output: {
         // One file with all that the first page needs. By itself the bundler makes a file of each piece that a later
-        // page shares, and the window would wait for twenty answers of the host.
-        codeSplitting: { groups: [{ name: 'start', test: /src\/ui\/index\.html$/ }] },
+        // page shares, and the window would wait for twenty answers of the host. By this name an open page finds out that
+        // there is a newer build: see `shell/newBuild.ts`.
+        codeSplitting: { groups: [{ name: 'index', test: /src\/ui\/index\.html$/ }] },
       },
     },
   },

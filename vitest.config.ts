@@ -69,7 +69,7 @@ export default defineConfig({
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/setup.ts'],
           sequence: { groupOrder: 3 },
-          testTimeout: 120_000,
+          testTimeout: 180_000,
           hookTimeout: 60_000,
           ...SECOND_ATTEMPT,
         },

@@ -55,12 +55,9 @@ export async function openBrowser(): Promise<{ told: string[]; openPage(url: str
   const browser = await chromium.launch({ executablePath: findChromium() });
   onTestFinished(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
-  // Chats ask a model for their titles.
-  await context.route(/googleapis/, route => route.abort());
   const told: string[] = [];
   await context.exposeFunction('noteNotification', (title: string) => void told.push(title));
   await context.addInitScript(() => {
-    localStorage.setItem('zorvanta:gemini-key', 'key');
     localStorage.setItem('zorvanta:settings:notifications', '{"enabled":true}');
     document.hasFocus = () => false;
     const { noteNotification } = window as unknown as { noteNotification(title: string): void };

@@ -83,6 +83,7 @@ test('in an ordinary browser agents answer, run a plan and run a batch', async (
   await page.getByText('The search works.').first().waitFor();
   await expect.poll(() => told).toEqual(['Agent Finished']);
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+  await page.getByText('About: search').first().waitFor();
   expect(await page.getByRole('article').getByText('Look at the search').count()).toBe(1);
 
   await page.goto(`${site.url}/#/projects/p1/test-plans-v2/Buy`);

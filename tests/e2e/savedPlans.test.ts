@@ -1,5 +1,3 @@
-import type { ProjectRecord, TestPlanRecord } from '@zorvanta/shared-types';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { callTool, startScriptedModel } from '../stand/model/index.ts';
 import { carryOut, STAND_PLANS, savedPlan } from '../stand/plans/index.ts';
@@ -8,26 +6,7 @@ import { startSite } from '../stand/site/index.ts';
 import { accessibilityFaults } from './accessibilityFaults.ts';
 import { enterKey } from './modelKey.ts';
 import { startHost } from './runningHost.ts';
-
-interface Records {
-  projects: ProjectRecord[];
-  testPlansV2: TestPlanRecord[];
-}
-
-/** As if the user had made them before. */
-async function store(page: Page, records: Records): Promise<void> {
-  await page.getByRole('textbox', { name: 'Enter a URL to start testing.' }).waitFor();
-  await page.evaluate(async stores => {
-    const opening = indexedDB.open('zorvanta-desktop-tovel');
-    await new Promise(resolve => opening.addEventListener('success', resolve));
-    const transaction = opening.result.transaction(Object.keys(stores), 'readwrite');
-    for (const [name, list] of Object.entries(stores)) {
-      for (const record of list) transaction.objectStore(name).put(record);
-    }
-    await new Promise(resolve => transaction.addEventListener('complete', resolve));
-    opening.result.close();
-  }, records);
-}
+import { store } from './storedRecords.ts';
 
 test('a plan is edited, run against a real site and found in the history, and a batch stops from anywhere', async () => {
   // There is no keyring here.

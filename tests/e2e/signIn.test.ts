@@ -181,8 +181,8 @@ test('without a web service there is nothing to sign in to, and nobody is asked 
   const page = await pageOf(await connect(userData));
   await page.getByRole('textbox', { name: 'Enter a URL to start testing.' }).waitFor();
   await goTo(page, '/settings');
-  await page.getByText('Authentication disabled').waitFor();
-  expect(await page.getByRole('button', { name: /log in|sign out/i }).count()).toBe(0);
+  await page.getByRole('heading', { name: 'Storage' }).waitFor();
+  expect(await page.getByText(/log in|sign out|sync/i).count()).toBe(0);
   const databases = await page.evaluate(() => indexedDB.databases());
   expect(databases.map(({ name }) => name)).not.toContain('zorvanta-sync-queue');
   host.process.kill('SIGTERM');

@@ -21,7 +21,7 @@ test.each([
       text: 'Check the cart',
       criteria: [
         { check: '"Stoneware mug" is on the page', strict: true },
-        { check: 'There is no "Brass reading lamp"', strict: true },
+        { check: 'There is no "Brass reading lamp"' },
         { check: 'The total is right', strict: true, expectedValue: '€78.00' },
       ],
     },
@@ -34,6 +34,25 @@ test.each([
   ];
   const runner = newRunner({
     plan: { ...plan, steps },
+    config: { initialUrl: address },
+    deps: { model: scripted.model, computerUseService: stand.service },
+  });
+  scripted.play(demoScenario);
+  expect((await runner.run()).status).toBe(status);
+});
+
+test.each([
+  ['"Your cart" is shown', 'passed'],
+  ['"Your cart" is not on the page', 'failed'],
+])('what a click left as it was is on the page, too: %s, %s', async (check, status) => {
+  const address = `${stand.site.url}/defects/basket/a`;
+  const steps = [
+    { type: 'action' as const, text: `Open ${address}` },
+    { type: 'action' as const, text: 'Click "Redeem"' },
+    { type: 'verify' as const, text: 'Look at the cart', criteria: [{ check, strict: true }] },
+  ];
+  const runner = newRunner({
+    plan: { ...savedPlan(STAND_PLANS[0]!), steps },
     config: { initialUrl: address },
     deps: { model: scripted.model, computerUseService: stand.service },
   });

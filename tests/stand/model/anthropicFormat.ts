@@ -1,5 +1,5 @@
 import type { Part, SentRequest } from './conversation.ts';
-import { asCount, asList, asRecord, asText, parseIfJson } from './json.ts';
+import { asCount, asList, asRecord, asText, readResult } from './json.ts';
 import { freshId, refusal, retryHeaders, type WireFormat } from './wireFormat.ts';
 
 /** What the scripted model thought, sealed for the way back. */
@@ -147,7 +147,7 @@ function readContent(content: unknown): Part[] {
       case 'tool_result': {
         const text =
           typeof block.content === 'string' ? block.content : readContent(block.content).map(textOf).join('');
-        return { kind: 'toolResult', id: asText(block.tool_use_id), name: '', result: parseIfJson(text) };
+        return { kind: 'toolResult', id: asText(block.tool_use_id), name: '', result: readResult(text) };
       }
       default:
         return { kind: 'unreadable' };

@@ -48,7 +48,7 @@ function readSteps(system: string): Step[] {
   const steps: Step[] = [];
   for (const line of system.includes(HEADER) ? plan.slice(0, end < 0 ? undefined : end) : []) {
     const [, kind, text = ''] = /^\d+\. \[(\w+)\] (.*)/.exec(line) ?? [];
-    const [, check] = /^\s+\d+\. • (.*)/.exec(line) ?? [];
+    const [, check] = /^\s+\d+\. [•○] (.*?)(?: \(warning only\))?$/.exec(line) ?? [];
     const [, expected] = /^\s+Expected value "(.*?)":/.exec(line) ?? [];
     const last = steps.at(-1);
     if (kind) steps.push({ isAction: kind !== 'VERIFY', text, checks: [] });

@@ -15,7 +15,9 @@ export const demoScenario = byRole({
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
   // It has nothing to add to what it found by comparing texts.
-  reviewer: { when: asksForDoubts, answer: () => callTool('return_answer', { doubts: [] }) },
+  reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
+  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { asked_for: [], faults: [] }) },
+  lastLook: { when: userSays('You are shown the FINAL screenshot'), answer: () => say('NONE') },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
   phone: { when: offersTool('mobile_swipe'), answer: scrollDown },
   runner: {
@@ -26,8 +28,9 @@ export const demoScenario = byRole({
   chat: { answer: chat },
 });
 
-function asksForDoubts({ tools: [tool] }: Conversation): boolean {
-  return tool?.name === 'return_answer' && 'doubts' in asRecord(tool.schema.properties);
+function asksFor(field: string) {
+  return ({ tools: [tool] }: Conversation): boolean =>
+    tool?.name === 'return_answer' && field in asRecord(tool.schema.properties);
 }
 
 const introduction = 'I am the scripted model of the test stand, not a real language model.';

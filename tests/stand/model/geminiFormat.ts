@@ -1,6 +1,6 @@
 import type { ScriptedCall } from './answers.ts';
 import type { Part, SentRequest } from './conversation.ts';
-import { asCount, asList, asRecord, asText, isRecord, type JsonRecord } from './json.ts';
+import { asCount, asList, asRecord, asText, isRecord, type JsonRecord, readResult } from './json.ts';
 import { freshId, refusal, type WireFormat } from './wireFormat.ts';
 
 const troubleshooting =
@@ -165,7 +165,12 @@ function readPart(value: unknown): Part {
   }
   if (isRecord(part.functionResponse)) {
     const { id, name, response } = part.functionResponse;
-    return { kind: 'toolResult', id: asText(id), name: asText(name), result: unwrap(asRecord(response)) };
+    return {
+      kind: 'toolResult',
+      id: asText(id),
+      name: asText(name),
+      result: readResult(unwrap(asRecord(response))),
+    };
   }
   if (isRecord(part.inlineData)) {
     const mediaType = asText(part.inlineData.mimeType);

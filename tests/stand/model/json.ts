@@ -21,3 +21,13 @@ export function parseIfJson(text: string): unknown {
     return text;
   }
 }
+
+/** An outline stands as plain text below the other facts of its result. Scenarios read both by name. */
+export function readResult(result: unknown): unknown {
+  const read = typeof result === 'string' ? parseIfJson(result) : result;
+  if (typeof read !== 'string') return read;
+  const [first = '', ...outline] = read.split('\n');
+  const facts = parseIfJson(first);
+  if (isRecord(facts)) return { ...facts, pageSnapshot: outline.join('\n') };
+  return /^\s*- /m.test(read) ? { pageSnapshot: read } : read;
+}

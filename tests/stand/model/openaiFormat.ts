@@ -1,5 +1,5 @@
 import type { Part, SentMessage, SentRequest } from './conversation.ts';
-import { asCount, asList, asRecord, asText, isRecord, parseIfJson } from './json.ts';
+import { asCount, asList, asRecord, asText, isRecord, parseIfJson, readResult } from './json.ts';
 import { freshId, type Refusal, refusal, retryHeaders, type WireFormat } from './wireFormat.ts';
 
 /** OpenAI chat completions, which most self-hosted model servers speak too. */
@@ -127,7 +127,7 @@ function readMessage(value: unknown): SentMessage {
   const role = message.role === 'developer' ? 'system' : asText(message.role);
   if (role === 'tool') {
     const text = readContent(message.content).map(part => (part.kind === 'text' ? part.text : ''));
-    const result = parseIfJson(text.join(''));
+    const result = readResult(text.join(''));
     return { role, parts: [{ kind: 'toolResult', id: asText(message.tool_call_id), name: '', result }] };
   }
   const calls = asList(message.tool_calls).map((value): Part => {

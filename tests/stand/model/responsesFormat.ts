@@ -1,5 +1,5 @@
 import type { Part, SentMessage, SentRequest } from './conversation.ts';
-import { asCount, asList, asRecord, asText, isRecord, parseIfJson } from './json.ts';
+import { asCount, asList, asRecord, asText, isRecord, parseIfJson, readResult } from './json.ts';
 import { openaiFormat, readDataUrl } from './openaiFormat.ts';
 import { freshId, type WireFormat } from './wireFormat.ts';
 
@@ -90,7 +90,7 @@ function readItems(items: unknown[]): SentMessage[] {
         break;
       }
       case 'function_call_output': {
-        const result = parseIfJson(asText(item.output));
+        const result = readResult(asText(item.output));
         const id = asText(item.call_id);
         messages.push({ role: 'tool', parts: [{ kind: 'toolResult', id, name: '', result }] });
         break;

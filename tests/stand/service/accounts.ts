@@ -107,6 +107,7 @@ export class Accounts {
         return {};
       },
     },
+    'POST /api/auth/pending-start-url/consume': { answer: () => ({}) },
     'POST /api/auth/session-token': {
       answer: ({ member }) => ({ token: `engine-${++this.#issued}-${member.id}`, expiresInSeconds: 300 }),
     },

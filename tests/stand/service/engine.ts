@@ -129,6 +129,11 @@ export class StandEngine {
 
   readonly routes: Routes = {
     'GET /api/chat-videos/:session': { answer: () => ({ videos: this.videos }) },
+    'POST /api/engine/chat-title': {
+      isOpen: true,
+      fields: ['text'],
+      answer: ({ body: { text } }) => ({ title: `About: ${text.split(' ').at(-1)}` }),
+    },
     'POST /api/engine/session': {
       isForEngine: true,
       fields: CHAT_FIELDS.split(' '),

@@ -56,10 +56,18 @@ export class ProjectThings {
       },
     },
     'DELETE /api/projects/:id/browser-profile': { answer: () => ({}) },
+    'POST /api/attachments/upload': {
+      fields: ['sessionId', 'fileName', 'mimeType', 'dataBase64'],
+      answer: ({ body: { sessionId, fileName, ...body } }) => {
+        const id = `upload-${++this.#made}`;
+        const place = { r2Key: id, r2Url: `https://files.test/${id}` };
+        return { id, sessionId, originalName: fileName, mimeType: body.mimeType, ...sizeOf(body), ...place };
+      },
+    },
     'GET /api/service-keys': { query: ['projectId'], answer: () => ({ items: [], canMintOrgKey: false }) },
     'GET /api/email/readiness': { answer: () => ({ available: false }) },
     'GET /api/sync/entities/project-activity': {
-      query: ['projectId', 'limit', 'offset'],
+      query: ['projectId', 'limit', 'cursor'],
       answer: () => ({ items: [] }),
     },
   };
