@@ -198,6 +198,7 @@ test('an agent does not offer the recording of another one that had its name, an
   stop();
   const turn = { projectId: 'p1', sessionId: session.id, turnId: `child-video:${CHILD.id}` };
   await expect.poll(() => window.desktopAPI?.videoStorage.getMetadata(turn)).toBeTruthy();
+  await expect.poll(() => appStore.get(childStreamsOf(session.id))[CHILD.id]?.kind).toBe('recorded');
   appStore.set(childStreamsOf(session.id), {});
   spawnedAt = Date.now() + 1;
   await openChat();
