@@ -62,7 +62,7 @@ test('the extension of a project reaches every chat and plan, and one whose fold
   expect((await openPlanChat(plan)).config.extensionPath).toBeUndefined();
 
   readManifest.mockResolvedValue(null);
-  pickDirectory.mockResolvedValue({ path: '/work/mine', name: 'Mine', manifest: {} });
+  pickDirectory.mockResolvedValue({ path: '/extensions/mine', name: 'Mine', manifest: {} });
   await button('Choose manifest.json…').click();
-  await expect.element(main.getByText('There is no extension in /work/mine any more.')).toBeVisible();
+  await expect.element(main.getByText('There is no extension in /extensions/mine any more.')).toBeVisible();
 });
