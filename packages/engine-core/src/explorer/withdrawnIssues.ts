@@ -13,9 +13,11 @@ export const withdrawIssues: ReportGate = async ({ turn, baseDeps }, { withdrawn
   const isMeant = ({ id }: { id: string }) => withdrawnIssues.includes(id);
   if (!turn.reportedIssues.some(isMeant)) return undefined;
   for (const issue of (await issuesRepo.list(context.session.projectId)).filter(isMeant)) {
-    if (issuesRepo.change) await issuesRepo.change(issue.id, withdrawn);
-    else await issuesRepo.upsert(withdrawn(issue));
-    if (withdrawn(issue) !== issue) {
+    let now = withdrawn(issue);
+    if (issuesRepo.change) now = (await issuesRepo.change(issue.id, withdrawn)) ?? now;
+    else await issuesRepo.upsert(now);
+    // The user may have confirmed it at this moment.
+    if (now.status === 'dismissed') {
       turn.reportedIssues = turn.reportedIssues.filter(({ id }) => id !== issue.id);
     }
   }

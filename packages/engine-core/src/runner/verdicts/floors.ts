@@ -27,7 +27,7 @@ import { extractUrlLiterals } from '../../reading/urls.ts';
 import { wordsOnly } from '../../reading/words.ts';
 import { resolveTokens } from '../../textTokens.ts';
 import { isReadable, pageOf } from '../evidence/outlines.ts';
-import type { PlanRun } from '../planRun.ts';
+import type { Look, PlanRun } from '../planRun.ts';
 import { askOnce } from './judges/askOnce.ts';
 import { type Grade, type Report, refuse, type Stage, type StepReport } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf } from './rulings.ts';
@@ -112,16 +112,24 @@ async function errorOnLastScreen(run: PlanRun): Promise<string | undefined> {
   const { blindReader } = runtime.baseDeps;
   const lastLooks = looks.filter(look => look.epoch === epoch);
   const last = lastLooks.findLast(({ picture }) => picture);
-  const page = lastLooks.findLast(isReadable);
+  const text = textSince(lastLooks);
   // Where the page's own text tells of no trouble, there is nothing to ask.
-  if (!blindReader || !last || (page && !mayTellTrouble(page.outline))) return undefined;
+  if (!blindReader || !last || (text && !mayTellTrouble(text))) return undefined;
   const question = buildTerminalErrorReadQuestion(describePlanSteps(plan.steps));
   const asked = { question, images: [last.picture!], canvasDelta: false };
   const answer = await askOnce(run, `${looks.indexOf(last)} ${question}`, meter => blindReader(asked, meter));
   const found = answer && interpretTerminalReadOutcome(answer);
   if (found?.kind !== 'error') return undefined;
   // Some models describe the screen, or talk of themselves, where they should quote.
-  return page && !isMostlyOn(page.outline, found.text) ? undefined : found.text;
+  const isQuoted = !text || mayTellTrouble(found.text) || isMostlyOn(text, found.text);
+  return isQuoted ? found.text : undefined;
+}
+
+/** All that a readable page has told: a message may have come after it. Nothing where a later look told nothing. */
+function textSince(looks: readonly Look[]): string | undefined {
+  const told = looks.slice(looks.findLastIndex(isReadable));
+  const isWhole = looks.some(isReadable) && told.every(look => !look.unread && !look.canvasDominant);
+  return isWhole ? told.map(({ outline }) => outline).join('\n') : undefined;
 }
 
 /** A message may be spread over several elements, and cut. */

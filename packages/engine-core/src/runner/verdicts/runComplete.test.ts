@@ -672,6 +672,10 @@ test('an error on the last screen is told, and costs no question when the page t
   const { run, statuses } = await insist({ ...options, pages: cart('€435.00 Error 500') }, rows);
   expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
   expect(run.summary).toContain('Terminal error surfaced: "Error 500".');
+
+  const during = ({ looks }: PlanRun) =>
+    void looks.push({ ...looks[0]!, outline: '- alert: Error 500', outlineKind: 'incremental' });
+  expect((await insist(options, rows, { during })).statuses).toEqual(['warning']);
 });
 
 test('a stop while somebody judges books no pass', async () => {
