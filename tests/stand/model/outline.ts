@@ -6,18 +6,19 @@ export interface OutlineElement {
   ref: string;
 }
 
-// A line whose name holds a colon or a quote is itself quoted, with its single quotes doubled.
-const elementLine = /^\s*- '?([a-z]+)(?: "((?:[^"\\]|\\.)*)")?.*?\[ref=([^\]]+)\]/;
+// A line may hold a whole record, and a cell in it has no other role than that. Names that hold a colon or a quote are
+// themselves quoted, with their single quotes doubled.
+const ELEMENT =
+  /(?:\b([a-z]+)(?: "((?:[^"\\]|\\.)*)")?|"((?:[^"\\]|\\.)*)")(?: \[(?!ref=)[^\]]*\])* \[ref=([^\]]+)\]/g;
 
 /** The elements of an accessibility outline that an action can target, from top to bottom. */
 export function outlineElements(outline: string): OutlineElement[] {
-  return outline.split('\n').flatMap(line => {
-    const match = elementLine.exec(line);
-    if (!match) return [];
-    const [, role = '', quotedName = '', ref = ''] = match;
-    const written = /^\s*- '/.test(line) ? quotedName.replaceAll("''", "'") : quotedName;
-    return [{ role, name: written.replace(/\\(.)/g, '$1'), ref }];
-  });
+  return outline.split('\n').flatMap(line =>
+    [...line.matchAll(ELEMENT)].map(([, role = 'cell', named = '', cell = named, ref = '']) => {
+      const written = /^\s*- '/.test(line) ? cell.replaceAll("''", "'") : cell;
+      return { role, name: written.replace(/\\(.)/g, '$1'), ref };
+    }),
+  );
 }
 
 /** The newest text of the conversation that holds an outline, if any. */

@@ -125,7 +125,8 @@ function settledMessages(messages: readonly ModelMessage[]): number[] {
     'holdsPage' in message && message.holdsPage ? [index] : [],
   );
   const [earlier = 0, newest = 0] = [undefined, ...pages].slice(-2);
-  return [picture < 0 ? messages.length : picture, newest, newest > answer ? earlier : answer].map(
+  const end = picture < 0 ? messages.length : picture;
+  return [end, Math.min(newest, end), Math.min(newest > answer ? earlier : answer, end)].map(
     next => next - 1,
   );
 }

@@ -4,9 +4,12 @@
 /** They hold what belongs together. */
 const RECORD = /^\s*- (?:row|listitem|article|gridcell|cell|group|radiogroup|tablist|combobox|listbox)\b.*:$/;
 /** Marks of what is plain text inside a record. */
-const PLAIN = /^(?:(?:text|paragraph): |cell (?="))/;
-/** Boxes without a name, and addresses that lead nowhere. */
-const EMPTY = /^(?:\w+:|\/url: #)$/;
+const PLAIN = /^(?:(?:text|paragraph|generic): |cell (?="))/;
+/** Boxes without a name, and addresses that lead nowhere. Of what may be clicked the handle stays. */
+const EMPTY =
+  /^(?:\w+:|(?:generic|paragraph|(?:grid)?cell|row|rowgroup|table|list|listitem|group) \[ref=[^\]]*\]:|\/url: #)$/;
+/** By which agents name what they use. */
+const MARKS = / \[(?:ref|cursor)=[^\]]*\]/g;
 const LONGEST_RECORD = 300;
 
 const depthOf = (line: string): number => line.length - line.trimStart().length;
@@ -32,7 +35,7 @@ function readRecord(lines: readonly string[], start: number): { line: string; la
     const part = lines[last]!.trim().replace(/^- /, '');
     if (EMPTY.test(part)) continue;
     parts.push(part.replace(PLAIN, '').replace(/:$/, ''));
-    length += parts.at(-1)!.length;
+    length += parts.at(-1)!.replace(MARKS, '').length;
     if (length > LONGEST_RECORD) return undefined;
   }
   return { line: `${lines[start]} ${parts.join(' | ')}`.trimEnd(), last };
@@ -44,7 +47,6 @@ const BOX = /^\s*- generic(?: \[[^\]]*\])*:$/;
 /** A mere box, or an address. */
 const SILENT = /^\s*- (?:(?:generic|text)(?: \[[^\]]*\])*:?|\/url: .*)$/;
 const ENTRY = /^\s*- (?:row|listitem|article)\b/;
-const MARKS = / \[(?:ref|cursor)=[^\]]*\]/g;
 /** So many alike make a table. */
 const LEAST_ROWS = 3;
 

@@ -23,9 +23,9 @@ import {
   type UserModelMessage,
 } from '../llm/modelClient.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
-import { shortOutline } from './shortOutline.ts';
 import { Place } from './shortResponse.ts';
 import { splitPageSnapshotTextSection } from './snapshotPruning.ts';
+import { tellOutline } from './toldOutline.ts';
 import { readTurns } from './turns.ts';
 
 export { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart };
@@ -124,7 +124,7 @@ export function convertUserMessage(parts: readonly TracePart[]): UserModelMessag
 
 function withShortOutline(text: string): string {
   const section = splitPageSnapshotTextSection(text);
-  return section ? section.prefix + shortOutline(section.snapshot) : text;
+  return section ? section.prefix + tellOutline(section.snapshot, true) : text;
 }
 
 /** Other kinds are refused by one provider or another, and with them the whole conversation. */

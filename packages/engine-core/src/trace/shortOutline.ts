@@ -12,6 +12,7 @@ const NODE = /^(\s*)- '?(\w+|\/\w+:)(?: "((?:[^"\\]|\\.)*)")?/;
 const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|combobox|searchbox|textbox)$/;
 /** Holds others, and says nothing itself. */
 const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;
+const ROW_GROUP = /^\s*- rowgroup(?: \[ref=[^\]]*\])?:$/;
 const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
 const PLAIN_TEXT = /^\s*- (?:text|generic|strong|emphasis|paragraph)(?: \[ref=[^\]]*\])?: (.+)$/;
 
@@ -30,7 +31,7 @@ export function shortOutline(outline: string): string {
     const parent = open.at(-1);
     const shift = parent?.shift ?? 0;
     if (EMPTY_ADDRESS.test(line.text) || isSaidBy(open, line)) continue;
-    const isIdle = BARE_BOX.test(line.text) && hasOneChild(lines, index);
+    const isIdle = ROW_GROUP.test(line.text) || (BARE_BOX.test(line.text) && hasOneChild(lines, index));
     open.push({ ...line, shift: isIdle ? shift + 2 : shift });
     if (isIdle) continue;
     const text = line.isControl ? line.text.replace(' [cursor=pointer]', '') : line.text;

@@ -1,7 +1,7 @@
 // The result of a tool as models read it. The conversation keeps all of it, since guards and gates read it there.
 import { type FunctionResponsePart, isRecord } from '@zorvanta/shared-types';
 import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
-import { shortOutline } from './shortOutline.ts';
+import { tellOutline } from './toldOutline.ts';
 
 type Response = FunctionResponsePart['functionResponse']['response'];
 
@@ -55,7 +55,8 @@ function shorten(response: Response, shortened: Shortened): Response {
     ...facts,
     ...(typeof pageSnapshot === 'string' &&
       describePage(pageSnapshot, {
-        isLeft: isEarlierPage === true && snapshotKind !== 'incremental',
+        isWhole: snapshotKind !== 'incremental',
+        isEarlier: isEarlierPage === true,
         address: isNewPlace ? url : undefined,
       })),
     ...tellingOf({ events: isRecord(events) ? describeEvents(events) : events, ...control }),
@@ -69,10 +70,14 @@ function shorten(response: Response, shortened: Shortened): Response {
 const ARRIVAL = /\n+\[Between screenshots\]\nnavigated to (\S+)$/;
 
 /** Without an arrival at the address that the result names, when nothing else happened on the way. */
-function describePage(outline: string, { isLeft, address }: { isLeft: boolean; address: unknown }) {
+function describePage(
+  outline: string,
+  { isWhole, isEarlier, address }: { isWhole: boolean; isEarlier: boolean; address: unknown },
+) {
   const text = `\n${outline}`.replace(ARRIVAL, (line, url) => (url === address ? '' : line)).slice(1);
-  if (isLeft) return text && { pageSnapshot: `${EARLIER_PAGE_NOTE}\n${text}` };
-  return { pageSnapshot: shortOutline(text) };
+  const told = tellOutline(text, isWhole);
+  if (!isWhole || !isEarlier) return { pageSnapshot: told };
+  return told && { pageSnapshot: `${EARLIER_PAGE_NOTE}\n${told}` };
 }
 
 function describeControl(

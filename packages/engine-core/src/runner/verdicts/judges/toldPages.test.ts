@@ -68,9 +68,9 @@ test('a table of plain boxes has its records on lines of their own as well', asy
   const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
   expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
     '- main:',
-    '- group: generic: Ada | generic "5.00"',
-    '- group: generic: Bo | generic "7.00"',
-    '- group: generic: Cy | generic "9.00"',
+    '- group: Ada | generic "5.00"',
+    '- group: Bo | generic "7.00"',
+    '- group: Cy | generic "9.00"',
     '- text: Page 1',
   ]);
 });
@@ -84,7 +84,7 @@ test('a list stays a list in one of three boxes that look like rows', async () =
     '  - generic:\n    - strong: 2\n    - text: items left',
   ].join('\n');
   const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
-  expect(pages[0]).toContain('- listitem: checkbox [checked]: ✔ | generic: Taxes');
+  expect(pages[0]).toContain('- listitem: checkbox [checked]: ✔ | Taxes');
 });
 
 test('how the browser came to a page makes no other page of it, and a message that came and went stays', async () => {

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { tellOutline } from './toldOutline.ts';
+
+const ORDERS = `- main [ref=e1]:
+  - heading "Orders" [level=1] [ref=e2]
+  - paragraph [ref=e3]: Two are open.
+  - generic [ref=e4] [cursor=pointer]: Newest first
+  - table [ref=e5]:
+    - rowgroup [ref=e6]:
+      - row [ref=e7]:
+        - cell "Anna" [ref=e8]
+        - cell "Lamp" [ref=e9]
+        - cell [ref=e10]:
+          - button "Delete" [ref=e11] [cursor=pointer]
+      - row [ref=e12]:
+        - cell "Bo" [ref=e13]
+        - cell "Lamp" [ref=e14]
+        - cell [ref=e15]:
+          - link [ref=e16] [cursor=pointer]:
+            - /url: /bo
+            - img [ref=e17]
+  - link "More" [ref=e18] [cursor=pointer]:
+    - /url: /more`;
+
+test('each record has its line, and whatever its words do not name has its handle', () => {
+  expect(tellOutline(ORDERS, true)).toBe(`- main [ref=e1]:
+  - heading "Orders" [level=1]
+  - paragraph: Two are open.
+  - generic [ref=e4] [cursor=pointer]: Newest first
+  - table [ref=e5]:
+    - row [ref=e7]: "Anna" | "Lamp" [ref=e9] | button "Delete" [ref=e11]
+    - row [ref=e12]: "Bo" | "Lamp" [ref=e14] | link [ref=e16] | /url: /bo | img [ref=e17]
+  - link "More" [ref=e18] → /more`);
+});
+
+test('changes name by its handle whatever may be gone next', () => {
+  const changes = '- main [ref=e1]:\n  - [1 unchanged]\n  - paragraph [ref=e3]: Saved.';
+  expect(tellOutline(changes, false)).toBe(changes);
+});
