@@ -3,7 +3,7 @@ import { actionsOf } from '../contracts/actionKinds.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { readFile, readSourceDocument } from '../tools/agentToolDefs.ts';
 import { isFunctionResponsePart, isTextPart } from '../trace/parts.ts';
-import { splitPageSnapshotTextSection } from '../trace/snapshotPruning.ts';
+import { splitPageSnapshotTextSection } from '../trace/snapshotTexts.ts';
 import type { IssueHost } from './issueHost.ts';
 
 /** Their answers show what no page does: a file, a script's result, what a server said. */

@@ -5,7 +5,7 @@ import { pageKey } from '../explorer/text.ts';
 import { lossIn } from '../lostPage.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
-import { retainEvidencePageSnapshot } from '../trace/snapshotPruning.ts';
+import { retainEvidencePageSnapshot } from '../trace/snapshotTexts.ts';
 import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts';
 
 export const EVIDENCE_BUFFER_SIZE = 10;

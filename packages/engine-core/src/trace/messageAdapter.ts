@@ -24,7 +24,7 @@ import {
 } from '../llm/modelClient.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
 import { Place } from './shortResponse.ts';
-import { splitPageSnapshotTextSection } from './snapshotPruning.ts';
+import { splitPageSnapshotTextSection } from './snapshotTexts.ts';
 import { tellOutline } from './toldOutline.ts';
 import { readTurns } from './turns.ts';
 

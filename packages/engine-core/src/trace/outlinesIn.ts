@@ -2,7 +2,7 @@
 import type { FunctionResponsePart, TextPart, TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
 import { isFunctionResponsePart, isTextPart } from './parts.ts';
-import { splitPageSnapshotTextSection } from './snapshotPruning.ts';
+import { splitPageSnapshotTextSection } from './snapshotTexts.ts';
 
 export const PAGE_SNAPSHOT_OMITTED_NOTE =
   '[Page snapshot omitted from active LLM context; full snapshot remains persisted.]';

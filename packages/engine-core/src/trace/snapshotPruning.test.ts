@@ -2,14 +2,16 @@ import { expect, test } from 'vitest';
 import { processorTime } from '../../../../tests/processorTime.ts';
 import {
   capSnapshotNodeText,
-  extractVisibleControlsFromSnapshot,
   foldSnapshotSiblingRuns,
-  prunePageSnapshotForTrace,
-  retainEvidencePageSnapshot,
   softBudgetDropSnapshot,
-  splitPageSnapshotTextSection,
   structuralStripSnapshot,
-} from './snapshotPruning.ts';
+} from './outlineStrip.ts';
+import { prunePageSnapshotForTrace } from './snapshotPruning.ts';
+import {
+  extractVisibleControlsFromSnapshot,
+  retainEvidencePageSnapshot,
+  splitPageSnapshotTextSection,
+} from './snapshotTexts.ts';
 
 const repeat = (count: number, line: (index: number) => string) =>
   Array.from({ length: count }, (_, index) => line(index));

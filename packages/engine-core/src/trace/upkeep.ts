@@ -3,6 +3,7 @@ import type { InlineDataPart, TraceEntry, TracePart } from '@zorvanta/shared-typ
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { linesOnPage } from './earlierPage.ts';
+import { type StructuralStripStats, structuralStripSnapshot } from './outlineStrip.ts';
 import { type FoundOutline, outlinesIn } from './outlinesIn.ts';
 import {
   interruptedResponse,
@@ -11,11 +12,7 @@ import {
   isInlineDataPart,
   isTextPart,
 } from './parts.ts';
-import {
-  prunePageSnapshotForTrace,
-  type StructuralStripStats,
-  structuralStripSnapshot,
-} from './snapshotPruning.ts';
+import { prunePageSnapshotForTrace } from './snapshotPruning.ts';
 
 export interface UpkeepHost {
   readonly sessionId: string;
