@@ -8,7 +8,8 @@ interface OutlineLine {
   isControl: boolean;
 }
 
-const NODE = /^(\s*)- '?(\w+|\/\w+:)(?: "((?:[^"\\]|\\.)*)")?/;
+/** Of notes in brackets, which stand among nodes, only the place matters. */
+const NODE = /^(\s*)- (?:'?(\w+|\/\w+:)(?: "((?:[^"\\]|\\.)*)")?)?/;
 const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|combobox|searchbox|textbox)$/;
 /** Holds others, and says nothing itself. */
 const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;

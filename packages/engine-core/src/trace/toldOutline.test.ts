@@ -33,6 +33,17 @@ test('each record has its line, and whatever its words do not name has its handl
   - link "More" [ref=e18] → /more`);
 });
 
+test('notes on changes stay where they belong', () => {
+  const rows = ['e1', 'e2'].map(
+    ref => `        - row [ref=${ref}]:\n          - [2 unchanged]\n          - cell [ref=${ref}1]`,
+  );
+  const changes = `- generic:\n  - generic:\n    - table [ref=e9]:\n      - rowgroup:\n${rows.join('\n')}\n        - [removed: row e3]`;
+  expect(tellOutline(changes, false)).toBe(`- table [ref=e9]:
+  - row [ref=e1]: [2 unchanged] | cell [ref=e11]
+  - row [ref=e2]: [2 unchanged] | cell [ref=e21]
+  - [removed: row e3]`);
+});
+
 test('changes name by its handle whatever may be gone next', () => {
   const changes = '- main [ref=e1]:\n  - [1 unchanged]\n  - paragraph [ref=e3]: Saved.';
   expect(tellOutline(changes, false)).toBe(changes);

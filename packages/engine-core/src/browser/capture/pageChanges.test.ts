@@ -37,6 +37,17 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
     [{ what: 'gone', role: 'row', name: 'Gym 29 Delete' }],
   ],
   [
+    'a caption comes where several numbers went',
+    list(text('1'), text('2'), text('3')),
+    list(text('Town')),
+    [
+      { what: 'came', name: 'Town' },
+      { what: 'gone', name: '1' },
+      { what: 'gone', name: '2' },
+      { what: 'gone', name: '3' },
+    ],
+  ],
+  [
     'a list is sorted',
     list(item('B'), item('A'), item('C')),
     list(item('A'), item('B'), item('C')),

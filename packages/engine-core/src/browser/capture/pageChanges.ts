@@ -185,14 +185,19 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
   const places = Map.groupBy(gone, ([index, { role }]) =>
     placeOf(index, role, at => (stayed.has(at) ? at : undefined)),
   );
+  const news = Map.groupBy(
+    came.filter(([, thing]) => !isWhollyNew(thing, came)),
+    ([index, { role }]) => placeOf(index, role, at => neighbours.get(at)),
+  );
   const replaced: [Thing, Thing][] = [];
-  const isReplaced = new Set<Thing>();
-  for (const [index, thing] of came) {
-    const old = places.get(placeOf(index, thing.role, at => neighbours.get(at)))?.shift()?.[1];
-    if (!old || isWhollyNew(thing, came)) continue;
-    replaced.push([old, thing]);
-    isReplaced.add(old).add(thing);
+  for (const [place, things] of news) {
+    const old = places.get(place) ?? [];
+    // Where eleven went and one came, nobody can say whose place it took.
+    if (old.length === things.length) {
+      for (const [index, [, thing]] of things.entries()) replaced.push([old[index]![1], thing]);
+    }
   }
+  const isReplaced = new Set(replaced.flat());
   for (const list of [gone, came]) {
     list.splice(0, list.length, ...list.filter(([, thing]) => !isReplaced.has(thing)));
   }

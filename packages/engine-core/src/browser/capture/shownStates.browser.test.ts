@@ -41,6 +41,14 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- listitem [looks=disabled]: Undo'],
   ],
   [
+    'a greyed entry among others that are greyed too',
+    menu(
+      `<li>Insert</li>${'<li class="off">Undo</li>'.repeat(6)}<li class="off">Merge</li>`,
+      'li { cursor: pointer } .off { color: #aaa; cursor: default }',
+    ),
+    [...Array(6).fill('- listitem [looks=disabled]: Undo'), '- listitem [looks=disabled]: Merge'],
+  ],
+  [
     'greyed buttons that take no clicks',
     `<a class="b" style="opacity:.4;pointer-events:none">Undo</a><a class="b">Save</a>`,
     ['- generic [looks=disabled]: Undo'],
@@ -50,6 +58,11 @@ test.each<[what: string, html: string, lines: string[]]>([
     `<style>.current { background: gold } .is-active { outline: 2px solid blue }</style>
      <table><tr><td>Ada</td><td>1</td></tr><tr class="current"><td class="is-active">Bo</td><td>2</td></tr></table>`,
     ['- row [looks=current]:', '- cell "Bo" [looks=selected]'],
+  ],
+  [
+    'the cell of a sheet with a frame drawn over it',
+    '<table><tr><td>Ada</td><td class="current">Lamp</td></tr><tr><td>Bo</td><td>Sofa</td></tr></table>',
+    ['- cell "Lamp" [looks=current]'],
   ],
   [
     'nothing where there is only one sign',

@@ -86,9 +86,13 @@ function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolea
   let element: Element | null = part;
   while (element && entry.length < MOST_LEVELS && element.textContent.length <= LONGEST_ENTRY) {
     entry.push(element);
-    const usable = besides(element)
-      .flatMap(each => firstPartIn(each) ?? [])
-      .filter(isUsable);
+    const usableBeside = (most: number) =>
+      besides(element!, most)
+        .flatMap(each => firstPartIn(each) ?? [])
+        .filter(isUsable);
+    const near = usableBeside(MOST_BESIDE);
+    // In a menu, those next to it may all be greyed out, or mere lines.
+    const usable = near.length > 0 ? near : usableBeside(LONGEST_MENU);
     if (usable.length > 0) {
       const strengths = usable.map(strengthOf).sort((one, other) => one - other);
       const usual = strengths[Math.floor(strengths.length / 2)]!;
@@ -100,13 +104,14 @@ function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolea
 }
 
 const MOST_BESIDE = 5;
+const LONGEST_MENU = 30;
 
 /** The nearest ones of its kind, before and behind it. */
-function besides(element: Element): Element[] {
+function besides(element: Element, most = MOST_BESIDE): Element[] {
   const found: Element[] = [];
   for (const next of ['previousElementSibling', 'nextElementSibling'] as const) {
     let count = 0;
-    for (let each = element[next]; each && count < MOST_BESIDE; each = each[next]) {
+    for (let each = element[next]; each && count < most; each = each[next]) {
       if (each.localName === element.localName) found.push(each);
       count += 1;
     }
@@ -174,10 +179,14 @@ export function* chosenEntries(): Generator<{ element: Element; looks: 'selected
     if (!isCalledChosen(element) || element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     const entry = entryAround(element);
     const others = besides(entry).filter(each => !holdsChosen(each));
-    if (others.length > 0 && others.every(each => looksUnlike(entry, each)))
+    if (isFramedCell(element) || (others.length > 0 && others.every(each => looksUnlike(entry, each))))
       yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
   }
 }
+
+/** Sheets draw a frame over the current cell, which itself looks like any other. */
+const isFramedCell = (element: Element): boolean =>
+  element.matches('td.current') && element.closest('table')?.querySelectorAll('td.current').length === 1;
 
 /** A button in a list has no others beside it. */
 function entryAround(element: Element): Element {
