@@ -221,6 +221,11 @@ const REFUSED: [what: string, html: string, answer: string][] = [
     'button "Go" lies under dialog "Cookies"',
   ],
   [
+    'a button under a box without a name',
+    `<button id="go">Go</button><div ${at('inset:0;background:#fff')}><textarea></textarea></div>`,
+    'button "Go" lies under div with textarea',
+  ],
+  [
     'a button under the empty end of a menu',
     `<button id="go">Go</button><div title="File" ${at('inset:0')}><i ${at('left:-99px')}>Open</i></div>`,
     'button "Go" lies under an invisible part of div "File"',

@@ -38,6 +38,8 @@ interface SettleOptions {
 const NAVIGATION_LIMIT_MS = 10_000;
 /** What the browser may take to say what becomes of a navigation or a file. */
 const DECISION_LIMIT_MS = 1000;
+/** A busy machine takes more than a second to open one. */
+const NEW_TAB_LIMIT_MS = 5000;
 const NEXT_FILE_MS = 200;
 const ARMING_LIMIT_MS = 1000;
 /** One question to a worker may follow another. */
@@ -56,7 +58,7 @@ export async function watchForEffect(session: BrowserSession): Promise<EffectWat
   // A busy page may begin to watch after the input. Then nobody can say that nothing has happened.
   if (main?.status === 'rejected') signs.react();
   return {
-    newTab: () => waitFor(signs, () => signs.newTab !== undefined, DECISION_LIMIT_MS),
+    newTab: () => waitFor(signs, () => (signs.newTab ?? signs.download) !== undefined, NEW_TAB_LIMIT_MS),
     settle: options => settle(session, signs, options),
   };
 }

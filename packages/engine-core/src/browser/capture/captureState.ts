@@ -71,6 +71,7 @@ export async function captureState(
   else if (unread && canvasShare === 0 && url !== 'about:blank') session.note(BLANK);
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);
+  if (outline) view.outlines.keepReferences(outline, { page, documentId });
   const domChanges = view.news.describe();
   const changes = view.changes.since(moment, domChanges);
   const described = outline && view.outlines.describe(outline, { page, documentId }, full);

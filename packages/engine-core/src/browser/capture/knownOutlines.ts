@@ -3,6 +3,7 @@ import type { EnvState } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import { childrenOf, type OutlineElement, type OutlineNode, writeOutline } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
+import { type KeptReferences, keepReferences } from './redrawn.ts';
 
 const plain = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();
 
@@ -40,9 +41,25 @@ export class KnownOutlines {
   private isForAgent = true;
   /** What each reference has stood for, where nothing else was called so. */
   private readonly named = new Map<string, NamedThing>();
+  private readonly kept: KeptReferences = new Map();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
+  }
+
+  /** To be called with each outline before anybody reads it. */
+  keepReferences(outline: readonly OutlineNode[], shown: ShownDocument): void {
+    if (this.isShown(shown)) keepReferences(this.last.at(-1) ?? [], outline, this.kept);
+    else this.kept.clear();
+  }
+
+  /** What the driver calls it. */
+  ownReference(known: string): string {
+    return this.kept.get(known) ?? known;
+  }
+
+  private isShown({ page, documentId }: ShownDocument): boolean {
+    return this.shown?.page === page && this.shown.documentId === documentId;
   }
 
   /** References of all controls that the last outline calls by this name. */
@@ -118,7 +135,7 @@ export class KnownOutlines {
     shown: ShownDocument,
     full: boolean,
   ): Pick<EnvState, 'aiSnapshot' | 'snapshotKind'> {
-    const isSame = this.shown?.page === shown.page && this.shown.documentId === shown.documentId;
+    const isSame = this.isShown(shown);
     const { isForAgent } = this;
     const known = isSame ? this.last : [];
     if (!isSame) this.named.clear();

@@ -173,7 +173,7 @@ function haveSameNodes(before: Nodes, after: Nodes): boolean {
 }
 
 /** A node without a reference is known by its role and its place among those of the same role. */
-function byKey(nodes: Nodes): Map<string, OutlineNode> {
+export function byKey(nodes: Nodes): Map<string, OutlineNode> {
   const counts = new Map<string, number>();
   return new Map(
     nodes.map(node => {

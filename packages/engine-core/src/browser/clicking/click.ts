@@ -41,11 +41,11 @@ export async function click(
     // People rest on a thing before they press it, and icons become others under the pointer. Real controls stay.
     if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch, endsInput] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
-    const { missed, controlChanged } = await press(page, aim, { ...how, endsInput });
+    const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, endsInput });
     if (!missed) {
       markClick(session, aim.point);
       const { clickTarget, clickedElement } = planned;
-      if (opensTab(aim, how)) await watch.newTab();
+      if (opensTab(aim, how) && !isPrevented) await watch.newTab();
       const effect = await awaitEffect(session, planned, watch, controlChanged, fileRequest);
       return { clickTarget, clickedElement, ...effect };
     }

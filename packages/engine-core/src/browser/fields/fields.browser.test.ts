@@ -531,3 +531,13 @@ test('Enter comes when the page has read the last key', async () => {
   await act('type_text_at', { ref, text: '12/24/2026', pressEnter: true });
   expect(await page.evaluate(() => document.body.dataset.taken)).toBe('12/24/2026');
 });
+
+test.each(['ltr', 'rtl'])('typing into a small %s field does not press its arrows', async direction => {
+  const isOnArrows = direction === 'ltr' ? 'event.offsetX > 5' : 'event.offsetX < 15';
+  const arrows = `if (${isOnArrows}) document.title = 'stepped'`;
+  const ref = await show(
+    `<input aria-label="Field" value="0" dir="${direction}" style="width: 20px" onmousedown="${arrows}">`,
+  );
+  await act('type_text_at', { ref, text: '30' });
+  expect([await page.inputValue('input'), await page.title()]).toEqual(['30', 'waiting']);
+});

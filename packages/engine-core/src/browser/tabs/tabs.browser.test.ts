@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import type { EventEmitter } from 'node:events';
+import { expect, test, vi } from 'vitest';
 import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 
@@ -83,6 +84,29 @@ test('a session outlives the pages that close or crash', async () => {
   await livePage().close();
   expect((await act('screenshot')).url).toBe('about:blank');
   expect((await act('navigate', { url: '/obstacles/toast' })).aiSnapshot).toContain('Save settings');
+});
+
+test('a link opened beside the page is told at once, also where the machine takes its time for a tab', async () => {
+  const { sessionId, act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  const { context, page } = liveSession(sessionId);
+  const events = context as unknown as EventEmitter;
+  const emit = events.emit.bind(events);
+  vi.spyOn(events, 'emit').mockImplementation((event, ...values) => {
+    if (event !== 'page') return emit(event, ...values);
+    setTimeout(() => emit(event, ...values), 2000);
+    return true;
+  });
+  await page.evaluate(() => {
+    document.body.innerHTML = '<a href="/about" id="kept">Select</a> <a href="/about">About</a>';
+    document.querySelector('#kept')!.addEventListener('click', event => event.preventDefault());
+  });
+  const started = performance.now();
+  const selected = await act('click_at', { label: 'Select', modifiers: ['Shift'] });
+  expect(performance.now() - started).toBeLessThan(5000);
+  expect(selected.url).toMatch(/tabs$/);
+  const opened = await act('click_at', { label: 'About', modifiers: ['Shift'] });
+  expect(opened).toMatchObject({ url: expect.stringMatching(/about$/), metadata: { activeTab: 'tab2' } });
 });
 
 test('a window whose server is slow does not hold the agent up, and comes when it is ready', async () => {

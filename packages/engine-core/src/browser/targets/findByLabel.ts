@@ -38,7 +38,7 @@ export async function findByLabel(
   const count = offers.reduce((sum, offer) => sum + offer.count, 0);
   const element =
     count > 1
-      ? await chooseByHints(session.page, offers, hints)
+      ? await chooseByHints(session, offers, hints)
       : offers[0] && (await elementFromPage(offers[0].frame, 'namedElement', 0));
   if (element) return { element };
   const name = shorten(label);
@@ -66,13 +66,13 @@ async function findInTime(session: BrowserSession, label: string, purpose: 'clic
 
 /** The outline may know a name that the page itself never spells out, such as that of a picture in a picture. */
 async function findInOutline(
-  { page, view }: BrowserSession,
+  session: BrowserSession,
   label: string,
   purpose: 'click' | 'typing',
 ): Promise<ElementHandle[]> {
   if (purpose === 'typing') return [];
-  const refs = view.outlines.refsOf(label).slice(0, 2);
-  const elements = await Promise.all(refs.map(ref => findByReference(page, ref)));
+  const refs = session.view.outlines.refsOf(label).slice(0, 2);
+  const elements = await Promise.all(refs.map(ref => findByReference(session, ref)));
   return elements.filter(element => element !== undefined);
 }
 
@@ -92,11 +92,12 @@ async function bestOffers(page: Page, label: string, purpose: 'click' | 'typing'
 }
 
 async function chooseByHints(
-  page: Page,
+  session: BrowserSession,
   offers: Offer[],
   { ref, point }: Hints,
 ): Promise<ElementHandle | undefined> {
-  const element = ref && (await findByReference(page, ref));
+  const { page } = session;
+  const element = ref && (await findByReference(session, ref));
   const frame = element ? await element.ownerFrame() : page.mainFrame();
   const offer = offers.find(each => each.frame === frame);
   if (!offer) return undefined;
@@ -130,19 +131,19 @@ function placeOf(page: Page, point: Point | undefined): string {
 
 /** Pages know nothing of references, so those that may be meant are looked up. */
 async function refsOfFound(
-  { page, view }: BrowserSession,
+  session: BrowserSession,
   label: string,
   offers: Offer[],
 ): Promise<Map<Offer, string[]>> {
   const found = new Map<Offer, string[]>(offers.map(offer => [offer, []]));
   const lookUp = async (ref: string): Promise<void> => {
-    const element = await findByReference(page, ref);
+    const element = await findByReference(session, ref);
     const frame = await element?.ownerFrame();
     const offer = offers.find(each => each.frame === frame);
     if (!element || !offer) return;
     const index = await askElement(element, 'indexOfNamed');
     if (index >= 0) found.get(offer)![index] ??= ref;
   };
-  await Promise.all(view.outlines.refsWith(label).slice(0, MOST_LOOKED_UP).map(lookUp));
+  await Promise.all(session.view.outlines.refsWith(label).slice(0, MOST_LOOKED_UP).map(lookUp));
   return found;
 }

@@ -20,7 +20,7 @@ export async function resolveTarget(
     return findByLabel(session, label, purpose, hints);
   }
   if (isText(ref)) {
-    const element = (await findByReference(session.page, ref)) ?? (await findSuccessor(session, ref));
+    const element = (await findByReference(session, ref)) ?? (await findSuccessor(session, ref));
     if (element) return { element };
     session.view.outlines.startAnew();
     const error = `Ref ${shorten(ref)} is not on the current page. The page snapshot of this result lists all refs that are.`;

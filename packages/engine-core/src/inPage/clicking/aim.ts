@@ -86,8 +86,15 @@ function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const hit = (point && elementAt(point)) ?? element;
   const control = controlAround(hit);
   target = aimedAt(element, control, control ?? targetAround(element), false);
-  const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callIt(coveredBy)}`;
+  const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callLayer(coveredBy)}`;
   return { ...describeAim(target, hit), point, coveredBy: cover };
+}
+
+/** A box without a name is told by what there is to use in it. */
+function callLayer(layer: Element): string {
+  const name = callIt(layer);
+  const control = name.endsWith('"') ? undefined : [...elementsIn(layer)].find(isControl);
+  return control ? `${name} with ${callIt(control)}` : name;
 }
 
 function describeAim({ element, subject }: Target, hit: Element): Aim {

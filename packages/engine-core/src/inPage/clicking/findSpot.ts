@@ -170,6 +170,8 @@ function* pointsOf(target: Element): Generator<Point> {
     y: box.top + box.height * down,
   });
   const text = isControl(target) ? undefined : textBoxOf(target);
+  const [own] = target instanceof HTMLInputElement && isTextField(target) ? visibleBoxes(target) : [];
+  if (own && own.width < NARROW) yield { x: beginOf(target, own), y: own.top + own.height / 2 };
   // People press on a word, and not into the empty box around it.
   if (text && boxes[0] && text.width * WIDE < boxes[0].width) yield inside(text, 0.5, 0.5);
   for (const box of boxes) yield inside(box, 0.5, 0.5);
@@ -182,6 +184,11 @@ function* pointsOf(target: Element): Generator<Point> {
     if (matrix) yield shape.getPointAtLength(shape.getTotalLength() / 2).matrixTransform(matrix);
   }
 }
+
+/** In a field for a few digits, arrows that change the number may take up all but its beginning. */
+const NARROW = 60;
+const beginOf = (field: Element, { left, right }: DOMRect): number =>
+  getComputedStyle(field).direction === 'rtl' ? right - 3 : left + 3;
 
 /** So many times as wide as its text, a box is mostly empty. */
 const WIDE = 3;

@@ -18,6 +18,8 @@ export interface PressReport {
   missed: boolean;
   /** The control shows the press by itself: ticked, moved, or with the focus for typing. */
   controlChanged: boolean;
+  /** The page keeps the browser from following the link. */
+  isPrevented: boolean;
 }
 
 let guard: PressGuard | undefined;
@@ -39,6 +41,7 @@ class PressGuard {
   private readonly accepts: (hit: Element) => boolean;
   private readonly stateBefore: string;
   private accepted: boolean | undefined;
+  private click: Event | undefined;
   /** Should the host never come back, then later presses are none of this guard's business. */
   private readonly end = now() + 5000;
 
@@ -53,13 +56,18 @@ class PressGuard {
     if (!event.isTrusted || event.timeStamp > this.end || !(hit instanceof Element)) return;
     // What follows the first event belongs to the same press, wherever the page has moved meanwhile.
     this.accepted ??= this.accepts(hit);
+    if (event.type === 'click') this.click = event;
     if (this.accepted) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   }
 
   report(): PressReport {
-    return { missed: this.accepted === false, controlChanged: stateOf(this.control) !== this.stateBefore };
+    return {
+      missed: this.accepted === false,
+      controlChanged: stateOf(this.control) !== this.stateBefore,
+      isPrevented: this.click?.defaultPrevented === true,
+    };
   }
 }
 
