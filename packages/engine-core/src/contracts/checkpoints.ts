@@ -91,6 +91,8 @@ export interface FindingsVerdict {
   not_tested: { area: string; reason: string }[];
   /** What speaks against a release besides the card's issues, in words: it stands when the user dismisses them all. */
   other_concerns?: string;
+  /** They alone are reason enough for "do_not_ship". */
+  is_held_back?: true;
 }
 
 export interface FindingsSuggestion {

@@ -1,9 +1,10 @@
 // What an Explorer is given, and what it hands back to the agent that sent it out.
 import type { AreaCoverage, IssueRecord, PlanStep, RevealedFact } from '@zorvanta/shared-types';
 import type { SessionNotice } from './browserService.ts';
+import type { IFileReadService } from './files.ts';
 import type { LoopBlockKind } from './loop.ts';
 import type { TesterDeps } from './runtime.ts';
-import type { AppMapRepo, IFileReadService, JournalRepo, ProjectsRepo } from './services.ts';
+import type { AppMapRepo, JournalRepo, ProjectsRepo } from './services.ts';
 
 export interface ExplorerDeps extends TesterDeps {
   /** Sent out by another agent, which reviews its issues and speaks to the user in its place. */
@@ -42,6 +43,8 @@ export interface ExplorerResult {
   observationCount?: number;
   observedControlMalfunctions?: ObservedControlMalfunction[];
   draftTestCase?: DraftTestCase;
+  /** It took over where a verification mail was due, and left off before that was read: the plan lacks these steps. */
+  isMailDue?: boolean;
   /** The check that speaks against calling the work done. */
   verificationConflict?: VerificationConflict;
   /** Set when the agent stopped to wait for the user. */

@@ -14,6 +14,7 @@ import { emitCoordinatorMessage } from './conversation/notices.ts';
 import { addInstruction } from './conversation/openConversation.ts';
 import { emitFindingsIfMissing, letModelPresent, postLoopDrain } from './findings/afterLoop.ts';
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
+import { tellRetestResult } from './findings/retestResult.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
 import { tellModel } from './hearing/tellModel.ts';
 import { understand } from './hearing/understand.ts';
@@ -75,6 +76,9 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
     case 'task':
     case 'follow_up':
       return letModelWork(message);
+    case 'retest':
+      await letModelWork(message);
+      return tellRetestResult(runtime, session, wish.issueId);
   }
 }
 

@@ -77,6 +77,9 @@ export const findings_verdict_schema = z.object({
   not_tested: z
     .array(z.object({ area: z.string(), reason: z.string() }))
     .describe('Every area that was to be tested and was not, or not to the end'),
+  other_concerns: z
+    .string()
+    .describe('What speaks against a release besides reported issues and untested areas. Mostly "".'),
 });
 
 export const findings_checkpoint_schema = z.object({

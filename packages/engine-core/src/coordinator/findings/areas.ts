@@ -22,12 +22,17 @@ interface CardAreas {
 
 type UntestedArea = FindingsVerdict['not_tested'][number];
 
-export function arrangeAreas(turn: CoordinatorTurn, { areas, verdict }: FindingsClaims): CardAreas {
+/** `faultyRuns` are the ids of those runs of saved plans that filed an issue: their own records do not tell. */
+export function arrangeAreas(
+  turn: CoordinatorTurn,
+  { areas, verdict }: FindingsClaims,
+  faultyRuns: ReadonlySet<string>,
+): CardAreas {
   const arrangement = assignClaims(turn, areas);
   const untested = listUntested(turn, arrangement);
   const stopped = arrangement.works.filter(({ child }) => wasGivenUp(child)).map(({ name }) => name);
   return {
-    areas: describeAreas(turn, arrangement),
+    areas: describeAreas(turn, arrangement, faultyRuns),
     notTested: addClaimed(turn, untested, verdict.not_tested),
     hasGaps: untested.some(({ area, reason }) => !isLeftOutByChoice(reason) && !stopped.includes(area)),
   };
@@ -95,15 +100,20 @@ function childrenMeant(children: readonly ChildState[], { name, childId }: AreaC
 
 // ---- Tested areas
 
-function describeAreas(turn: CoordinatorTurn, { works, others }: Arrangement): TestedArea[] {
+function describeAreas(
+  turn: CoordinatorTurn,
+  { works, others }: Arrangement,
+  faultyRuns: ReadonlySet<string>,
+): TestedArea[] {
   const drafts = worthSaving(turn);
   const tested = works.map(({ name, child, claim }) => {
+    const hasDefects = triesOf(turn, child.label).some(each => showsDefect(each, faultyRuns));
     const { steps = [], title = '' } = drafts.get(child.label) ?? {};
     // A plan stands on the card once, also when its agent tested several areas.
     drafts.delete(child.label);
     return {
       name,
-      status: statusOf(turn, child, claim),
+      status: statusOf(child, hasDefects, claim),
       draft_steps: steps,
       ...(title && title !== name && { draft_title: title }),
       ...coverageOf(child, name),
@@ -138,8 +148,7 @@ const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildStat
 const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
   triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? child;
 
-function statusOf(turn: CoordinatorTurn, child: ChildState, claim?: AreaClaim): TestedArea['status'] {
-  const hasDefects = triesOf(turn, child.label).some(showsDefect);
+function statusOf(child: ChildState, hasDefects: boolean, claim?: AreaClaim): TestedArea['status'] {
   if (hasTested(child)) {
     if (hasDefects || claim?.status === 'issues_found') return 'issues_found';
     return child.run && verdictOf(child.run) === 'warned' ? 'partial' : 'clean';
@@ -147,8 +156,8 @@ function statusOf(turn: CoordinatorTurn, child: ChildState, claim?: AreaClaim): 
   return hasDefects || child.status === 'interrupted' ? 'partial' : 'blocked';
 }
 
-const showsDefect = ({ result, run }: ChildState): boolean =>
-  (run && verdictOf(run) === 'fail') ||
+const showsDefect = ({ result, run }: ChildState, faultyRuns: ReadonlySet<string>): boolean =>
+  (run && (verdictOf(run) === 'fail' || faultyRuns.has(run.id))) ||
   Boolean(
     result?.issues.length || result?.observedControlMalfunctions?.length || result?.verificationConflict,
   );

@@ -355,16 +355,18 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   await end();
 });
 
-test('an old issue does not hide a fault that an agent tells of in words alone', async () => {
+test('an issue does not hide a fault that an agent tells of in words alone', async () => {
   const summary = 'The cart works. The discount code SAVE10 is not applied.';
   const question = (_: string, tool = '') => callTool(tool, { faults: [summary.slice(16)] });
   const small = { ...typo, title: 'Typo in the cart' };
   const { chat, end, present } = await turnWith(
-    [explorer('Cart', { issues: [small] })],
+    [explorer('Cart', { issues: [small], summary })],
     newCoordinator({ question }),
   );
   await present(allFine('Cart'));
   await end();
+  // The user may dismiss the issue, but not what was never filed.
+  expect(findingsIn(chat)[0]?.data.verdict.other_concerns).toContain('SAVE10');
   const next = await turnWith([explorer('Cart', { summary })], chat);
   await next.present(allFine('Cart'));
   expect(findingsIn(chat).at(-1)?.data).toMatchObject({
@@ -398,6 +400,18 @@ test('an issue that the user dismisses while agents are at work does not come ba
   expect(findingsIn(chat)).toMatchObject([
     { data: { reported_issues: [], verdict: { recommendation: 'ship' } } },
   ]);
+  await end();
+});
+
+test('a saved plan that passed and filed an issue on its way leaves no clean area', async () => {
+  const { chat, end, present } = await turnWith([savedPlan('Login', 'passed'), savedPlan('Cart', 'passed')]);
+  const filed = { ...typo, status: 'draft', detectedInRunId: 'run-Login', reproSteps: [] };
+  chat.store.issues.set(typo.id, filed as never);
+  await present(allFine('Login', 'Cart'));
+  expect(findingsIn(chat)[0]?.data).toMatchObject({
+    reported_issues: [{ id: typo.id }],
+    tested_areas: [{ status: 'issues_found' }, { status: 'clean' }],
+  });
   await end();
 });
 
@@ -472,6 +486,22 @@ test('a control that breaks again after it was mended is no old story', async ()
     chat.store.issues.set(id, { id, status: 'resolved', resolvedAt: time } as never);
   }
   expect(ids.size).toBe(3);
+});
+
+test.each(['dismissed', 'resolved'])('a doubt that was %s says nothing about the next run', async fate => {
+  const verificationConflict = { ...conflict, source: 'completion_ungrounded' as const };
+  const chat = newCoordinator();
+  for (const time of [1, 2]) {
+    const { end, present, turn } = await turnWith([], chat);
+    const child = { ...explorer('Orders', { verificationConflict }), id: `child-${time}`, endTime: time };
+    turn.childStates.set(child.id, child as ChildState);
+    await present(allFine('Orders'));
+    await end();
+    const { reported_issues } = findingsIn(chat).at(-1)!.data;
+    expect(reported_issues).toMatchObject([{ risk_path: 'completion_ungrounded' }]);
+    const issue = reported_issues![0]!;
+    chat.store.issues.set(issue.id, { id: issue.id, status: fate } as never);
+  }
 });
 
 test('a site that lets no agent in gets a card of its own', async () => {

@@ -17,7 +17,7 @@ import { showBarrier } from '../sending/barrier.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
 import { arrangeAreas, testersOf, wasGivenUp } from './areas.ts';
-import { collectIssues, decisionsOn } from './cardIssues.ts';
+import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
@@ -127,14 +127,11 @@ async function buildFindings(
   claims: FindingsClaims,
   { request, isFocused = false }: FindingsRequest,
 ): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
-  const { turn } = runtime;
-  const { areas, notTested, hasGaps } = arrangeAreas(turn, claims);
+  const { turn, baseDeps } = runtime;
+  const stored = await baseDeps.issuesRepo.list(session.projectId);
+  const { areas, notTested, hasGaps } = arrangeAreas(turn, claims, runsWithIssues(stored));
   const tested_areas = restoreDroppedCriteria(turn, areas);
-  const { issues, elsewhere } = await collectIssues(
-    runtime,
-    session,
-    isFocused ? [] : areas.map(({ name }) => name),
-  );
+  const { issues, elsewhere } = collectIssues(turn, stored, isFocused ? [] : areas.map(({ name }) => name));
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const ownWords = await readOwnWords(runtime, request, children, issues);
   const isNews = ({ area }: { area: string }) => !notTested.some(known => known.area === area);

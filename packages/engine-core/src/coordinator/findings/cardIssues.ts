@@ -1,9 +1,8 @@
 // The issues on a findings card: everything that speaks against the app or against the agents' own results.
-import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { cardsOf } from '../chat/cards.ts';
-import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { decisiveChildren } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -22,12 +21,12 @@ interface CollectedIssues {
   elsewhere: FindingsIssue[];
 }
 
-export async function collectIssues(
-  { turn, baseDeps }: LeadAgent,
-  { projectId }: ChatSession,
+/** `stored` are all issues of the project. */
+export function collectIssues(
+  turn: CoordinatorTurn,
+  stored: readonly IssueRecord[],
   areaNames: readonly string[],
-): Promise<CollectedIssues> {
-  const stored = await baseDeps.issuesRepo.list(projectId);
+): CollectedIssues {
   const cards = cardsOf(turn.messages, 'findings');
   const decisions = decisionsOn(cards);
   const settled = new Set(stored.filter(isSettled).map(({ id }) => id));
@@ -56,6 +55,10 @@ const asConfirmed = (issue: FindingsIssue, confirmed: readonly FindingsIssue[]):
   const known = confirmed.find(each => issuesLikelyDuplicate(each, issue));
   return known ? { ...issue, id: known.id } : issue;
 };
+
+/** Ids of runs that filed an issue which nobody has settled. */
+export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<string> =>
+  new Set(stored.filter(issue => !isSettled(issue)).flatMap(({ detectedInRunId }) => detectedInRunId ?? []));
 
 /** The user has dismissed it, or a test has shown that it is gone. */
 const isSettled = ({ status }: IssueRecord): boolean => status === 'dismissed' || status === 'resolved';

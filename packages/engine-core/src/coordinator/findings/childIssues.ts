@@ -99,7 +99,8 @@ function buildVerificationConflictIssue(
   const fact = stripWaitToolCoaching(error);
   if (source === 'completion_ungrounded') {
     return {
-      id: stableIssueIdFromText('completion_ungrounded', `${area} ${check}`),
+      // What became of an earlier agent's doubt says nothing about this one's.
+      id: stableIssueIdFromText('completion_ungrounded', `${childId} ${area} ${check}`),
       title: `Completed without grounded evidence for ${area}`,
       severity: 'high',
       description: `Source: CompletionEvidenceFloor. ${area} was reported complete, but ${fact} — no runtime-observed page evidence substantiates the requested value, so the completion is ungrounded.`,

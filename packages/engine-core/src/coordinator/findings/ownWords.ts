@@ -28,9 +28,8 @@ export async function readOwnWords(
     (result!.coverage ?? []).flatMap(({ notTested = [] }) => notTested.map(area => ({ area, label }))),
   );
   const none: OwnWords = { faults: [], gaps: [], isUnread: false };
-  // One that was found now holds the release back already; an old one does not.
-  const isHeldBack = issues.some(({ carriedForward }) => !carriedForward);
-  const areWordsClear = isHeldBack || testers.every(({ result }) => result!.isSummaryClear);
+  // Also beside filed issues: the user may dismiss them all.
+  const areWordsClear = testers.every(({ result }) => result!.isSummaryClear);
   if (testers.length === 0 || (areWordsClear && left.length === 0)) return none;
   const untested = left.length > 0 ? { request, left: left.map(({ area }) => area) } : undefined;
   try {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
-import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
+import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -65,17 +65,45 @@ test('a plan that is changed after a re-test does not bring a better verdict', a
 
 const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
 
-test.each([
+const because = (rationale: string, other_concerns?: string) => ({
+  verdict: { recommendation: 'do_not_ship', rationale, not_tested: [], other_concerns },
+});
+
+test.each<[string, Ended[], string, object?]>([
   ['says so', [explorer('Cart', { issues: [wrongTotal] })], 'ship'],
+  [
+    'does not hold it back for one of them',
+    [explorer('Cart', { issues: [typo] })],
+    'ship',
+    because(typo.title),
+  ],
+  [
+    'knows that there was nothing else',
+    [explorer('Cart', { issues: [typo] })],
+    'ship',
+    because('It is a shame.', 'None.'),
+  ],
+  [
+    'still has what else the lead agent has said',
+    [explorer('Cart', { issues: [wrongTotal] })],
+    'conditional_ship',
+    because('It is broken.', 'Every page takes ten seconds.'),
+  ],
+  [
+    'still has the reason that the lead agent gave in place of the issues',
+    [explorer('Cart', { issues: [typo] })],
+    'do_not_ship',
+    because('Nobody can pay.'),
+  ],
   ['still knows that nothing could be tested', [explorer('Cart', looped)], 'inconclusive'],
   [
     'still knows of a saved plan that failed',
     [explorer('Cart', { issues: [typo] }), savedPlan('Checkout', 'failed')],
     'conditional_ship',
   ],
-])('once all issues are dismissed, the next card %s', async (_, children, recommendation) => {
+])('once all issues are dismissed, the next card %s', async (_, children, recommendation, claims) => {
   const { chat, end, present } = await turnWith(children);
-  await present(allFine('Cart'));
+  await present({ ...allFine('Cart'), ...claims });
   await end();
   const [shown] = findingsIn(chat);
   const issues = shown?.data.reported_issues ?? [];

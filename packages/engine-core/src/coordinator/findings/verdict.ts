@@ -2,6 +2,7 @@
 import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { wordsOnly } from '../../reading/words.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import { describeIssues, focusedVerdict, isTestingLimitation } from './focusedVerdict.ts';
 import type { OwnWords } from './ownWords.ts';
@@ -21,7 +22,7 @@ interface VerdictEvidence {
 
 type Judgement = Pick<FindingsVerdict, 'recommendation' | 'rationale'>;
 
-export function settleVerdict(claimed: Partial<Judgement>, evidence: VerdictEvidence): FindingsVerdict {
+export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: VerdictEvidence): FindingsVerdict {
   const facts = weigh(evidence);
   const own = judge(evidence, facts);
   const judgement = {
@@ -33,8 +34,30 @@ export function settleVerdict(claimed: Partial<Judgement>, evidence: VerdictEvid
     withOldIssuesNoted(withSilenceNoted(settled, evidence), facts),
     evidence,
   );
-  const otherwise = [facts.otherConcerns, describeElsewhere(evidence)].filter(Boolean).join(' ');
-  return { ...noted, not_tested: evidence.notTested, ...(otherwise && { other_concerns: otherwise }) };
+  const ownReason = whyHeldBack(claimed, evidence.issues);
+  const otherwise = [ownReason, facts.otherConcerns, describeElsewhere(evidence)].filter(Boolean).join(' ');
+  const isHeldBack = ownReason && claimed.recommendation === 'do_not_ship' && !evidence.issues.some(isSevere);
+  return {
+    ...noted,
+    not_tested: evidence.notTested,
+    ...(otherwise && { other_concerns: otherwise }),
+    ...(isHeldBack && { is_held_back: true }),
+  };
+}
+
+/** What the model itself has against a release, apart from the issues on the card. */
+function whyHeldBack(
+  { recommendation, rationale = '', other_concerns }: Partial<FindingsVerdict>,
+  issues: readonly FindingsIssue[],
+): string {
+  if (!recommendation || recommendation === 'ship') return '';
+  // Where it was not said, small issues alone do not explain the hardest verdict.
+  const isUnexplained = recommendation === 'do_not_ship' && !issues.some(isSevere);
+  const titles = issues.map(({ title }) => wordsOnly(title)).filter(Boolean);
+  return (other_concerns ?? (isUnexplained ? rationale : ''))
+    .split(/(?<=[.!?])\s+/)
+    .filter(sentence => !titles.some(title => wordsOnly(sentence).includes(title)))
+    .join(' ');
 }
 
 // ---- The facts that count

@@ -11,6 +11,7 @@ import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from '.
 import { scopeThatWaits } from './goAhead.ts';
 import { asksToGoOn, lastRequest } from './goOn.ts';
 import { goesInCircles } from './guardrails.ts';
+import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 import { isScopeOutRequest } from './scopeOut.ts';
 import { isStopReply } from './stopReply.ts';
@@ -172,7 +173,7 @@ function decideWithoutModel(
 ): Classification | undefined {
   // These have to work also when the model does not: its failures ask for them.
   if (isStopReply(text)) return { intent: 'control' };
-  if (turn.messages.length > 0 && asksToGoOn(text)) return CONTINUATION;
+  if (turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text))) return CONTINUATION;
   if (isScopeOutRequest(text)) return { intent: 'capability_question' };
   // Whether an address is a place to test only the model can tell.
   return !isFresh && otherAddresses.length === 0 && RERUN.test(text) ? CONTINUATION : undefined;

@@ -7,6 +7,7 @@ import {
 } from '../conversation/grounding.ts';
 import { addUserEntry, ensureCoordinatorTraceLoaded } from '../conversation/openConversation.ts';
 import { recallRevealedFacts } from '../conversation/revealedFacts.ts';
+import { meaningOfOffer } from './offeredTests.ts';
 import type { Incoming, Wish } from './wish.ts';
 
 /** Puts the message into the conversation, with what the model should know for it. */
@@ -18,7 +19,7 @@ export async function tellModel(message: Incoming, wish: Wish): Promise<void> {
     : undefined;
   // May summarise what was said so far.
   await ensureCoordinatorTraceLoaded(runtime, session);
-  const told = [...notes, grounding, recallRevealedFacts(runtime, session)];
+  const told = [meaningOfOffer(text), ...notes, grounding, recallRevealedFacts(runtime, session)];
   await addUserEntry(runtime, session, text, told.filter(Boolean).join('\n\n'));
 }
 
@@ -26,6 +27,7 @@ async function notesFor(message: Incoming, wish: Wish): Promise<readonly (string
   const { runtime, session, smartActionEntryId } = message;
   switch (wish.kind) {
     case 'task':
+    case 'retest':
       return wish.notes;
     case 'approved_scope': {
       const areas = applyPersistedScopeAdjustments(runtime);

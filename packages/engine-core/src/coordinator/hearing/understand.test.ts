@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { lastRequest } from './goOn.ts';
+import { OFFERED_TESTS } from './offeredTests.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -331,6 +332,15 @@ test('a pick from the menu is carried out', async () => {
   expect(chat.classified).toEqual(['test']);
   expect(chat.lastRequest()).toMatch(/menu you just offered.*1\. Go deeper/);
   expect(chat.runtime.turn.goal).toBe('Go deeper');
+});
+
+test('an offered test stands in the chat as it was clicked, and only the agent reads what it means', async () => {
+  const chat = newChat();
+  chat.store.messages.push(SCOPE_CARD, later('user', 2, 'Test the cart'));
+  await chat.send(OFFERED_TESTS.phoneView);
+  expect(chat.store.messages.findLast(({ role }) => role === 'user')?.text).toBe(OFFERED_TESTS.phoneView);
+  expect(chat.classified).toEqual([]);
+  expect(chat.lastRequest()).toContain('390×844');
 });
 
 test('a re-test leaves alone what waits for a reply', async () => {

@@ -33,7 +33,9 @@ export type Wish =
   /** Something that the lead agent's own model does. The notes tell it what the message leaves out. */
   | { kind: 'task'; notes: readonly string[] }
   /** The same, after earlier work in this chat. */
-  | { kind: 'follow_up'; relation: TaskRelation };
+  | { kind: 'follow_up'; relation: TaskRelation }
+  /** To know whether an issue is still there. */
+  | { kind: 'retest'; issueId: string; notes: readonly string[] };
 
 export type WishOf<Kind extends Wish['kind']> = Extract<Wish, { kind: Kind }>;
 

@@ -72,6 +72,16 @@ test.each<[string, Parameters<typeof newCoordinator>[0], object, unknown]>([
   expect(turn.scopeRun).toBe('autoRunActive' in flags ? 'due' : 'open');
 });
 
+test('whoever wants to see first what will be tested sees it, also on autopilot', async () => {
+  const { chat, end, turn } = await turnWith([], newCoordinator({ config: { autoApprove: true } }));
+  turn.scopeRun = 'closed';
+  const data = { areas: [area('Cart')] };
+  const answer = await chat.answerTo('present_checkpoint', { type: 'scope', title: '', data });
+  expect(answer).toMatchObject({ status: 'awaiting_curation' });
+  expect(cardsOf(chat.store.messages, 'scope')[0]).not.toHaveProperty('autoApproved');
+  await end();
+});
+
 test('an approval that narrows the scope down leaves the card as it was shown', async () => {
   const chat = newCoordinator();
   const shown: ChatMessage[] = [];

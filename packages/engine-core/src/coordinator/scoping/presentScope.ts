@@ -23,8 +23,10 @@ export async function presentScope(
   }
   const { chat, turn } = runtime;
   const scope = await completeScope(runtime, session, claimed);
-  const isRunAtOnce = resultFirstDiscoveryEnabled(session) && turn.scopeRun !== 'closed';
-  const isAutopilot = !isRunAtOnce && session.config.autoApprove === true;
+  const isResultFirst = resultFirstDiscoveryEnabled(session);
+  // Also on autopilot some users want to see first what will be tested.
+  const isRunAtOnce = isResultFirst && turn.scopeRun !== 'closed';
+  const isAutopilot = !isResultFirst && session.config.autoApprove === true;
   await postCard(runtime, {
     type: 'scope',
     title,

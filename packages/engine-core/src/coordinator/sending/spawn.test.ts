@@ -4,6 +4,7 @@ import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { PlanItem } from '../../contracts/checkpoints.ts';
 import { fakeBrowser } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
+import { buildChildPrompt } from './child/childPrompt.ts';
 import { spawn } from './spawn.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -169,6 +170,13 @@ test("the user's own account is signed in with its own password", async () => {
   expect(await chat.answerTo('spawn_agent', orders)).toMatchObject({ status: 'completed' });
   const told = JSON.stringify(chat.requests.at(-1)?.prompt);
   expect(told).toContain('credentialName \\"Ann\\"');
+
+  const config = { ...store.session.config, platform: 'mobile' as const };
+  const intent = { authSurfaceKind: 'authenticated_area' };
+  const onPhone = { ...orders, intent, session: { ...store.session, config } };
+  const prompt = await buildChildPrompt(chat.runtime, onPhone as never, { sessionId: 'phone' });
+  expect(prompt).toContain('"mobile_type_credential" with credentialName "Ann"');
+  expect(prompt).not.toMatch(/\w_at"/);
 });
 
 test('a login page that opened signed in is tested again signed out, and that result counts', async () => {

@@ -28,10 +28,8 @@ export function cardData({ data, ...fields }: ToolCall['args']): Record<string, 
 const MAX_CHARS = 1000;
 const MAX_ENTRIES = 100;
 
-const text = z
-  .unknown()
-  .optional()
-  .transform(value => textArgument(value).slice(0, MAX_CHARS));
+const tidied = (value: unknown): string => textArgument(value).slice(0, MAX_CHARS);
+const text = z.unknown().optional().transform(tidied);
 const someText = text.pipe(z.string().min(1));
 const optionalText = someText.optional().catch(undefined);
 
@@ -101,6 +99,8 @@ const scope = z.object({
 
 const plans = z.object({ plans: listOf(plan) });
 
+const WORD_FOR_NOTHING = /^\W*(?:none|nothing(?: else)?|no(?: other| further)? concerns?|n\/?a|null)\W*$/i;
+
 const findings = z.object({
   areas: listOf(
     recordOr('name', {
@@ -124,6 +124,12 @@ const findings = z.object({
       .catch(undefined),
     rationale: optionalText,
     not_tested: listOf(recordOr('area', { area: someText, reason: someText.catch('Not part of this run.') })),
+    // "" says that there are none; a model that leaves it out has said nothing.
+    other_concerns: z
+      .string()
+      .transform(written => tidied(written).replace(WORD_FOR_NOTHING, ''))
+      .optional()
+      .catch(undefined),
   }).catch({ not_tested: [] }),
   suggestions: listOf(
     recordOr('text', {

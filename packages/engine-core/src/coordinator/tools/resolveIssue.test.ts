@@ -23,6 +23,7 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
   expect(chat.store.issues.get('i1')).toMatchObject({ status: 'dismissed', resolvedAt: expect.any(Number) });
 });
 
+const WRONG = 'The cart shows a total of 5 for two products of 3.';
 const cart = 'https://shop.test/cart';
 interface Case {
   found?: number;
@@ -41,6 +42,16 @@ test.each<[string, Case, string]>([
     'confirmed',
   ],
   [
+    'an agent has met it again and calls it something else',
+    {
+      tested: {
+        visitedUrls: [cart],
+        issues: [reportedIssue('The total is still wrong', { description: WRONG })],
+      },
+    },
+    'confirmed',
+  ],
+  [
     'it was found in this turn',
     { found: Number.MAX_SAFE_INTEGER, tested: { visitedUrls: [cart] } },
     'confirmed',
@@ -55,6 +66,7 @@ test.each<[string, Case, string]>([
   ]);
   const issue = {
     ...{ id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart },
+    description: WRONG,
     relatedTestPlanId: 'plan',
   };
   chat.store.issues.set('i1', { ...issue, createdAt: found } as IssueRecord);

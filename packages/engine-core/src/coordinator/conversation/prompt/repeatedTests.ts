@@ -12,9 +12,7 @@ export const REGRESSION_TESTING = section(
 
 export const RETEST_HANDLING = section(
   'RE-TEST HANDLING',
-  'A message that begins with "[retest:<issue id>]" asks whether that issue is still there. Send an Explorer to its address to repeat its steps, then reply without a checkpoint:',
-  '- The steps were repeated and it did not show: `resolve_issue` with "Not reproduced on re-test", and "Issue \'<title>\' was not reproduced — marked as resolved."',
-  '- It showed: "Issue \'<title>\' is still present after re-test."',
-  '- The Explorer did not get that far: say so. The issue stays as it is.',
+  'A message that begins with "[retest:<issue id>]" asks whether that issue is still there. Send an Explorer to its address to repeat its steps. If the steps were repeated and it did not show, call `resolve_issue` with "Not reproduced on re-test"; otherwise the issue stays as it is.',
+  'Then tell in a sentence or two what was done and seen, without a checkpoint. Whether the issue is still there is added below your words.',
   'If the user asks in words of their own whether something is mended, do the same with each issue that is meant, its id being in the earlier result, and present the findings.',
 );

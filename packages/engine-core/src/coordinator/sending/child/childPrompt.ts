@@ -79,7 +79,7 @@ async function userSignIn(runtime: LeadAgent, order: ExplorerOrder): Promise<str
   if (!email || !requiresSignIn(intent)) return undefined;
   const accounts = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
   const password = passwordOf(accounts, email);
-  return password && describeSignIn(email, password.name);
+  return password && describeSignIn(email, password.name, session.config.platform === 'mobile');
 }
 
 /** Another account's secret in the password field would look like a defect of the login. */
@@ -87,14 +87,21 @@ const passwordOf = (accounts: CredentialSummary[], email: string): CredentialSum
   accounts.find(account => meansAccount(email, account)) ??
   accounts.find(({ name, login }) => !login?.trim() && isPasswordField({ label: name }));
 
-const describeSignIn = (email: string, credentialName: string): string => `\
+/** What stands in the two fields, by the tools that the agent has. */
+const fillIn = (email: string, credentialName: string, isPhone: boolean): string =>
+  isPhone
+    ? `2. Tap the e-mail or user-name field and type ${email} with "mobile_type_text".
+3. Tap the password field and call "mobile_type_credential" with credentialName "${credentialName}".`
+    : `2. Type ${email} into the e-mail or user-name field with "type_text_at".
+3. On the password field call "type_project_credential_at" with credentialName "${credentialName}".`;
+
+const describeSignIn = (email: string, credentialName: string, isPhone: boolean): string => `\
 ═══ MODE A — USER-PROVIDED IDENTITY (deterministic login override at dispatch) ═══
 The user gave you an account of their own. Sign in with it first, then go on with the task below: signing in is the first step and not the whole job.
 Hard rules that always apply here: never sign up, create an account or send a registration form, which needs the user's consent. Use no other address than ${email}. Do not call "check_email", since the user owns that inbox. Never make address or password unique or random: every run uses the same.
 Login (do this first):
 1. Go to the login screen, unless you are there.
-2. Type ${email} into the e-mail or user-name field with "type_text_at".
-3. Call "type_project_credential_at" with credentialName "${credentialName}" on the password field.
+${fillIn(email, credentialName, isPhone)}
 4. Submit, and give the redirect back from a hosted sign-in page a few seconds.
 5. If the sign-in fails in any way (wrong password, account not found, "Invalid email or password", captcha, a second factor, a rate limit, an e-mail to be verified), call "assistant_v2_report" with a summary that begins with exactly "login_failed: " and the site's own message. Then stop: no sign-up, no endless retries.
 6. Once you really are signed in, as a dashboard or the account's name shows, do the whole task in the same session.

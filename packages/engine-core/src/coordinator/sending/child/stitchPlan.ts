@@ -4,19 +4,22 @@ import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.
 
 /** The later agent's result, whose plan begins where the first agent began. */
 export function withEarlierSteps(earlier: ExplorerResult | undefined, later: ExplorerResult): ExplorerResult {
-  const draftTestCase = earlier && stitchPlan(earlier, later);
-  return draftTestCase ? { ...later, draftTestCase } : later;
-}
-
-function stitchPlan(earlier: ExplorerResult, later: ExplorerResult): DraftTestCase | undefined {
-  const [draft, next] = [earlier.draftTestCase, later.draftTestCase];
+  const [draft, next] = [earlier?.draftTestCase, later.draftTestCase];
   // The agent was asked for the whole plan. What leads to the beginning shows that it wrote it.
-  if (!draft?.steps.length || next?.steps[0]?.type === 'setup') return next;
-  const awaitsMail = earlier.userPause?.kind === 'email_wait';
+  if (!draft?.steps.length || next?.steps[0]?.type === 'setup') return later;
+  const awaitsMail = earlier?.userPause?.kind === 'email_wait' || earlier?.isMailDue;
   const steps = awaitsMail ? draft.steps.filter(({ text }) => !isPlannedVerification(text)) : draft.steps;
-  const isVerified = awaitsMail && later.status === 'completed';
-  const added = withoutRetold(steps, next?.steps ?? (isVerified ? VERIFICATION : []));
-  return { ...draft, title: draft.title || next?.title, steps: [...steps, ...added] };
+  const reported = next?.steps ?? [];
+  const isVerified = awaitsMail && reported.length === 0 && later.status === 'completed';
+  const added = isVerified ? VERIFICATION : withoutRetold(steps, reported);
+  const isMailDue =
+    awaitsMail && later.status !== 'completed' && !added.some(({ text }) => isPlannedVerification(text));
+  const draftTestCase: DraftTestCase = {
+    ...draft,
+    title: draft.title || next?.title,
+    steps: [...steps, ...added],
+  };
+  return { ...later, draftTestCase, ...(isMailDue && { isMailDue }) };
 }
 
 /** The agent may begin with what it was told was done. Later on the same step has to be done once more. */

@@ -1,0 +1,90 @@
+// Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { withoutNumbers } from '../../reading/words.ts';
+import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
+import type { LeadAgent } from '../lead.ts';
+import { hasAnyTokenMatch } from '../project/areaNames.ts';
+import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { issuesLikelyDuplicate } from './sameIssues.ts';
+
+interface Resolution {
+  /** As it is stored now. */
+  issue: IssueRecord;
+  isRetested: boolean;
+}
+
+/** Marks the issue as resolved if a test bears that out. Nothing when there is no such issue. */
+export async function resolveIfRetested(
+  runtime: LeadAgent,
+  { projectId }: ChatSession,
+  id: string,
+): Promise<Resolution | undefined> {
+  const { issuesRepo } = runtime.baseDeps;
+  const known = (await issuesRepo.list(projectId)).find(each => each.id === id);
+  if (!known) return undefined;
+  const isRetested = await wasRetested(runtime, known);
+  const now = Date.now();
+  const issue = await issuesRepo.change(id, stored =>
+    // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
+    stored.status === 'dismissed' || isRetested
+      ? {
+          ...stored,
+          status: stored.status === 'dismissed' ? 'dismissed' : 'resolved',
+          resolvedAt: now,
+          updatedAt: now,
+        }
+      : stored,
+  );
+  return issue ? { issue, isRetested } : undefined;
+}
+
+/** A plan that fails again may fail for this very issue. */
+const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
+
+/** An agent was sent there later, and has not met it. */
+async function wasRetested({ baseDeps, sessionId, turn }: LeadAgent, issue: IssueRecord): Promise<boolean> {
+  const { id, url, title, description = '', createdAt = 0 } = issue;
+  if (createdAt >= turn.startedAt) return false;
+  const known = toReportedIssue(issue);
+  const children = [...turn.childStates.values()];
+  const meetings = children.filter(({ result }) =>
+    result?.issues.some(other => issuesLikelyDuplicate(known, other)),
+  );
+  if (meetings.some(({ isEarlier }) => !isEarlier)) return false;
+  const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
+  const later = children.filter(
+    child =>
+      child.startTime >= lastSeen && child.endTime !== undefined && hasTested(child) && !isDoubtful(child),
+  );
+  if (later.length === 0) return false;
+  const isAskedFor = turn.goal.startsWith(`[retest:${id}]`);
+  const page = normalizeObservedUrl(url ?? '');
+  // A phone has no addresses, and neither has an issue that only its card told of.
+  if (!page) {
+    const isAbout = ({ label, result }: ChildState) =>
+      hasAnyTokenMatch(`${title} ${description}`, [
+        label,
+        ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
+      ]);
+    return isAskedFor || later.some(isAbout);
+  }
+  // Whoever repeats the steps may make an order of a number of its own.
+  const isOfItsKind = (address: string) =>
+    URL.parse(address)?.origin === URL.parse(page)?.origin &&
+    withoutNumbers(address) === withoutNumbers(page);
+  const wasThere = (addresses: readonly string[] = []) =>
+    addresses
+      .flatMap(address => normalizeObservedUrl(address) ?? [])
+      .some(address => address === page || (isAskedFor && isOfItsKind(address)));
+  const isItsPlan = ({ planId }: ChildState) => planId !== undefined && planId === issue.relatedTestPlanId;
+  if (later.some(child => isItsPlan(child) || wasThere(child.result?.visitedUrls))) return true;
+  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
+  const ids = later.map(child => child.id);
+  return wasThere(
+    messages.flatMap(
+      ({ childAgent, url: seen }) => (childAgent && ids.includes(childAgent.id) && seen) || [],
+    ),
+  );
+}
