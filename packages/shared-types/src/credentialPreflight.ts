@@ -1,5 +1,6 @@
 // Whether a run can sign in, asked before anything is started on a remote engine. On this machine agents find out which
-// account a step means, with the second half of this file.
+// account a step means, with the second half of this file. Nothing here calls `isCredentialPreflightRefusedError`: the
+// refusal is shown in its own words.
 import {
   CREDENTIAL_ROLE_NOT_CONFIGURED_CODE,
   credentialNameKey,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lintTestPlan } from './planLint.ts';
+import { isUploadStep, lintTestPlan } from './planLint.ts';
 import type { PlanStep } from './records/plans.ts';
 
 const file = { storedPath: 'cv.pdf', originalName: 'cv.pdf' };
@@ -29,4 +29,17 @@ test.each<PlanStep>([
 ])('a sound plan that signs in with "$text" has no defects', step => {
   const options = { targetRequiresAuth: true, projectInitialUrl: 'https://shop.test' };
   expect(lintTestPlan({ steps: [step] }, options)).toEqual([]);
+});
+
+test.each([
+  ['Upload the CV', true],
+  ['Lade den Lebenslauf hoch', true],
+  ['Das Foto auswählen und hochladen', true],
+  ['Téléversez la facture', true],
+  ['Sube el archivo factura.pdf', true],
+  ['Open the uploaded CV', false],
+  ['Öffne das hochgeladene Foto', false],
+  ['Sube hasta el principio de la página', false],
+])('"%s" is an upload step: %s', (text, expected) => {
+  expect(isUploadStep({ type: 'action', text })).toBe(expected);
 });

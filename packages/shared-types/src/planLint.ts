@@ -50,8 +50,19 @@ type StepText = Pick<PlanStep, 'type' | 'text'>;
 
 /** Checks that only mention an upload do not count. */
 export function isUploadStep({ type, text }: StepText): boolean {
-  return type !== 'verify' && /\bupload\b/i.test(text);
+  return type !== 'verify' && UPLOADS.test(text);
 }
+
+/** Plans are written in the language of the user. */
+const UPLOADS = new RegExp(
+  `(?<![\\p{L}\\p{N}_])(?:${[
+    'upload',
+    'hochladen|hochzuladen|lade[nt]? .{1,200} hoch',
+    'téléverse[rz]?',
+    '(?:sub(?:e|ir|a)|carg(?:ar?|ue)) (?:\\p{L}+ )?(?:archivo|fichero|documento|imagen|foto)s?',
+  ].join('|')})(?![\\p{L}\\p{N}_])`,
+  'iu',
+);
 
 export function stepTextSuggestsSignIn(text: string): boolean {
   return /\b(?:sign[ -]?in|log[ -]?in|authenticate|password)\b/i.test(text);

@@ -1,5 +1,5 @@
 // What an agent's check proved: whether it failed, and whether a page outline shows what the check waited for.
-// Nothing here calls `isVerificationOracleClearAction`.
+// Nothing here needs `isVerificationOracleClearAction` and `VERIFICATION_ORACLE_CLEAR_ACTIONS`.
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
 import { type OutlineNode, PASSING_MESSAGE_ROLE, readOutline } from '../reading/outline.ts';

@@ -1,5 +1,5 @@
-// Which stored messages belong to a run, and which of them show what a step saw.
-// Nothing here asks for the latter: the Runner keeps the pictures of its steps.
+// Which stored messages belong to a run, and which of them show what a step saw. Nothing here calls
+// `resolveEvidenceMessage` and `resolveBaselineMessage`: the Runner keeps the pictures of its steps.
 import type { ChatMessage } from '@zorvanta/shared-types';
 
 export interface EvidenceMessageRef {

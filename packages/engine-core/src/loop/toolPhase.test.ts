@@ -81,6 +81,19 @@ test.each([
   });
 });
 
+test('after a field that was not found the others of the form are filled in, but nothing is sent', async () => {
+  const ran: unknown[] = [];
+  const { run, script } = newLoopAgent(({ args }) => {
+    ran.push(args.label);
+    return args.label === 'City' ? { response: { status: 'error', error: 'It fits 2 fields' } } : {};
+  });
+  const type = (label: string, more = {}) => callTool('type_text_at', { label, text: 'x', ...more });
+  const sent = type('Street', { pressEnter: true });
+  script([...type('City'), ...type('Name'), ...sent, ...type('Note')], say('Done.'));
+  await run();
+  expect(ran).toEqual(['City', 'Name']);
+});
+
 test('a check that fails keeps back actions, but no other checks', async () => {
   const { run, script, toolResponses } = newLoopAgent(({ name }) =>
     name === 'wait_for_element' ? { response: { status: 'ok', error: 'Not found' } } : {},

@@ -1,5 +1,6 @@
 // What follows an answer with tool calls: the calls run one after the other, the guards look at each, and the
 // conversation gets one result for every call, whatever happens in between.
+import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallAnswer, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
@@ -19,6 +20,8 @@ interface Halt {
   /** The call that failed. */
   name: string;
   why: string;
+  /** The agent is to think first, so nothing at all goes on. */
+  isWarning?: true;
   hasHeldBack?: boolean;
 }
 
@@ -91,7 +94,7 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   const { run, answers } = phase;
   const { name } = call;
   run.stepIndex += 1;
-  if (phase.halt && isHeldBack(name, phase.halt)) {
+  if (phase.halt && isHeldBack(call, phase.halt)) {
     phase.halt.hasHeldBack = true;
     const reason = `not carried out, because ${phase.halt.why}`;
     answers.push({ name, response: { status: 'skipped', reason } });
@@ -104,7 +107,8 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   }
   const { warning, end } = await interveneInLoop(run, call, result);
   if (warning) {
-    phase.halt = { name, why: `there is a loopWarning in the result of ${name} to think about first` };
+    const why = `there is a loopWarning in the result of ${name} to think about first`;
+    phase.halt = { name, why, isWarning: true };
   }
   const response = warning ? { loopWarning: warning, ...result.response } : result.response;
   const { parts } = result;
@@ -115,13 +119,25 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
 }
 
 /** Whoever only looks does no harm. One check that fails says nothing about the next. */
-const isHeldBack = (name: string, { name: haltedBy, hasHeldBack = false }: Halt): boolean =>
-  name === 'signal_step'
-    ? // The step before it is not done, and the next one would be judged by a page that it left unfinished.
-      hasHeldBack || !VERIFICATION_WAIT_TOOLS.has(haltedBy)
-    : actsOnApp(name) &&
-      !LOOKS.has(name) &&
-      !(VERIFICATION_WAIT_TOOLS.has(name) && VERIFICATION_WAIT_TOOLS.has(haltedBy));
+function isHeldBack(call: ToolCall, halt: Halt): boolean {
+  const { name } = call;
+  const isAfterCheck = VERIFICATION_WAIT_TOOLS.has(halt.name);
+  // The step before it is not done, and the next one would be judged by a page that it left unfinished.
+  if (name === 'signal_step') return halt.hasHeldBack === true || !isAfterCheck;
+  if (!actsOnApp(name) || LOOKS.has(name)) return false;
+  return !(isAfterCheck && VERIFICATION_WAIT_TOOLS.has(name)) && !isNextField(call, halt);
+}
+
+const WRITES = browserActionsOf('write');
+
+/** Of one form, whose fields need not wait for each other. Only sending it has to wait for all. */
+const isNextField = ({ name, args }: ToolCall, halt: Halt): boolean =>
+  WRITES.has(name) &&
+  WRITES.has(halt.name) &&
+  !halt.isWarning &&
+  !halt.hasHeldBack &&
+  args.pressEnter !== true &&
+  Boolean(args.label || args.ref);
 
 /** The result is recorded whatever the guards make of it: the app has changed, and the user sees how. */
 async function carryOut(phase: ToolPhase, call: RequestedCall, index: number): Promise<ToolCallResult> {

@@ -60,12 +60,16 @@ test('files come from the stores or from afar, and never from where a plan says'
     upload('it', file('/etc/hostname', 'https://files.test/gone')),
     upload('both', file('asset'), { ...file('/etc/hostname'), originalName: 'b.pdf' }),
     { ...upload('it', file('/etc/hostname')), type: 'verify' as const },
+    // Whoever has tagged a file means it, whatever the word for it is.
+    { ...upload('', file('asset')), text: 'Attach a.pdf to the claim' },
+    { ...upload('', file('/etc/hostname')), text: 'Delete a.pdf' },
   ];
   const { files, missing } = await resolveUploads(steps, stores);
   expect([...files]).toEqual([
     [1, ['/store/asset']],
     [2, ['/store/attachment', '/store/asset']],
     [3, ['/tmp/a.pdf']],
+    [7, ['/store/asset']],
   ]);
   const reason = 'assets_unresolvable';
   const [gone, foreign] = [

@@ -4,7 +4,7 @@ import type {
   IAttachmentStorageService,
   ISampleFilesService,
   ITestAssetStorageService,
-} from '../contracts/services.ts';
+} from '../contracts/files.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
 
@@ -25,7 +25,7 @@ export interface UnresolvableUploadStep {
 }
 
 export interface PlanUploads {
-  /** Absolute paths of all files of each upload step, by the step's number from 1. */
+  /** Absolute paths of all files that a step carries, by the step's number from 1. */
   files: Map<number, string[]>;
   /** Upload steps that cannot be carried out on this machine: half of the files would be another test. */
   missing: UnresolvableUploadStep[];
@@ -33,15 +33,18 @@ export interface PlanUploads {
 
 export async function resolveUploads(steps: readonly PlanStep[], stores: UploadStores): Promise<PlanUploads> {
   const uploads: PlanUploads = { files: new Map(), missing: [] };
-  const uploadSteps = uploadStepsOf(steps);
-  const assetsOfPlan = uploadSteps.flatMap(step => step.fileAssets ?? []);
+  const stepsWithFiles = stepsWithFilesOf(steps);
+  const assetsOfPlan = stepsWithFiles.flatMap(step => step.fileAssets ?? []);
   // "After the upload open report.pdf" means the file of an earlier step.
   const known = new Set(assetsOfPlan.map(({ originalName }) => baseName(originalName)));
-  for (const { stepNumber, text: stepText, fileAssets = [] } of uploadSteps) {
+  for (const step of stepsWithFiles) {
+    const { stepNumber, text: stepText, fileAssets = [] } = step;
     const found = await Promise.all(fileAssets.map(asset => findFile(asset, stores)));
     const errors = found.flatMap(({ error }) => error ?? []);
     const lost = fileAssets.find((_asset, position) => found[position]!.error);
     const named = fileAssets.length > 0 ? undefined : findNamedUploadFile(stepText);
+    // "Delete note.txt" can be done without the file.
+    if (lost && !isUploadStep(step)) continue;
     if (lost) {
       const { originalName: fileName } = lost;
       uploads.missing.push({ stepNumber, stepText, fileName, reason: 'assets_unresolvable', errors });
@@ -56,9 +59,12 @@ export async function resolveUploads(steps: readonly PlanStep[], stores: UploadS
   return uploads;
 }
 
-function uploadStepsOf(steps: readonly PlanStep[]): (PlanStep & { stepNumber: number })[] {
+/** People also say "Attach note.txt". */
+function stepsWithFilesOf(steps: readonly PlanStep[]): (PlanStep & { stepNumber: number })[] {
   if (!Array.isArray(steps)) return [];
-  return steps.map((step, index) => ({ ...step, stepNumber: index + 1 })).filter(isUploadStep);
+  return steps
+    .map((step: PlanStep, index) => ({ ...step, stepNumber: index + 1 }))
+    .filter(step => isUploadStep(step) || (step.type !== 'verify' && step.fileAssets?.length));
 }
 
 async function findFile(asset: FileAsset, stores: UploadStores): Promise<{ path?: string; error?: string }> {

@@ -1,6 +1,7 @@
 // What a plan owes to the user's own words: texts that are typed letter by letter, and checks that must not get lost.
 import type { AttachmentMeta, PlanStep } from '@zorvanta/shared-types';
-import type { ChatRepo, IAttachmentStorageService } from '../contracts/services.ts';
+import type { IAttachmentStorageService } from '../contracts/files.ts';
+import type { ChatRepo } from '../contracts/services.ts';
 import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
 import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../featureFlags.ts';
 import { storedPathOf } from '../runtime/attachments.ts';

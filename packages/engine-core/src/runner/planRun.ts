@@ -1,13 +1,14 @@
-import type {
-  CaptureMode,
-  ChatMessage,
-  ChatSession,
-  PlanStep,
-  ProjectMemoryItem,
-  SnapshotKind,
-  TestPlanRecord,
-  TestPlanV2Run,
-  TracePart,
+import {
+  type CaptureMode,
+  type ChatMessage,
+  type ChatSession,
+  isUploadStep,
+  type PlanStep,
+  type ProjectMemoryItem,
+  type SnapshotKind,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+  type TracePart,
 } from '@zorvanta/shared-types';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
@@ -95,7 +96,7 @@ export class StepFacts {
   vanished: VanishedText | undefined;
 
   readonly actionErrors: { actionName: string; error: string }[] = [];
-  /** Absolute paths of the files that it uploads. */
+  /** Absolute paths of the files that go with it. */
   files: readonly string[] = [];
   /** Signing in was not needed, or the Runner has looked itself whether it is: the agent leaves it out. */
   isSkipped = false;
@@ -103,6 +104,11 @@ export class StepFacts {
   constructor(index: number, step: PlanStep) {
     this.index = index;
     this.step = step;
+  }
+
+  /** Those without which it is not done. Other steps may only name a file that the app has. */
+  get uploads(): readonly string[] {
+    return isUploadStep(this.step) ? this.files : [];
   }
 
   get isVerify(): boolean {

@@ -1,5 +1,5 @@
 import type { AttachmentMeta } from '@zorvanta/shared-types';
-import type { IAttachmentStorageService } from '../contracts/services.ts';
+import type { IAttachmentStorageService } from '../contracts/files.ts';
 
 /** An attached file with its content, and a storage that holds them. */
 export function newAttachment(

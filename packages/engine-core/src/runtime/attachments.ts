@@ -8,8 +8,8 @@ import {
   type TraceEntry,
   type TracePart,
 } from '@zorvanta/shared-types';
+import type { IAttachmentStorageService } from '../contracts/files.ts';
 import type { TesterDeps } from '../contracts/runtime.ts';
-import type { IAttachmentStorageService } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isInlineDataPart, isTextPart } from '../trace/parts.ts';
 import type { RuntimeLog } from './runtimeLog.ts';

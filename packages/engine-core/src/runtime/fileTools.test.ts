@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { IFileReadService } from '../contracts/files.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
-import type { IFileReadService } from '../contracts/services.ts';
 import { newAttachment, storageOf } from './attachments.fixture.ts';
 import { handleReadFile, handleViewImage } from './fileTools.ts';
 

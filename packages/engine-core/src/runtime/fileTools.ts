@@ -1,14 +1,14 @@
 // Files that the model asks for: what the user attached and, where the host allows it, others on the user's machine.
 import type { AttachmentMeta, ChatSession } from '@zorvanta/shared-types';
 import type { UserPlaces } from '../contracts/browserService.ts';
-import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type {
   IAttachmentStorageService,
   IFileReadService,
   ISampleFilesService,
   LineRange,
   LocalFileReadResult,
-} from '../contracts/services.ts';
+} from '../contracts/files.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isNamedFile } from '../scope/userPlaces.ts';
 import {

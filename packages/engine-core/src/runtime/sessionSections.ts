@@ -1,8 +1,8 @@
 // What a session gives its agents to work with, as their prompts tell it: files, an extension, an address to sign up with.
 import type { SessionConfig } from '@zorvanta/shared-types';
 import { getTestingEmailPolicy, getUserProvidedTestEmail } from '../accounts/testingEmailPolicy.ts';
+import type { ExtensionManifest, SampleFile } from '../contracts/files.ts';
 import type { TesterDeps } from '../contracts/runtime.ts';
-import type { ExtensionManifest, SampleFile } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { getExtensionPromptSection } from '../prompts/browser/extension.ts';
 import { buildUploadSection } from '../prompts/browser/files.ts';
@@ -62,11 +62,3 @@ async function readExtensionManifest(
     return null;
   }
 }
-
-export const currentDate = (): string =>
-  new Date().toLocaleDateString('en-US', {
-    weekday: 'long',
-    month: 'long',
-    day: 'numeric',
-    year: 'numeric',
-  });

@@ -4,7 +4,7 @@ import { shortOutline } from './shortOutline.ts';
 
 /** Their words name them, if anybody wants to click them at all. */
 const TEXT =
-  /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[[^\]]*\])*: |'?heading )/;
+  /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[[^\]]*\])*: .*[\p{L}\p{N}]|'?heading )/u;
 const CELL = /^\s*- '?(?:cell|gridcell|columnheader|rowheader) ("(?:[^"\\]|\\.)*")/;
 const NAME = /^\s*- '?\w+ ("(?:[^"\\]|\\.)*")/;
 const HANDLE = / \[ref=[^\]]*\](?=:|'|$)/;

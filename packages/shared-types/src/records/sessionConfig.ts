@@ -77,6 +77,7 @@ export interface SessionConfig {
   layoutPreset?: LayoutPreset;
   /** `about:blank` when the project has no address. */
   initialUrl?: string;
+  /** Kept with every chat for hosts whose agents search the web. Nothing here reads it. */
   searchEngineUrl?: string;
   highlightMouse?: boolean;
   headless?: boolean;
@@ -95,6 +96,8 @@ export interface SessionConfig {
   parallelChildren?: boolean;
   /** Checkpoints and questions are answered without the user. */
   autoApprove?: boolean;
+
+  // Nothing in this application sets the next ones. They are for other hosts, and for trying agents out.
   /** `false` makes discovery wait for the user's approval of its scope; absent leaves it to the flag. */
   resultFirstDiscovery?: boolean;
   /** `true` lets agents save verified facts; absent leaves it to the flag. */

@@ -87,16 +87,16 @@ const allIn = (nodes: readonly OutlineNode[]): OutlineElement[] =>
   elementsOf(nodes).flatMap(node => [node, ...allIn(childrenOf(node))]);
 
 const textsIn = ({ name, text, children }: OutlineElement): string[] => [
-  ...[name, text].filter(each => each !== undefined && each !== ''),
+  ...[name, text].flatMap(each => each || []),
   ...childrenOf({ role: '', children }).flatMap(child =>
     typeof child === 'string' ? [child] : textsIn(child),
   ),
 ];
 
 function isMostly(old: OutlineElement, node: OutlineElement): boolean {
-  const [before, after] = [textsIn(old), textsIn(node)];
-  const shared = new Set(before).intersection(new Set(after)).size;
-  const all = new Set([...before, ...after]).size;
+  const [before, after] = [new Set(textsIn(old)), new Set(textsIn(node))];
+  const shared = [...before].filter(text => after.has(text)).length;
+  const all = before.size + after.size - shared;
   return all >= FEWEST_TEXTS && shared >= all * MOSTLY;
 }
 

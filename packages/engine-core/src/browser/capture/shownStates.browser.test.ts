@@ -65,6 +65,13 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- cell "Lamp" [looks=current]'],
   ],
   [
+    'the columns of cells that span several, or stand behind such',
+    `<table><tr><td>Mon</td><td>Tue</td><td>Wed</td><td>Thu</td></tr>
+     <tr><td rowspan="2">8</td><td colspan="2">Tour</td><td>Choir</td></tr><tr><td></td><td>Gym</td><td></td></tr>
+     <tr><td colspan="4">Free</td></tr></table>`,
+    ['- cell "Tour" [column=2-3]', '- cell "Choir" [column=4]', '- cell "Gym" [column=3]'],
+  ],
+  [
     'nothing where there is only one sign',
     `<ol style="display:flex"><li><a href="/">Shop</a></li><li><a href="/l">Lamps</a></li><li style="color:#aaa">Table lamp</li></ol>
      <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>
@@ -79,7 +86,7 @@ test.each<[what: string, html: string, lines: string[]]>([
   const { aiSnapshot = '' } = await act('snapshot');
   const marked = aiSnapshot
     .split('\n')
-    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks)/.test(line));
+    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks|column)/.test(line));
   expect(marked.map(line => line.replace(/ \[(?:ref|cursor)=\w+\]/g, '').trim())).toEqual(lines);
 });
 

@@ -7,6 +7,7 @@ import type { LogLevel } from '../../contracts/sink.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer, escapeMarkup, readMarkup, spellingsOf } from '../../llm/askForAnswer.ts';
 import type { LanguageModel } from '../../llm/modelClient.ts';
+import { currentDate } from '../../reading/currentDate.ts';
 import { clipped, mentions, wordsOnly } from '../../reading/words.ts';
 import { type ClaimArgs, reproStepsOf } from './claimText.ts';
 import { actionLines, bare, type EvidenceLine, LONGEST_FACT, pageLines } from './evidenceLines.ts';
@@ -144,7 +145,7 @@ The agent's latest actions, each with its effects up to the next one. Looking, s
 ${actions || '(none)'}
 </actions>
 
-The page as it is now:
+The page as it is now, on ${currentDate()}:
 <page>
 ${page || '(it is drawn, so no text of it can be read)'}
 </page>

@@ -1,5 +1,5 @@
 // What a check, compiled into a logical form, comes to on a page. No model is asked here, and whatever cannot be read for
-// certain decides nothing.
+// certain decides nothing. Only `verify.ts` calls it, which tells for whom.
 import type {
   Denotation,
   ElementDimension,

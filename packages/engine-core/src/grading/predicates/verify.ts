@@ -1,5 +1,6 @@
 // A second verdict on a step, from its check as a logical form and the outline of its page. Only a contradiction that the
-// page itself shows may fail the step, and nothing here ever passes one.
+// page itself shows may fail the step, and nothing here ever passes one. For hosts that hand over a compiler of such forms
+// (`predicateBasisCompiler`): this application has none.
 import type {
   ConceptClassifier,
   Frames,

@@ -1,4 +1,4 @@
-import type { ExtensionManifest } from '../../contracts/services.ts';
+import type { ExtensionManifest } from '../../contracts/files.ts';
 import { readEnv } from '../../env.ts';
 import { section } from '../section.ts';
 

@@ -1,4 +1,4 @@
-import type { SampleFile } from '../../contracts/services.ts';
+import type { SampleFile } from '../../contracts/files.ts';
 import { section } from '../section.ts';
 
 /** What an agent uploads, and where it finds that. */

@@ -77,7 +77,7 @@ const ALREADY_SIGNED_IN = ' (already satisfied — session is authenticated; do 
 const ALREADY_LOOKED_UP = ' (looked up already: nobody is signed in; do NOT perform)';
 
 const FILES =
-  'Upload the files of a step by exactly these paths. What the app has read from them must agree with the files themselves (`read_source_document`), also where the plan expects something else.';
+  'What a step uploads, take by exactly the path given there. What the app has read from them must agree with the files themselves (`read_source_document`), also where the plan expects something else.';
 
 export function buildRunMemorySection(memory: ReadonlyMap<string, string>): string {
   const values = [...memory].map(([key, value]) => `- ${key}: ${value}`);

@@ -1,6 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { callTool, newRunner } from '../runner.fixture.ts';
+import { callTool, HONEST_RUN, newRunner } from '../runner.fixture.ts';
 import {
   isExplicitRunOnlyCredentialRoleRequest,
   resolveTemporaryCredentialRoleOverride,
@@ -12,6 +12,7 @@ const steps: PlanStep[] = [
   { type: 'action', text: 'Open the orders' },
   { type: 'setup', text: 'Sign in again', authRole: 'login' },
 ];
+const CHANGE = { stepIndex: 1, action: 'update', newStep: { type: 'action', text: 'Click "Buy"' } };
 const update = (stepIndex: number, newStep: object) => ({ stepIndex, action: 'update', newStep });
 
 test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | string]>([
@@ -40,7 +41,7 @@ test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | stri
 
 test('a proposal ends a run without a verdict', async () => {
   const { run, script, plan } = newRunner();
-  script([callTool('propose_update', { reason: 'The button is called "Buy"' })]);
+  script([callTool('propose_update', { reason: 'The button is called "Buy"', ...CHANGE })]);
   const record = await run();
   expect(record).toMatchObject({
     status: 'blocked',
@@ -52,9 +53,18 @@ test('a proposal ends a run without a verdict', async () => {
   expect(proposal?.actionArgs).toMatchObject({ stepTexts: plan.steps.map(({ text }) => text) });
 });
 
+test('a proposal that changes nothing does not cost the run, unless its agent insists', async () => {
+  const empty = callTool('propose_update', { reason: 'The button is called "Buy"' });
+  const { run, script } = newRunner();
+  script([empty, ...HONEST_RUN]);
+  expect(await run()).toMatchObject({ status: 'passed' });
+  script([empty, empty]);
+  expect(await run()).toMatchObject({ status: 'blocked' });
+});
+
 test('a proposal does not end a run before its agent has read why an issue was refused', async () => {
   const { run, script, requests } = newRunner();
-  const proposal = callTool('propose_update', { reason: 'The button is called "Buy"' });
+  const proposal = callTool('propose_update', { reason: 'The button is called "Buy"', ...CHANGE });
   script([[...callTool('report_issue', { title: '', description: '' }), ...proposal], proposal]);
   expect((await run()).status).toBe('blocked');
   expect(JSON.stringify(requests.at(-1)?.prompt)).toContain('issue_refused');

@@ -4,7 +4,7 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/
 import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
 import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
-import type { PlanChat, Runner } from '../planRun.ts';
+import { ownNotes, type PlanChat, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
 import { readRefusalFirst } from '../steps/reports.ts';
 
@@ -30,7 +30,10 @@ export async function handleProposeUpdate(
   const args = normalizeCredentialRoleProposalArgs(plan, call.args);
   const refusal = validateCredentialRoleProposal(plan, args);
   if (refusal) return answer({ status: 'rejected', ...refusal });
-  if (chat && !changesPlan(plan, args)) return refuseEmptyProposal(chat, call, context.iteration);
+  if (!changesPlan(plan, args)) {
+    if (chat) return refuseEmptyProposal(chat, call, context.iteration);
+    if (run && !endOf(run).wasWarned) return keepRunning(run);
+  }
 
   // The plan may have changed by the time that the user decides, and then places alone would name other steps.
   const stepTexts = plan.steps.map(({ text }) => text);
@@ -56,6 +59,19 @@ const changesPlan = ({ steps }: TestPlanRecord, args: Args): boolean =>
   effectiveProposalEdits(args).some(
     ({ action, stepIndex }) => action === 'add' || steps[stepIndex - 1] !== undefined,
   );
+
+const endOf = ownNotes(() => ({ wasWarned: false }));
+
+/** It would end the run, with all that it has tested, for nothing. */
+function keepRunning(run: PlanRun): ToolCallResult {
+  endOf(run).wasWarned = true;
+  return answer({
+    status: 'rejected',
+    reason: 'no_concrete_edit',
+    message:
+      'This proposal changes nothing in the plan, and it would end the run without a verdict, so the run goes on. If the plan is out of date, propose the change itself: `stepIndex`, `action` and `newStep`, or several of them in `updates`. Otherwise carry out the rest of the plan and finish with run_complete.',
+  });
+}
 
 const MOST_EMPTY_PROPOSALS = 2;
 const LONGEST_MESSAGE = 6000;

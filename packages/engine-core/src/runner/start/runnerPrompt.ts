@@ -27,7 +27,8 @@ import {
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
 import { buildTestPlanPromptSection } from '../../prompts/testPlan.ts';
-import { buildEmailSection, buildEquipmentSections, currentDate } from '../../runtime/sessionSections.ts';
+import { currentDate } from '../../reading/currentDate.ts';
+import { buildEmailSection, buildEquipmentSections } from '../../runtime/sessionSections.ts';
 import { isMobileVisionOnly } from '../../tools/mobileTools.ts';
 import { PlanChat, PlanRun, type PlanTurn } from '../planRun.ts';
 import { printAnswers } from './userAnswers.ts';

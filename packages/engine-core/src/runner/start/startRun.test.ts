@@ -90,6 +90,7 @@ test.each<[what: string, steps: PlanStep[], begins: 'signed in' | 'signed out']>
   ['signs out', [step('Click "Log out" and make sure that the sign-in page appears')], 'signed in'],
   ['signs in and out', [step('Log in as "Ada"'), step('Log out')], 'signed out'],
   ['signs out if need be', [step('Log out if you are signed in'), step('Log in as "Ada"')], 'signed out'],
+  ['looks at who signed in', [step('Open the Login history'), step('Check the last login')], 'signed in'],
 ])('a plan that %s begins %s', async (_what, steps, begins) => {
   const runner = newRunner({ steps, config: { persistBrowserProfile: true } });
   const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };

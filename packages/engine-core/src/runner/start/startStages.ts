@@ -1,51 +1,25 @@
 // What has to be there before the model is asked for the first time.
-import {
-  type AuthCheck,
-  type ChatSession,
-  type IssueRecord,
-  newId,
-  type ProjectMemoryItem,
-  type TestPlanRecord,
-  type TracePart,
-} from '@zorvanta/shared-types';
-import { within } from '../../abort.ts';
+import { type ChatSession, newId, type TestPlanRecord, type TracePart } from '@zorvanta/shared-types';
 import { resolveProjectAuthContext } from '../../accounts/authContext.ts';
-import type { AuthPrepassDecision } from '../../accounts/authPrepass.ts';
-import { pageOfAuthCheck } from '../../accounts/authRecipe.ts';
 import {
   listProjectCredentialsForLoginPolicy,
   seedSessionCredentials,
 } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import type { ProjectProfile } from '../../contracts/browserService.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import { addMessage } from '../../runtime/postMessage.ts';
 import { emitSessionStart } from '../../runtime/sessionRecords.ts';
-import {
-  readMobileStartState,
-  readWebStartState,
-  type StartState,
-  surfaceOf,
-} from '../../runtime/startState.ts';
+import { surfaceOf } from '../../runtime/startState.ts';
 import { freeBrowser, type RunEnd } from '../end/endRun.ts';
 import type { PlanRun } from '../planRun.ts';
+import { leaveOutSignIn, openApp, startPhone } from './openApp.ts';
+import { OPENING, type Opening } from './opening.ts';
 import { buildRunnerPrompt } from './runnerPrompt.ts';
 import { beginsSignedOut } from './signedOutStart.ts';
 import { blockEmptyPlan, blockMissingFiles, blockMissingValues } from './startBlocks.ts';
 import { withinBudget } from './startBudget.ts';
 import { takeAnswersAlong } from './userAnswers.ts';
-
-/** What one stage leaves to the next. */
-interface Opening {
-  run: PlanRun;
-  end: RunEnd;
-  memoryItems: ProjectMemoryItem[];
-  knownIssues: IssueRecord[];
-  profile?: ProjectProfile | null;
-  signIn: AuthPrepassDecision;
-  firstScreen?: StartState;
-}
 
 interface Stage {
   name: string;
@@ -60,7 +34,6 @@ interface Stage {
 /** A virtual phone takes up to 210 seconds to start, and then the app is installed. */
 const PHONE_PATIENCE_MS = 300_000;
 const OPTIONAL_PATIENCE_MS = 5000;
-const PROBE_PATIENCE_MS = 5000;
 
 /** In this order. A stage that books the run is the last one. */
 const STAGES: readonly Stage[] = [
@@ -174,6 +147,11 @@ async function loadKnownIssues(opening: Opening): Promise<void> {
 
 // ---- The session
 
+async function takeFreshBrowser({ run, end }: Opening): Promise<void> {
+  end.hasTouchedBrowser = true;
+  await freeBrowser(run);
+}
+
 /** A run begins its conversation anew, in a session that may be as new. */
 async function openConversation({ run, memoryItems }: Opening): Promise<void> {
   const { runtime, session, accounts } = run;
@@ -227,87 +205,6 @@ const SIGNED_OUT = { seedCookies: undefined, seedLocalStorage: undefined };
 /** The plan's own address counts, whatever the chat was about before. */
 export const startAddress = ({ config }: ChatSession, plan: TestPlanRecord): string | undefined =>
   resolveSavedPlanInitialUrl(config.initialUrl, plan)?.url ?? config.initialUrl;
-
-// ---- The app under test
-
-const OPENING = 'Execute the test plan now.';
-
-async function takeFreshBrowser({ run, end }: Opening): Promise<void> {
-  end.hasTouchedBrowser = true;
-  await freeBrowser(run);
-}
-
-async function startPhone(opening: Opening): Promise<void> {
-  const { runtime, session } = opening.run;
-  const request = { opening: OPENING, isFirstMessage: true };
-  opening.firstScreen = await readMobileStartState(runtime, session, request);
-}
-
-async function openApp(opening: Opening): Promise<void> {
-  const { run, signIn } = opening;
-  const { runtime, session, plan } = run;
-  const { computerUseService } = runtime.baseDeps;
-  const startedAt = Date.now();
-  computerUseService.setStartupNavigateReporter?.((sessionId, milestone, data) => {
-    const details = { ...data, sessionId, sinceStartupMs: Date.now() - startedAt };
-    runtime.log('info', 'StartupNavigate', `startup_navigate:${milestone}`, details);
-  });
-  try {
-    const check = signIn.mode === 'probe' && plan.steps.find(({ authCheck }) => authCheck)?.authCheck;
-    const { initialUrl = '' } = session.config;
-    const insidePage = check ? pageOfAuthCheck(check, initialUrl) : undefined;
-    await look(opening, insidePage ? openingAt(session, insidePage) : session);
-    if (!check) return;
-    run.beganSignedIn = !showsSignInForm(run) && (await isSignedIn(run, check));
-    if (!run.beganSignedIn && insidePage) await look(opening, session, initialUrl);
-  } finally {
-    computerUseService.setStartupNavigateReporter?.();
-  }
-}
-
-const openingAt = (session: ChatSession, initialUrl: string): ChatSession => ({
-  ...session,
-  config: { ...session.config, initialUrl },
-});
-
-/** Without an address, at the page with which the session begins. */
-async function look(opening: Opening, session: ChatSession, address = ''): Promise<void> {
-  const { run, memoryItems } = opening;
-  opening.firstScreen = await readWebStartState(
-    run.runtime,
-    session,
-    // Not the first step's text: an address there may be what the step checks, and opening it is for the agent to do.
-    { opening: OPENING, sourceText: address, sourceLabel: 'step', isFirstMessage: true },
-    { memoryItems: session.config.initialUrl ? [] : memoryItems, withSnapshot: true },
-  );
-  run.startPage = opening.firstScreen.page;
-}
-
-/** Many applications show it in place of any page, whose address then tells nothing. */
-const showsSignInForm = ({ startPage }: PlanRun): boolean =>
-  /^\s*- textbox "[^"]*(?:passw|kennwort|mot de passe|contraseñ|senha|парол)/im.test(
-    startPage?.pageSnapshot ?? '',
-  );
-
-async function isSignedIn({ runtime, session }: PlanRun, check: AuthCheck): Promise<boolean> {
-  const { computerUseService } = runtime.baseDeps;
-  try {
-    const answer = computerUseService.checkAuthState?.(session.id, check);
-    return (await within(PROBE_PATIENCE_MS, Promise.resolve(answer))) === true;
-  } catch (error) {
-    runtime.log('warn', 'RunnerRuntime', 'authPrepass:probe_error', { error: messageOf(error) });
-    return false;
-  }
-}
-
-/** Also the look whether anybody is signed in: it was the Runner's own, and an agent would take a no for a failure. */
-async function leaveOutSignIn({ run, signIn }: Opening): Promise<void> {
-  const { steps, beganSignedIn } = run;
-  const setup = signIn.mode === 'probe' && beganSignedIn ? signIn.setupStepIndexes : [];
-  for (const facts of steps) {
-    facts.isSkipped = facts.step.authRole === 'probe' || setup.includes(facts.index - 1);
-  }
-}
 
 // ---- What the model reads
 

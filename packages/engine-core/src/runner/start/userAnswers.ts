@@ -1,8 +1,9 @@
 // Each run talks in a chat of its own. What the user has answered in the one before, because a run had to ask, would stay
 // behind there, and the next run would ask the same again.
-import { type AttachmentMeta, type ChatMessage, newId } from '@zorvanta/shared-types';
+import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { namingKeptAccount, secretsInAnswer } from '../../accounts/typedAccounts.ts';
+import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
 import { textOf } from '../../reading/words.ts';
 import { addMessage } from '../../runtime/postMessage.ts';
@@ -36,37 +37,70 @@ function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
   });
 }
 
-/** For a run that begins. The words stay in sight, and the run after this one finds them here. */
-export async function takeAnswersAlong(run: PlanRun, isStillFirst: () => boolean): Promise<void> {
-  const found = await findAnswers(run);
-  if (!found) return;
-  const { runtime, session, messageHost } = run;
-  const accounts = await listTestAccounts(runtime.baseDeps, session.projectId);
-  run.answers = found.answers.map(answer => ({ ...answer, text: namingKeptAccount(answer.text, accounts) }));
-  for (const { question, text } of run.answers) {
-    for (const secret of secretsInAnswer(question, text)) runtime.secrets.noteSecret(secret);
-  }
-  if (found.sessionId === session.id || !isStillFirst()) return;
-  const ofSession = { sessionId: session.id };
-  for (const [place, { question, text, timestamp, attachments }] of run.answers.entries()) {
-    if (question !== run.answers[place - 1]?.question) {
-      const asked = { ...ofSession, id: newId('msg'), role: 'model', timestamp: timestamp - 1 } as const;
-      await addMessage(messageHost, { ...asked, text: question });
-    }
-    const answered = { ...ofSession, id: newId('msg'), role: 'user', timestamp, text, attachments } as const;
-    await addMessage(messageHost, { ...answered, actionName: TAKEN_ALONG, actionArgs: { question } });
-  }
+interface Records {
+  chatRepo: Pick<ChatRepo, 'listMessages'>;
+  testPlanV2RunRepo: Pick<TestPlanRunRepo, 'list'>;
+  /** Whose passwords the project keeps. */
+  listAccounts(): Promise<{ name: string }[]>;
 }
 
-async function findAnswers({ runtime, plan, record }: PlanRun) {
-  const { chatRepo, testPlanV2RunRepo } = runtime.baseDeps;
-  const runs = (await testPlanV2RunRepo.list?.(plan.id)) ?? [];
-  const earlier = runs.filter(({ id }) => id !== record.id).slice(0, MOST_RUNS);
+interface EarlierAnswers {
+  /** The chat in which they stand. */
+  sessionId: string;
+  answers: UserAnswer[];
+  /** What they hold that nobody else may read. */
+  secrets: string[];
+}
+
+export async function findEarlierAnswers(
+  { id, testPlanId }: Pick<TestPlanV2Run, 'id' | 'testPlanId'>,
+  { chatRepo, testPlanV2RunRepo, listAccounts }: Records,
+): Promise<EarlierAnswers | undefined> {
+  const runs = (await testPlanV2RunRepo.list?.(testPlanId)) ?? [];
+  const earlier = runs.filter(run => run.id !== id).slice(0, MOST_RUNS);
   for (const sessionId of new Set(earlier.map(run => run.sessionId))) {
-    const answers = answersIn(await chatRepo.listMessages(sessionId, { withOutlines: false }));
-    if (answers.length > 0) return { sessionId, answers: answers.slice(-MOST_ANSWERS) };
+    const found = answersIn(await chatRepo.listMessages(sessionId, { withOutlines: false }));
+    if (found.length === 0) continue;
+    const accounts = await listAccounts();
+    const answers = found
+      .slice(-MOST_ANSWERS)
+      .map(answer => ({ ...answer, text: namingKeptAccount(answer.text, accounts) }));
+    const secrets = answers.flatMap(({ question, text }) => secretsInAnswer(question, text));
+    return { sessionId, answers, secrets };
   }
   return undefined;
+}
+
+/** For the chat of the run that takes them along. */
+export function answersAsMessages(answers: readonly UserAnswer[], sessionId: string): ChatMessage[] {
+  return answers.flatMap(({ question, text, timestamp, attachments }, place): ChatMessage[] => {
+    const asked = {
+      id: newId('msg'),
+      sessionId,
+      role: 'model',
+      timestamp: timestamp - 1,
+      text: question,
+    } as const;
+    const answered = { id: newId('msg'), sessionId, role: 'user', timestamp, text, attachments } as const;
+    const isSameQuestion = question === answers[place - 1]?.question;
+    return [
+      ...(isSameQuestion ? [] : [asked]),
+      { ...answered, actionName: TAKEN_ALONG, actionArgs: { question } },
+    ];
+  });
+}
+
+/** For a run that begins. The words stay in sight, and the run after this one finds them here. */
+export async function takeAnswersAlong(run: PlanRun, isStillFirst: () => boolean): Promise<void> {
+  const { runtime, session, record, messageHost } = run;
+  const { baseDeps } = runtime;
+  const listAccounts = () => listTestAccounts(baseDeps, session.projectId);
+  const found = await findEarlierAnswers(record, { ...baseDeps, listAccounts });
+  if (!found) return;
+  run.answers = found.answers;
+  for (const secret of found.secrets) runtime.secrets.noteSecret(secret);
+  if (found.sessionId === session.id || !isStillFirst()) return;
+  for (const message of answersAsMessages(run.answers, session.id)) await addMessage(messageHost, message);
 }
 
 /** As the model reads them. Files that are gone are left out. */

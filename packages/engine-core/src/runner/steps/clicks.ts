@@ -15,7 +15,6 @@ import {
   type Deed,
   deedsFor,
   deedsUnder,
-  hasSentFiles,
   isNoUse,
   noteDeed,
   noteLateEffect,
@@ -24,6 +23,7 @@ import {
   unusedBy,
 } from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
+import { hasSentFiles } from './sentFiles.ts';
 
 const forbiddenClicks = ownNotes(() => ({ wasRefused: false, deviations: [] as string[] }));
 

@@ -25,7 +25,7 @@ export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResu
   // Who comes back to a step, or begins it again and again, may be going in circles.
   const resetLoopDetector = step?.startedAt === undefined;
   if (step) {
-    releasePinnedField(step);
+    if (step !== run.currentStep) releasePinnedField(step);
     beginStep(run, step);
   }
   return { ...answer({ status: 'ok', stepIndex }), resetLoopDetector };

@@ -102,12 +102,6 @@ function namesOfUsed({ args }: ToolCall, { response }: ToolCallResult): string[]
   return names.map(textOf).filter(name => name.trim());
 }
 
-/** Also under another step: the button that sends a form may be called "Upload", too. */
-export function hasSentFiles(run: PlanRun, { files }: StepFacts): boolean {
-  const sent = deedsOf(run).flatMap(deed => deed.files);
-  return files.every(file => sent.includes(fileNameOf(file)));
-}
-
 // ---- For which step
 
 const readControls = remembering(100_000, quotedControlsForStep);

@@ -69,7 +69,7 @@ const pinned = (fieldIdentity?: string): PlanStep => ({
 });
 const MINE = 'My own words';
 
-test.each<[string, string | undefined, object[], Record<string, string>]>([
+test.each<[string, string | undefined, (object | 'signal_step')[], Record<string, string>]>([
   ['the first field', undefined, [{ label: 'Name' }, { label: 'Message' }], { Name: PIN, Message: MINE }],
   [
     'the field that the plan names',
@@ -86,11 +86,20 @@ test.each<[string, string | undefined, object[], Record<string, string>]>([
   ['a field that the app has renamed since', 'Your text', [{ label: 'Message' }], { Message: PIN }],
   ['the same field once more', undefined, [{ label: 'Name' }, { label: 'Name' }], { Name: PIN }],
   ['the same field by another way', undefined, [{ label: 'Name' }, { ref: 'e1' }], { Name: PIN }],
+  [
+    'one field, also when the agent begins the step twice',
+    undefined,
+    [{ label: 'Name' }, 'signal_step', { label: 'Message' }],
+    { Name: PIN, Message: MINE },
+  ],
 ])('a pinned text goes to %s', async (_about, field, writes, typed) => {
   const { app, call } = await begin(pinned(field), { pages: FORM });
   await call('screenshot');
   const notes: unknown[] = [];
-  for (const write of writes) notes.push((await call('type_text_at', { ...write, text: MINE })).note);
+  for (const write of writes) {
+    if (write === 'signal_step') await call(write, { stepIndex: 1 });
+    else notes.push((await call('type_text_at', { ...(write as object), text: MINE })).note);
+  }
   expect(Object.fromEntries(app.typed)).toEqual(typed);
   expect(notes.some(note => `${note}`.includes('do not re-type it'))).toBe(true);
 });
@@ -189,7 +198,10 @@ test('a refused sign-in is no defect while the account of the step is untried', 
 const FILES = ['/files/one.png', '/files/two.png'];
 
 async function beginUpload() {
-  const zone = { outline: '- button "Attach documents"\n- button "Files"', clicks: { Files: () => {} } };
+  const zone = {
+    outline: '- button "Attach documents"\n- button "Files"\n- tab "Pictures"',
+    clicks: { Pictures: () => {} },
+  };
   const runner = await begin({ type: 'action', text: 'Upload both pictures' }, { pages: { '/': zone } });
   runner.run.currentStep!.files = FILES;
   return runner;
@@ -211,6 +223,34 @@ test.each<[string, [string, object][]]>([
   await call('screenshot');
   expect(app.files).toEqual(FILES);
   expect(wasDone(run, run.steps[0]!)).toBe(true);
+});
+
+test('a click on the way to the file input uploads nothing yet', async () => {
+  const { app, call } = await beginUpload();
+  await call('click_at', { label: 'Pictures' });
+  await call('screenshot');
+  expect(app.files).toEqual([]);
+  await call('click_at', { label: 'Files' });
+  await call('screenshot');
+  expect(app.files).toEqual(FILES);
+});
+
+test('a file that the plan uploads twice is uploaded twice, and sent once for each', async () => {
+  const texts = ['Upload note.txt', 'Click "Upload"', 'Upload note.txt again', 'Click "Upload"'];
+  const outline = '- button "Attach a file"\n- button "Upload"';
+  const steps = texts.map(text => ({ type: 'action', text }) as const);
+  const runner = newRunner({ steps, pages: { '/': { outline, clicks: { Upload: () => {} } } } });
+  const run = runner.beginRun();
+  for (const step of run.steps) step.files = ['/files/note.txt'];
+  const doStep = async (stepIndex: number, label: string) => {
+    await runner.call('signal_step', { stepIndex });
+    await runner.call('click_at', { label, intent: 'Go on' });
+    return { uploads: runner.app.files.length, isRepeated: wasDone(run, run.steps[2]!) };
+  };
+  expect(await doStep(1, 'Attach a file')).toEqual({ uploads: 1, isRepeated: false });
+  expect(await doStep(2, 'Upload')).toEqual({ uploads: 1, isRepeated: false });
+  expect(await doStep(3, 'Attach a file')).toEqual({ uploads: 2, isRepeated: true });
+  expect(await doStep(4, 'Upload')).toEqual({ uploads: 2, isRepeated: true });
 });
 
 test('what the server says to files that were uploaded in place of a click is heard', async () => {

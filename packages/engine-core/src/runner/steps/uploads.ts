@@ -7,10 +7,11 @@ import { recordLook } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { recordClick } from './clicks.ts';
 import { noteQuietError } from './currentStep.ts';
-import { fileNameOf, hasSentFiles } from './deeds.ts';
+import { fileNameOf } from './deeds.ts';
+import { hasSentFiles } from './sentFiles.ts';
 
 interface Upload {
-  /** A click has missed the file input, so the next look or click uploads in its place. */
+  /** A click has led nowhere, so the next look or click uploads in its place. */
   isArmed: boolean;
   failures: number;
   /** After a failure, the model may do whatever makes the input appear. */
@@ -31,12 +32,12 @@ export async function uploadPlannedFiles(
   context: ToolCallContext,
 ): Promise<ToolCallResult | undefined> {
   const { currentStep: step, runtime } = run;
-  if (!step?.files.length || hasSentFiles(run, step) || !mayReplace(step, call)) return undefined;
+  if (!step?.uploads.length || hasSentFiles(run, step) || !mayReplace(step, call)) return undefined;
   const upload = uploadOf(step);
   const isAttachControl = call.name === 'click_at' && looksLikeAttachControl(call.args.label);
   if (!isAttachControl && !upload.isArmed) return undefined;
 
-  const filePaths = [...step.files];
+  const filePaths = [...step.uploads];
   const names = filePaths.map(fileNameOf).join(', ');
   const trigger = isAttachControl ? 'attach_label' : 'backstop';
   const { failures } = upload;
@@ -75,10 +76,11 @@ export function armUpload(
   run: PlanRun,
   { name }: ToolCall,
   _context: ToolCallContext,
-  { response }: ToolCallResult,
+  { response, effectObserved }: ToolCallResult,
 ): void {
   const { currentStep: step } = run;
   // Twice the same file would be another test.
-  if (name !== 'click_at' || !step?.files.length || hasSentFiles(run, step)) return;
-  uploadOf(step).isArmed ||= !reachedInput(response);
+  if (name !== 'click_at' || !step?.uploads.length || hasSentFiles(run, step)) return;
+  // A click that changed the page was one on the way, such as on a tab: the page's file input may be another one yet.
+  uploadOf(step).isArmed = !effectObserved && !reachedInput(response);
 }

@@ -22,7 +22,7 @@ interface PinnedField {
 
 const fieldOf = ownNotes<PinnedField>(() => ({ isBound: false, hasReplaced: false }));
 
-/** A step that begins anew may have gone wrong before. */
+/** A step that the agent comes back to may have gone wrong before. */
 export function releasePinnedField(step: StepFacts): void {
   Object.assign(fieldOf(step), { isBound: false, target: undefined, fingerprint: undefined });
 }

@@ -5,8 +5,13 @@ import { messageOf } from '../../../errors/errorText.ts';
 import { keepsTime } from '../../../llm/asides.ts';
 import { ownNotes, type PlanRun } from '../../planRun.ts';
 
-/** The user waits for the verdict meanwhile. */
+/** The user waits for the verdict meanwhile. A stage asks all its questions at once, so it takes no longer either. */
 const PATIENCE_MS = 15_000;
+/**
+ * The app's own models end each question in time, without what it waits for its turn: on a slow machine of the user's that
+ * can be minutes. But whoever has lost a question never answers it, and the run has to end all the same.
+ */
+const LONGEST_WAIT_MS = 15 * 60_000;
 
 const notes = ownNotes(() => ({ answers: new Map<string, Promise<unknown>>() }));
 
@@ -24,7 +29,7 @@ export function askOnce<Answer>(
   const { answers } = notes(run);
   const inTime = async () => {
     const answer = unlessAborted(signal, () => ask(runtime.sessionAuxMeter())).then(value => ({ value }));
-    const given = await (keepsTime(runtime.model) ? answer : within(patienceMs, answer));
+    const given = await within(keepsTime(runtime.model) ? LONGEST_WAIT_MS : patienceMs, answer);
     if (!given) throw new Error('The judge took too long');
     return given.value;
   };

@@ -14,6 +14,7 @@ import type {
   GradingJudges,
   PredicateForm,
 } from '../../../contracts/grading.ts';
+import { keepingTime } from '../../../llm/asides.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../../runner.fixture.ts';
 import { grade, insist, LAMP, row, TOTAL, verify, withoutWaiting } from '../reports.fixture.ts';
@@ -158,15 +159,20 @@ test('all differences are put to the judge at once, and a report that comes agai
   expect(first!.groundingObservation).toBeUndefined();
 });
 
-test('a judge who never answers holds nobody up for long', async () => {
+test.each([
+  ['for long', 20, () => {}],
+  ['for ever, also with a model that keeps the time itself', 1000, keepingTime],
+])('a judge who never answers holds nobody up %s', async (_, limit, prepare) => {
   const driftJudge = () => new Promise<never>(() => {});
   const steps = [PRODUCT(learned('Fern'))];
   const report = [row(1, grade(1, '', { observed: 'Brass lamp' }))];
   const { outcome, seconds } = await withoutWaiting(() =>
-    insist({ steps, pages: page('Open'), deps: { driftJudge } }, report),
+    insist({ steps, pages: page('Open'), deps: { driftJudge } }, report, {
+      during: ({ runtime }) => void prepare(runtime.model),
+    }),
   );
   expect(outcome.statuses).toEqual(['passed']);
-  expect(seconds).toBeLessThan(20);
+  expect(seconds).toBeLessThan(limit);
 });
 
 test('a stop ends the wait for a judge, and what is judged by half is no verdict', async () => {

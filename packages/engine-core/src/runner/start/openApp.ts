@@ -1,0 +1,82 @@
+// Brings the app under test before the agent, signed in where the browser has kept that.
+import type { AuthCheck, ChatSession } from '@zorvanta/shared-types';
+import { within } from '../../abort.ts';
+import { pageOfAuthCheck } from '../../accounts/authRecipe.ts';
+import { messageOf } from '../../errors/errorText.ts';
+import { readMobileStartState, readWebStartState } from '../../runtime/startState.ts';
+import type { PlanRun } from '../planRun.ts';
+import { OPENING, type Opening } from './opening.ts';
+
+const PROBE_PATIENCE_MS = 5000;
+
+export async function startPhone(opening: Opening): Promise<void> {
+  const { runtime, session } = opening.run;
+  const request = { opening: OPENING, isFirstMessage: true };
+  opening.firstScreen = await readMobileStartState(runtime, session, request);
+}
+
+export async function openApp(opening: Opening): Promise<void> {
+  const { run, signIn } = opening;
+  const { runtime, session, plan } = run;
+  const { computerUseService } = runtime.baseDeps;
+  const startedAt = Date.now();
+  computerUseService.setStartupNavigateReporter?.((sessionId, milestone, data) => {
+    const details = { ...data, sessionId, sinceStartupMs: Date.now() - startedAt };
+    runtime.log('info', 'StartupNavigate', `startup_navigate:${milestone}`, details);
+  });
+  try {
+    const check = signIn.mode === 'probe' && plan.steps.find(({ authCheck }) => authCheck)?.authCheck;
+    const { initialUrl = '' } = session.config;
+    const insidePage = check ? pageOfAuthCheck(check, initialUrl) : undefined;
+    await look(opening, insidePage ? openingAt(session, insidePage) : session);
+    if (!check) return;
+    run.beganSignedIn = !showsSignInForm(run) && (await isSignedIn(run, check));
+    if (!run.beganSignedIn && insidePage) await look(opening, session, initialUrl);
+  } finally {
+    computerUseService.setStartupNavigateReporter?.();
+  }
+}
+
+const openingAt = (session: ChatSession, initialUrl: string): ChatSession => ({
+  ...session,
+  config: { ...session.config, initialUrl },
+});
+
+/** Without an address, at the page with which the session begins. */
+async function look(opening: Opening, session: ChatSession, address = ''): Promise<void> {
+  const { run, memoryItems } = opening;
+  opening.firstScreen = await readWebStartState(
+    run.runtime,
+    session,
+    // Not the first step's text: an address there may be what the step checks, and opening it is for the agent to do.
+    { opening: OPENING, sourceText: address, sourceLabel: 'step', isFirstMessage: true },
+    { memoryItems: session.config.initialUrl ? [] : memoryItems, withSnapshot: true },
+  );
+  run.startPage = opening.firstScreen.page;
+}
+
+/** Many applications show it in place of any page, whose address then tells nothing. */
+const showsSignInForm = ({ startPage }: PlanRun): boolean =>
+  /^\s*- textbox "[^"]*(?:passw|kennwort|mot de passe|contraseñ|senha|парол)/im.test(
+    startPage?.pageSnapshot ?? '',
+  );
+
+async function isSignedIn({ runtime, session }: PlanRun, check: AuthCheck): Promise<boolean> {
+  const { computerUseService } = runtime.baseDeps;
+  try {
+    const answer = computerUseService.checkAuthState?.(session.id, check);
+    return (await within(PROBE_PATIENCE_MS, Promise.resolve(answer))) === true;
+  } catch (error) {
+    runtime.log('warn', 'RunnerRuntime', 'authPrepass:probe_error', { error: messageOf(error) });
+    return false;
+  }
+}
+
+/** Also the look whether anybody is signed in: it was the Runner's own, and an agent would take a no for a failure. */
+export async function leaveOutSignIn({ run, signIn }: Opening): Promise<void> {
+  const { steps, beganSignedIn } = run;
+  const setup = signIn.mode === 'probe' && beganSignedIn ? signIn.setupStepIndexes : [];
+  for (const facts of steps) {
+    facts.isSkipped = facts.step.authRole === 'probe' || setup.includes(facts.index - 1);
+  }
+}
