@@ -1,7 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { resolve, sep } from 'node:path';
 import { dirname, join } from 'node:path/posix';
 import { expect, test } from 'vitest';
+import { readSource, sourceFilesIn, withoutComments } from './sourceCode.ts';
 
 /**
  * Which folder may import which. ARCHITECTURE.md tells why; a folder may always import itself.
@@ -17,17 +16,8 @@ const MAY_IMPORT: Record<string, string[]> = {
   'src/main': ['packages/shared-types', 'packages/engine-core', 'src/shared', 'src/shell', 'package.json'],
 };
 
-const root = resolve(import.meta.dirname, '..');
 const folders = Object.keys(MAY_IMPORT);
-
-const sourceFiles = folders.flatMap(folder =>
-  readdirSync(resolve(root, folder), { recursive: true, encoding: 'utf8' })
-    .filter(
-      name =>
-        /\.tsx?$/.test(name) && !/\.(?:test|fixture)\.tsx?$/.test(name) && !name.includes('node_modules'),
-    )
-    .map(name => join(folder, name.replaceAll(sep, '/'))),
-);
+const sourceFiles = folders.flatMap(sourceFilesIn);
 
 /** `@zorvanta/engine-core` and `../shared/port.ts` both become a path below the project's folder. */
 function importedPath(file: string, specifier: string): string | undefined {
@@ -118,8 +108,7 @@ test.each(Object.entries(READING_ORDERS))('the folders of %s stand on each other
   expect(found).toEqual([]);
 });
 
-const readCode = (file: string) =>
-  readFileSync(resolve(root, file), 'utf8').replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*$/gm, '');
+const readCode = (file: string) => withoutComments(readSource(file));
 
 const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { callTool, startScriptedModel } from '../stand/model/index.ts';
+import { byRole, callTool, JUDGES, startScriptedModel } from '../stand/model/index.ts';
 import { carryOut, STAND_PLANS, savedPlan } from '../stand/plans/index.ts';
 import { GROUNDS } from '../stand/site/defects.ts';
 import { startSite } from '../stand/site/index.ts';
@@ -12,7 +12,8 @@ test('a plan is edited, run against a real site and found in the history, and a 
   // There is no keyring here.
   vi.stubEnv('ZORVANTA_PASSWORD_STORE_BASIC', 'true');
   const plan = STAND_PLANS.find(({ ground }) => ground === 'cart')!;
-  const [model, site] = await Promise.all([startScriptedModel({ scenario: carryOut(plan) }), startSite()]);
+  const scenario = byRole({ ...JUDGES, runner: { answer: carryOut(plan) } });
+  const [model, site] = await Promise.all([startScriptedModel({ scenario }), startSite()]);
   onTestFinished(async () => {
     await Promise.all([model.close(), site.close()]);
   });

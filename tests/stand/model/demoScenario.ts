@@ -3,7 +3,23 @@ import type { Conversation } from './conversation.ts';
 import { carryOutSimplePlan } from './demoPlan.ts';
 import { asRecord } from './json.ts';
 import { currentOutline, type OutlineElement, outlineElements } from './outline.ts';
-import { byRole, lastToolResult, lastUserText, offersTool, systemSays, userSays } from './scenarios.ts';
+import {
+  byRole,
+  lastToolResult,
+  lastUserText,
+  offersTool,
+  type Role,
+  systemSays,
+  userSays,
+} from './scenarios.ts';
+
+/** The judges of a run. They have nothing to add to what was found by comparing texts. */
+export const JUDGES = {
+  judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
+  reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
+  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { asked_for: [], faults: [] }) },
+  lastLook: { when: userSays('You are shown the FINAL screenshot'), answer: () => say('NONE') },
+} satisfies Record<string, Role>;
 
 /**
  * For people who try the product by hand without a key. It clicks around a little and tells what it saw. It understands
@@ -13,11 +29,8 @@ export const demoScenario = byRole({
   classifier: { when: systemSays("Classify the user's latest message"), answer: classify },
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
-  judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
-  // It has nothing to add to what it found by comparing texts.
-  reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
-  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { asked_for: [], faults: [] }) },
-  lastLook: { when: userSays('You are shown the FINAL screenshot'), answer: () => say('NONE') },
+  ...JUDGES,
+  retest: { when: systemSays('repeated the steps of a known defect'), answer: judgeRetest },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
   phone: { when: offersTool('mobile_swipe'), answer: scrollDown },
   runner: {
@@ -53,6 +66,14 @@ function classify(conversation: Conversation): Answer {
   return say(isTask ? 'QA_TASK_SPECIFIC' : 'CAPABILITY_QUESTION');
 }
 
+/** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */
+function judgeRetest(conversation: Conversation): Answer {
+  const told = lastUserText(conversation);
+  const [, label] = /^The defect: "(.+?)" does nothing/.exec(told) ?? [];
+  const [, clicked = ''] = /I tried to click (.*?)\. The page/.exec(told) ?? [];
+  return say(label && clicked.includes(`"${label}"`) ? 'GONE' : 'UNCLEAR');
+}
+
 /** The last long words are mostly what a message is about. */
 function nameChat(conversation: Conversation): Answer {
   const message = lastUserText(conversation).match(/User message: "(.*)"/s)?.[1] ?? '';
@@ -86,7 +107,7 @@ function lookAround(conversation: Conversation): Answer {
     ({ name, status }) => name === 'click_at' && status !== 'observation_required',
   );
   const tried = clicks.map(({ args }) => args.label);
-  const next = ownPartFirst(outlineElements(currentOutline(conversation) ?? '')).find(
+  const next = ownPartFirst(currentOutline(conversation) ?? '').find(
     ({ role, name }) =>
       ['link', 'button'].includes(role) && name && !tried.includes(name) && !leftAlone.test(name),
   );
@@ -125,9 +146,9 @@ const reportDead = (label: string): Answer =>
   });
 
 /** What every page has in common stands above its heading. */
-function ownPartFirst(elements: OutlineElement[]): OutlineElement[] {
-  const heading = elements.findIndex(({ role }) => role === 'heading');
-  return heading < 0 ? elements : [...elements.slice(heading), ...elements.slice(0, heading)];
+function ownPartFirst(outline: string): OutlineElement[] {
+  const heading = Math.max(outline.search(/^\s*- heading\b/m), 0);
+  return [outline.slice(heading), outline.slice(0, heading)].flatMap(outlineElements);
 }
 
 function finish(conversation: Conversation, tried: string[]): Answer {

@@ -15,7 +15,7 @@
 export * from './answers.ts';
 export type { Conditions } from './conditions.ts';
 export type * from './conversation.ts';
-export { demoScenario } from './demoScenario.ts';
+export { demoScenario, JUDGES } from './demoScenario.ts';
 export { HOME_SERVERS, type HomeServer } from './homeFormat.ts';
 export * from './outline.ts';
 export type { RecordedRequest } from './requestLog.ts';

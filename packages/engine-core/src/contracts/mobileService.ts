@@ -81,7 +81,10 @@ export interface MobileSessionInitResult {
   appLaunched: boolean;
 }
 
-/** Apps on an Android device. Every operation throws when the device refuses. */
+/**
+ * Apps on an Android device. Every operation throws when the device refuses. Agents here need `clearAppData` alone: for the rest
+ * they ask the device server.
+ */
 export interface IDeviceManagementService {
   clearAppData(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void>;
   /** Replaces an installed version. */

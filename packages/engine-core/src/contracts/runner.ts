@@ -7,9 +7,10 @@ import type {
 } from '@zorvanta/shared-types';
 import type { TypedEmitter } from '../emitter.ts';
 import type { IComputerUseService } from './browserService.ts';
+import type { ITestAssetStorageService } from './files.ts';
 import type { GradingJudges } from './grading.ts';
 import type { AgentSessionEvents, StopReason, TesterDeps } from './runtime.ts';
-import type { ISecretsService, ITestAssetStorageService, TestPlanRepo, TestPlanRunRepo } from './services.ts';
+import type { ISecretsService, TestPlanRepo, TestPlanRunRepo } from './services.ts';
 
 export interface RunnerDeps extends TesterDeps, GradingJudges {
   computerUseService: IComputerUseService;

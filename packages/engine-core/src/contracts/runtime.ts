@@ -10,6 +10,7 @@ import type {
 } from '@zorvanta/shared-types';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import type { IComputerUseService } from './browserService.ts';
+import type { GetExtensionManifest, IAttachmentStorageService, ISampleFilesService } from './files.ts';
 import type { SessionEndKind, TerminationReason } from './guards.ts';
 import type { ToolCallContext } from './loop.ts';
 import type { IDeviceManagementService, IMobileMcpService } from './mobileService.ts';
@@ -19,14 +20,11 @@ import type {
   CreateVideoRecorder,
   EmailPolicyResolver,
   ErrorReporter,
-  GetExtensionManifest,
-  IAttachmentStorageService,
   IAuthService,
   IEmailService,
   IImageStorageService,
   ILlmAccessService,
   INotificationService,
-  ISampleFilesService,
   IScreencastService,
   ISecretsService,
   ISupervisorService,

@@ -1,5 +1,5 @@
-// No host here asks these judges: one that wants to hands them to its browser service. They answer what the rules of the
-// boundary leave open, and never throw: "uncertain" keeps the agent where it is.
+// Nothing here calls them: a host that wants these judges hands them to its browser service. They answer what the rules
+// of the boundary leave open, and never throw: "uncertain" keeps the agent where it is.
 import { z } from 'zod';
 import { messageOf } from '../errors/errorText.ts';
 import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';

@@ -209,9 +209,7 @@ export const browserActionToolsSnapshotOnly: DefinedTool[] = [
   snapshot,
 ];
 
-export const BROWSER_TOOL_SET = toToolSet(browserActionTools);
 export const BROWSER_TOOL_SET_WITH_INTENT = toToolSet(browserActionTools.map(withIntentFields));
-export const BROWSER_TOOL_SET_SNAPSHOT_ONLY = toToolSet(browserActionToolsSnapshotOnly);
 export const BROWSER_TOOL_SET_WITH_INTENT_SNAPSHOT_ONLY = toToolSet(
   browserActionToolsSnapshotOnly.map(withIntentFields),
 );

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { WRITTEN_ARGUMENT } from '../accounts/testingEmailPolicy.ts';
 import { kindOf } from '../contracts/actionKinds.ts';
-import { BROWSER_TOOL_SET, browserActionTools } from './browserToolDefs.ts';
+import { browserActionTools } from './browserToolDefs.ts';
 import {
   extractFirstUrl,
   extractUrlFromMemory,
@@ -9,6 +9,7 @@ import {
   injectProjectIdIfCredentialAction,
   isBrowserAction,
 } from './browserTools.ts';
+import { BROWSER_TOOL_SET } from './declaredTools.ts';
 import { mobileActionTools } from './mobileToolDefs.ts';
 import { formatMobileActionName, isMobileVisionOnly } from './mobileTools.ts';
 
@@ -35,7 +36,7 @@ test.each([
 test('without pinned inputs a write has the role that the model gave, or none', async () => {
   vi.stubEnv('ZORVANTA_EXPERIMENT_VERBATIM_INPUT_PIN', '0');
   vi.resetModules();
-  const { BROWSER_TOOL_SET: unpinned } = await import('./browserToolDefs.ts');
+  const { BROWSER_TOOL_SET: unpinned } = await import('./declaredTools.ts');
   const { inputSchema, description } = unpinned.type_text_at!;
   expect(inputSchema.parse({ text: 'Hello' })).toEqual({ text: 'Hello' });
   expect(inputSchema.safeParse({ text: 'Hello', inputRole: 'invented' }).success).toBe(false);

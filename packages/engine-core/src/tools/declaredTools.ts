@@ -1,15 +1,15 @@
-// The agents' tools for hosts that run a model themselves, in both forms: as the model library takes them, and declared for
-// those who do without it. The application itself uses none of this.
+// Nothing here calls it. These are the agents' tools for hosts that run a model themselves, in both forms: as the model
+// library takes them, and declared for those who do without it.
 import { agentMetaTools, checkEmail, reportIssue } from './agentToolDefs.ts';
 import { browserActionTools, browserActionToolsSnapshotOnly } from './browserToolDefs.ts';
-import { withIntentFields } from './defineTool.ts';
+import { type AiToolDefinition, type DefinedTool, toToolSet, withIntentFields } from './defineTool.ts';
 import {
   type FunctionDeclaration,
   type FunctionDeclarationGroup,
   toDeclaration,
   toDeclarations,
 } from './functionDeclarations.ts';
-import { mobileActionTools, mobileActionToolsFor } from './mobileToolDefs.ts';
+import { iosActionTools, mobileActionTools } from './mobileToolDefs.ts';
 import {
   explorationBlocked,
   proposeUpdate,
@@ -23,8 +23,6 @@ export {
   AGENT_TOOL_SET_SNAPSHOT_ONLY,
   getMobileAgentToolSet,
 } from './agentToolDefs.ts';
-export { BROWSER_TOOL_SET, BROWSER_TOOL_SET_SNAPSHOT_ONLY } from './browserToolDefs.ts';
-export { getMobileToolSetForPlatform, MOBILE_TOOL_SET } from './mobileToolDefs.ts';
 export {
   getMobileRunnerToolSet,
   RUNNER_TOOL_SET,
@@ -33,6 +31,9 @@ export {
 } from './runnerToolDefs.ts';
 
 // ---- Actions in a browser ----
+
+export const BROWSER_TOOL_SET = toToolSet(browserActionTools);
+export const BROWSER_TOOL_SET_SNAPSHOT_ONLY = toToolSet(browserActionToolsSnapshotOnly);
 
 export const BASE_BROWSER_ACTIONS = toDeclarations(browserActionTools);
 export const BROWSER_ACTIONS_WITH_INTENT = toDeclarations(browserActionTools.map(withIntentFields));
@@ -46,6 +47,15 @@ export {
 };
 
 // ---- Actions on a phone ----
+
+/** Every value but "android" means an iPhone. */
+const mobileActionToolsFor = (platform: string): DefinedTool[] =>
+  platform === 'android' ? mobileActionTools : iosActionTools;
+
+export const MOBILE_TOOL_SET = toToolSet(mobileActionTools);
+const IOS_TOOL_SET = toToolSet(iosActionTools);
+export const getMobileToolSetForPlatform = (platform: string): Record<string, AiToolDefinition> =>
+  platform === 'android' ? MOBILE_TOOL_SET : IOS_TOOL_SET;
 
 export const BASE_MOBILE_ACTIONS = toDeclarations(mobileActionTools);
 export { BASE_MOBILE_ACTIONS as MOBILE_ACTIONS };

@@ -1,5 +1,5 @@
-// Tools as plain function declarations, for hosts that talk to a provider without the model library. The application
-// itself does not: its agents are given the tool sets.
+// Nothing here calls it but `declaredTools.ts`: tools as plain function declarations, for hosts that talk to a provider
+// without the model library.
 import { z } from 'zod';
 import type { DeclarationDifferences, DefinedTool } from './defineTool.ts';
 

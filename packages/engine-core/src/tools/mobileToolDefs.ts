@@ -87,7 +87,7 @@ export const mobileActionTools: DefinedTool[] = [
 
 const IOS_EXCLUDED_TOOLS: ReadonlySet<string> = new Set(['mobile_clear_app_data']);
 
-const iosActionTools = mobileActionTools
+export const iosActionTools = mobileActionTools
   .filter(({ name }) => !IOS_EXCLUDED_TOOLS.has(name))
   .map(tool =>
     tool.name === 'mobile_press_button'
@@ -95,19 +95,11 @@ const iosActionTools = mobileActionTools
       : tool,
   );
 
-/** Every value but "android" means an iPhone. */
-export const mobileActionToolsFor = (platform: string): DefinedTool[] =>
-  platform === 'android' ? mobileActionTools : iosActionTools;
-
 // ---- The sets ----
 
-export const MOBILE_TOOL_SET = toToolSet(mobileActionTools);
 export const MOBILE_TOOL_SET_WITH_INTENT = toToolSet(mobileActionTools.map(withIntentFields));
-const IOS_TOOL_SET = toToolSet(iosActionTools);
 const IOS_TOOL_SET_WITH_INTENT = toToolSet(iosActionTools.map(withIntentFields));
 
-export const getMobileToolSetForPlatform = (platform: string): Record<string, AiToolDefinition> =>
-  platform === 'android' ? MOBILE_TOOL_SET : IOS_TOOL_SET;
-
+/** Every value but "android" means an iPhone. */
 export const getMobileToolSetWithIntentForPlatform = (platform: string): Record<string, AiToolDefinition> =>
   platform === 'android' ? MOBILE_TOOL_SET_WITH_INTENT : IOS_TOOL_SET_WITH_INTENT;
