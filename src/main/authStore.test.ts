@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { TestKeychain } from '../shell/testKeychain.ts';
+import { TestKeychain } from '../shell/testKeychain.fixture.ts';
 import { AuthStore } from './authStore.ts';
 import { createAuthHandlers } from './ipc/auth.ts';
 

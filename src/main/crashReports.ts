@@ -1,4 +1,4 @@
-// What becomes of errors that nobody caught.
+// What becomes of errors that nobody caught. Nothing here calls `scrubEvent`, because no build sends crash reports.
 
 /** The parts of a crash report that can hold what a user wrote or what a model was asked. */
 export interface CrashEvent {

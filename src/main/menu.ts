@@ -1,5 +1,5 @@
-// The application menu, for a shell that can show one. Today's cannot, and nothing calls this: the global settings have
-// its entries, with updates and the window's keys, and fields have their own menu for editing.
+// Nothing here calls it: the application menu, for a shell that can show one. Today's cannot. The global settings have its
+// entries, with updates and the window's keys, and fields have their own menu for editing.
 import { APPLICATION_NAME } from '@zorvanta/shared/settings';
 import type { AutoUpdaterService } from './services/autoUpdater.ts';
 

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { TestKeychain } from '../shell/testKeychain.ts';
+import { TestKeychain } from '../shell/testKeychain.fixture.ts';
 import { SecretsStore } from './secretsStore.ts';
 
 let folder: string;

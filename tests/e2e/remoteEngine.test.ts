@@ -85,6 +85,9 @@ test('in an ordinary browser agents answer, run a plan and run a batch', async (
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
   await page.getByText('About: search').first().waitFor();
   expect(await page.getByRole('article').getByText('Look at the search').count()).toBe(1);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Test localhost:3000');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Download Desktop' }).waitFor();
 
   await page.goto(`${site.url}/#/projects/p1/test-plans-v2/Buy`);
   await page.getByRole('button', { name: 'Run', exact: true }).click();
@@ -164,3 +167,41 @@ test('so does a chat, and a batch', async () => {
     await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
   }
 }, 240_000);
+
+test('what a closed window leaves at work, another one that was open all the time tells to its end', async () => {
+  const { told, openPage } = await openBrowser();
+  const plan = `${site.url}/#/projects/p1/test-plans-v2/Buy`;
+  const other = await openPage(plan);
+  const run = (page: Page) => page.getByRole('button', { name: 'Run', exact: true });
+  await run(other).waitFor();
+  const page = await openPage(plan);
+  let events = 0;
+  service.engine.afterEvent = async () => {
+    if (++events === 5) await page.close();
+  };
+  await run(page).click();
+  await expect.poll(() => page.isClosed()).toBe(true);
+  await expect.poll(() => told).toEqual(['Test passed ✓']);
+  await run(other).waitFor();
+  await other.getByText('Run test plan').waitFor();
+
+  const list = await openPage(`${site.url}/#/projects/p1/test-plans-v2`);
+  events = 0;
+  service.engine.afterEvent = async () => {
+    if (++events === 5) await list.close();
+  };
+  await list.getByText('Run (2)').click();
+  await expect.poll(() => told.slice(1)).toEqual(['Batch complete: 1/2 passed']);
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+
+  // Whoever comes while it runs has nothing to tell of it.
+  events = 0;
+  service.engine.afterEvent = async () => {
+    if (++events === 5) await openPage(plan);
+  };
+  await other.goto(`${site.url}/#/projects/p1/test-plans-v2`);
+  await other.getByText('Run (2)').click();
+  await expect.poll(() => told.length).toBeGreaterThan(2);
+  await other.waitForTimeout(3000);
+  expect(told.slice(2)).toEqual(['Batch complete: 1/2 passed']);
+});

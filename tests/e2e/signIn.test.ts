@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { callTool, startScriptedModel } from '../stand/model/index.ts';
 import { json, startStandService } from '../stand/service/index.ts';
@@ -150,6 +150,46 @@ test('a teammate’s project offers what its owner shares, and is refused while 
   await page.getByTestId('stop-run-header').click();
   const reports = () => service.reports.received.map(({ path, sender }) => `${sender} ${path}`);
   await expect.poll(reports).toContain('Ben /api/analytics/ingest');
+});
+
+test('what others have tested shows its pictures and its recording, which only the service has', async () => {
+  const { service, open } = await startWithService();
+  const { accounts, records, reports } = service;
+  const anna = accounts.named('Anna');
+  const pixel = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+  reports.pictures.set('cart', new Uint8Array(Buffer.from(pixel, 'base64')));
+  reports.pictures.set('film', new Uint8Array(Buffer.from('\x1aE\xdf\xa3', 'latin1')));
+  const ofProject = { ...times, projectId: 'p1' };
+  const screenshotUrl = `${service.url}/pictures/cart`;
+  const look = { id: 'look', role: 'system', actionName: 'screenshot', timestamp: 1, screenshotUrl };
+  records.put(anna, 'test-plans', { ...ofProject, id: 'plan', title: 'Buy a lamp', steps: [ACTION] });
+  records.put(anna, 'test-plan-runs', {
+    ...{ ...ofProject, id: 'run', testPlanId: 'plan', sessionId: 'elsewhere', status: 'failed' },
+    stepResults: [{ stepIndex: 1, status: 'failed', note: 'The cart is empty.' }],
+    messages: [
+      { id: 'begin', role: 'user', text: 'Run test plan', timestamp: 0 },
+      { ...look, actionArgs: { planStepIndex: 1 } },
+    ],
+    videoUrl: `${service.url}/pictures/film`,
+  });
+  records.put(anna, 'issues', {
+    ...{ ...ofProject, id: 'issue', status: 'confirmed', title: 'The cart stays empty', severity: 'high' },
+    ...{ description: 'Nothing is in it.', category: 'functional', confidence: 1, reproSteps: [] },
+    ...{ hasScreenshot: true, screenshotUrl, detectedAt: 1, detectedInSessionId: 'elsewhere' },
+  });
+
+  const page = await open(accounts.linkFor(anna));
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await page.getByRole('link', { name: 'Lamp shop' }).waitFor();
+  const isShown = (picture: Locator) =>
+    expect.poll(() => picture.evaluate((shown: HTMLImageElement) => shown.naturalWidth)).toBe(1);
+  await goTo(page, '/projects/p1/test-plans-v2/plan/history/run');
+  await isShown(page.getByRole('img', { name: 'The page at this step' }));
+  await page.getByRole('button', { name: 'Watch the recording' }).click();
+  await page.locator('video[src^=blob]').waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  await goTo(page, '/projects/p1/issues/issue');
+  await isShown(page.getByRole('button', { name: 'View screenshot' }).locator('img'));
 });
 
 /** Where all that leaves this machine has to pass, the window's requests and the host's. */

@@ -20,6 +20,7 @@ export * from './chats/chatSessions.ts';
 export * from './chats/chatTabs.ts';
 export * from './chats/newChats.ts';
 export * from './chats/outgoingMessages.ts';
+export * from './chats/proposals.ts';
 export * from './chats/storedTabs.ts';
 export * from './chats/turnEndings.ts';
 export * from './chats/turnResult.ts';

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { TestKeychain } from '../../shell/testKeychain.ts';
+import { TestKeychain } from '../../shell/testKeychain.fixture.ts';
 import { ProjectProfiles } from './projectProfiles.ts';
 
 const STATE = { cookies: [{ name: 'sid', value: 'very-secret' }], origins: [] };

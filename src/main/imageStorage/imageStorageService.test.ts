@@ -18,6 +18,8 @@ afterEach(async () => {
 });
 
 const open = () => new ImageStorageService({ folder });
+const noAccount = { getWebApiUrl: () => '', getAuthData: async () => null };
+const handlersOf = (storage: ImageStorageService) => createImageStorageHandlers(storage, noAccount);
 const issue = (issueId: string, projectId = 'p1') => ({ type: 'issue' as const, projectId, issueId });
 const message = (sessionId: string, messageId: string) =>
   ({ type: 'message', projectId: 'p1', sessionId, messageId }) as const;
@@ -40,11 +42,11 @@ it('gives the page the picture that was stored last, before and after a restart'
   const base64 = Buffer.from('new').toString('base64');
   for (const image of [message('s1', 'm1'), issue('i1')]) {
     // The page does not wait for one answer before it sends the next request.
-    const handlers = createImageStorageHandlers(open());
+    const handlers = handlersOf(open());
     handlers['image-storage:save']({ ...image, base64: 'b2xk' });
     handlers['image-storage:save']({ ...image, base64 });
     expect(await handlers['image-storage:get'](image)).toBe(base64);
-    expect(await createImageStorageHandlers(open())['image-storage:get'](image)).toBe(base64);
+    expect(await handlersOf(open())['image-storage:get'](image)).toBe(base64);
   }
   expect(await open().get(issue('unknown'))).toBeNull();
   expect(await open().exists(issue('i1'))).toBe(true);

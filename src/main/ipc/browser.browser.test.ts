@@ -10,7 +10,7 @@ import type { Handlers } from '@zorvanta/shared/channels';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { refOf } from '../../../tests/stand/browserService.ts';
 import { DEMO_ACCOUNT, type RunningSite, startSite } from '../../../tests/stand/site/index.ts';
-import { TestKeychain } from '../../shell/testKeychain.ts';
+import { TestKeychain } from '../../shell/testKeychain.fixture.ts';
 import { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
 import { DesktopPlaywrightService } from '../computerUse/desktopPlaywrightService.ts';
 import { SecretsStore } from '../secretsStore.ts';

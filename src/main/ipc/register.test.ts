@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { IBrowserHostService } from '@zorvanta/engine-core';
 import { api } from '@zorvanta/shared/channels';
 import { afterAll, expect, test, vi } from 'vitest';
-import { TestKeychain } from '../../shell/testKeychain.ts';
+import { TestKeychain } from '../../shell/testKeychain.fixture.ts';
 import { createHostServices } from '../hostServices.ts';
 import type { Phones } from '../phones/phones.ts';
 import { createHandlers } from './handlers.ts';

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { TestKeychain } from '../../shell/testKeychain.ts';
+import { TestKeychain } from '../../shell/testKeychain.fixture.ts';
 import { SecretsStore } from '../secretsStore.ts';
 import { createSecretsHandlers } from './secrets.ts';
 

@@ -1,5 +1,6 @@
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type { StoredVideo, VideoPiece, VideoTurnRef } from '@zorvanta/shared/records';
+import { fetchRemoteMedia, RECORDING, type ServiceAccount, WEBM_BEGINNING } from '../remoteMedia.ts';
 import { handleVideoSave, type SaveDialog } from '../videoStorage/handleVideoSave.ts';
 import type { VideoStorageService } from '../videoStorage/videoStorageService.ts';
 
@@ -9,6 +10,7 @@ const PIECE = 4 * 256 * 1024;
 export function createVideoHandlers(
   storage: VideoStorageService,
   dialog: SaveDialog,
+  account: ServiceAccount,
 ): MemberHandlers<'video'> & MemberHandlers<'videoStorage'> {
   /** The page sends one video after the other. What a page left unfinished goes when the next one begins. */
   let arrival: { key: string; pieces: string[] } | undefined;
@@ -36,7 +38,14 @@ export function createVideoHandlers(
   return {
     'video:save': request => handleVideoSave(request, dialog),
     'video-storage:save': save,
-    'video-storage:get': turn => storage.getVideo(turn),
+    async 'video-storage:get'({ url, ...turn }, signal) {
+      const stored = await storage.getVideo(turn);
+      if (stored || !url) return stored;
+      const data = await fetchRemoteMedia(RECORDING, url, account, signal);
+      const isWebm = data.toString('latin1', 0, 4) === WEBM_BEGINNING;
+      await storage.saveVideo({ ...turn, format: isWebm ? 'webm' : 'mp4', data });
+      return storage.getVideo(turn);
+    },
     'video-storage:save-metadata': turn => storage.saveVideoMetadata(turn),
     'video-storage:get-path': turn => storage.getVideoPath(turn),
     'video-storage:get-metadata': turn => storage.getVideoMetadata(turn),

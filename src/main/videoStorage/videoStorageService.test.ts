@@ -19,6 +19,12 @@ afterEach(async () => {
 });
 
 const open = () => new VideoStorageService({ folder });
+const openHandlers = () =>
+  createVideoHandlers(
+    open(),
+    { chooseSavePath: async () => undefined },
+    { getWebApiUrl: () => '', getAuthData: async () => null },
+  );
 const turn = (turnId: string) => ({ projectId: 'p1', sessionId: 's1', turnId });
 const save = (storage: VideoStorageService, turnId: string, format: VideoFormat = 'webm') =>
   storage.saveVideo({ ...turn(turnId), format, data: Buffer.from(turnId) });
@@ -32,7 +38,7 @@ async function age(turnId: string, gigabytes: number, minutes: number, ending = 
 }
 
 it('gives the page a long video back as it was, with its record', async () => {
-  const handlers = createVideoHandlers(open(), { chooseSavePath: async () => undefined });
+  const handlers = openHandlers();
   const base64 = randomBytes(2_000_000).toString('base64');
   const video = turn('child-video:c1');
   const metadata = { turnId: 'a', sessionId: 's1', format: 'mp4' as const, durationMs: 5, actionMarkers: [] };
@@ -51,7 +57,7 @@ it('gives the page a long video back as it was, with its record', async () => {
 });
 
 it('puts a video together that comes in pieces, and stores none with a gap', async () => {
-  const handlers = createVideoHandlers(open(), { chooseSavePath: async () => undefined });
+  const handlers = openHandlers();
   const send = (text: string, index: number, isLast = false, turnId = 'a') => {
     const base64 = Buffer.from(text).toString('base64');
     return handlers['video-storage:save']({

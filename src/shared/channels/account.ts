@@ -1,4 +1,6 @@
-// Sign-in, stored secrets, links that open the application.
+// Sign-in, stored secrets, links that open the application. The page names the provider of a key and reads all keys at once:
+// nothing in it calls `hasGeminiKey`, `getUserGeminiKey`, `setUserGeminiKey`, `clearUserGeminiKey` and `getProviderKey`, or
+// listens to `onRestoreRequest`.
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 import type {
   AuthConfig,

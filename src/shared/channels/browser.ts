@@ -1,4 +1,5 @@
-// The browser that the agents drive: its actions, its profiles, its live picture, extensions under test.
+// The browser that the agents drive: its actions, its profiles, its live picture, extensions under test. Nothing in the page
+// listens to `onStarted` and `onStopped`: its recordings begin and end with the answers.
 import type {
   BrowserActionRequest,
   EnvState,

@@ -1,4 +1,5 @@
-// Phones, emulators and simulators.
+// Phones, emulators and simulators. Nothing in the page calls `connect`, `disconnect` and `setDevice`: `initializeSession` does
+// all of it.
 import type {
   ActiveDevice,
   MobileMcpToolResult,

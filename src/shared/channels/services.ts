@@ -1,4 +1,5 @@
-// Outside services that the host calls for the page: model providers, product analytics, the release feed.
+// Outside services that the host calls for the page: model providers, product analytics, the release feed. Nothing in the page
+// calls `trackFromMain` and `forceCheck`, or listens to `onDownloadStarted`: an update that is found is downloaded at once.
 import type { ModelCallAnswer } from '@zorvanta/engine-core';
 import type {
   AnalyticsRequest,

@@ -1,5 +1,6 @@
 // Files that the host keeps for the page, and files of the user's machine that agents may read.
-// Pictures and videos travel as base64 text.
+// Pictures and videos travel as base64 text. Nothing in the page asks whether a picture `exists`, or for `runCleanup`, which
+// the host does by itself, or deletes the pictures of one chat alone (`imageStorage.deleteSession`).
 import type {
   AttachedFile,
   LineRange,
@@ -31,7 +32,10 @@ export const imageStorage = {
     (image: StoredImageRef & { base64: string }) => [image],
     record(),
   ).answers<void>(),
-  get: request('image-storage:get', picture, record()).answers<string | null>(),
+  /** With the address at which another machine's picture lies, it is got from there, and kept. */
+  get: request('image-storage:get', (image: StoredImageRef & { url?: string }) => [image], record()).answers<
+    string | null
+  >(),
   exists: request('image-storage:exists', picture, record()).answers<boolean>(),
   delete: request('image-storage:delete', picture, record()).answers<void>(),
   deleteSession: request('image-storage:delete-session', ofSession, record()).answers<void>(),
@@ -64,7 +68,12 @@ export const videoStorage = {
     (video: VideoTurnRef & StoredVideo & { piece?: VideoPiece }) => [video],
     record(),
   ).answers<string | null>(),
-  get: request('video-storage:get', ofTurn, record()).answers<StoredVideo | null>(),
+  /** With an address as for pictures. */
+  get: request(
+    'video-storage:get',
+    (turn: VideoTurnRef & { url?: string }) => [turn],
+    record(),
+  ).answers<StoredVideo | null>(),
   saveMetadata: request(
     'video-storage:save-metadata',
     (turn: VideoTurnRef & { metadata: VideoMetadata }) => [turn],

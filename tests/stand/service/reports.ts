@@ -1,5 +1,5 @@
 // What the application reports of its use.
-import type { Routes } from './routes.ts';
+import { Refusal, type Routes } from './routes.ts';
 
 export interface Report {
   path: string;
@@ -10,6 +10,8 @@ export interface Report {
 
 export class Reports {
   readonly received: Report[] = [];
+  /** What it keeps for its own members only. */
+  readonly pictures = new Map<string, Uint8Array<ArrayBuffer>>();
   #pictures = 0;
 
   readonly routes: Routes = {
@@ -33,6 +35,13 @@ export class Reports {
       'sessionId eventId imageBase64',
       () => ({ success: true, url: `https://pictures.test/${++this.#pictures}` }),
     ),
+    'GET /pictures/:name': {
+      answer: ({ places: [name] }) => {
+        const picture = this.pictures.get(name!);
+        if (!picture) throw new Refusal(404);
+        return new Response(picture);
+      },
+    },
     'POST /api/feedback': this.#taking('/api/feedback', 'sessionId messageId rating freeText'),
   };
 

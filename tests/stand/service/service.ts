@@ -43,7 +43,8 @@ export class StandService {
     const disturbed = await this.disturb(asked);
     if (disturbed) return disturbed;
     try {
-      return json(await this.#serve(request, asked, Object.fromEntries(searchParams)));
+      const answer = await this.#serve(request, asked, Object.fromEntries(searchParams));
+      return answer instanceof Response ? answer : json(answer);
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
       this.misuses.push(`${asked.method} ${asked.path}: ${error instanceof Error ? error.message : error}`);

@@ -2,10 +2,11 @@ import { TypedEmitter } from '@zorvanta/engine-core';
 import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { setWebClient } from '../bridge/webClient.ts';
+import { llmAccessService, wasManagedAtom } from '../llm/llmAccess.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
 import { FakeWebService, json } from '../records/cloud/webService.fixture.ts';
 import { chatRepo } from '../records/index.ts';
-import { llmAccessAtom } from '../state/account.ts';
+import { authStateAtom, llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { toastsAtom } from '../state/toasts.ts';
 import type { ChatAgent, ChatAgentEvents } from './chatAgent.ts';
@@ -132,6 +133,31 @@ test.each([
   });
   const said = (await chatRepo.listMessages(session.id)).map(message => message.text);
   expect(said).toEqual([text, ...(isRefused ? ['Localhost testing requires the desktop app.'] : [])]);
+});
+
+test('agents elsewhere get nothing while nobody can say whether the web service still pays for them', async () => {
+  const agents = { getExistingAgent: () => null, removeAgent: () => {}, areElsewhere: true };
+  setAgentOrchestrator({ ...agents, getOrCreateAgent: async () => recordingAgent({ takesMessages: true }) });
+  const service = new FakeWebService();
+  setWebClient(service);
+  appStore.set(authStateAtom, { status: 'authenticated', user: null, expiresAt: null, error: null });
+  onTestFinished(async () => {
+    await llmAccessService.clear();
+    setWebClient(undefined);
+    appStore.set(authStateAtom, { status: 'unauthenticated', user: null, expiresAt: null, error: null });
+  });
+  // The page before this one has heard so.
+  appStore.set(wasManagedAtom, 1);
+  service.answer = () => json({}, 403);
+  await deliverMessage(session, write('Look at the cart'));
+  const said = await chatRepo.listMessages(session.id);
+  expect(said.map(({ actionName, text }) => actionName ?? text)).toEqual([
+    'Look at the cart',
+    'web_llm_connection_issue',
+  ]);
+  service.answer = () => json({ mode: 'byok' });
+  await deliverMessage(session, write('Look once more'));
+  expect(received).toEqual(['Look once more']);
 });
 
 test('files of the project that a message names go with it, and an unknown one keeps it here', async () => {

@@ -11,7 +11,8 @@ import { getAgentOrchestrator } from './chatAgents.ts';
 import { forgetFiles, rememberFiles } from './chatAttachments.ts';
 import { type ChatDraft, changeChatDraftAction, EMPTY_DRAFT, withReturnedMessage } from './chatDrafts.ts';
 import { copyNamedFiles } from './namedFiles.ts';
-import { answerOutOfReach, namesOwnMachine } from './ownMachine.ts';
+import { answerUnsent, obstacleTo } from './obstacles.ts';
+import { entryBehind } from './proposals.ts';
 import { forgetNews } from './turnEndings.ts';
 import { duringTurn, forgetTurn } from './turnsUnderWay.ts';
 
@@ -109,12 +110,13 @@ async function whileAlone(message: OutgoingMessage, work: () => Promise<void>): 
 
 async function handOver(session: ChatSession, message: OutgoingMessage): Promise<void> {
   try {
-    if (getAgentOrchestrator()?.areElsewhere && namesOwnMachine(message.text)) {
-      await answerOutOfReach(session.id, message, message.timestamp);
+    await waitForLlmAccessReady();
+    const obstacle = getAgentOrchestrator()?.areElsewhere && (await obstacleTo(message.text));
+    if (obstacle) {
+      await answerUnsent(session.id, message, obstacle);
       drop(message);
       return;
     }
-    await waitForLlmAccessReady();
     const agent = await getAgentOrchestrator()?.getOrCreateAgent(session.id);
     const named = await copyNamedFiles(session, message);
     if (!agent || !isOutgoing(message)) return;
@@ -125,8 +127,10 @@ async function handOver(session: ChatSession, message: OutgoingMessage): Promise
       claimedCopies.add(event.message);
       drop(message);
     });
+    const files = [...message.attachments, ...named];
+    const entryId = entryBehind(session.id, message.text);
     await duringTurn(session.id, () =>
-      agent.sendMessage(session, message.text, [...message.attachments, ...named]).finally(stopWatching),
+      agent.sendMessage(session, message.text, files, entryId).finally(stopWatching),
     );
   } catch (error) {
     console.error('[chat] The message did not reach the agent:', error);

@@ -1,7 +1,7 @@
 // Several windows may show the same records, each with its own agents. What one of them leaves behind when it goes away is
 // for those that stay, and not only for the next start.
 import { turnsUnderWayAtom } from '../chats/turnsUnderWay.ts';
-import { runsUnderWayAtom } from '../runs/whatRuns.ts';
+import { type ActiveBatchRun, batchRunAtom, runsUnderWayAtom } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 
 /** A window tells of its work a moment before it holds the lock, and lets go a moment before it tells of the end. */
@@ -26,11 +26,16 @@ export function whenWindowsGo(takeOver: () => void): void {
   };
   appStore.sub(runsUnderWayAtom, look);
   appStore.sub(turnsUnderWayAtom, look);
+  appStore.sub(batchRunAtom, look);
 }
 
 const workUnderWay = (): string[] => [
+  ...batchOnEngine(appStore.get(batchRunAtom)),
   ...Object.keys(appStore.get(runsUnderWayAtom)),
   ...Object.values(appStore.get(turnsUnderWayAtom)).flatMap(turn => turn?.id ?? []),
 ];
+
+const batchOnEngine = (batch: ActiveBatchRun | null): string[] =>
+  batch?.status === 'running' && batch.onEngine ? [batch.onEngine.batchRunId] : [];
 
 const pause = () => new Promise(resolve => setTimeout(resolve, NEWS_MS));

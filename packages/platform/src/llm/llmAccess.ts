@@ -16,6 +16,9 @@ const RETRY_DELAYS_MS = [2000, 5000, 15_000, 30_000, 60_000];
 /** 1 for those who want to use their own keys although the web service grants one. */
 const prefersOwnKeysAtom = persistedAtom('zorvanta:llm:prefer-byok', 0);
 
+/** 1 since the web service has last said that it pays. */
+export const wasManagedAtom = persistedAtom('zorvanta:llm:last-known-managed', 0);
+
 /**
  * Knows which keys pay for model calls, and keeps `llmAccessAtom` up to date. Keys are read at each call and never kept,
  * so that a new one serves the very next call.
@@ -51,6 +54,7 @@ export class LlmAccessService implements ILlmAccessService {
       this.#failures = 0;
       // A key that was taken back must not return with the next outage.
       await keepManagedKey(grant.mode === 'managed' ? grant.apiKey : undefined);
+      appStore.set(wasManagedAtom, grant.mode === 'managed' ? 1 : 0);
       await this.#accept(grant);
     } catch (error) {
       if (question !== this.#questions) return;
@@ -59,6 +63,13 @@ export class LlmAccessService implements ILlmAccessService {
       const apiKey = this.#grant.apiKey ?? (await readManagedKey());
       await this.#accept(apiKey ? { mode: 'managed', apiKey } : { mode: 'byok' });
     }
+  }
+
+  /** Whether the web service has paid for the agents until now, and cannot be asked if it still does. Asks once more. */
+  async hasLostGrant(): Promise<boolean> {
+    const isLost = () => appStore.get(wasManagedAtom) === 1 && this.#grant.mode !== 'managed';
+    if (isLost()) await this.askAnew();
+    return isLost();
   }
 
   /** There is a network again, or somebody looks: whoever had given up begins anew. */
@@ -86,6 +97,7 @@ export class LlmAccessService implements ILlmAccessService {
     clearInterval(this.#timer);
     this.#timer = undefined;
     appStore.set(prefersOwnKeysAtom, 0);
+    appStore.set(wasManagedAtom, 0);
     await keepManagedKey(undefined);
     await this.#accept({ mode: 'byok' });
   }

@@ -1,5 +1,6 @@
 // Which agents of a chat can be watched, now or afterwards.
 import { atom } from 'jotai';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { loadRemoteChildVideos } from './remoteVideos.ts';
@@ -75,6 +76,10 @@ export async function loadChildVideo(
   childId: string,
 ): Promise<TurnVideo | undefined> {
   const stream = appStore.get(childStreamsOf(sessionId))[childId];
-  if (stream?.kind === 'recorded' && stream.video) return stream.video;
-  return loadLocalTurnVideo({ projectId, sessionId, turnId: childVideoTurnId(childId) });
+  const known = stream?.kind === 'recorded' ? stream.video : undefined;
+  // The application's own window plays nothing from other addresses: its host gets it.
+  if (known && !(known.url && getDesktopApi())) return known;
+  const turn = { projectId, sessionId, turnId: childVideoTurnId(childId) };
+  const video = await loadLocalTurnVideo({ ...turn, url: known?.url });
+  return video && { ...video, ...(known && { markers: known.markers }) };
 }

@@ -1,4 +1,4 @@
-import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+import type { ChatMessage } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -11,7 +11,7 @@ export const messageScreenshotUrlsAtom = atom<Readonly<Record<string, string | u
 
 /** The picture as base64, or nothing. Never fails. */
 export async function loadMessageScreenshot(
-  message: Pick<ChatMessage, 'id' | 'sessionId' | 'hasScreenshot'>,
+  message: Pick<ChatMessage, 'id' | 'sessionId' | 'hasScreenshot' | 'screenshotUrl'>,
   projectId: string | undefined,
 ): Promise<string | null> {
   if (!message.hasScreenshot || !projectId) return null;
@@ -21,21 +21,10 @@ export async function loadMessageScreenshot(
       projectId,
       sessionId: message.sessionId,
       messageId: message.id,
+      url: message.screenshotUrl,
     });
   } catch (error) {
     console.error('[loadMessageScreenshot] Failed:', error);
-    return null;
-  }
-}
-
-export async function loadIssueScreenshot({
-  id,
-  projectId,
-}: Pick<IssueRecord, 'id' | 'projectId'>): Promise<string | null> {
-  try {
-    return await getPlatform().imageStorage.get({ type: 'issue', projectId, issueId: id });
-  } catch (error) {
-    console.error('[loadIssueScreenshot] Failed:', error);
     return null;
   }
 }
@@ -63,7 +52,7 @@ export const loadMessageScreenshotsAction = atom(
         batch.flatMap(({ id, screenshotUrl }, index) => {
           const picture = pictures[index];
           if (picture) return [[id, objectUrlRegistry.createFromBase64(`screenshot:${id}`, picture)]];
-          // The application's own window shows nothing from other addresses.
+          // The application's own window shows nothing from other addresses: its host has tried to get it.
           return screenshotUrl && !getDesktopApi() ? [[id, screenshotUrl]] : [];
         }),
       );

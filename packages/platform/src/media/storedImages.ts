@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { base64ToBlob } from './objectUrls.ts';
 
@@ -9,6 +10,8 @@ export interface WantedImage {
   sessionId?: string;
   messageId?: string;
   issueId?: string;
+  /** Where a picture of an issue from another machine lies, if the issue is in no list yet. */
+  url?: string;
 }
 
 export interface ShownImage {
@@ -19,20 +22,21 @@ export interface ShownImage {
 
 /** Shows a stored picture for as long as its component is on the screen. */
 export function useImageStorage(wanted: WantedImage): ShownImage & { reload(): void } {
-  const { projectId, type, sessionId, messageId, issueId } = wanted;
+  const { projectId, type, sessionId, messageId, issueId, url } = wanted;
   const [shown, setShown] = useState<ShownImage>({ isLoading: true });
   const [loads, setLoads] = useState(0);
 
   useEffect(() => {
     let imageUrl: string | undefined;
     let isWanted = true;
+    const forget = () => imageUrl && URL.revokeObjectURL(imageUrl);
     setShown({ isLoading: true });
-    loadImage({ projectId, type, sessionId, messageId, issueId }).then(
-      blob => {
+    loadImage({ projectId, type, sessionId, messageId, issueId, url }).then(
+      loaded => {
+        imageUrl = loaded;
+        if (isWanted) setShown({ imageUrl, isLoading: false });
         // A slow picture must not take the place of the one that was asked for after it.
-        if (!isWanted) return;
-        imageUrl = blob && URL.createObjectURL(blob);
-        setShown({ imageUrl, isLoading: false });
+        else forget();
       },
       (error: Error) => {
         if (isWanted) setShown({ isLoading: false, error: error.message || 'Failed to load image' });
@@ -40,24 +44,35 @@ export function useImageStorage(wanted: WantedImage): ShownImage & { reload(): v
     );
     return () => {
       isWanted = false;
-      if (imageUrl) URL.revokeObjectURL(imageUrl);
+      forget();
     };
-  }, [projectId, type, sessionId, messageId, issueId, loads]);
+  }, [projectId, type, sessionId, messageId, issueId, url, loads]);
 
   const reload = useCallback(() => setLoads(count => count + 1), []);
   return { ...shown, reload };
 }
 
 /** The evidence picture of an issue. */
-export function useIssueImage(projectId?: string, issueId?: string): ReturnType<typeof useImageStorage> {
-  return useImageStorage({ projectId, issueId, type: 'issue' });
+export function useIssueImage(
+  projectId?: string,
+  issueId?: string,
+  url?: string,
+): ReturnType<typeof useImageStorage> {
+  return useImageStorage({ projectId, issueId, url, type: 'issue' });
 }
 
-async function loadImage(wanted: WantedImage): Promise<Blob | undefined> {
+async function loadImage(wanted: WantedImage): Promise<string | undefined> {
   const image = completeRef(wanted);
+  const { imageStorage, data } = getPlatform();
   try {
-    const picture = await getPlatform().imageStorage.get(image);
-    return picture ? base64ToBlob(picture) : undefined;
+    let picture = await imageStorage.get(image);
+    if (!picture && image.type === 'issue') {
+      // Found on another machine.
+      const url = wanted.url ?? (await data.issues.get(image.issueId))?.screenshotUrl;
+      if (url && !getDesktopApi()) return url;
+      if (url) picture = await imageStorage.get({ ...image, url });
+    }
+    return picture ? URL.createObjectURL(base64ToBlob(picture)) : undefined;
   } catch (error) {
     console.error('[useImageStorage] Failed to load image:', error);
     throw error;

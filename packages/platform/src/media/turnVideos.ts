@@ -54,7 +54,9 @@ async function storeInPieces(
 }
 
 /** Nothing when the turn was not recorded, or its recording had to make room for newer ones. */
-export async function loadLocalTurnVideo(turn: VideoTurnRef): Promise<TurnVideo | undefined> {
+export async function loadLocalTurnVideo(
+  turn: VideoTurnRef & { /** Where another machine's recording lies. */ url?: string },
+): Promise<TurnVideo | undefined> {
   const storage = getDesktopApi()?.videoStorage;
   if (!storage) return undefined;
   const [video, metadata] = await Promise.all([storage.get(turn), storage.getMetadata(turn)]);

@@ -130,24 +130,6 @@ export const createTestPlanAction = atom(
   },
 );
 
-/**
- * Stores a whole plan, which the list shows then. Screens write single fields with `changeTestPlanAction` instead, because
- * agents may be writing to the plan as well.
- */
-export const updateTestPlanAction = atom(null, async (_get, set, changed: TestPlanRecord) => {
-  set(testPlansErrorAtom, null);
-  const plan = { ...changed, updatedAt: Date.now() };
-  try {
-    await getPlatform().data.testPlans.upsert(plan);
-  } catch (error) {
-    set(testPlansErrorAtom, failureText(error, 'Failed to update test plan'));
-    throw error;
-  }
-  keepPlanFiles(plan);
-  postPlanEdited(plan);
-  set(testPlansAtom, lists => putInProject(lists, plan));
-});
-
 /** For what the user has changed, and no agent. */
 export function postPlanEdited({ id: testPlanId, projectId, title, steps }: TestPlanRecord): void {
   postUserActivity('test_plan_upserted', projectId, { testPlanId, title, stepCount: steps.length });

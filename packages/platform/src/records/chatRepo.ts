@@ -93,6 +93,7 @@ export const chatRepo = {
     return session;
   },
 
+  /** Nothing here but tests calls it. */
   countSessions: (projectId: string) => sessions.countBy('projectId', projectId),
 
   /**
@@ -150,6 +151,7 @@ export const chatRepo = {
     });
   },
 
+  /** Nothing here calls it: messages go with their chat, or from one on. */
   async clearMessages(sessionId: string): Promise<void> {
     const id = trimmedId(sessionId);
     if (id) await inStore('chatMessages', 'readwrite', store => deleteMessages(store, id));

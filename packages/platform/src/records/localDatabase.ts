@@ -1,3 +1,4 @@
+// Nothing here but its tests calls `openLocalDatabase`, which is for whoever needs the bare database.
 import type { DatabaseShape } from './connection.ts';
 import { deleteDatabase, openDatabase } from './database.ts';
 
@@ -41,7 +42,6 @@ export const UnfinishedDatabase = {
   stores: { records: { keyPath: ['kind', 'id'], indexes: [] } },
 } satisfies DatabaseShape;
 
-/** For whoever needs the bare database; so far only tests do. */
 export function openLocalDatabase(): Promise<IDBDatabase> {
   return openDatabase(LocalDatabase);
 }

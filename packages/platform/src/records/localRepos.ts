@@ -1,5 +1,6 @@
-// Not in use yet, but for `chatRunRepo` when a project is deleted: screens and agents go through `EntityRepositories`, which
-// keep the same records. These are for whoever needs this machine's own, whatever a web service has.
+// Nothing here calls `projectsLocalRepo`, `memoryLocalRepo`, `testPlanLocalRepo`, `issueLocalRepo` and `labelLocalRepo`:
+// screens and agents go through `EntityRepositories`, which keep the same records. These are for whoever needs this machine's
+// own, whatever a web service has.
 import type { IssuesRepo, MemoryRepo } from '@zorvanta/engine-core';
 import {
   type ChatRun,

@@ -1,3 +1,5 @@
+// Nothing here calls `sanitizeRunRecordTexts` and `sanitizeChatMessageTexts`: screens clean single texts, after they have
+// looked for a failure that they can explain.
 import { PROVIDER_UNAVAILABLE_SUMMARY } from '@zorvanta/engine-core';
 import { type ChatMessage, isRecord, type TestPlanV2Run } from '@zorvanta/shared-types';
 
@@ -29,8 +31,6 @@ export function sanitizeProviderErrorText(text: unknown): string | undefined {
   const isRefusal = PROVIDER_REFUSALS.some(part => lowerCase.includes(part));
   return isRefusal ? PROVIDER_UNAVAILABLE_SUMMARY : text.trim();
 }
-
-// Not in use yet: screens clean single texts, after they have looked for a failure that they can explain.
 
 /** The very same message when nothing in it changes. */
 export function sanitizeChatMessageTexts<Message extends Pick<ChatMessage, 'text' | 'actionArgs'>>(

@@ -10,7 +10,7 @@ import { showRunAction } from '../runs/latestRuns.ts';
 import { learnFromRun } from '../runs/learnedValues.ts';
 import { preparePlanRun } from '../runs/planChats.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
-import { batchRunAtom, setRunPhase, windowRunOf } from '../runs/whatRuns.ts';
+import { type ActiveBatchRun, batchRunAtom, setRunPhase, windowRunOf } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 import { BATCH_LOCK } from './batchLock.ts';
 import type { EngineAddress } from './engineClient.ts';
@@ -23,18 +23,20 @@ export function runBatchOnEngine(
   address: EngineAddress,
   ...how: Parameters<RunPlans>
 ): Promise<BatchRunResult> {
-  return navigator.locks.request(BATCH_LOCK, () => runOnEngine(address, ...how));
+  const place = how[0].onEngine ?? { batchRunId: newId('batch'), sessionId: newId('chat') };
+  const run = () => runOnEngine(address, place, ...how);
+  // By the second one other windows learn that this one has gone away.
+  return navigator.locks.request(BATCH_LOCK, () =>
+    navigator.locks.request(`zorvanta:${place.batchRunId}`, run),
+  );
 }
 
 async function runOnEngine(
   address: EngineAddress,
+  { batchRunId, sessionId }: NonNullable<ActiveBatchRun['onEngine']>,
   ...[batch, signal, tell]: Parameters<RunPlans>
 ): Promise<BatchRunResult> {
   const isNew = !batch.onEngine;
-  const { batchRunId, sessionId } = batch.onEngine ?? {
-    batchRunId: newId('batch'),
-    sessionId: newId('chat'),
-  };
   const agents = new Map<string, PlanOfBatch>();
   const stop = () => void runtime.stop();
   const runtime = new WebBatchRuntime(sessionId, address, batchRunId, (type, payload) => {

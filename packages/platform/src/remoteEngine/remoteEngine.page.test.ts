@@ -80,11 +80,11 @@ const saidBy = ({ frames }: EngineWork) =>
 const workOf = (sessionId: string) => works.find(({ request }) => request.sessionId === sessionId)!;
 /** The engine forgets those that pages have deleted. */
 let works: EngineWork[] = [];
-function afterEvents(work: (work: EngineWork) => void): void {
+function afterEvents(work: (work: EngineWork) => void | Promise<void>): void {
   works = [];
   stand.engine.afterEvent = each => {
     if (!works.includes(each)) works.push(each);
-    work(each);
+    return work(each);
   };
 }
 
@@ -171,6 +171,26 @@ test('a run that needs an account which others use is refused, and the engine he
   expect(stand.requests.filter(request => request.includes('/engine/'))).toEqual([]);
 });
 
+test('a run is told what the user has answered to the one before', async () => {
+  const plan = newPlan(1);
+  const { run } = await runPlan(plan.id);
+  const { sessionId } = run!;
+  const asked = { actionName: 'exploration_blocked', actionArgs: { question: 'Which lamp?' } };
+  const later = { sessionId, timestamp: Date.now() + 1 };
+  await chatRepo.addMessage({ ...later, id: 'asked', role: 'model', ...asked });
+  await chatRepo.addMessage({
+    ...later,
+    timestamp: Date.now() + 2,
+    id: 'said',
+    role: 'user',
+    text: 'The red',
+  });
+  afterEvents(() => {});
+  await runPlan(plan.id);
+  const { messages } = works[0]!.request as { messages: { text: string }[] };
+  expect(messages.map(({ text }) => text)).toEqual(['Which lamp?', 'The red']);
+});
+
 test('a connection whose token is refused gets another one once', async () => {
   const plan = newPlan(1);
   const refused = stand.engine.connect.bind(stand.engine);
@@ -215,6 +235,19 @@ test('a stop that the engine does not take is told, and after one that it takes 
   expect(idsOf(messages.filter(message => !endings.includes(message)))).toEqual(idsOf(saidBy(works[0]!)));
   expect(messages.at(-1)?.text).toContain('The search works.');
   expect(errors).toHaveLength(1);
+});
+
+test('an engine that restarts under a turn is told as a lost connection', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(work => {
+    if (work.frames.length === 4) return work.tell('session:error', { error: 'The engine is restarting.' });
+  });
+  await agent.sendMessage(session, 'Look at the search');
+  const endings = async () =>
+    (await chatRepo.listMessages(session.id)).filter(({ actionName }) => actionName === TURN_ENDED);
+  await expect
+    .poll(endings)
+    .toMatchObject([{ actionArgs: { endKind: 'engine_lost', error: 'The engine is restarting.' } }]);
 });
 
 test('a message to an engine that has started anew reaches it, with the chat until then', async () => {

@@ -10,9 +10,12 @@ export interface RemoteAgentEvents extends ChatAgentEvents {
 
 export type TurnEnd = Omit<Extract<SessionStatusEvent, { status: 'idle' }>, 'sessionId' | 'status'>;
 
-export const FAILED: TurnEnd = { terminationReason: 'error', endKind: 'error' };
+const FAILED: TurnEnd = { terminationReason: 'error', endKind: 'error' };
 export const STOPPED: TurnEnd = { terminationReason: 'user_stopped', endKind: 'user_stopped' };
 export const COMPLETED: TurnEnd = { terminationReason: 'completed', endKind: 'completed' };
+
+/** In the engine's own words, or those of whoever stands before it. */
+const SAYS_LOST = /engine is restarting|engine disconnected|lost connection to execution engine/i;
 
 /** The turns of an agent elsewhere, as this page and its chat's record know them. Each begins and ends once. */
 export abstract class RemoteTurns extends TypedEmitter<RemoteAgentEvents> {
@@ -73,6 +76,15 @@ export abstract class RemoteTurns extends TypedEmitter<RemoteAgentEvents> {
 
   protected async fail(error: string): Promise<void> {
     this.emit('session:error', { sessionId: this.sessionId, error });
+    await this.endWithError(error);
+  }
+
+  /** The error itself was told. */
+  protected async endWithError(error: string): Promise<void> {
+    const { sessionId } = this;
+    if (this.#isRunning && SAYS_LOST.test(error)) {
+      this.emit('session:end-kind', { sessionId, endKind: 'engine_lost' });
+    }
     await this.endTurn(FAILED);
   }
 

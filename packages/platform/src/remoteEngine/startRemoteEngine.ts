@@ -1,7 +1,9 @@
 // For a page in an ordinary browser: its agents work on an engine elsewhere, and go on when the page goes away.
+import { pause } from '@zorvanta/engine-core';
 import { type AgentOrchestrator, getAgentOrchestrator, setAgentOrchestrator } from '../chats/chatAgents.ts';
 import { resumeTurns } from '../chats/turnsUnderWay.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
+import { upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
 import { resumeBatch, setBatchRunner } from '../runs/batches.ts';
 import { resumePlanRun } from '../runs/planRuns.ts';
@@ -14,6 +16,8 @@ import { BATCH_LOCK } from './batchLock.ts';
 import type { EngineAddress } from './engineClient.ts';
 import type { WebAgentRuntime } from './webAgentRuntime.ts';
 import type { WebRunnerRuntime } from './webRunnerRuntime.ts';
+
+const BATCH_NEWS_MS = 500;
 
 /** The first screen needs none of the agents, and they are loaded when it stands. */
 export function startRemoteEngine(address: EngineAddress): void {
@@ -55,14 +59,19 @@ function resumeAll(): void {
     await (agent as WebAgentRuntime | WebRunnerRuntime | undefined)?.untilDone();
   });
   takeOverRuns(resumeRun);
-  // As soon as no other window follows it.
-  void navigator.locks.request(BATCH_LOCK, () => resumeBatch());
+  // As soon as no other window follows it. One that has, lets go a moment before it tells of the end.
+  void navigator.locks.request(BATCH_LOCK, async () => {
+    await pause(BATCH_NEWS_MS);
+    resumeBatch();
+  });
 }
 
 async function resumeRun(runId: string, testPlanId: string): Promise<void> {
   const plan = await getPlatform().data.testPlans.get(testPlanId);
   const session = plan?.chatSessionId ? await chatRepo.getSession(plan.chatSessionId) : null;
   if (!plan || !session) return;
+  // The window that has begun it has given the plan a new chat.
+  upsertTestPlanInCache(plan);
   if (session.activeRunId === runId) {
     await resumePlanRun(session, plan, runId);
     return;

@@ -16,6 +16,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
 import { demandCredentials } from './credentialCheck.ts';
+import { takeAnswersAlong } from './earlierAnswers.ts';
 import { refusalText, toEngineErrorMessage } from './engineClient.ts';
 import type { EngineSession } from './engineSession.ts';
 import type { TurnEnd } from './remoteTurns.ts';
@@ -78,6 +79,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     const first = this.#begin(plan, options, options.runId);
     try {
       if (isGoingOn) return await this.#goOn(first);
+      await this.#takeAnswersAlong(session, first);
       if (await this.#attempt(session, first, true)) return;
       letRunGo(first.id);
       // It would hold the project.
@@ -86,6 +88,12 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     } finally {
       if (this.#run) await this.#leave(this.#run);
     }
+  }
+
+  async #takeAnswersAlong(session: ChatSession, { id, plan }: RunUnderWay): Promise<void> {
+    const { messages, secrets } = await takeAnswersAlong(session, { id, testPlanId: plan.id });
+    for (const secret of secrets) this.lease.secrets.add(secret);
+    for (const message of messages) this.emit('message:added', { sessionId: session.id, message });
   }
 
   #begin(plan: TestPlanRecord, options: StartRunOptions, id = newId('run')): RunUnderWay {

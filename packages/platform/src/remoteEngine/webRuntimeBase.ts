@@ -16,7 +16,7 @@ import {
 } from './engineClient.ts';
 import { EngineSession } from './engineSession.ts';
 import type { EngineFrame, EngineLoss } from './engineSocket.ts';
-import { COMPLETED, FAILED, RemoteTurns, STOPPED, type TurnEnd } from './remoteTurns.ts';
+import { COMPLETED, RemoteTurns, STOPPED, type TurnEnd } from './remoteTurns.ts';
 import { createEngineSession, type EngineConfig, engineConfigOf } from './sessionRequest.ts';
 
 /** An engine that has taken a stop says so itself. */
@@ -228,7 +228,7 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     if (type === 'message:added' && isOfSession) this.#isWaitingForUser = asksUser(message as ChatMessage);
     if (!this.react(type, payload)) return;
     this.emit(type as 'session:blocked', payload as { sessionId: string });
-    if (type === 'session:error' && isOfSession) await this.endTurn(FAILED);
+    if (type === 'session:error' && isOfSession) await this.endWithError(String(payload.error));
     if (type === 'session:stopped' && isOfSession) await this.endTurn(STOPPED);
   }
 

@@ -39,10 +39,11 @@ export type MobileMcpService = Pick<
 
 export interface PlatformCapabilities {
   mobileAutomation: boolean;
+  nativeWindowControls: boolean;
+  // Nothing reads these three so far: their screens look for the host's service itself.
   extensionTesting: boolean;
   fileSystemAccess: boolean;
   nativeNotifications: boolean;
-  nativeWindowControls: boolean;
 }
 
 let platform: PlatformServices | undefined;

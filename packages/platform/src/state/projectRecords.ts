@@ -2,7 +2,10 @@ import type { Getter, PrimitiveAtom, SetStateAction, Setter, WritableAtom } from
 import { failureText } from './failureText.ts';
 import { mergeListed, type PerProject } from './recordLists.ts';
 
-/** What the screens know of one kind of records, and where they learn that something went wrong. */
+/**
+ * What the screens know of one kind of records. Nothing here reads `isLoading` and `error`: a page that reads records hears
+ * of both from its own call, and an agent from the failure.
+ */
 export interface RecordShelf<T> {
   lists: WritableAtom<PerProject<T[]>, [SetStateAction<PerProject<T[]>>], void>;
   /** True only while there is nothing to show yet. */

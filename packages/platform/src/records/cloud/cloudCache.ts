@@ -1,3 +1,4 @@
+// Nothing here calls `openCloudCache`, which is for whoever needs the bare database.
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
 
@@ -24,7 +25,6 @@ export const CloudCacheDatabase = {
 
 export type CloudCacheStore = keyof typeof CloudCacheDatabase.stores;
 
-/** For whoever needs the bare database; nobody does yet. */
 export function openCloudCache(): Promise<IDBDatabase> {
   return openDatabase(CloudCacheDatabase);
 }

@@ -1,3 +1,4 @@
+// Nothing here calls `openSyncQueue`, which is for whoever needs the bare database, and only tests call `enqueueSyncEntry`.
 import { newId } from '@zorvanta/shared-types';
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase } from '../database.ts';
@@ -32,7 +33,6 @@ export const SyncQueueDatabase = {
 
 const entries = new RecordStore<SyncOutboxEntry>(SyncQueueDatabase, 'entries');
 
-/** For whoever needs the bare database; nobody does yet. */
 export function openSyncQueue(): Promise<IDBDatabase> {
   return openDatabase(SyncQueueDatabase);
 }
@@ -67,7 +67,7 @@ export function enqueueSyncEntries(
   });
 }
 
-/** One change by itself; so far only tests queue one. */
+/** One change by itself. */
 export async function enqueueSyncEntry(
   entityPath: string,
   operation: SyncOutboxEntry['operation'],

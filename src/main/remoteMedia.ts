@@ -1,0 +1,77 @@
+// Pictures and recordings of runs on other machines. Their addresses come with shared records, which other people may have
+// written.
+import type { AuthStore } from './authStore.ts';
+
+export type ServiceAccount = Pick<AuthStore, 'getAuthData' | 'getWebApiUrl'>;
+
+interface MediaKind {
+  name: string;
+  /** How its files begin, whatever their label says. */
+  beginning: RegExp;
+  mostBytes: number;
+  patienceMs: number;
+}
+
+export const PICTURE: MediaKind = {
+  name: 'picture',
+  beginning: /^(?:\x89PNG|\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s,
+  mostBytes: 25 * 1024 ** 2,
+  patienceMs: 30_000,
+};
+
+export const WEBM_BEGINNING = '\x1aE\xdf\xa3';
+
+/** The page holds all of one that it plays. */
+export const RECORDING: MediaKind = {
+  name: 'recording',
+  beginning: new RegExp(`^(?:${WEBM_BEGINNING}|.{4}ftyp)`, 's'),
+  mostBytes: 200 * 1024 ** 2,
+  patienceMs: 5 * 60_000,
+};
+
+const MOST_REDIRECTS = 3;
+
+/** Fails when nothing answers, and when the answer is something else. */
+export async function fetchRemoteMedia(
+  kind: MediaKind,
+  address: string,
+  account: ServiceAccount,
+  signal?: AbortSignal,
+): Promise<Buffer> {
+  const service = URL.parse(account.getWebApiUrl());
+  const limits = [AbortSignal.timeout(kind.patienceMs), ...(signal ? [signal] : [])];
+  let url = URL.parse(address, service?.href);
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    // In a company's own network the service may do without encryption, and its store of pictures then as well.
+    if (!service || !url || (url.protocol !== 'https:' && url.protocol !== service.protocol)) break;
+    // Each place is looked at anew: the service may lead to a store elsewhere, where the user's token has no business.
+    const accessToken = url.origin === service.origin && (await account.getAuthData())?.accessToken;
+    const response = await fetch(url, {
+      headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
+      redirect: 'manual',
+      signal: AbortSignal.any(limits),
+    });
+    if (response.ok) return readWhole(kind, response);
+    await response.body?.cancel();
+    const next = response.headers.get('location');
+    if (response.status < 300 || response.status >= 400 || !next) {
+      throw new Error(`The ${kind.name} was refused: ${response.status}`);
+    }
+    url = URL.parse(next, url);
+  }
+  throw new Error(`The address of the ${kind.name} cannot be used`);
+}
+
+async function readWhole({ name, beginning, mostBytes }: MediaKind, { body }: Response): Promise<Buffer> {
+  const pieces: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop ends the download.
+  for await (const piece of body ?? []) {
+    size += piece.length;
+    if (size > mostBytes) throw new Error(`The ${name} is too large`);
+    pieces.push(piece);
+  }
+  const bytes = Buffer.concat(pieces);
+  if (!beginning.test(bytes.toString('latin1', 0, 16))) throw new Error(`The answer is no ${name}`);
+  return bytes;
+}
