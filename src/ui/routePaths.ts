@@ -17,6 +17,7 @@ export const routePaths = {
   testPlanRunDetail: (projectId: string, planId: string, runId: string) =>
     `${testPlan(projectId, planId)}/history/${runId}`,
   batchRun: (projectId: string, batchId: string) => `${project(projectId)}/batch-runs/${batchId}`,
+  /** For whoever works on the agents. No control leads there: it is opened by its address. */
   selfTest: (projectId: string) => `${project(projectId)}/self-test`,
   issues: (projectId: string) => `${project(projectId)}/issues`,
   issue: (projectId: string, issueId: string) => `${project(projectId)}/issues/${issueId}`,

@@ -7,7 +7,7 @@ import popup from './popup.module.css';
 export interface MenuProps {
   /** The button that opens the menu: a `Button` or an `IconButton`. */
   trigger: ReactElement;
-  /** `MenuItem`, `MenuSeparator`, `MenuLabel`. */
+  /** `MenuItem`, `MenuLabel`. */
   children: ReactNode;
   side?: 'top' | 'bottom';
   align?: 'start' | 'center' | 'end';
@@ -54,10 +54,6 @@ export function MenuItem({ icon, danger = false, children, ...others }: MenuItem
       {children}
     </BaseMenu.Item>
   );
-}
-
-export function MenuSeparator() {
-  return <BaseMenu.Separator className={styles.separator} />;
 }
 
 /** A line that cannot be chosen, such as the signed-in person's address. */

@@ -15,7 +15,7 @@ import { LabelChip } from '../LabelChip.tsx';
 import { ListRow, RowList } from '../ListRow.tsx';
 import { Logo } from '../Logo.tsx';
 import { Markdown } from '../Markdown.tsx';
-import { Menu, MenuItem, MenuLabel, MenuSeparator } from '../Menu.tsx';
+import { Menu, MenuItem, MenuLabel } from '../Menu.tsx';
 import { Modal, ModalActions } from '../Modal.tsx';
 import { Notice, type NoticeTone } from '../Notice.tsx';
 import { PageColumn } from '../PageColumn.tsx';
@@ -229,7 +229,6 @@ function Popups() {
           <MenuItem disabled icon={<FolderOpen size={16} />}>
             Move to
           </MenuItem>
-          <MenuSeparator />
           <MenuItem danger icon={<Trash2 size={16} />}>
             Delete
           </MenuItem>

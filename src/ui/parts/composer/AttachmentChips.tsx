@@ -29,8 +29,9 @@ export function AttachmentChips({ attachments, pendingNames, onRemove }: Attachm
           </button>
         </li>
       ))}
-      {pendingNames.map(name => (
-        <li key={name} className={styles.chip} title={name}>
+      {pendingNames.map((name, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: several may have the same name.
+        <li key={place} className={styles.chip} title={name}>
           <Spinner size={12} label={`Attaching ${name}`} />
           <span className={styles.name}>{name}</span>
         </li>

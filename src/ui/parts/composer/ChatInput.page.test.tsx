@@ -15,10 +15,13 @@ function Owner(props: Omit<ChatInputProps, 'onChange'>) {
   return <ChatInput {...props} value={text} onChange={setText} />;
 }
 
-async function show(props: Partial<ChatInputProps> = {}) {
+async function show(props: Partial<Omit<ChatInputProps, 'draftId'>> = {}) {
   const onSubmit = vi.fn();
   const onStop = vi.fn(async () => {});
-  const page = await render(<Owner value="" onSubmit={onSubmit} onStop={onStop} {...props} />);
+  const draftId = crypto.randomUUID();
+  const page = await render(
+    <Owner draftId={draftId} value="" onSubmit={onSubmit} onStop={onStop} {...props} />,
+  );
   return { page, onSubmit, onStop, box: page.getByRole('textbox') };
 }
 
@@ -39,6 +42,9 @@ test('a file is named by the keyboard alone, and Enter then does not send', asyn
   await expect.element(box).toHaveValue('Upload {{catalog.json}} now');
   await expect.element(page.getByTitle('Project file catalog.json')).toBeVisible();
   expect(onSubmit).not.toHaveBeenCalled();
+
+  await userEvent.keyboard(' {{{{log{Home}{Enter}');
+  await expect.element(box).toHaveValue('Upload {{catalog.json}} now {{log');
 });
 
 test('while the agent works, Stop only stops and Send only sends', async () => {
@@ -91,8 +97,15 @@ test.each([
   await expect.poll(() => onSubmit.mock.calls.length).toBe(1);
 });
 
-test('a message does not leave without a file that could not be attached', async () => {
-  const { promise: attached, resolve: finish } = Promise.withResolvers<boolean>();
+test.each([
+  {
+    way: 'and the user was told',
+    fail: (_reject: () => void, resolve: (isAttached: boolean) => void) => resolve(false),
+  },
+  { way: 'for a reason of its own', fail: (reject: () => void) => reject() },
+])('a message does not leave without a file that could not be attached, $way', async ({ fail }) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { promise: attached, resolve, reject } = Promise.withResolvers<boolean>();
   const { page, box, onSubmit } = await show({ onAttachFiles: () => attached, value: 'See the picture' });
   box
     .element()
@@ -100,9 +113,31 @@ test('a message does not leave without a file that could not be attached', async
       new ClipboardEvent('paste', { clipboardData: carrying(new File(['x'], 'a.png')), bubbles: true }),
     );
   await userEvent.type(box, '{Enter}');
-  finish(false);
+  fail(reject, resolve);
   await expect.element(page.getByRole('button', { name: 'Send', exact: true })).toBeEnabled();
   expect(onSubmit).not.toHaveBeenCalled();
+});
+
+test('of two pictures with the same name, the message waits for both', async () => {
+  const ends: ((isAttached: boolean) => void)[] = [];
+  const onAttachFiles = () => new Promise<boolean>(resolve => ends.push(resolve));
+  const { page, box, onSubmit } = await show({ onAttachFiles, value: 'See the pictures' });
+  const paste = () =>
+    box
+      .element()
+      .dispatchEvent(
+        new ClipboardEvent('paste', { clipboardData: carrying(new File(['x'], 'image.png')), bubbles: true }),
+      );
+  paste();
+  paste();
+  await userEvent.type(box, '{Enter}');
+  ends[0]!(true);
+  await expect.element(page.getByText('image.png')).toHaveLength(1);
+  expect(onSubmit).not.toHaveBeenCalled();
+  // The user need not wait here.
+  await page.unmount();
+  ends[1]!(true);
+  await expect.poll(() => onSubmit.mock.calls.length).toBe(1);
 });
 
 test('where nothing can be sent, Enter begins a line', async () => {

@@ -5,8 +5,6 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
-  useEffect,
-  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -20,16 +18,18 @@ import { AttachButton } from './AttachButton.tsx';
 import { AttachmentChips } from './AttachmentChips.tsx';
 import styles from './ChatInput.module.css';
 import { ContextUsage, type ContextUsageProps } from './ContextUsage.tsx';
+import { useDraftFiles } from './draftFiles.ts';
 import { FileTaggedText } from './FileTagChip.tsx';
 import type { TaggableFile } from './fileTags.ts';
 import { useFileDrop } from './useFileDrop.ts';
 import { useFileTagTextarea } from './useFileTagTextarea.tsx';
-import { usePendingFiles } from './usePendingFiles.ts';
 
 export interface ChatInputProps {
+  /** Names the draft, whoever shows it. */
+  draftId: string;
   value: string;
   onChange: (text: string) => void;
-  /** Only called when there is something to send. */
+  /** Sends what stands in the draft at that moment. It may be called when another chat has taken the place of this one. */
   onSubmit: () => void;
   /** Stops the agent; resolves when it has stopped. */
   onStop: () => Promise<void>;
@@ -58,6 +58,7 @@ export interface ChatInputProps {
 
 /** Where the user writes to the agent. The caller owns text and attachments. */
 export function ChatInput({
+  draftId,
   value,
   onChange,
   onSubmit,
@@ -79,18 +80,16 @@ export function ChatInput({
 }: ChatInputProps) {
   const ownRef = useRef<HTMLTextAreaElement>(null);
   const textAreaRef = callersRef ?? ownRef;
-  const [isWaitingForFiles, setWaitingForFiles] = useState(false);
-  const [pendingNames, attach] = usePendingFiles(async files => {
-    if (!(await onAttachFiles?.(files))) setWaitingForFiles(false);
-  });
+  const { pendingNames, isSendWanted, attach, sendComplete } = useDraftFiles(
+    draftId,
+    onAttachFiles ?? (async () => false),
+  );
   const fileTags = useFileTagTextarea({ value, onChange, files: projectFiles, textAreaRef });
   const consequenceId = useId();
   const isBlocked = blockedReason !== undefined;
   const canAttach = onAttachFiles !== undefined && !isBlocked;
   const canSend = !isBlocked && value.trim() !== '';
   const shownConsequence = canSend ? consequence : undefined;
-  // A message must not leave without the files that were meant to go with it.
-  const isAttaching = pendingNames.length > 0;
 
   useLayoutEffect(() => {
     const textArea = textAreaRef.current;
@@ -115,16 +114,8 @@ export function ChatInput({
     if (!canSend) return;
     fileTags.close();
     textAreaRef.current?.focus();
-    if (isAttaching) setWaitingForFiles(true);
-    else onSubmit();
+    sendComplete(onSubmit);
   };
-  const submitAtLast = useEffectEvent(() => {
-    setWaitingForFiles(false);
-    submit();
-  });
-  useEffect(() => {
-    if (isWaitingForFiles && !isAttaching) submitAtLast();
-  }, [isWaitingForFiles, isAttaching]);
 
   const handleKeyDown = (event: KeyboardEvent) => {
     if (fileTags.handleKeyDown(event)) return;
@@ -175,13 +166,13 @@ export function ChatInput({
             {blockedAction}
             {!isBlocked && (
               <IconButton
-                label={isWaitingForFiles ? 'Sent when the files are attached' : 'Send'}
+                label={isSendWanted ? 'Sent when the files are attached' : 'Send'}
                 variant="primary"
                 className={styles.round}
-                disabled={!canSend || isWaitingForFiles}
+                disabled={!canSend || isSendWanted}
                 onClick={submit}
               >
-                {isWaitingForFiles ? <Spinner size={14} /> : <ArrowUp size={18} />}
+                {isSendWanted ? <Spinner size={14} /> : <ArrowUp size={18} />}
               </IconButton>
             )}
           </div>

@@ -4,8 +4,10 @@ import { appStore, type StoredAttachments, showToast, storeChatAttachments } fro
 export async function attachFiles(sessionId: string, files: readonly File[]): Promise<StoredAttachments> {
   const stored = await storeChatAttachments(sessionId, files);
   const { failedNames } = stored;
-  if (failedNames.length > 0) {
-    showToast(appStore, `Could not attach ${failedNames.join(', ')}`, { kind: 'error' });
-  }
+  if (failedNames.length > 0) tellOfMissing(failedNames);
   return stored;
+}
+
+export function tellOfMissing(names: readonly string[]): void {
+  showToast(appStore, `Could not attach ${names.join(', ')}`, { kind: 'error' });
 }

@@ -69,6 +69,8 @@ export function useFileTagTextarea({
   const choose = (file: TaggableFile) => {
     if (!picker) return;
     const caret = textAreaRef.current?.selectionStart ?? value.length;
+    // The user has gone on somewhere else in the text.
+    if (openTagBefore(value, caret)?.start !== picker.start) return close();
     const before = `${value.slice(0, picker.start)}{{${file.name}}}`;
     onChange(before + value.slice(caret));
     setWantedCaret(before.length);

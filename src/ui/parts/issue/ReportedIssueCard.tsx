@@ -40,8 +40,8 @@ interface JudgedIssueProps {
   onDecide: (decision?: IssueDecision) => void;
 }
 
-export function JudgedIssue({ issue, confidence = 1, messageId, state, isNext, onDecide }: JudgedIssueProps) {
-  const { imageUrl } = useIssueImage(useChatPlace().projectId, issue.id);
+export function JudgedIssue({ issue, confidence, messageId, state, isNext, onDecide }: JudgedIssueProps) {
+  const { imageUrl } = useIssueImage(useChatPlace().projectId, issue.id, issue.screenshotUrl);
   return (
     <IssueCard
       title={issue.title}

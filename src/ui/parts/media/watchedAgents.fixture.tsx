@@ -38,7 +38,14 @@ function Chat() {
   return (
     <>
       <TranscriptStage messages={messages} host={{ videos, openVideo }} />
-      <ChatInput value={text} onChange={setText} onSubmit={() => {}} onStop={async () => {}} isStreaming />
+      <ChatInput
+        draftId="watched"
+        value={text}
+        onChange={setText}
+        onSubmit={() => {}}
+        onStop={async () => {}}
+        isStreaming
+      />
       {openedVideo}
     </>
   );

@@ -46,7 +46,13 @@ export function PlanSteps(props: PlanStepsProps) {
   const accounts = useAccountOptions(projectId, steps);
   const [shownScreenshot, setShownScreenshot] = useState<number>();
   const results = mapStepResultsToSteps(steps, stepResults);
-  const setupCount = countSignInSetup(steps);
+  const hasGoneWrong = (place: number) => {
+    const result = results.get(place);
+    return result && ['failed', 'warning'].includes(displayedStepStatus(result));
+  };
+  const signIn = countSignInSetup(steps);
+  // Whoever looks for the reason of a failed run must not have to unfold it.
+  const setupCount = steps.slice(0, signIn).some((_, place) => hasGoneWrong(place)) ? 0 : signIn;
 
   const stateAt = (place: number): StepState | undefined => {
     if (activeStepIndex === place + 1) return 'running';

@@ -35,6 +35,7 @@ export function SetupSteps({ steps, projectId, projectFiles, accounts, markAt }:
             · {done.length} {done.length === 1 ? 'step' : 'steps'}, auto-skipped when already signed in
           </span>
         </span>
+        {!isOpen && steps.some((_, place) => markAt(place) === 'running') && <StepMark state="running" />}
       </button>
       {isOpen && (
         <ol className={styles.steps}>

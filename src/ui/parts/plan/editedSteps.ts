@@ -1,6 +1,7 @@
 // What becomes of a plan's steps when somebody has rewritten their text. The text shows little of a step: its files, its
 // account and what runs have learned stay with the line that the step has become.
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { matchInOrder } from './matchInOrder.ts';
 import { expectedValueInCheck } from './stepGrades.ts';
 import {
   type ParsedStep,
@@ -18,12 +19,23 @@ export const STEP_MATCH_MIN_SIMILARITY = 0.5;
 export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep[]): PlanStep[] {
   const parsed = parseStepsText(editedText);
   const before = oldSteps.map(step => ({ step, shown: parseStepsText(renderStepsText([step]))[0]! }));
-  const origins = pairUp(parsed, before, STEP_MATCH_MIN_SIMILARITY, (now, { shown }) => {
-    if (isUntouched(now, shown)) return 3;
-    return now.written === shown.written ? 2 : wordSimilarity(now.written, shown.written);
-  });
-  return parsed.flatMap(now => {
-    const origin = origins.get(now);
+  // Steps that read the same may have learned different things: which of them has gone, their neighbours tell.
+  const stayed = matchInOrder(
+    parsed.map(now => JSON.stringify(now)),
+    before.map(({ shown }) => JSON.stringify(shown)),
+  );
+  const taken = new Set(stayed.values());
+  const origins = pairUp(
+    parsed.filter((_, place) => !stayed.has(place)),
+    before.filter((_, place) => !taken.has(place)),
+    STEP_MATCH_MIN_SIMILARITY,
+    (now, { shown }) => {
+      if (isUntouched(now, shown)) return 3;
+      return now.written === shown.written ? 2 : wordSimilarity(now.written, shown.written);
+    },
+  );
+  return parsed.flatMap((now, place) => {
+    const origin = before[stayed.get(place) ?? -1] ?? origins.get(now);
     if (origin && isUntouched(now, origin.shown)) return origin.step;
     const isOnlyNumber = now.text === '' && now.criteria.length === 0;
     return isOnlyNumber ? [] : mergeParsedStep(now, origin?.step);

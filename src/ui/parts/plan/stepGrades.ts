@@ -2,6 +2,7 @@
 import { sanitizeProviderErrorText } from '@zorvanta/platform';
 import {
   type CriterionResult,
+  displayedStepStatus,
   isStrict,
   type PlanCriterion,
   type TestPlanV2StepResult,
@@ -16,16 +17,20 @@ const ACTUAL_LABEL = /^actual(?:\s+(?:text|values?))?\s*[:\-—]\s*/i;
 
 export const withoutWarningNote = (check: string): string => check.replace(/ \(warning only\)$/, '');
 
-export function stepFailureLines({ criteriaResults = [], note }: TestPlanV2StepResult): StepFailureLine[] {
-  const missed = criteriaResults.filter(({ passed }) => !passed);
-  if (missed.length > 0) {
-    return missed.map(({ check, note: seen }) => ({
-      expected: withoutWarningNote(check),
-      actual: sanitizeProviderErrorText(seen)?.replace(ACTUAL_LABEL, ''),
-    }));
-  }
-  const actual = sanitizeProviderErrorText(note);
-  return actual ? [{ actual }] : [];
+/** The worst first: elsewhere only one of them is told. */
+export function stepFailureLines(result: TestPlanV2StepResult): StepFailureLine[] {
+  const missed = (result.criteriaResults ?? [])
+    // What the plan never asked for is no reason.
+    .filter(({ passed, unauthored }) => !passed && !unauthored)
+    .sort((a, b) => Number(isStrict(b)) - Number(isStrict(a)));
+  const lines = missed.map(({ check, note }) => ({
+    expected: withoutWarningNote(check),
+    actual: sanitizeProviderErrorText(note)?.replace(ACTUAL_LABEL, ''),
+  }));
+  // A check that only warns has failed no step.
+  const isExplained = missed.some(isStrict) || (lines.length > 0 && displayedStepStatus(result) !== 'failed');
+  const actual = sanitizeProviderErrorText(result.note);
+  return isExplained || !actual ? lines : [{ actual }, ...lines];
 }
 
 /** The grade of a check of the plan; `place` from 0, among `count` checks of the step. */
@@ -37,7 +42,11 @@ export function criterionResultFor(
 ): CriterionResult | undefined {
   const grades = result?.criteriaResults ?? [];
   if (grades.some(({ criterionIndex }) => typeof criterionIndex === 'number')) {
-    return grades.find(({ criterionIndex }) => criterionIndex === place + 1);
+    // Others may have been added or taken out since.
+    const ran = result?.step?.criteria;
+    const isMoved = ran && ran[place]?.check !== check;
+    const placeThen = isMoved ? ran.findIndex(each => each.check === check) : place;
+    return grades.find(({ criterionIndex }) => criterionIndex === placeThen + 1);
   }
   const sameText = grades.find(grade => grade.check === check || withoutWarningNote(grade.check) === check);
   return sameText ?? (grades.length === count ? grades[place] : undefined);

@@ -61,6 +61,22 @@ test('results go with their steps when others come and go, and a pass ends with 
   expect(marksOn(ran[0]!, edited, ran[2]!, ran[3]!)).toEqual([1, undefined, 3, 4]);
 });
 
+test('a failure stands at its own step, also among others of the same words and beside better news', () => {
+  const plan = ['Open', 'Add one', 'Look', 'Add one'].map(step);
+  const statuses = (...results: TestPlanV2StepResult[]) => {
+    const placed = mapStepResultsToSteps(plan, results);
+    return plan.map((_, place) => placed.get(place)?.status);
+  };
+  const failed = result(4, 'Add one', 'failed');
+  // The first "Add one" was left out.
+  expect(statuses(result(1, 'Open'), failed)).toEqual(['passed', undefined, undefined, 'failed']);
+  // The run signed in as somebody else.
+  expect(statuses(result(1, 'Open it'), failed)).toEqual([undefined, undefined, undefined, 'failed']);
+  const cameBack = [result(4, 'Add one'), failed, result(1, 'Open')];
+  expect(statuses(...cameBack)).toEqual(['passed', undefined, undefined, 'failed']);
+  expect(hasPlanChangedSince(plan, cameBack)).toBe(false);
+});
+
 test('a run shows its own steps when it tells of all of them', () => {
   const plan = [step('Open'), step('Search')];
   const whole = [result(2, 'Find'), result(1, 'Open')];
@@ -92,18 +108,22 @@ test('a failed step says what was expected, and shows its picture', () => {
   const failed = result(2, 'Buy', 'failed', {
     note: 'It failed',
     criteriaResults: [
-      grade('The total is €5 (warning only)', false, { note: 'Actual value: €6' }),
+      grade('It is quick', false, { unauthored: true }),
+      grade('The total is €5 (warning only)', false, { strict: false, note: 'Actual value: €6' }),
       grade('It is green', true),
       grade('It is there', false),
     ],
   });
   expect(stepFailureLines(failed)).toEqual([
-    { expected: 'The total is €5', actual: '€6' },
     { expected: 'It is there', actual: undefined },
+    { expected: 'The total is €5', actual: '€6' },
   ]);
   expect(stepFailureLines(result(1, 'Buy', 'failed', { note: 'It failed' }))).toEqual([
     { actual: 'It failed' },
   ]);
+  const warned = [grade('It is quick', false, { strict: false })];
+  const broken = result(1, 'Buy', 'failed', { note: 'The server broke', criteriaResults: warned });
+  expect(stepFailureLines(broken)[0]).toEqual({ actual: 'The server broke' });
   const pictures = [{ messageId: 'a' }, { stepIndex: 2 }, { stepIndex: 1 }, { stepText: 'Buy' }];
   const evidence = { screenshotId: 'a' } as TestPlanV2StepResult['evidence'];
   expect(stepScreenshotIndex(pictures, { evidence }, 'Buy', 2)).toBe(0);
@@ -119,6 +139,11 @@ test('a check finds its grade by number, by words or by place', () => {
   expect(criterionResultFor({ check: 'A' }, 0, 2, grades(b, a))).toBe(a);
   expect(criterionResultFor({ check: 'New' }, 1, 2, grades(a, b))).toBe(b);
   expect(criterionResultFor({ check: 'A' }, 0, 2, grades(numbered))).toBeUndefined();
+  // The first check was taken out after the run.
+  const ran: PlanStep = { ...step('Buy'), type: 'verify', criteria: [{ check: 'Old' }, { check: 'A' }] };
+  const since = result(1, 'Buy', 'warning', { step: ran, criteriaResults: [numbered] });
+  expect(criterionResultFor({ check: 'A' }, 0, 1, since)).toBe(numbered);
+  expect(criterionResultFor({ check: 'New' }, 1, 2, since)).toBeUndefined();
   expect(expectedValueInCheck('The title reads “Tea  Shop”', '"tea shop"')).toBe(true);
   expect(expectedValueInCheck('The title is right', ' ')).toBe(false);
 });

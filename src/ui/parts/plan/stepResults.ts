@@ -1,5 +1,10 @@
 // Which result of a run belongs to which step of its plan. The plan may have changed since.
-import { displayedStepStatus, type PlanStep, type TestPlanV2StepResult } from '@zorvanta/shared-types';
+import {
+  displayedStepStatus,
+  type PlanStep,
+  type StepStatus,
+  type TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { matchInOrder } from './matchInOrder.ts';
 
 export type StepResultMap = ReadonlyMap<number, TestPlanV2StepResult>;
@@ -22,10 +27,18 @@ export function mapStepResultsToSteps(
   const textOf = ({ step }: TestPlanV2StepResult) => step?.text;
   const [told, wordless] = [ordered.filter(textOf), ordered.filter(result => !textOf(result))];
   const texts = steps.map(({ text }) => text);
-  const stayed = matchInOrder(
+  const atOldPlace = new Map(
+    told.flatMap((result, from): [number, number][] => {
+      const place = placeOf(result) ?? -1;
+      return texts[place] === textOf(result) ? [[from, place]] : [];
+    }),
+  );
+  const inSameOrder = matchInOrder(
     told.map(result => textOf(result)!),
     texts,
   );
+  // A run may leave single actions out, and only the number tells which of two steps with the same words it did.
+  const stayed = atOldPlace.size >= inSameOrder.size ? atOldPlace : inSameOrder;
   for (const [from, to] of stayed) put(told[from]!, to);
   for (const result of wordless) put(result, placeOf(result) ?? results.indexOf(result));
   for (const result of told.filter((_, place) => !stayed.has(place))) {
@@ -49,8 +62,9 @@ const expectationsOf = ({ criteria = [] }: PlanStep): string =>
 /** Whether the results are those of other steps. A run may leave single actions out, and may sign in with another account. */
 export function hasPlanChangedSince(
   steps: readonly PlanStep[],
-  results: readonly TestPlanV2StepResult[] = [],
+  stepResults: readonly TestPlanV2StepResult[] = [],
 ): boolean {
+  const results = inOrder(stepResults);
   if (results.length === 0 || results.some(({ step }) => !step)) return false;
   const placed = mapStepResultsToSteps(steps, results);
   const kept = new Set(placed.values());
@@ -67,8 +81,20 @@ export function hasPlanChangedSince(
 const placeOf = ({ stepIndex }: Partial<TestPlanV2StepResult>): number | undefined =>
   typeof stepIndex === 'number' ? stepIndex - 1 : undefined;
 
-const inOrder = (results: readonly TestPlanV2StepResult[]): TestPlanV2StepResult[] =>
-  results.toSorted((a, b) => (placeOf(a) ?? Infinity) - (placeOf(b) ?? Infinity) || 0);
+const BY_STRICTNESS: readonly StepStatus[] = ['passed', 'skipped', 'warning', 'failed'];
+const strictness = (result: TestPlanV2StepResult): number =>
+  BY_STRICTNESS.indexOf(displayedStepStatus(result));
+
+/** Each step once. A model may report one twice, and for the run the worse news counts. */
+function inOrder(results: readonly TestPlanV2StepResult[]): TestPlanV2StepResult[] {
+  const worst = new Map<unknown, TestPlanV2StepResult>();
+  for (const result of results) {
+    const key = placeOf(result) ?? result;
+    const known = worst.get(key);
+    if (!known || strictness(result) > strictness(known)) worst.set(key, result);
+  }
+  return [...worst.values()].sort((a, b) => (placeOf(a) ?? Infinity) - (placeOf(b) ?? Infinity) || 0);
+}
 
 /** Empty when the results do not tell of a whole run. */
 export function stepsAsExecuted(results: readonly TestPlanV2StepResult[]): PlanStep[] {

@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { CriterionGrounding, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { matchEditedSteps } from './editedSteps.ts';
 import { parseStepsText, renderStepsText } from './stepsText.ts';
@@ -63,6 +63,14 @@ test('each step keeps what the text does not show when its words change', () => 
     type: 'setup',
     authRole: 'login',
   });
+});
+
+test('of steps that read the same, the one that is taken out is gone with all that it knows', () => {
+  const look = (value: string): PlanStep =>
+    verify('Look at the total', { check: 'It is right', grounding: { value } as CriterionGrounding });
+  const plan = [action('Buy one'), look('€5'), action('Buy another'), look('€10')];
+  const text = renderStepsText(plan).replace(/2\. Look.*\n.*\n/, '');
+  expect(matchEditedSteps(text, plan)).toEqual([plan[0], plan[2], plan[3]]);
 });
 
 test.each([

@@ -28,7 +28,8 @@ export const recordedMessages = ({
 }: Pick<TestPlanV2Run, 'id' | 'sessionId' | 'messages'>): ChatMessage[] =>
   messages.map(message => ({
     ...message,
-    sessionId,
+    // Runs of other machines may know no chat. Pictures are kept by this name.
+    sessionId: sessionId || runId,
     runId,
     ...(message.screenshotUrl && { hasScreenshot: true }),
   }));

@@ -1,5 +1,5 @@
 import { textOf } from '@zorvanta/engine-core';
-import { addRemoteRecording, getDesktopApi, usePlatform } from '@zorvanta/platform';
+import { addRemoteRecording, usePlatform } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useEffect } from 'react';
 
@@ -10,8 +10,8 @@ export const runVideosOf = (planTitle: string) => ({
 });
 
 /**
- * Runs on other machines bring the address of their recording along. It shows like any other; the application's own
- * window shows nothing from other addresses, and gets a function that opens it in the user's browser.
+ * Runs on other machines bring the address of their recording along. It shows like any other. One whose messages are not
+ * known has no place for it, and gets a function that opens it in the user's browser.
  */
 export function useRemoteRecording(
   run: TestPlanV2Run | null,
@@ -19,13 +19,12 @@ export function useRemoteRecording(
   messageId: string | undefined,
 ): (() => void) | undefined {
   const { openExternal } = usePlatform().service.app;
-  const isOnDesktop = getDesktopApi() !== undefined;
   const url = run?.videoUrl;
   useEffect(() => {
-    if (!run?.videoUrl || !messageId || isOnDesktop) return;
+    if (!run?.videoUrl || !messageId) return;
     addRemoteRecording(sessionId, messageId, { url: run.videoUrl, markers: markersOf(run) });
-  }, [run, sessionId, messageId, isOnDesktop]);
-  return url && isOnDesktop ? () => openExternal(url) : undefined;
+  }, [run, sessionId, messageId]);
+  return url ? () => openExternal(url) : undefined;
 }
 
 const markersOf = ({ createdAt, messages = [] }: TestPlanV2Run) =>

@@ -1,6 +1,9 @@
+import type { ChatMessage } from '@zorvanta/shared-types';
 import { AnswerView } from './AnswerView.tsx';
 import type { BlockProps } from './blockViews.ts';
 import styles from './CardView.module.css';
+import { cardNameOf, isNotice } from './cardNames.ts';
+import { MessageFeedback } from './MessageFeedback.tsx';
 import { useTranscript } from './transcriptContext.ts';
 import { shownAs } from './turnBlocks.ts';
 
@@ -8,10 +11,15 @@ import { shownAs } from './turnBlocks.ts';
 export function CardView({ block: { message }, turn, isLastTurn }: BlockProps<'card'>) {
   const { Card } = useTranscript().host;
   if (!Card) return <AnswerView block={{ kind: 'answer', message }} />;
-  const isLatest = isLastTurn && turn.messages.findLast(each => shownAs(each) === 'card') === message;
+  const isLatest = isLastTurn && turn.messages.findLast(isForUser) === message;
   return (
     <div data-card className={styles.card}>
       <Card message={message} isLastTurn={isLastTurn} isLatest={isLatest} />
+      {cardNameOf(message) === 'findings' && (
+        <MessageFeedback messageId={message.id} sessionId={message.sessionId} />
+      )}
     </div>
   );
 }
+
+const isForUser = (message: ChatMessage): boolean => shownAs(message) === 'card' && !isNotice(message);

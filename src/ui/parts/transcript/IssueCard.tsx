@@ -14,8 +14,8 @@ export interface IssueCardProps {
   title: string;
   description: string;
   severity: string;
-  /** 0 to 1. */
-  confidence: number;
+  /** 0 to 1. Absent where the agent has told none. */
+  confidence?: number;
   issueId: string;
   messageId: string;
   isConfirmed: boolean;
@@ -74,7 +74,7 @@ interface PendingIssueProps extends IssueCardProps {
 }
 
 function PendingIssue(props: PendingIssueProps) {
-  const { title, severity, screenshot, judge } = props;
+  const { title, severity, confidence, screenshot, judge } = props;
   const [isImageOpen, setIsImageOpen] = useState(false);
   const evidence = summarizeEvidence(props.evidence);
   return (
@@ -89,7 +89,7 @@ function PendingIssue(props: PendingIssueProps) {
         <span>
           Severity: <span className={styles.severity}>{severity}</span>
         </span>
-        <span>Confidence: {Math.round(props.confidence * 100)}%</span>
+        {confidence !== undefined && <span>Confidence: {Math.round(confidence * 100)}%</span>}
         {evidence && (
           <span title="Raw evidence captured by the runtime. Full details in the issue page.">
             Evidence: {evidence}

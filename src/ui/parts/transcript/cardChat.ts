@@ -1,4 +1,4 @@
-import type { AttachmentMeta, ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage, ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import { createContext, useContext } from 'react';
 
 export interface ChatPlace {
@@ -13,6 +13,8 @@ export interface CardChat extends ChatPlace {
   /** All there are at this moment, oldest first. */
   readMessages: () => readonly ChatMessage[];
   readSession: () => ChatSession | null;
+  /** How the chat's agent works from its next message on. Rejects when it was not stored. */
+  changeConfig: (changes: Partial<SessionConfig>) => Promise<void>;
   focusMessageBox: () => void;
 }
 

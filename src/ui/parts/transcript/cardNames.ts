@@ -8,6 +8,7 @@ const CARD_NAMES = [
   'context_summarized',
   'exploration_blocked',
   'findings',
+  'localhost_blocked',
   'plan',
   'propose_update',
   'questions',
@@ -15,6 +16,7 @@ const CARD_NAMES = [
   'run_complete',
   'scope',
   'task_result',
+  'web_llm_connection_issue',
 ] as const;
 
 export type CardName = (typeof CARD_NAMES)[number];
@@ -26,6 +28,15 @@ export function cardNameOf({ actionName, actionArgs }: ChatMessage): CardName | 
   if (name === 'assistant_v2_report' && !isRecord(actionArgs?.draftTestCase)) return undefined;
   return CARD_NAMES.find(known => known === name);
 }
+
+const NOTICES: readonly (CardName | undefined)[] = [
+  'context_summarized',
+  'localhost_blocked',
+  'web_llm_connection_issue',
+];
+
+/** A card that only tells something. What waited for the user before it still does. */
+export const isNotice = (message: ChatMessage): boolean => NOTICES.includes(cardNameOf(message));
 
 /** What a card says, the most important first. Its view may be far from the screen, and its code not even loaded. */
 export function wordsOfCard({ text = '', actionName, actionArgs }: ChatMessage): string[] {

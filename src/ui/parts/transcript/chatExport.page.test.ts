@@ -47,6 +47,7 @@ test('an exported chat has everything that was said and seen, and each picture o
     message('inline', { actionArgs: { intent: 'Look', actionScreenshot: jpeg } }),
     message('run', { actionName: 'run_complete', actionArgs: { screenshots: [{ base64: png }, { at: 2 }] } }),
   ];
+  await chatRepo.addMessage({ ...messages[1]!, a11ySnapshotText: 'button "Pay"' });
 
   const files = unzipSync(await archiveOf({ sessionId, messages, projectId: 'p1' }, 'now'));
   expect(Object.keys(files).sort()).toEqual([
@@ -64,6 +65,7 @@ test('an exported chat has everything that was said and seen, and each picture o
   expect(text).not.toContain(png);
   expect(session.conversationTrace[0].parts).toEqual([{ imagePath: 'screenshots/trace_0.png' }]);
   expect(exported[1].actionArgs).toEqual({ intent: 'Look', screenshotPath: 'screenshots/action_inline.jpg' });
+  expect(exported[1].a11ySnapshotText).toBe('button "Pay"');
   expect(exported[2].actionArgs.screenshots[1]).toEqual({ at: 2 });
   expect(sessionFinished).toBe(new Date(1000).toISOString());
 });

@@ -47,6 +47,9 @@ export async function archiveOf(
   const session = await chatRepo.getSession(sessionId);
   if (!session) throw new Error('There is no chat to export.');
   const { conversationTrace, ...record } = session;
+  // A screen has its messages without the page outlines, which tell what the agents saw.
+  const stored = new Map((await chatRepo.listMessages(sessionId)).map(message => [message.id, message]));
+  const whole = messages.map(message => ({ ...stored.get(message.id), ...message }));
   const pictures = new Pictures();
   const content = {
     exportedAt,
@@ -56,7 +59,7 @@ export async function archiveOf(
       ...record,
       conversationTrace: conversationTrace && withoutPictures(conversationTrace, pictures),
     },
-    messages: await Promise.all(messages.map(message => exportedMessage(message, projectId, pictures))),
+    messages: await Promise.all(whole.map(message => exportedMessage(message, projectId, pictures))),
     testPlan,
   };
   const { strToU8, zipSync } = await import('fflate');

@@ -1,6 +1,6 @@
-import type { ReportedIssue } from '@zorvanta/engine-core';
+import { type ReportedIssue, textOf } from '@zorvanta/engine-core';
 import { appStore, chatNotes, chatRepo, updateIssueStatus } from '@zorvanta/platform';
-import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+import { type ChatMessage, type IssueRecord, type IssueSeverity, severityRank } from '@zorvanta/shared-types';
 
 /**
  * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the
@@ -57,12 +57,19 @@ export async function decideOnIssue(
   }
 }
 
+/** The list of issues knows three, and models have more words for it. */
+export function severityOf({ severity }: Partial<Pick<ReportedIssue, 'severity'>>): IssueSeverity {
+  const rank = severityRank(textOf(severity));
+  if (rank === severityRank('low')) return 'low';
+  return rank >= severityRank('high') ? 'high' : 'medium';
+}
+
 /** The issue as its card tells it: agents do not store every one that they report. */
 export function issueFromCard(
   reported: ReportedIssue,
   { projectId, sessionId }: { projectId: string; sessionId: string },
 ): IssueRecord {
-  const { id, title, description, severity, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
+  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
   const now = Date.now();
   return {
     id,
@@ -70,7 +77,7 @@ export function issueFromCard(
     status: 'pending',
     title,
     description,
-    severity,
+    severity: severityOf(reported),
     category: 'ux',
     confidence: 0,
     reproSteps: repro_steps,

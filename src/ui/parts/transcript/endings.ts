@@ -22,7 +22,7 @@ const ENDINGS: Readonly<Record<string, Ending | undefined>> = {
   agent_blocked: { words: 'Stopped — the agent hit a blocking obstacle', outcome: 'needsUser' },
   // The agent knows how far it had come: the same request once more would begin anew, and leave its findings out.
   [CUT_OFF]: { ...failed('Interrupted — the window was closed or reloaded'), resume: 'onward' },
-  engine_lost: failed('Connection lost — the session ended unexpectedly'),
+  engine_lost: failed('Engine connection lost — session ended unexpectedly'),
   loop_block: failed('Stopped — no visible progress (loop guard)'),
   supervisor_halted: failed('Stopped by the progress supervisor'),
   run_backstop: failed('Stopped — no progress toward the objective'),

@@ -1,18 +1,26 @@
 /** Models write lists in one line; Markdown only sees a list whose items begin a line. */
 export function spaceNumberedItems(text: string): string {
   let last = 0;
+  let isCode = false;
   const breakLine = (line: string) =>
     line.replace(/(?:^\s*|(?<=\S)\s+)(\d{1,2})(?=\.\s)/g, (item, digits, position) => {
-      // A sentence may end with a number, too.
-      const isItem = Number(digits) === 1 || Number(digits) === last + 1;
-      if (isItem) last = Number(digits);
-      return isItem && hasWords(line.slice(0, position)) ? `\n\n${digits}` : item;
+      const before = line.slice(0, position);
+      const number = Number(digits);
+      const isItem = number === 1 ? mayPrecedeList(before) : number === last + 1;
+      if (isItem) last = number;
+      return isItem && hasWords(before) ? `\n\n${digits}` : item;
     });
   return text
     .split('\n')
-    .map(line => (isTableRowOrHeading(line) ? line : breakLine(line)))
+    .map(line => {
+      if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
+      return isCode || isTableRowOrHeading(line) ? line : breakLine(line);
+    })
     .join('\n');
 }
+
+/** Sentences end with a number, too, and some languages write dates with a period: "am 1. Mai". */
+const mayPrecedeList = (text: string) => !hasWords(text) || /[^\p{L}\p{N}\s*_][\s*_]*$/u.test(text);
 
 const isTableRowOrHeading = (line: string) => /^\s*[|#]/.test(line);
 /** More than the signs of a bullet or a quotation. */

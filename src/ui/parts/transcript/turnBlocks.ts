@@ -51,9 +51,6 @@ const KINDS: Partial<Record<string, MessageKind>> = {
   [TURN_ENDED]: 'ending',
 };
 
-/** The system writes these for the user; its other messages are steps and notes of the agents. */
-const SYSTEM_WORDS = new Set(['localhost_blocked', 'web_llm_connection_issue']);
-
 /** Nothing for a message that does not stand in the chat by itself. */
 export function shownAs(message: ChatMessage): MessageKind | undefined {
   const { role, actionName = '', childAgent, sessionId, text } = message;
@@ -61,8 +58,8 @@ export function shownAs(message: ChatMessage): MessageKind | undefined {
   if (role === 'user') return 'request';
   if (KINDS[actionName]) return KINDS[actionName];
   if (cardNameOf(message)) return 'card';
-  if (isBlankModelText(text)) return undefined;
-  return role === 'model' || SYSTEM_WORDS.has(actionName) ? 'answer' : undefined;
+  // The system's other messages are steps and notes of the agents.
+  return role === 'model' && !isBlankModelText(text) ? 'answer' : undefined;
 }
 
 /** `activity` is what happens right now, and only for turns that it happens in: the others are history. */

@@ -1,4 +1,4 @@
-import { appStore, chatActivityOf } from '@zorvanta/platform';
+import { appStore, chatActivityOf, chatRepo } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { type PropsWithChildren, type RefObject, useMemo, useState } from 'react';
 import { Question } from '../../kit/Question.tsx';
@@ -26,6 +26,14 @@ export function CardChatProvider(props: PropsWithChildren<CardChatProviderProps>
       },
       readMessages: () => controller.state.messages,
       readSession: () => controller.state.session,
+      async changeConfig(changes) {
+        const stored = await chatRepo.getSession(sessionId);
+        if (!stored) throw new Error('This chat is no longer there.');
+        const config = { ...stored.config, ...changes };
+        await chatRepo.updateSessionFields(sessionId, { config });
+        // An agent elsewhere only knows what comes with the next message.
+        controller.setSession({ ...(controller.state.session ?? stored), config });
+      },
       focusMessageBox: () => messageBox.current?.focus(),
     }),
     [controller, sessionId, messageBox],

@@ -79,6 +79,7 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
         </Notice>
       )}
       <ChatInput
+        draftId={sessionId}
         value={draft.text}
         onChange={text => changeDraft(now => ({ ...now, text }))}
         onSubmit={() => void sender.sendDraft()}

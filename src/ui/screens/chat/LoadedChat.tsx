@@ -10,6 +10,7 @@ import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import { useMessageScreenshots } from '../../parts/transcript/useMessageScreenshots.ts';
+import { AutopilotNotice } from './AutopilotNotice.tsx';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 import type { AssistantSessionState } from './assistantSessionState.ts';
 import { CardChatProvider } from './CardChatProvider.tsx';
@@ -72,6 +73,7 @@ export function LoadedChat({ controller, state, session }: LoadedChatProps) {
                   <NotificationOffer />
                 </WithoutPanel>
               )}
+              <WithoutPanel>{session.config.autoApprove && <AutopilotNotice />}</WithoutPanel>
               <ChatComposer
                 sender={controller.sender}
                 state={state}

@@ -26,6 +26,7 @@ import {
   initialSessionState,
 } from './assistantSessionState.ts';
 import { MessageSender, type SendingChat } from './messageSender.ts';
+import { followOtherWindows } from './otherWindowsTurns.ts';
 import { resolveChatSession } from './resolveChatSession.ts';
 import { loadCards } from './responses.tsx';
 
@@ -124,6 +125,7 @@ export class AssistantSessionController implements SendingChat {
       if (event.sessionId === session.id) this.dispatch({ type: 'message:added', event });
     });
     closed.addEventListener('abort', stopHearing);
+    followOtherWindows(session.id, closed, messages => this.dispatch({ type: 'messages-found', messages }));
     // What an agent at work adds while the stored messages are being read is merged with them. A new one takes a while to
     // begin, and has nothing to add before that.
     const agent = this.getAgent();

@@ -45,6 +45,8 @@ export type AssistantSessionAction =
   | { type: 'session-set'; session: ChatSession }
   | { type: 'loading-started' | 'loading-failed' }
   | { type: 'messages-loaded'; messages: ChatMessage[] }
+  /** Some of them may be known. */
+  | { type: 'messages-found'; messages: ChatMessage[] }
   /** Everything from that time on is gone. */
   | { type: 'truncated'; timestamp: number }
   | { type: 'failed'; error: string }
@@ -72,6 +74,11 @@ export function assistantSessionReducer(
         messages: state.messages.reduce<ChatMessage[]>(withMessage, sortChatMessages(action.messages)),
         loading: 'done',
       };
+    case 'messages-found': {
+      const known = new Set(state.messages.map(({ id }) => id));
+      const found = action.messages.filter(({ id }) => !known.has(id));
+      return found.length > 0 ? { ...state, messages: found.reduce(withMessage, state.messages) } : state;
+    }
     case 'truncated':
       return {
         ...state,

@@ -1,5 +1,6 @@
 import {
   activateChatTabAction,
+  addOutgoingMessage,
   appStore,
   changeChatDraftAction,
   chatActivityOf,
@@ -7,6 +8,7 @@ import {
   chatRepo,
   chatTabsAtom,
   chatTabsOfProjectAtom,
+  DEFAULT_SESSION_CONFIG,
   getAgentOrchestrator,
   llmAccessAtom,
   outgoingOfSessionAtom,
@@ -91,6 +93,37 @@ test('the start page’s message is sent once, in the first chat, and not again 
   await open();
   expect(await storedUserTexts()).toEqual(['Look at the search']);
   expect(openChats()).toHaveLength(2);
+});
+
+test('what the user writes before the first look around is done in its place', async () => {
+  const { id } = await chatRepo.createSession(projectId, DEFAULT_SESSION_CONFIG, {
+    kind: 'assistant_v2',
+    routingContext: { bootstrapSource: 'welcome_url_form' },
+  });
+  addOutgoingMessage(id, { text: 'Look at the search', attachments: [] });
+  const { page } = await open();
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  expect(await storedUserTexts()).toEqual(['Look at the search']);
+});
+
+test('a message waits for the one before it, however long that takes', async () => {
+  const { page, box } = await open();
+  const isStored = Promise.withResolvers<void>();
+  const { updateSessionTitle } = chatRepo;
+  const store = vi.spyOn(chatRepo, 'updateSessionTitle').mockImplementationOnce(async (...title) => {
+    await isStored.promise;
+    return updateSessionTitle(...title);
+  });
+  onTestFinished(() => store.mockRestore());
+  await userEvent.fill(box, 'Look at the search');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => store.mock.calls.length).toBe(1);
+  await userEvent.fill(box, 'Test the checkout');
+  await userEvent.keyboard('{Enter}');
+  await new Promise(resolve => setTimeout(resolve, 300));
+  isStored.resolve();
+  await expect.element(page.getByRole('heading', { name: 'Checkout' })).toBeVisible();
+  expect(await storedUserTexts()).toEqual(['Look at the search', 'Test the checkout']);
 });
 
 test('a double click sends one message, which names the chat', async () => {
@@ -226,6 +259,28 @@ test('a card of an earlier turn does not stop agents without a question', async 
   await userEvent.click(retest);
   await userEvent.click(page.getByRole('button', { name: 'Stop and re-test' }));
   await expect.poll(async () => (await storedUserTexts()).at(-1)).toMatch(/^\[retest:/);
+});
+
+test('what an agent of another window says in this chat shows here, too', async () => {
+  const { page, box } = await open();
+  await expect.element(box).toBeVisible();
+  const [sessionId] = openChats() as [string];
+  const otherWindow = new BroadcastChannel('zorvanta-unfinished');
+  onTestFinished(() => otherWindow.close());
+  const tell = (value?: object) => otherWindow.postMessage({ kind: 'turnsUnderWay', id: sessionId, value });
+  const say = (id: string, text: string) =>
+    chatRepo.addMessage({ id, sessionId, role: 'model', text, timestamp: Date.now() });
+  const isOver = Promise.withResolvers<void>();
+  const turn = navigator.locks.request('zorvanta:turn', () => isOver.promise);
+  tell({ id: 'turn', startedAt: Date.now() });
+  await say('m1', 'I am looking at the cart.');
+  await expect.element(page.getByText('I am looking at the cart.')).toBeVisible();
+  await say('m2', 'The cart works.');
+  isOver.resolve();
+  await turn;
+  tell();
+  // It is read out as well.
+  await expect.element(page.getByText('The cart works.').first()).toBeVisible();
 });
 
 test('a chat is not closed over a working agent without a question', async () => {

@@ -24,6 +24,7 @@ import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import type { AgentNews, AssistantSessionAction, AssistantSessionState } from './assistantSessionState.ts';
 import { nameChat } from './chatNames.ts';
 import { deleteMessagesFrom } from './deleteMessagesFrom.ts';
+import { isItsTurn } from './sendingOrder.ts';
 import { TurnLatency } from './turnLatency.ts';
 import { TurnOutcomes } from './turnOutcomes.ts';
 
@@ -112,9 +113,11 @@ export class MessageSender {
   /** What a new chat begins with, or what was under way when the page went away. */
   async sendWaiting(session: ChatSession): Promise<void> {
     try {
-      const isNew = !session.routingContext?.bootstrapStartedAt && this.#chat.state.messages.length === 0;
-      if (beginsWithLook(session) && isNew) return await this.#lookAround(session);
       const outgoing = appStore.get(outgoingOfSessionAtom)(session.id);
+      // Whoever has written already wants that, and no look around.
+      const isEmpty = this.#chat.state.messages.length === 0 && outgoing.length === 0;
+      const isNew = !session.routingContext?.bootstrapStartedAt && isEmpty;
+      if (beginsWithLook(session) && isNew) return await this.#lookAround(session);
       const [first] = outgoing.filter(({ id }) => !this.#underWay.has(id));
       if (!first) return;
       await nameChat(session, first.text, named => this.#chat.setSession(named));
@@ -154,6 +157,7 @@ export class MessageSender {
     this.#underWay.add(message.id);
     try {
       await this.#chat.ready();
+      if (!(await isItsTurn(message))) return;
       await prepare?.();
       // It has to be heard from its first word on.
       await this.#chat.getAgent();

@@ -21,11 +21,15 @@ const CARDS: Record<CardName, LateView<CardProps>> = {
   findings: new LateView(
     async () => (await import('./cards/findings/FindingsCheckpoint.tsx')).FindingsCheckpoint,
   ),
+  localhost_blocked: new LateView(async () => (await import('./cards/DesktopOnlyCard.tsx')).DesktopOnlyCard),
   propose_update: new LateView(async () => (await import('./cards/plans/PlanProposal.tsx')).PlanProposal),
   plan: new LateView(async () => (await import('./cards/plans/PlanCheckpoint.tsx')).PlanCheckpoint),
   questions: QUESTIONS,
   scope: new LateView(async () => (await import('./cards/scope/ScopeCheckpoint.tsx')).ScopeCheckpoint),
   task_result: new LateView(async () => (await import('./cards/TaskResultCard.tsx')).TaskResultCard),
+  web_llm_connection_issue: new LateView(
+    async () => (await import('./cards/ConnectionIssueCard.tsx')).ConnectionIssueCard,
+  ),
 };
 
 export const ResponseCard = memo((props: CardProps) => <MessageCard cards={CARDS} {...props} />);

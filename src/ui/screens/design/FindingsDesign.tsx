@@ -1,9 +1,9 @@
-import type { FindingsCheckpointData } from '@zorvanta/engine-core';
 import { IDLE } from '@zorvanta/platform';
 import { useMemo, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
 import type { CardProps } from '../../parts/transcript/transcriptContext.ts';
+import { findingsOf } from '../chat/cards/findings/cardData.ts';
 import { FindingsReport } from '../chat/cards/findings/FindingsReport.tsx';
 import { DesignPage } from './DesignPage.tsx';
 import { findingsSample, VERDICTS } from './findingsSample.ts';
@@ -50,7 +50,7 @@ function SampleCard({ message }: CardProps) {
   const isDeleted = search.get('deletedSavedPlan') === '1';
   return (
     <FindingsReport
-      data={message.actionArgs?.data as FindingsCheckpointData}
+      data={findingsOf(message)}
       place={message.id}
       projectId={SAMPLE_PROJECT}
       isLatest

@@ -40,7 +40,8 @@ interface RunViewProps {
 
 /** What came of a run, why, and all that its agent did. */
 export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
-  const { projectId, testPlanId, sessionId, stepResults } = run;
+  const { projectId, testPlanId, stepResults } = run;
+  const sessionId = run.sessionId || run.id;
   const goBack = useGoBack(routePaths.testPlanHistory(projectId, testPlanId));
   const [tab, setTab] = useState<'steps' | 'transcript'>('steps');
   const shown = useMemo(() => resolveDisplayedSteps(plan?.steps, stepResults), [plan, stepResults]);

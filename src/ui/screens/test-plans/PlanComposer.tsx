@@ -47,11 +47,12 @@ export function PlanComposer(props: PlanComposerProps) {
     return failedNames.length === 0;
   };
   const send = async () => {
-    if (isExactLaunchCommand(draft.text) && !(await saveSteps())) return;
+    const sent = appStore.get(chatDraftOfSessionAtom)(id);
+    if (!sent.text.trim() || (isExactLaunchCommand(sent.text) && !(await saveSteps()))) return;
     // While the steps were being saved, a second Enter may have sent it, or the user has written on.
-    if (appStore.get(chatDraftOfSessionAtom)(id) !== draft) return;
+    if (appStore.get(chatDraftOfSessionAtom)(id) !== sent) return;
     change(() => EMPTY_DRAFT);
-    onSend(draft);
+    onSend(sent);
   };
 
   let placeholder = 'Type "run" to start, or request changes to the plan…';
@@ -62,6 +63,7 @@ export function PlanComposer(props: PlanComposerProps) {
   else if (needsKey) blockedReason = 'Set up AI access in Settings to start testing…';
   return (
     <ChatInput
+      draftId={id}
       value={draft.text}
       onChange={text => change(now => ({ ...now, text }))}
       onSubmit={send}

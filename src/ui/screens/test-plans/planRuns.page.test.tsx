@@ -261,6 +261,16 @@ test('behind folded sign-ins a step has the number that the chat and the editor 
     .toHaveValue(expect.stringContaining('5. Look at the cart'));
 });
 
+test('a sign-in that failed is not folded away', async () => {
+  const signIn: PlanStep = { type: 'setup', text: 'Log in as admin', authRole: 'login' };
+  const { id } = await openPlan('Nobody gets in', [signIn, ...STEPS]);
+  const run = { id: 'locked', testPlanId: id, projectId, createdAt: Date.now(), status: 'failed' as const };
+  const stepResults = sampleResults([signIn], 'failed', 'The password was refused.');
+  await storeRun(sampleRun({ ...run, stepResults }));
+  await expect.element(steps().getByText('The password was refused.')).toBeVisible();
+  expect(marks()[0]).toBe('Failed');
+});
+
 test('plans of a label run in turn, and after a stop each tells how it ended', async () => {
   const { id: label } = await appStore.set(createLabelAction, { projectId, name: 'Nightly' });
   const titles = ['A slow plan of the night', 'They refuse the night', 'The night passes'];

@@ -1,7 +1,9 @@
+// Stands in older chats, and comes from engines elsewhere: our own agents end with a card of findings.
 import type { ReportedIssue, TestedArea } from '@zorvanta/engine-core';
 import { appStore, showToast } from '@zorvanta/platform';
+import type { PlanStep } from '@zorvanta/shared-types';
 import { Bug, FlaskConical } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../../kit/Button.tsx';
 import { classNames } from '../../../kit/classNames.ts';
 import { JudgedIssue } from '../../../parts/issue/ReportedIssueCard.tsx';
@@ -9,6 +11,7 @@ import { useIssueDecisions } from '../../../parts/issue/useIssueDecisions.ts';
 import { useCardChat } from '../../../parts/transcript/cardChat.ts';
 import { InfoCard } from '../../../parts/transcript/InfoCard.tsx';
 import type { CardProps } from '../../../parts/transcript/transcriptContext.ts';
+import { issuesOf, stepsOf } from './findings/cardData.ts';
 import { SectionHeader } from './findings/SectionHeader.tsx';
 import { savePlan, useSavedPlans } from './findings/savedPlans.ts';
 import { trackFindingSurfaced } from './findings/trackFindingSurfaced.ts';
@@ -29,15 +32,16 @@ interface TaskResultArgs {
 /** What came of one check that the user asked for. */
 export function TaskResultCard({ message, isLastTurn, isLatest }: CardProps) {
   const args = message.actionArgs as TaskResultArgs;
-  const { tested_area: area, reported_issues: issues, savedTestPlanId } = args;
-  const steps = area?.draft_steps ?? [];
+  const { tested_area: area, savedTestPlanId } = args;
+  const steps = stepsOf<PlanStep>(area?.draft_steps);
+  const issues = useMemo(() => issuesOf(message, args.reported_issues), [message, args]);
   const chat = useCardChat();
   const { stateOf, settle } = useIssueDecisions(message, 'task_result_card');
   const plan = useSavedPlans(chat.projectId)(savedTestPlanId);
   const isSaved = plan === 'saved';
-  const next = isLatest ? issues?.find(issue => !stateOf(issue)) : undefined;
+  const next = isLatest ? issues.find(issue => !stateOf(issue)) : undefined;
   const [isSaving, setIsSaving] = useState(false);
-  useEffect(() => trackFindingSurfaced(chat.sessionId, issues ?? [], 'task_result_card'), [chat, issues]);
+  useEffect(() => trackFindingSurfaced(chat.sessionId, issues, 'task_result_card'), [chat, issues]);
 
   const save = async () => {
     setIsSaving(true);
@@ -60,8 +64,8 @@ export function TaskResultCard({ message, isLastTurn, isLatest }: CardProps) {
   );
   return (
     <InfoCard icon={FlaskConical} label="Task result">
-      <p>{outcomeOf(args)}</p>
-      {issues && issues.length > 0 && (
+      <p>{outcomeOf(args.status, issues.length, steps.length > 0)}</p>
+      {issues.length > 0 && (
         <div className={styles.issues}>
           <SectionHeader icon={Bug} label="Possible issues" />
           {issues.map(issue => (
@@ -115,13 +119,12 @@ export function TaskResultCard({ message, isLastTurn, isLatest }: CardProps) {
 /** Whatever else an agent may call its end, it is no "Passed". */
 const DONE = new Set(['', 'clean', 'completed', 'issues_found', 'passed']);
 
-function outcomeOf({ status = '', tested_area, reported_issues = [] }: TaskResultArgs): string {
-  const hasPlan = Boolean(tested_area?.draft_steps?.length);
+function outcomeOf(status = '', issueCount: number, hasPlan: boolean): string {
   if (!DONE.has(status)) {
     return 'Blocked — this focused check could not be completed. Next: review the blocker or refine the task.';
   }
-  if (reported_issues.length > 0) {
-    const problems = `detected problem${reported_issues.length > 1 ? 's' : ''}`;
+  if (issueCount > 0 || status === 'issues_found') {
+    const problems = `detected problem${issueCount > 1 ? 's' : ''}`;
     return `Issues found — review the ${problems}${hasPlan ? ' or save the test plan.' : '.'}`;
   }
   return hasPlan

@@ -1,11 +1,14 @@
 import {
   appStore,
+  changeTestPlanAction,
+  chatNotes,
+  chatTabsOfProjectAtom,
   getPlatform,
   issuesAtom,
   testPlansAtom,
   updateIssueStatus,
-  updateTestPlanAction,
 } from '@zorvanta/platform';
+import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createProject, openChatPage } from '../chatStage.fixture.tsx';
@@ -24,7 +27,8 @@ test('a plan saved from a task’s result is taken back at once, and not without
 
   await click('Save');
   await expect.poll(plans).toHaveLength(1);
-  await appStore.set(updateTestPlanAction, { ...plans()[0]!, title: 'Voucher' });
+  const edit = (plan: TestPlanRecord) => ({ ...plan, title: 'Voucher' });
+  await appStore.set(changeTestPlanAction, { testPlanId: plans()[0]!.id, edit });
   await click('Undo');
   await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
   expect(plans()).toHaveLength(1);
@@ -51,4 +55,22 @@ test('a card that an agent has filled wrongly stands in the chat as its text', a
   const { page } = await openChatPage(await createProject(), 'broken');
   await expect.element(page.getByText('Findings without a verdict').first()).toBeVisible();
   await expect.element(page.getByRole('textbox')).toBeVisible();
+});
+
+test('a message that reached no agent can be sent again with one click', async () => {
+  const projectId = await createProject();
+  const { page } = await openChatPage(projectId, 'Look at the search');
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  const [sessionId = ''] = appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds;
+  const add = (message: Pick<ChatMessage, 'id' | 'role' | 'text' | 'actionName'>, delay: number) =>
+    chatNotes.emit('message:added', {
+      sessionId,
+      message: { ...message, sessionId, timestamp: Date.now() + delay },
+    });
+  add({ id: 'm1', role: 'user', text: 'checkout' }, 1);
+  add({ id: 'm2', role: 'system', actionName: 'web_llm_connection_issue', text: 'No connection' }, 2);
+  const tryAgain = page.getByRole('button', { name: 'Try again' });
+  await userEvent.click(tryAgain);
+  await expect.element(page.getByText(/^I will test the checkout/)).toBeVisible();
+  await expect.element(tryAgain).not.toBeInTheDocument();
 });

@@ -26,6 +26,7 @@ const chat: CardChat = {
   send: async () => {},
   readMessages: () => [],
   readSession: () => null,
+  changeConfig: async () => {},
   focusMessageBox: () => {},
 };
 

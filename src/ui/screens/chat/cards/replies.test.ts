@@ -27,7 +27,7 @@ const areaOf = (name: string, risk: ScopeArea['risk'] = 'high'): ScopeArea => ({
 });
 const AREAS = [
   areaOf('Cart'),
-  areaOf('Log in, register, v2.0'),
+  areaOf('Log in, incl. refunds, v2.0'),
   { ...areaOf('Don’t miss this', 'low'), requires_auth: true },
 ];
 const SCOPE: ScopeCheckpointData = {
@@ -92,16 +92,18 @@ test.each([
   ['after a scope', [card('scope', SCOPE)]],
   ['without one', []],
 ])('a changed plan is what agents get, %s', async (_case, before) => {
-  const plans: PlanCheckpointData[] = [{ area: 'Cart', focus: ['Count the 7 vouchers'], steps: [] }];
+  const plans: PlanCheckpointData[] = [
+    { area: 'Cart, incl. fees', focus: ['Count the 7 vouchers'], steps: [] },
+  ];
   const offered = {
     plans: [
-      { area: 'Cart', url: '', focus: ['Open it'] },
+      { area: 'Cart, incl. fees', url: '', focus: ['Open it'] },
       { area: 'Search', url: '', focus: [] },
     ],
   };
   const decided = { adjustedPlans: plans.map(toPlanItem) };
   const { areas, tasks } = await sendOut([...before, card('plan', offered, decided)], approvalOfPlans(plans));
-  expect(areas).toEqual(['Cart']);
+  expect(areas).toEqual(['Cart, incl. fees']);
   expect(tasks.join()).toContain('Count the 7 vouchers');
 });
 

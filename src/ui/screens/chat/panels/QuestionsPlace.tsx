@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { type PropsWithChildren, useMemo, useState } from 'react';
 import { findOpenQuestions, type QuestionsPlace, QuestionsPlaceContext } from './openQuestions.ts';
+import { findWaitingCard, WaitingCardContext } from './waitingCard.ts';
 
-/** Decides where a chat's open questions stand. */
+/** Decides where a chat's open questions stand, and which card waits for an approval. */
 export function QuestionsPlaceProvider({
   messages,
   children,
@@ -17,5 +18,10 @@ export function QuestionsPlaceProvider({
     }),
     [open, closed],
   );
-  return <QuestionsPlaceContext value={place}>{children}</QuestionsPlaceContext>;
+  const waitingCard = useMemo(() => findWaitingCard(messages), [messages]);
+  return (
+    <QuestionsPlaceContext value={place}>
+      <WaitingCardContext value={waitingCard}>{children}</WaitingCardContext>
+    </QuestionsPlaceContext>
+  );
 }

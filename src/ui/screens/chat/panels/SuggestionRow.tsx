@@ -8,7 +8,7 @@ export interface SuggestionRowProps extends ComponentProps<'button'> {
   label: string;
   description?: string;
   hideIndex?: boolean;
-  /** It is the user's choice. */
+  /** It is the user's choice. Absent where a click chooses nothing. */
   active?: boolean;
 }
 
@@ -18,7 +18,7 @@ export function SuggestionRow({
   label,
   description,
   hideIndex = false,
-  active = false,
+  active,
   children,
   ...others
 }: SuggestionRowProps) {

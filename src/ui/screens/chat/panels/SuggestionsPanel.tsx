@@ -15,7 +15,8 @@ const SMALL_WINDOW = '(width < 480px) or (height < 660px)';
 export function SuggestionsPanel(suggestions: ComposerSuggestions) {
   const { ownerId, items, authChoice, counter } = suggestions;
   const { focusMessageBox } = useCardChat();
-  const [chosen, setChosen] = useState<number>();
+  // By its words: a card may offer more while the user is choosing.
+  const [chosen, setChosen] = useState<string>();
   const [isAuthAnswered, setAuthAnswered] = useState<boolean>();
   const content = useRef<HTMLDivElement>(null);
   // The keyboard goes on at the first choice of the other question.
@@ -24,7 +25,7 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
   }, [isAuthAnswered]);
   const [isSubmitting, setSubmitting] = useState(false);
   const isAskingAuth = authChoice !== undefined && !isAuthAnswered;
-  const item = chosen === undefined ? undefined : items[chosen];
+  const item = items.find(({ label }) => label === chosen);
   // What belongs to a decision always shows.
   const isOffer = !authChoice && !counter;
   const isSmall = useMediaQuery(SMALL_WINDOW);
@@ -78,9 +79,9 @@ export function SuggestionsPanel(suggestions: ComposerSuggestions) {
               description={description}
               disabled={disabled}
               hideIndex={!authChoice && items.length === 1}
-              active={index === chosen}
+              active={label === chosen}
               autoFocus={isUnfolded && index === 0}
-              onClick={kind === 'chat_redirect' ? close : () => setChosen(index)}
+              onClick={kind === 'chat_redirect' ? close : () => setChosen(label)}
             />
           ))}
         <div className={styles.buttons}>

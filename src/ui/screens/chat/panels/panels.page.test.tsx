@@ -1,17 +1,20 @@
 // Questions, scopes and plans in the whole chat page, as a user answers them.
-import type { PlanMessageArgs, ScopeMessageArgs } from '@zorvanta/engine-core';
+import type { FindingsMessageArgs, PlanMessageArgs, ScopeMessageArgs } from '@zorvanta/engine-core';
 import {
   appStore,
+  chatNotes,
   chatRepo,
   chatTabsOfProjectAtom,
   credentialsAtom,
   getAgentOrchestrator,
   getPlatform,
+  llmAccessService,
   llmService,
 } from '@zorvanta/platform';
 import axe from 'axe-core';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { decide } from '../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -99,6 +102,52 @@ test('a choice of areas that never reached the agent does not narrow down the ne
   expect((await readChat()).card).not.toHaveProperty('adjustedPlans');
 });
 
+test('a scope still waits for its answer when the agent has summed up its memory since', async () => {
+  const { page, press } = await open('members');
+  await press(/Test selected/);
+  const sessionId = (await readChat()).session!.id;
+  chatNotes.emit('message:added', {
+    sessionId,
+    message: {
+      ...{ id: 'summary', sessionId, role: 'system', timestamp: Date.now() + 1 },
+      ...{ actionName: 'context_summarized', text: 'Chat context summarized' },
+    },
+  });
+  await expect.element(page.getByText('Chat context summarized').first()).toBeVisible();
+  await press('Submit');
+  await expect.element(page.getByText('Scope: 1 of 2 areas')).toBeVisible();
+});
+
+test('whoever asks something about a scope first still finds their choice, until it is approved', async () => {
+  const { page, press, box } = await open('members');
+  await userEvent.click(page.getByRole('checkbox', { name: 'Test Imprint' }));
+  await userEvent.click(page.getByRole('checkbox', { name: 'Test Search' }));
+  await userEvent.fill(box, 'Is there a search?');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('The search works.')).toBeVisible();
+  await press(/Test selected/);
+  await press('Submit');
+  await expect
+    .poll(async () => (await readChat()).replies.at(-1))
+    .toMatch(/^Approved\. Test only these areas: Imprint\./);
+  await expect.element(page.getByText('Scope: 1 of 2 areas')).toBeVisible();
+});
+
+test('what the user has chosen stays chosen when the agent offers more', async () => {
+  const { page, press } = await open('findings');
+  await press(/Show \d suggestions/);
+  await press(/Test same on mobile/);
+  const sessionId = (await readChat()).session!.id;
+  const messages = await chatRepo.listMessages(sessionId);
+  await decide<FindingsMessageArgs>(messages.at(-1)!, ({ data, ...args }) => ({
+    ...args,
+    data: { ...data, suggestions: [{ type: 'test', text: 'Test the returns' }, ...data.suggestions!] },
+  }));
+  await expect.element(page.getByRole('button', { name: /Test the returns/ })).toBeVisible();
+  await press('Submit');
+  await expect.poll(async () => (await readChat()).replies[1]).toBe('Test same on mobile resolution');
+});
+
 test('a double click sends the answers once, also while the agent notes an address', async () => {
   const { page, press } = await open('questions');
   await press('Skip');
@@ -134,6 +183,8 @@ test('a plan changes as the user says, or they learn that it did not, and the ag
   await expect.element(page.getByText('Try a voucher')).toBeVisible();
   await expect.element(page.getByText('Skip: Real payments')).not.toBeInTheDocument();
 
+  const agent = await getAgentOrchestrator()!.getOrCreateAgent((await readChat()).session!.id);
+  const send = vi.spyOn(agent, 'sendMessage');
   await press('More approve options');
   await userEvent.click(page.getByRole('menuitem', { name: /Approve all remaining/ }));
   await expect.poll(async () => (await readChat()).replies[1]).toMatch(/^Approved\. Only test these areas: /);
@@ -144,7 +195,27 @@ test('a plan changes as the user says, or they learn that it did not, and the ag
     'Finds products by name, with filters and an order.',
     'Put one pack into the basket → The basket shows 1',
   ]);
-  expect(session?.config.autoApprove).toBe(true);
+  // Agents elsewhere go by what comes with the message, and cannot look into the chat.
+  expect([session, send.mock.lastCall?.[0]].map(chat => chat?.config.autoApprove)).toEqual([true, true]);
+  await press('Ask me again');
+  await expect.poll(async () => (await readChat()).session?.config.autoApprove).toBe(false);
+});
+
+test('what a plan lacks can be written later, and the agent changes it for a page without a model', async () => {
+  llmAccessService.othersPay = true;
+  onTestFinished(() => {
+    llmAccessService.othersPay = false;
+  });
+  const first = await open('plan');
+  await first.press('next');
+  await first.press('Adjust');
+  await userEvent.keyboard('Vouchers as well');
+  await first.page.unmount();
+  const { press } = await open();
+  await press('Confirm');
+  await expect
+    .poll(async () => (await readChat()).replies[1])
+    .toBe('Change the plan for "Search" and show it to me again before you test anything: Vouchers as well');
 });
 
 test.each(['questions', 'scope', 'members', 'thirty', 'plan'])('everybody can use "%s"', async word => {

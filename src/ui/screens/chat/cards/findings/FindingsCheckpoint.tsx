@@ -1,11 +1,12 @@
 import type { FindingsIssue, FindingsMessageArgs } from '@zorvanta/engine-core';
 import { appStore, showToast, trackEvent } from '@zorvanta/platform';
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useNavigate } from 'react-router';
 import { useIssueDecisions } from '../../../../parts/issue/useIssueDecisions.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { routePaths } from '../../../../routePaths.ts';
+import { findingsOf } from './cardData.ts';
 import { FindingsReport } from './FindingsReport.tsx';
 import { retestRequest } from './issueText.ts';
 import { NextSteps } from './NextSteps.tsx';
@@ -14,7 +15,8 @@ import { trackFindingSurfaced } from './trackFindingSurfaced.ts';
 
 /** The findings of a test, with all that the user can make of them. */
 export function FindingsCheckpoint({ message, isLatest }: CardProps) {
-  const { data, savedPlanIdsByIndex = {} } = message.actionArgs as unknown as FindingsMessageArgs;
+  const { savedPlanIdsByIndex = {} } = message.actionArgs as unknown as FindingsMessageArgs;
+  const data = useMemo(() => findingsOf(message), [message]);
   const chat = useCardChat();
   const { projectId, sessionId } = chat;
   const navigate = useNavigate();
@@ -37,7 +39,7 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
     trackEvent('issue_copied', sessionId, { issue_id: id, severity, source: 'checkpoint_card' });
   const { reported_issues: issues } = data;
   useEffect(() => {
-    trackFindingSurfaced(sessionId, issues ?? [], 'checkpoint_card');
+    trackFindingSurfaced(sessionId, issues, 'checkpoint_card');
   }, [sessionId, issues]);
   return (
     <>

@@ -1,7 +1,8 @@
-import { type FindingsCheckpointData, type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
+import { type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
 import { Bug, ListChecks } from 'lucide-react';
 import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
 import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
+import type { ShownFindings } from './cardData.ts';
 import { FindingsIssueCard } from './FindingsIssueCard.tsx';
 import styles from './FindingsReport.module.css';
 import { SectionHeader } from './SectionHeader.tsx';
@@ -10,7 +11,7 @@ import { TestedAreaRow } from './TestedAreaRow.tsx';
 import { VerdictBanner } from './VerdictBanner.tsx';
 
 interface FindingsReportProps {
-  data: FindingsCheckpointData;
+  data: ShownFindings;
   /** Names the card in the whole transcript. */
   place: string;
   projectId: string;
@@ -29,15 +30,15 @@ interface FindingsReportProps {
 /** What the agents have found, for the user to judge. */
 export function FindingsReport(props: FindingsReportProps) {
   const { data, projectId, isLatest, stateOf, planOf } = props;
-  const { reported_issues: issues = [], tested_areas } = data;
-  const verdict = shownVerdict(data, issue => stateOf(issue) === 'dismissed');
+  const { reported_issues: issues, tested_areas, verdict } = data;
+  const isDismissed = (issue: FindingsIssue) => stateOf(issue) === 'dismissed';
   const next = isLatest ? issues.find(issue => !stateOf(issue)) : undefined;
   const drafts = tested_areas
     .map((area, place) => ({ area, place }))
     .filter(({ area }) => area.draft_steps?.length);
   return (
     <fieldset aria-label="Findings" className={styles.report}>
-      <VerdictBanner verdict={verdict} />
+      {verdict && <VerdictBanner verdict={shownVerdict({ ...data, verdict }, isDismissed)} />}
       {issues.length > 0 && (
         <div>
           <SectionHeader

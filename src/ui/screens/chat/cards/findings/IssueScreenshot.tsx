@@ -11,11 +11,13 @@ interface IssueScreenshotProps {
 
 /** The picture that proves an issue, small, and large at a click. */
 export function IssueScreenshot({ issue, projectId }: IssueScreenshotProps) {
-  return issue.hasScreenshot && <StoredScreenshot issue={issue} projectId={projectId} />;
+  return (
+    (issue.hasScreenshot || issue.screenshotUrl) && <StoredScreenshot issue={issue} projectId={projectId} />
+  );
 }
 
 function StoredScreenshot({ issue, projectId }: IssueScreenshotProps) {
-  const { imageUrl, isLoading } = useIssueImage(projectId, issue.id);
+  const { imageUrl, isLoading } = useIssueImage(projectId, issue.id, issue.screenshotUrl);
   // Its place is kept, or the words beside it would move.
   if (isLoading) return <div className={styles.thumbnail} />;
   return imageUrl && <Thumbnail url={imageUrl} title={issue.title} />;

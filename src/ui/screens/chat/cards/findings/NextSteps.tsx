@@ -6,7 +6,7 @@ import { useMemo, useState } from 'react';
 import { CredentialModal } from '../../../../parts/account/CredentialModal.tsx';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { useSuggestions } from '../../panels/suggestions.ts';
-import { authRetestPrompt, buildNextSteps, readCircumstances } from './nextSteps.ts';
+import { authRetestRequest, buildNextSteps, readCircumstances } from './nextSteps.ts';
 
 /** Offers above the message box what could be tested next. Only the latest findings do. */
 export function NextSteps({ message }: { message: ChatMessage }) {
@@ -40,7 +40,7 @@ export function NextSteps({ message }: { message: ChatMessage }) {
         title="Use your own test account"
         description="Enter your own login / test account (username, email, PIN, etc.). It's saved to this project and the agent re-tests the signed-in flows with it. Values never appear in chat."
         onClose={() => setIsNamingAccount(false)}
-        onSaved={({ name }) => void chat.send(authRetestPrompt(name))}
+        onSaved={({ name }) => void chat.send(authRetestRequest(name))}
       />
     )
   );

@@ -14,7 +14,7 @@ import {
 } from '@zorvanta/platform';
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { decide, issueFromCard } from '../../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
@@ -73,6 +73,20 @@ test('an issue that was confirmed elsewhere cannot be taken back here', async ()
   await appStore.set(updateIssueStatus, { issueId: issue.id, status: 'confirmed', fallbackIssue });
   await expect.element(row(TOTAL).getByText('Saved'), { timeout: 15_000 }).toBeVisible();
   expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
+});
+
+test('an issue that agents elsewhere have reported shows its picture from there', async () => {
+  const { row } = await openFindings('findings');
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const messages = await chatRepo.listMessages(sessionId!);
+  const card = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
+  const screenshotUrl = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+  await decide<FindingsMessageArgs>(card, ({ data, ...args }) => {
+    const reported_issues = data.reported_issues!.map(issue => ({ ...issue, screenshotUrl }));
+    return { ...args, data: { ...data, reported_issues } };
+  });
+  await userEvent.click(row(TOTAL).getByTitle('View screenshot'));
+  await expect.element(page.getByRole('dialog').getByRole('img').first()).toBeVisible();
 });
 
 test.each([

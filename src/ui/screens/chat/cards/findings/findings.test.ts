@@ -51,9 +51,31 @@ describe('a verdict after all issues were dismissed', () => {
     expect(shownVerdict(data, () => true).recommendation).toBe(expected);
   });
 
-  test('is not touched while one of them is open', () => {
+  const WORDS = 'All reported issues were dismissed. Nobody can pay.';
+  test.each([
+    ['needs attention', {}, 'conditional_ship'],
+    ['holds the release back', { is_held_back: true } as const, 'do_not_ship'],
+  ])('with another reason against a release it %s', (_, more, recommendation) => {
+    const verdict = { ...findings('do_not_ship').verdict, other_concerns: 'Nobody can pay.', ...more };
+    const shown = shownVerdict(findings('do_not_ship', { verdict }), () => true);
+    expect(shown).toMatchObject({ recommendation, rationale: WORDS });
+  });
+});
+
+describe('a verdict after one of two issues was dismissed', () => {
+  const typo = issue({ id: 'i2', title: 'Typo', severity: 'low' });
+  test.each([
+    ['the severe one', 'i1', 'conditional_ship', 'An issue was found: Typo.'],
+    ['the small one', 'i2', 'do_not_ship', 'A blocking issue was found: The total is wrong.'],
+  ])('stands on the other one alone: %s', (_, dismissed, recommendation, rationale) => {
+    const data = findings('do_not_ship', { reported_issues: [issue(), typo] });
+    const shown = shownVerdict(data, ({ id }) => id === dismissed);
+    expect(shown).toMatchObject({ recommendation, rationale });
+  });
+
+  test('is the same as long as none was', () => {
     const data = findings('do_not_ship');
-    expect(shownVerdict(data, ({ id }) => id === 'i1')).toBe(data.verdict);
+    expect(shownVerdict(data, () => false)).toBe(data.verdict);
   });
 });
 

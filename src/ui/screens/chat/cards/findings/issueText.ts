@@ -13,7 +13,8 @@ export const numbered = (steps: readonly string[]): string =>
 /** The text that makes the lead agent test an issue again. */
 export function retestRequest({ id, title, repro_steps: [first = ''] }: ReportedIssue): string {
   const url = firstAddress(first);
-  return `[retest:${id}] Re-test issue "${title}"${url && ` at ${url}`}`;
+  const name = title.includes('"') ? title : `"${title}"`;
+  return `[retest:${id}] Re-test issue ${name}${url && ` at ${url}`}`;
 }
 
 const firstAddress = (text: string): string => text.match(/https?:\/\/\S+/)?.[0] ?? '';

@@ -1,5 +1,11 @@
 // What the user could do after a test, each with the text that asks the lead agent for it.
-import { areaNamesMatch, cardsOf, type FindingsMessageArgs, type ScopeArea } from '@zorvanta/engine-core';
+import {
+  areaNamesMatch,
+  cardsOf,
+  type FindingsMessageArgs,
+  OFFERED_TESTS,
+  type ScopeArea,
+} from '@zorvanta/engine-core';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { AUTH_AREA_PATTERN } from '../authAreas.ts';
 
@@ -39,8 +45,7 @@ export function buildNextSteps(
       request: ['Test the following areas next:', ...otherAreas.map(areaLine)].join('\n'),
     },
     ...proposals,
-    !wasMobile &&
-      !isMobileProposed && { label: 'Test same on mobile resolution', request: MOBILE_RETEST_PROMPT },
+    !wasMobile && !isMobileProposed && { label: OFFERED_TESTS.phoneView, request: OFFERED_TESTS.phoneView },
     hasAuthSurface && (hasAccount ? SAVED_LOGIN : OWN_ACCOUNT),
   ];
   return steps.filter(step => step !== false);
@@ -58,22 +63,17 @@ function onlyNames(proposal: string, areas: readonly ScopeArea[]): boolean {
 const areaLine = ({ name, url }: ScopeArea): string => `- the "${name}" area${url && ` at ${url}`}`;
 
 const SAVED_LOGIN: NextStep = {
-  label: 'Re-run signed in with the saved login',
+  label: OFFERED_TESTS.savedLogin,
   description: 'The agent signs in with the stored project credentials and re-tests the authenticated flows.',
-  request:
-    'Run a new test pass of the sign-in / login and authenticated areas using the stored project credentials. Spawn a fresh Explorer that signs in with the saved login and covers the same scope as the most recent run. This is a new test execution — not a summary of prior findings.',
+  request: OFFERED_TESTS.savedLogin,
 };
 
 const OWN_ACCOUNT: NextStep = {
-  label: 'Test with your own test account',
+  label: OFFERED_TESTS.ownAccount,
   description: 'Provide your own login; the agent re-tests the signed-in flows with it.',
 };
 
-const MOBILE_RETEST_PROMPT =
-  'Run a new test pass at a mobile viewport (390×844). Spawn a fresh Explorer with the 390-wide screen size and cover the same scope as the most recent run. This is a new test execution — not a summary of prior findings.';
-
-export const authRetestPrompt = (login: string): string =>
-  `Run a new test pass of the sign-up / login and authenticated areas using the test account I just provided ("${login}"). Spawn a fresh Explorer that signs in with the stored credentials and covers the same scope as the most recent run. This is a new test execution — not a summary of prior findings.`;
+export const authRetestRequest = (account: string): string => `${OFFERED_TESTS.ownAccount}: ${account}`;
 
 const NARROW = 480;
 

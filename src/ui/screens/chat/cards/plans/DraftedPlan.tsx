@@ -1,16 +1,19 @@
+import type { DraftTestCase } from '@zorvanta/engine-core';
 import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
+import { useMemo } from 'react';
 import { TestPlanCard } from '../../../../parts/plan/TestPlanCard.tsx';
 import { AnswerView } from '../../../../parts/transcript/AnswerView.tsx';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { decide } from '../../../../parts/transcript/decisions.ts';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
+import { stepsOf } from '../findings/cardData.ts';
 import { savePlan, useSavedPlans } from '../findings/savedPlans.ts';
 import { useUndoSave } from '../useUndoSave.tsx';
 
 /** Arguments of a report that ends with a plan. */
 interface DraftArgs {
-  draftTestCase: { title: string; steps: PlanStep[] };
+  draftTestCase: DraftTestCase;
 
   // Decided by the user:
   savedTestPlanId?: string;
@@ -19,18 +22,16 @@ interface DraftArgs {
 
 /** What an agent says at the end of its work, and the plan that it made of it. */
 export function DraftedPlan({ message, isLatest }: CardProps) {
-  const {
-    draftTestCase: draft,
-    savedTestPlanId,
-    testPlanDismissed,
-  } = message.actionArgs as unknown as DraftArgs;
+  const { draftTestCase, savedTestPlanId, testPlanDismissed } = message.actionArgs as unknown as DraftArgs;
+  const { title = 'Untitled' } = draftTestCase;
+  const steps = useMemo(() => stepsOf<PlanStep>(draftTestCase.steps), [draftTestCase]);
   const chat = useCardChat();
   const plan = useSavedPlans(chat.projectId)(savedTestPlanId);
   const { undoSave, question } = useUndoSave<DraftArgs>(message, ({ savedTestPlanId: _, ...args }) => args);
 
   const save = async (labels: string[]) => {
     try {
-      await savePlan<DraftArgs>(chat, message, { ...draft, labels }, (args, planId) => ({
+      await savePlan<DraftArgs>(chat, message, { title, steps, labels }, (args, planId) => ({
         ...args,
         savedTestPlanId: planId,
       }));
@@ -46,7 +47,7 @@ export function DraftedPlan({ message, isLatest }: CardProps) {
     }
     if (isDismissed) {
       trackEvent('test_plan_dismissed', chat.sessionId, {
-        step_count: draft.steps.length,
+        step_count: steps.length,
         source: 'coordinator_draft',
       });
     }
@@ -55,8 +56,8 @@ export function DraftedPlan({ message, isLatest }: CardProps) {
     <>
       {message.text && <AnswerView block={{ kind: 'answer', message }} />}
       <TestPlanCard
-        title={draft.title}
-        steps={draft.steps}
+        title={title}
+        steps={steps}
         projectId={chat.projectId}
         place={`${message.id}/steps`}
         savedPlanId={plan === 'saved' ? savedTestPlanId : undefined}

@@ -1,5 +1,5 @@
 import type { PlanMessageArgs } from '@zorvanta/engine-core';
-import { appStore, chatRepo, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
+import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { ClipboardList } from 'lucide-react';
 import { useState } from 'react';
@@ -10,6 +10,7 @@ import { decide } from '../../../../parts/transcript/decisions.ts';
 import { FoldToggle } from '../../../../parts/transcript/FoldToggle.tsx';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { useTranscript } from '../../../../parts/transcript/transcriptContext.ts';
+import { useIsWaiting } from '../../panels/waitingCard.ts';
 import { useCardDraft } from '../useCardDraft.ts';
 import { ApproveSplitButton } from './ApproveSplitButton.tsx';
 import { PlanBody } from './PlanBody.tsx';
@@ -19,12 +20,14 @@ import { approvalOfPlans, type PlanCheckpointData, readPlans, toPlanItem } from 
 import { SteppedCardFrame } from './SteppedCardFrame.tsx';
 
 /** How areas are to be tested, before anybody tests them. */
-export function PlanCheckpoint({ message, isLatest }: CardProps) {
-  const { data, adjustedPlans, autoApproved } = message.actionArgs as unknown as PlanMessageArgs;
+export function PlanCheckpoint(props: CardProps) {
+  const { message } = props;
+  const { data, adjustedPlans } = message.actionArgs as unknown as PlanMessageArgs;
+  const isWaiting = useIsWaiting(props);
   const { opened } = useTranscript();
   const plans = readPlans(adjustedPlans ? { plans: adjustedPlans } : data);
   if (plans.length === 0) return null;
-  if (isLatest && !autoApproved) return <PlanReview message={message} offered={plans} />;
+  if (isWaiting) return <PlanReview message={message} offered={plans} />;
   const place = `${message.id}/plans`;
   return (
     <fieldset aria-label="Plans">
@@ -44,10 +47,13 @@ export function PlanCheckpoint({ message, isLatest }: CardProps) {
 }
 
 function PlanReview({ message, offered }: { message: ChatMessage; offered: PlanCheckpointData[] }) {
-  const { projectId, sessionId, send, focusMessageBox } = useCardChat();
-  const [{ plans }, change] = useCardDraft(message.id, { plans: offered });
-  const [index, setIndex] = useState(0);
-  const [isAdjusting, setAdjusting] = useState<boolean>();
+  const { projectId, sessionId, send, changeConfig, focusMessageBox } = useCardChat();
+  const [{ plans, index, feedback }, change] = useCardDraft(message.id, {
+    plans: offered,
+    index: 0,
+    feedback: '',
+  });
+  const [isAdjusting, setAdjusting] = useState(feedback ? true : undefined);
   const [isApproving, setApproving] = useState(false);
   const [fresh, showFresh] = useBriefly<readonly number[]>();
   const plan = plans[index]!;
@@ -74,7 +80,7 @@ function PlanReview({ message, offered }: { message: ChatMessage; offered: PlanC
       label={plans.length === 1 ? 'Initial plan' : 'Initial plans'}
       count={plans.length}
       currentIndex={index}
-      onIndexChange={setIndex}
+      onIndexChange={next => change(now => ({ ...now, index: next }))}
       navDisabled={isAdjusting}
     >
       <PlanBody plan={plan} fresh={fresh} />
@@ -82,11 +88,16 @@ function PlanReview({ message, offered }: { message: ChatMessage; offered: PlanC
         <PlanFeedback
           projectId={projectId}
           plan={plan}
-          onClose={() => setAdjusting(false)}
+          text={feedback}
+          onType={text => change(now => ({ ...now, feedback: text }))}
+          onClose={() => {
+            change(now => ({ ...now, feedback: '' }));
+            setAdjusting(false);
+          }}
           onAdjusted={(adjusted, changedPlaces, details) => {
-            change(now => ({ plans: now.plans.with(index, adjusted) }));
+            change(now => ({ ...now, plans: now.plans.with(index, adjusted) }));
             showFresh(changedPlaces);
-            trackEvent('plan_adjust', sessionId, details);
+            trackEvent('plan_checkpoint_adjusted', sessionId, { source: 'plan_adjust', ...details });
           }}
         />
       ) : (
@@ -104,17 +115,10 @@ function PlanReview({ message, offered }: { message: ChatMessage; offered: PlanC
             label={plans.length === 1 ? 'Approve' : 'Approve All'}
             disabled={isApproving}
             onApprove={() => approve('plan_approve')}
-            onApproveAll={() => approve('plan_approve_all', () => approveFromNowOn(sessionId))}
+            onApproveAll={() => approve('plan_approve_all', () => changeConfig({ autoApprove: true }))}
           />
         </div>
       )}
     </SteppedCardFrame>
   );
-}
-
-/** The agent asks for no more approvals in this chat. */
-async function approveFromNowOn(sessionId: string): Promise<void> {
-  const session = await chatRepo.getSession(sessionId);
-  if (!session) throw new Error('This chat is no longer there.');
-  await chatRepo.updateSessionFields(sessionId, { config: { ...session.config, autoApprove: true } });
 }

@@ -1,8 +1,9 @@
-import { hostFailureText } from '@zorvanta/platform';
+import { hostFailureText, llmAccessService } from '@zorvanta/platform';
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../../../kit/Button.tsx';
 import { Input } from '../../../../kit/Input.tsx';
 import { Notice } from '../../../../kit/Notice.tsx';
+import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { adjustPlanWithLlm, adjustScopeWithLlm } from './adjustPlan.ts';
 import styles from './PlanCheckpoint.module.css';
 import { hasFocus, type PlanCheckpointData } from './planData.ts';
@@ -10,13 +11,15 @@ import { hasFocus, type PlanCheckpointData } from './planData.ts';
 interface PlanFeedbackProps {
   projectId: string;
   plan: PlanCheckpointData;
+  text: string;
+  onType: (text: string) => void;
   onClose: () => void;
   onAdjusted: (plan: PlanCheckpointData, changedPlaces: number[], details: Record<string, unknown>) => void;
 }
 
-/** The user says what to change in a plan, and a model changes it. */
-export function PlanFeedback({ projectId, plan, onClose, onAdjusted }: PlanFeedbackProps) {
-  const [text, setText] = useState('');
+/** The user says what to change in a plan, and a model changes it. Where this page has none, the agent does. */
+export function PlanFeedback({ projectId, plan, text, onType, onClose, onAdjusted }: PlanFeedbackProps) {
+  const { send, focusMessageBox } = useCardChat();
   const [isRunning, setRunning] = useState(false);
   const [error, setError] = useState('');
   const feedback = text.trim();
@@ -27,6 +30,11 @@ export function PlanFeedback({ projectId, plan, onClose, onAdjusted }: PlanFeedb
     setRunning(true);
     setError('');
     try {
+      if (llmAccessService.othersPay && !(await llmAccessService.hasApiKey())) {
+        focusMessageBox();
+        onClose();
+        return void send(changeRequest(plan, feedback));
+      }
       const adjusted = hasFocus(plan)
         ? { ...plan, ...(await adjustScopeWithLlm(projectId, plan, feedback)) }
         : { ...plan, steps: await adjustPlanWithLlm(projectId, plan, feedback) };
@@ -49,7 +57,7 @@ export function PlanFeedback({ projectId, plan, onClose, onAdjusted }: PlanFeedb
         placeholder="What to adjust in this plan..."
         readOnly={isRunning}
         value={text}
-        onChange={event => setText(event.target.value)}
+        onChange={event => onType(event.target.value)}
       />
       {error && <Notice tone="danger">{error}</Notice>}
       <div className={styles.actions}>
@@ -63,6 +71,9 @@ export function PlanFeedback({ projectId, plan, onClose, onAdjusted }: PlanFeedb
     </form>
   );
 }
+
+const changeRequest = ({ area }: PlanCheckpointData, feedback: string): string =>
+  `Change the plan${area && ` for "${area}"`} and show it to me again before you test anything: ${feedback}`;
 
 const rowsOf = ({ focus = [], steps }: PlanCheckpointData): string[] =>
   focus.length > 0 ? focus : steps.map(({ action, expected }) => `${action}\n${expected}`);

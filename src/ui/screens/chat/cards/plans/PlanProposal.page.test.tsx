@@ -18,7 +18,13 @@ test('a check that an agent wants to change stays until the user agrees', async 
   };
   const plan = await appStore.set(createTestPlanAction, { projectId, title: 'Total', steps: [total] });
   const newStep = { ...total, criteria: [{ check: 'A total is shown' }] };
-  const chat = { projectId, sessionId: 's1', readMessages: () => [], readSession: () => null };
+  const chat = {
+    projectId,
+    sessionId: 's1',
+    readMessages: () => [],
+    readSession: () => null,
+    changeConfig: async () => {},
+  };
   const message = {
     id: 'm1',
     sessionId: 's1',

@@ -1,5 +1,6 @@
 import { type PlanItem, textOf } from '@zorvanta/engine-core';
 import { isRecord } from '@zorvanta/shared-types';
+import { listOfAreas } from '../scope/scopeApproval.ts';
 
 export interface PlannedStep {
   action: string;
@@ -46,6 +47,6 @@ function readStep(step: unknown): PlannedStep {
 }
 
 export function approvalOfPlans(plans: readonly PlanCheckpointData[]): string {
-  const areas = plans.flatMap(({ area }) => area || []).join(', ');
+  const areas = listOfAreas(plans.map(({ area }) => area));
   return areas ? `Approved. Only test these areas: ${areas}` : 'Approved.';
 }

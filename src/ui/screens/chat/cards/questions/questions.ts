@@ -1,4 +1,6 @@
 // What agents ask the user, in the one form that the card of questions draws.
+// Our own agents ask one question at a time. Several on one card, and options with a kind, come from engines elsewhere and
+// stand in older chats.
 import { textOf } from '@zorvanta/engine-core';
 import { isRecord } from '@zorvanta/shared-types';
 

@@ -1,7 +1,7 @@
 import { trackEvent } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { attachFiles } from '../../../../parts/composer/attachFiles.ts';
-import { usePendingFiles } from '../../../../parts/composer/usePendingFiles.ts';
+import { useDraftFiles } from '../../../../parts/composer/draftFiles.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import { useCardDraft } from '../useCardDraft.ts';
 import {
@@ -41,10 +41,11 @@ export function useQuestionsForm(draftId: string, questions: readonly Question[]
   const change = ({ id }: Question, next: (answer: QuestionAnswer) => QuestionAnswer) =>
     setEntered(now => ({ ...now, answers: { ...now.answers, [id]: next(now.answers[id] ?? NO_ANSWER) } }));
 
-  const [pendingNames, attach] = usePendingFiles(async files => {
-    const { attachments: added } = await attachFiles(sessionId, files);
+  const { pendingNames, attach } = useDraftFiles(`${sessionId}/${draftId}`, async files => {
+    const { attachments: added, failedNames } = await attachFiles(sessionId, files);
     setEntered(now => ({ ...now, attachments: [...now.attachments, ...added] }));
     if (added.length > 0) trackEvent('questions_attach', sessionId, { count: added.length });
+    return failedNames.length === 0;
   });
   const isFileThere = isLast && question.expectsFile && attachments.length > 0;
 

@@ -3,15 +3,17 @@ import { Radar } from 'lucide-react';
 import { FoldToggle } from '../../../../parts/transcript/FoldToggle.tsx';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { useTranscript } from '../../../../parts/transcript/transcriptContext.ts';
+import { useIsWaiting } from '../../panels/waitingCard.ts';
 import { ScopeAreaList } from './ScopeAreaList.tsx';
 import styles from './ScopeCheckpoint.module.css';
 import { ScopeReview } from './ScopeReview.tsx';
 
 /** The areas that the lead agent has found in the app, for the user to choose from. */
-export function ScopeCheckpoint({ message, isLatest }: CardProps) {
-  const { data, adjustedAreas, autoApproved, autoRunActive } =
-    message.actionArgs as unknown as ScopeMessageArgs;
-  const { opened } = useTranscript();
+export function ScopeCheckpoint(props: CardProps) {
+  const { message, isLastTurn } = props;
+  const { data, adjustedAreas, autoRunActive } = message.actionArgs as unknown as ScopeMessageArgs;
+  const { opened, isBusy } = useTranscript();
+  const isWaiting = useIsWaiting(props);
   const { areas = [], initial_plans: plans } = data;
   if (autoRunActive) {
     return (
@@ -21,7 +23,8 @@ export function ScopeCheckpoint({ message, isLatest }: CardProps) {
       </p>
     );
   }
-  if (isLatest && !autoApproved) return <ScopeReview message={message} />;
+  // An agent that answers something else first is not to be interrupted by mistake.
+  if (isWaiting) return <ScopeReview message={message} canApprove={isLastTurn || !isBusy} />;
   const place = `${message.id}/areas`;
   const kept = adjustedAreas ?? areas;
   return (

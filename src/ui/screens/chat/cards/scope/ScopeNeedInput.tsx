@@ -23,8 +23,9 @@ export interface ScopeNeedInputProps {
 export function ScopeNeedInput({ need, value, onChange, onSave }: ScopeNeedInputProps) {
   const { description, nameLabel = 'Email', secretLabel = 'Password' } = need;
   const { showSecret = false, saving = false, saved = false } = value;
-  const account = { name: value.name.trim(), secret: value.secret.trim() };
-  const isComplete = account.name !== '' && account.secret !== '';
+  // As with every other account, a password keeps the blanks that it has.
+  const account = { name: value.name.trim(), secret: value.secret };
+  const isComplete = account.name !== '' && account.secret.trim() !== '';
 
   const save = async () => {
     onChange({ saving: true });

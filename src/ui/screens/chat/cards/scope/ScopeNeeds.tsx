@@ -30,7 +30,8 @@ export function ScopeNeeds({ needs, accounts, onChange }: ScopeNeedsProps) {
       <h3 className={styles.heading}>Needs</h3>
       {needs.map((need, place) => (
         <ScopeNeedInput
-          key={need.description}
+          // biome-ignore lint/suspicious/noArrayIndexKey: two needs may be described alike.
+          key={place}
           need={need}
           value={accounts[place] ?? { name: '', secret: '' }}
           onChange={changed => onChange(place, changed)}

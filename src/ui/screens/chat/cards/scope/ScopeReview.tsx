@@ -35,7 +35,7 @@ const withoutSecrets = ({ ticked, auth, accounts }: Entered): Entered => ({
 });
 
 /** The scope as it waits for its approval, which is given above the message box. */
-export function ScopeReview({ message }: { message: ChatMessage }) {
+export function ScopeReview({ message, canApprove }: { message: ChatMessage; canApprove: boolean }) {
   const { projectId } = useCardChat();
   const { data } = message.actionArgs as unknown as ScopeMessageArgs;
   const { areas = [], initial_plans, notices = [] } = data;
@@ -55,7 +55,7 @@ export function ScopeReview({ message }: { message: ChatMessage }) {
 
   const { nameLabel = 'Email', secretLabel = 'Password' } = needs[0] ?? {};
   const chosen = `${ticked.length} ${ticked.length === 1 ? 'area' : 'areas'}`;
-  useSuggestions(message.id, {
+  const suggestions = {
     items: [
       {
         label: 'Test all',
@@ -80,7 +80,8 @@ export function ScopeReview({ message }: { message: ChatMessage }) {
         onChange: (next: AuthChoice) => change(now => ({ ...now, auth: next })),
       },
     }),
-  });
+  };
+  useSuggestions(message.id, canApprove ? suggestions : undefined);
 
   const tick = (place: number) => {
     // Whoever goes on choosing wants to send it after all.

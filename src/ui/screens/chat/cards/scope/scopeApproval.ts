@@ -54,9 +54,13 @@ const AUTH_METHODS: Record<AuthChoice['authMethod'], string> = {
   skip: 'SKIP — do not test sign up / log in; skip auth-gated areas and test the rest.',
 };
 
-/** The first sentence is what the agent judges, and its list ends at the first full stop. */
+/** For the agent, to whom a full stop is the end of the list. */
+export const listOfAreas = (names: readonly (string | undefined)[]): string =>
+  names.flatMap(name => name?.replace(/\.(?=\s|$)/g, '') || []).join(', ');
+
+/** The first sentence is what the agent judges. */
 export function approvalMessage({ kept, isWhole, accounts, testEmail, authMethod }: ScopeApproval): string {
-  const names = kept.flatMap(({ name }) => name || []).join(', ');
+  const names = listOfAreas(kept.map(({ name }) => name));
   const logins = accounts.map(({ name }) => name).join(', ');
   return [
     isWhole ? 'Approved. Testing all areas.' : `Approved. Test only these areas: ${names}.`,

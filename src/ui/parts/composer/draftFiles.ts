@@ -1,0 +1,56 @@
+// Files on their way into a draft. The user may look at another chat meanwhile: the message leaves all the same when they
+// are there.
+import { appStore } from '@zorvanta/platform';
+import { atom, useAtomValue } from 'jotai';
+import { tellOfMissing } from './attachFiles.ts';
+
+interface FilesUnderWay {
+  /** Their names, as they were added together. Pictures from the clipboard all have the same one. */
+  batches: readonly string[][];
+  /** Sends the draft. There when the user has asked for it. */
+  send?: () => void;
+}
+
+const NONE: FilesUnderWay = { batches: [] };
+
+const filesUnderWayAtom = atom<Readonly<Record<string, FilesUnderWay | undefined>>>({});
+
+function change(draftId: string, next: (now: FilesUnderWay) => FilesUnderWay): void {
+  appStore.set(filesUnderWayAtom, all => ({ ...all, [draftId]: next(all[draftId] ?? NONE) }));
+}
+
+/** `attach` resolves to false when a file is missing, and the user knows why. */
+export function useDraftFiles(draftId: string, attach: (files: File[]) => Promise<boolean>) {
+  const { batches, send } = useAtomValue(filesUnderWayAtom, { store: appStore })[draftId] ?? NONE;
+  return {
+    pendingNames: batches.flat(),
+    isSendWanted: send !== undefined,
+    async attach(files: File[]): Promise<void> {
+      const names = files.map(({ name }) => name);
+      change(draftId, now => ({ ...now, batches: [...now.batches, names] }));
+      const isAttached = await attach(files).catch((error: unknown) => {
+        console.error('[composer] Attaching failed:', error);
+        tellOfMissing(names);
+        return false;
+      });
+      change(draftId, now => ({
+        batches: now.batches.filter(batch => batch !== names),
+        // A message must not leave without the files that were meant to go with it.
+        send: isAttached ? now.send : undefined,
+      }));
+      sendWhenComplete(draftId);
+    },
+    /** `send` is called at once when no file is on its way. It has to read the draft by itself: that may change until then. */
+    sendComplete(send: () => void): void {
+      change(draftId, now => ({ ...now, send }));
+      sendWhenComplete(draftId);
+    },
+  };
+}
+
+function sendWhenComplete(draftId: string): void {
+  const { batches, send } = appStore.get(filesUnderWayAtom)[draftId] ?? NONE;
+  if (batches.length > 0 || !send) return;
+  change(draftId, () => NONE);
+  send();
+}

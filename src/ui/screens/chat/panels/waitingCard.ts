@@ -1,0 +1,30 @@
+import type { ChatMessage } from '@zorvanta/shared-types';
+import { createContext, useContext } from 'react';
+import { cardNameOf, isNotice } from '../../../parts/transcript/cardNames.ts';
+import type { CardProps } from '../../../parts/transcript/transcriptContext.ts';
+import { shownAs } from '../../../parts/transcript/turnBlocks.ts';
+
+/**
+ * The scope or the plans that wait for the user's approval. Whoever asks something about them first still finds their
+ * choice there: only the approval, agents at work or another card settle it.
+ */
+export function findWaitingCard(messages: readonly ChatMessage[]): string | undefined {
+  const latest = messages.findLast(message => {
+    const kind = shownAs(message);
+    if (kind === 'request') return /^\s*approved\b/i.test(message.text ?? '');
+    return message.actionName === 'spawn_agent' || (kind === 'card' && !isTalk(message));
+  });
+  const name = latest && cardNameOf(latest);
+  return name === 'scope' || name === 'plan' ? latest?.id : undefined;
+}
+
+/** The agent may ask back, too. */
+const isTalk = (message: ChatMessage): boolean =>
+  isNotice(message) || ['ask_user', 'questions'].includes(cardNameOf(message) ?? '');
+
+export const WaitingCardContext = createContext<string | undefined>(undefined);
+
+export function useIsWaiting({ message, isLatest }: CardProps): boolean {
+  const waiting = useContext(WaitingCardContext);
+  return (isLatest || waiting === message.id) && !message.actionArgs?.autoApproved;
+}
