@@ -30,7 +30,11 @@ const endFields = {
     .describe(
       '"done": the task is finished. "blocked": it is not. "needs_user": you need an answer to `question` first.',
     ),
-  summary: z.string().describe('For the user, in a few sentences: what you tested, and what came of it'),
+  summary: z
+    .string()
+    .describe(
+      'For the user, in a few sentences: what you tested, and what came of it. Do not count the defects: they are listed beside it',
+    ),
   question: z.string().nullable().optional(),
   options: z.array(z.string()).optional().describe('Answers to choose from'),
 };

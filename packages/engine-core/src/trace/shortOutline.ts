@@ -14,6 +14,7 @@ const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|co
 /** Holds others, and says nothing itself. */
 const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;
 const ROW_GROUP = /^\s*- rowgroup(?: \[ref=[^\]]*\])?:$/;
+const SPACER = /^\s*- (?:row|rowgroup|generic|listitem)$/;
 const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
 const PLAIN_TEXT = /^\s*- (?:text|generic|strong|emphasis|paragraph)(?: \[ref=[^\]]*\])?: (.+)$/;
 
@@ -31,7 +32,7 @@ export function shortOutline(outline: string): string {
     while ((open.at(-1)?.indent ?? -1) >= line.indent) open.pop();
     const parent = open.at(-1);
     const shift = parent?.shift ?? 0;
-    if (EMPTY_ADDRESS.test(line.text) || isSaidBy(open, line)) continue;
+    if (EMPTY_ADDRESS.test(line.text) || SPACER.test(line.text) || isSaidBy(open, line)) continue;
     const isIdle = ROW_GROUP.test(line.text) || (BARE_BOX.test(line.text) && hasOneChild(lines, index));
     open.push({ ...line, shift: isIdle ? shift + 2 : shift });
     if (isIdle) continue;

@@ -48,3 +48,13 @@ test('changes name by its handle whatever may be gone next', () => {
   const changes = '- main [ref=e1]:\n  - [1 unchanged]\n  - paragraph [ref=e3]: Saved.';
   expect(tellOutline(changes, false)).toBe(changes);
 });
+
+test('a row of empty cells is told as one range', () => {
+  const row = (...numbers: number[]) =>
+    `- row [ref=f1e1]:\n  - cell "8" [ref=f1e2]\n${numbers.map(each => `  - cell [ref=f1e${each}]`).join('\n')}`;
+  const told = [row(10, 11, 12, 13, 14), row(10, 11, 12, 14)].map(each => tellOutline(each, false));
+  expect(told).toEqual([
+    '- row [ref=f1e1]: "8" | 5 cells, [ref=f1e10] to [ref=f1e14]',
+    '- row [ref=f1e1]: "8" | cell [ref=f1e10] | cell [ref=f1e11] | cell [ref=f1e12] | cell [ref=f1e14]',
+  ]);
+});

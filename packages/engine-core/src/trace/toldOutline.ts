@@ -7,22 +7,50 @@ const TEXT =
   /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[[^\]]*\])*: .*[\p{L}\p{N}]|'?heading )/u;
 const CELL = /^\s*- '?(?:cell|gridcell|columnheader|rowheader) ("(?:[^"\\]|\\.)*")/;
 const NAME = /^\s*- '?\w+ ("(?:[^"\\]|\\.)*")/;
+const RECORD = /^\s*- (?:row|listitem|article)\b/;
 const HANDLE = / \[ref=[^\]]*\](?=:|'|$)/;
 /** With nothing else in it. */
 const LINK = /^(( *)- .*):\n\2 {2}- \/url: (.*)$(?!\n\2 {2})/gm;
 
-/** What only tells of changes names by its handles what they happened to. */
+/** What only tells of changes names by its handles what they happened to: a message, or a record as a whole. */
 export function tellOutline(outline: string, isWhole: boolean): string {
   const lines = shortOutline(outline).replace(LINK, '$1 → $3').split('\n');
-  return foldRecords(isWhole ? withoutIdleHandles(lines) : lines).join('\n');
+  return foldRecords(withoutIdleHandles(lines, isWhole))
+    .filter(line => !NOTHING.test(line))
+    .map(line => line.replace(EMPTY_CELLS, tellRange))
+    .join('\n');
 }
 
-function withoutIdleHandles(lines: readonly string[]): string[] {
+/** Calendars are full of them, and each is a place to put something. */
+const EMPTY_CELLS = /(?:cell \[ref=\w+\] \| ){3,}cell \[ref=\w+\]/g;
+const NOTHING = /^\s*- row: cell(?: \| cell)*$/;
+
+function tellRange(cells: string): string {
+  const refs = [...cells.matchAll(/(\w+?)(\d+)\]/g)].map(([, prefix, number]) => ({
+    prefix,
+    number: Number(number),
+  }));
+  const [first, last] = [refs[0]!, refs.at(-1)!];
+  const isRow = refs.every(
+    ({ prefix, number }, index) => prefix === first.prefix && number === first.number + index,
+  );
+  return isRow
+    ? `${refs.length} cells, [ref=${first.prefix}${first.number}] to [ref=${last.prefix}${last.number}]`
+    : cells;
+}
+
+function withoutIdleHandles(lines: readonly string[], isWhole: boolean): string[] {
   const named = new Map<string, number>();
   for (const line of lines) {
     const [, name] = NAME.exec(line) ?? [];
     if (name) named.set(name, (named.get(name) ?? 0) + 1);
   }
   const isIdle = (line: string) => TEXT.test(line) || named.get(CELL.exec(line)?.[1] ?? '') === 1;
-  return lines.map(line => (isIdle(line) ? line.replace(HANDLE, '') : line));
+  let record = Number.POSITIVE_INFINITY;
+  return lines.map(line => {
+    const depth = line.length - line.trimStart().length;
+    if (depth <= record) record = RECORD.test(line) ? depth : Number.POSITIVE_INFINITY;
+    const isTold = isWhole || depth > record;
+    return isTold && isIdle(line) ? line.replace(HANDLE, '') : line;
+  });
 }

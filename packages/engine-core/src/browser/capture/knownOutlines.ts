@@ -41,21 +41,24 @@ export class KnownOutlines {
   private isForAgent = true;
   /** What each reference has stood for, where nothing else was called so. */
   private readonly named = new Map<string, NamedThing>();
-  private readonly kept: KeptReferences = new Map();
+  /** By document: whoever comes back to a tab finds everything as it was called there. */
+  private readonly documents = new Map<string, { outline: readonly OutlineNode[]; kept: KeptReferences }>();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
   }
 
   /** To be called with each outline before anybody reads it. */
-  keepReferences(outline: readonly OutlineNode[], shown: ShownDocument): void {
-    if (this.isShown(shown)) keepReferences(this.last.at(-1) ?? [], outline, this.kept);
-    else this.kept.clear();
+  keepReferences(outline: readonly OutlineNode[], { documentId }: ShownDocument): void {
+    if (!documentId) return;
+    const { kept = new Map(), outline: before = [] } = this.documents.get(documentId) ?? {};
+    keepReferences(before, outline, kept);
+    this.documents.set(documentId, { outline, kept });
   }
 
   /** What the driver calls it. */
   ownReference(known: string): string {
-    return this.kept.get(known) ?? known;
+    return this.documents.get(this.documentId ?? '')?.kept.get(known) ?? known;
   }
 
   private isShown({ page, documentId }: ShownDocument): boolean {

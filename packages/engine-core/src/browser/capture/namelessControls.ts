@@ -16,16 +16,16 @@ export function addNamelessControls(nodes: OutlineNode[], controls: readonly Nam
 }
 
 function place(control: NamelessControl, siblings: OutlineNode[]): void {
-  const { id, name, box } = control;
+  const { id, name, box, around: boxes } = control;
   const elements = siblings.filter(node => typeof node !== 'string');
   const same = elements.find(node => isBare(node) && isSameBox(boxOf(node), box));
   if (same) {
     same.name = name;
     return;
   }
-  const around =
-    elements.find(node => node.role !== 'iframe' && holds(boxOf(node), box)) ??
-    elements.find(node => reachesAround(node, box));
+  const distances = elements.map(node => distanceTo(node, boxes));
+  const nearest = Math.min(...distances);
+  const around = Number.isFinite(nearest) ? elements[distances.indexOf(nearest)] : undefined;
   if (around) {
     // A text beside it stands in the element itself until it has company.
     around.children ??= [];
@@ -47,20 +47,15 @@ const isSameBox = (one: Box | undefined, other: Box): boolean =>
   one !== undefined &&
   (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(one[side] - other[side]) <= 1);
 
-const holds = (outer: Box | undefined, { x, y, width, height }: Box): boolean =>
-  outer !== undefined &&
-  outer.x <= x + 1 &&
-  outer.y <= y + 1 &&
-  outer.x + outer.width >= x + width - 1 &&
-  outer.y + outer.height >= y + height - 1;
-
-/** The box of a page whose parts all have places of their own may be empty. */
-const reachesAround = (node: OutlineNode, box: Box): boolean =>
-  typeof node !== 'string' &&
-  node.role !== 'iframe' &&
-  childrenOf(node).some(
-    child => typeof child !== 'string' && (holds(boxOf(child), box) || reachesAround(child, box)),
+/** How many boxes lie between the control and the nearest one around it that this element or one in it stands for. */
+function distanceTo(node: OutlineElement, boxes: readonly Box[]): number {
+  if (node.role === 'iframe') return Number.POSITIVE_INFINITY;
+  const own = boxes.findIndex(box => isSameBox(boxOf(node), box));
+  const inside = childrenOf(node).map(child =>
+    typeof child === 'string' ? Number.POSITIVE_INFINITY : distanceTo(child, boxes),
   );
+  return Math.min(own < 0 ? Number.POSITIVE_INFINITY : own, ...inside);
+}
 
 /** In the order in which people read. */
 const isAfter = (one: Box | undefined, { x, y, height }: Box): boolean =>

@@ -32,7 +32,7 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
     'a state that is over',
     page(item('e11', 'One', { disabled: true })),
     page(one),
-    ['    - listitem [ref=e11]: One'],
+    ['    - listitem [enabled] [ref=e11]: One'],
   ],
   [
     'a new element, with its place',
@@ -72,6 +72,26 @@ test('an amount that changed is told with what it is called', () => {
     '- [2 unchanged]',
     '- note [ref=e5]: Voucher',
     ...total,
+  ]);
+});
+
+test('of two amounts that changed, each is told with what it is called', () => {
+  const sums = (...amounts: string[]): OutlineNode[] =>
+    amounts.flatMap((text, index) => [
+      { role: 'term', text: ['Shipping', 'Total'][index] },
+      { role: 'definition', text },
+    ]);
+  expect(writeChanges(sums('€1', '€5'), sums('€2', '€6'))).toEqual([
+    ...['- term: Shipping', '- definition: €2', '- term: Total', '- definition: €6'],
+  ]);
+});
+
+test('lines that stayed between others are not taken for gone', () => {
+  const code = (...lines: string[]): OutlineNode[] => lines.map(text => ({ role: 'generic', text }));
+  expect(writeChanges(code('{', 'a', 'b', '}'), code('[', 'a', 'b', ']'))).toEqual([
+    '- generic: [',
+    '- [2 unchanged]',
+    '- generic: ]',
   ]);
 });
 

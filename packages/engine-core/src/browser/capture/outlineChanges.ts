@@ -16,17 +16,23 @@ const NO_LINES: Lines = [];
 export const writeChanges = (before: Nodes, after: Nodes): Lines => compareLists(before, after, 0, after);
 
 /** `page` is all that there is now. */
-function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): Lines {
+function compareLists(old: Nodes, now: Nodes, depth: number, page: Nodes): Lines {
+  const [before, after] = [old, now].map(withoutSpacers) as [Nodes, Nodes];
   if (haveSameNodes(before, after)) {
     // Nearly all of a large page passes through here, so nothing is made for what stayed as it was.
     let lines = NO_LINES;
-    let hasChanged = false;
+    let last = -1;
     for (let index = 0; index < after.length; index += 1) {
       const changes = compareNodes(before[index]!, after[index]!, depth, page);
-      const isNews = changes.length > 0;
-      if (isNews)
-        lines = lines.concat(hasChanged ? [] : captionOf(after[index]!, after[index - 1], depth), changes);
-      hasChanged = isNews;
+      if (changes.length === 0) continue;
+      const caption = index === last + 1 ? NO_LINES : captionOf(after[index]!, after[index - 1], depth);
+      const hidden = index - last - 1 - caption.length;
+      // Lines of a text that are told without those between them read as if these had gone.
+      const isText =
+        last >= 0 && [after[last]!, after[index]!].every(node => plainTextOf(node) !== undefined);
+      const note = hidden > 0 && isText ? [noteAt(depth, `${hidden} unchanged`)] : NO_LINES;
+      lines = lines.concat(note, caption, changes);
+      last = index;
     }
     return lines;
   }
@@ -57,6 +63,18 @@ function compareLists(before: Nodes, after: Nodes, depth: number, page: Nodes): 
   endRun();
   return lines;
 }
+
+/** Nothing tells one from the next, and so one more would seem to change all that come after it. */
+const withoutSpacers = (nodes: Nodes): Nodes =>
+  nodes.some(isSpacer) ? nodes.filter(node => !isSpacer(node)) : nodes;
+
+const isSpacer = (node: OutlineNode): boolean =>
+  typeof node !== 'string' &&
+  SPACERS.has(node.role) &&
+  !node.ref &&
+  childrenOf(node).length === 0 &&
+  writeNode(node, 0).join() === `- ${node.role}`;
+const SPACERS = new Set(['row', 'rowgroup', 'generic', 'listitem']);
 
 const LONGEST_CAPTION = 60;
 const WORD = /\p{L}{2}/u;
@@ -97,10 +115,28 @@ const holdsOneOf = (refs: Set<string | undefined>, node: OutlineNode): boolean =
 
 function compareNodes(before: OutlineNode, after: OutlineNode, depth: number, page: Nodes): Lines {
   const inner = compareLists(childrenOf(before), childrenOf(after), depth + 1, page);
-  if (inner.length > 0) return [...writeNode(after, depth), ...inner];
+  if (inner.length > 0) return [...writeNode(withEnded(before, after), depth), ...inner];
   return saySame(before, after)
     ? NO_LINES
-    : [...writeNode(after, depth), ...writeOutline(chosenIn(after), depth + 1)];
+    : [...writeNode(withEnded(before, after), depth), ...writeOutline(chosenIn(after), depth + 1)];
+}
+
+/** How an outline tells that a state is over. */
+const ENDED: Record<string, string> = {
+  selected: 'not selected',
+  current: 'not current',
+  checked: 'not checked',
+  pressed: 'not pressed',
+  expanded: 'not expanded',
+  disabled: 'enabled',
+};
+
+/** A row that is told again without a word of what it has lost says nothing. */
+function withEnded(before: OutlineNode, after: OutlineNode): OutlineNode {
+  if (typeof before === 'string' || typeof after === 'string') return after;
+  const ended = Object.keys(ENDED).filter(state => before[state] && !after[state]);
+  if (before.looks && before.looks !== after.looks) ended.push(String(before.looks));
+  return { ...after, ...Object.fromEntries(ended.map(state => [ENDED[state], true])) };
 }
 
 /** Without them, a list that only got the focus would look empty. */
@@ -141,9 +177,11 @@ function writePair({ before, after }: Pair, depth: number, page: Nodes): Lines {
   return before ? compareNodes(before, after, depth, page) : writeOutline([after], depth);
 }
 
+const noteAt = (depth: number, text: string): string => `${'  '.repeat(depth)}- [${text}]`;
+
 function writeRun(run: Pair[], list: Nodes, depth: number, page: Nodes): Lines {
   if (run.length === 0) return NO_LINES;
-  const note = (text: string) => `${'  '.repeat(depth)}- [${text}]`;
+  const note = (text: string) => noteAt(depth, text);
   if (run[0]!.after) return [note(`${run.length} unchanged`)];
   // What only got another element around it is still to be seen here.
   const here = refsIn(list);

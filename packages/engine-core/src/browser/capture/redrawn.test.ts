@@ -33,6 +33,12 @@ test.each<[string, OutlineNode[], OutlineNode[], string]>([
     'e1 e50 e51 e52 e20 e21 e22',
   ],
   [
+    'a row that says something else, to the driver another one',
+    list(row(10, 'Ann'), row(20, 'Bo')),
+    list({ ...row(10, 'Anna'), ref: 'e50' }, row(20, 'Bo')),
+    'e1 e10 e11 e12 e20 e21 e22',
+  ],
+  [
     'one of several equal buttons, which nobody can tell from the others',
     list('Ann', button('e10'), 'Bo', button('e20')),
     list('Ann', button('e50'), 'Bo', button('e60'), 'Cy', button('e70')),

@@ -60,6 +60,14 @@ export function keepReferences(
       }
     }
     for (const node of left.news) {
+      const old = [...left.olds].find(each => each.role === node.role && sharesPart(each, node));
+      if (!old) continue;
+      rename(old, node);
+      left.olds.delete(old);
+      left.news.delete(node);
+      follow(childrenOf(old), childrenOf(node));
+    }
+    for (const node of left.news) {
       const alike = (other: OutlineElement) => other.role === node.role;
       const [old, ...others] = [...left.olds].filter(alike);
       if (!old || others.length > 0 || [...left.news].filter(alike).length > 1 || !isMostly(old, node))
@@ -85,6 +93,12 @@ const elementsOf = (nodes: readonly OutlineNode[] = []): OutlineElement[] =>
 
 const allIn = (nodes: readonly OutlineNode[]): OutlineElement[] =>
   elementsOf(nodes).flatMap(node => [node, ...allIn(childrenOf(node))]);
+
+/** To the driver, a row is another one as soon as a cell in it says something else. */
+function sharesPart(old: OutlineElement, node: OutlineElement): boolean {
+  const refs = new Set(allIn(childrenOf(old)).flatMap(({ ref }) => ref ?? []));
+  return allIn(childrenOf(node)).some(({ ref }) => ref !== undefined && refs.has(ref));
+}
 
 const textsIn = ({ name, text, children }: OutlineElement): string[] => [
   ...[name, text].flatMap(each => each || []),

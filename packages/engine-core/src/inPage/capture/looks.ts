@@ -178,7 +178,10 @@ export function* chosenEntries(): Generator<{ element: Element; looks: 'selected
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
     if (!isCalledChosen(element) || element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     const entry = entryAround(element);
-    const others = besides(entry).filter(each => !holdsChosen(each));
+    const beside = besides(entry);
+    const unchosen = beside.filter(each => !holdsChosen(each));
+    // Of three files all may be chosen, two of them and the current one: then these are what to compare with.
+    const others = unchosen.length > 0 ? unchosen : beside.filter(each => marksIn(each) !== marksIn(entry));
     if (isFramedCell(element) || (others.length > 0 && others.every(each => looksUnlike(entry, each))))
       yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
   }
@@ -196,6 +199,11 @@ function entryAround(element: Element): Element {
 
 const holdsChosen = (entry: Element): boolean =>
   isCalledChosen(entry) || (entry.firstElementChild !== null && holdsChosen(entry.firstElementChild));
+
+const marksIn = (entry: Element): string =>
+  [entry, ...entry.querySelectorAll(CALLED_CHOSEN)]
+    .flatMap(each => [...each.classList].filter(name => SAYS_CHOSEN.test(name)))
+    .join();
 
 /** Whether the entries themselves differ, or what fills both of them. */
 function looksUnlike(entry: Element, other: Element): boolean {

@@ -2,6 +2,7 @@
 // them apart from decoration, so the page's own interest in them has to.
 import { frameworkHandlerOf, hasInlineHandler, isControl } from '../elements/controls.ts';
 import { namesOf } from '../elements/names.ts';
+import { parentOf } from '../elements/tree.ts';
 
 export interface NamelessControl {
   /** Names one element for as long as its document lives. */
@@ -9,7 +10,16 @@ export interface NamelessControl {
   /** What the page calls it, or else its style. */
   name: string;
   /** In the document's own window. */
-  box: { x: number; y: number; width: number; height: number };
+  box: Box;
+  /** Those of the elements around it, the nearest first: a dialog lies over a list, but its button is not in it. */
+  around: Box[];
+}
+
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
 }
 
 const PRESSES = ['click', 'mousedown', 'pointerdown', 'touchstart'];
@@ -70,14 +80,25 @@ export function namelessControls(): NamelessControl[] {
     // Nearly all have a text, and whole tables may listen cell by cell.
     if (!element.isConnected || hasText(element) || isControl(element)) continue;
     if (element.matches('input, label, canvas, iframe')) continue;
-    const { x, y, width, height } = element.getBoundingClientRect();
+    const box = boxOf(element);
+    const { width, height } = box;
     const isSmall = [width, height].every(side => side >= SIZES.least && side <= SIZES.most);
     if (!isSmall || !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
     if (element.querySelector('a, button, input, select, textarea')) continue;
     const name = namesOf(element)[0] ?? (testNameOf(element) || styleNameOf(element));
-    if (name) found.push({ id: idOf(element), name, box: { x, y, width, height } });
+    if (name) found.push({ id: idOf(element), name, box, around: boxesAround(element) });
   }
   return found;
+}
+
+function boxOf(element: Element): Box {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}
+
+function boxesAround(element: Element): Box[] {
+  const parent = parentOf(element);
+  return parent ? [boxOf(parent), ...boxesAround(parent)] : [];
 }
 
 const hasText = (element: Element): boolean => /\S/.test(element.textContent);
