@@ -1,3 +1,5 @@
+import { callIt } from './clicking/describeClick.ts';
+import { drawnListOf } from './clicking/drawnLists.ts';
 import { isTextField } from './elements/names.ts';
 import { closest, elementsIn } from './elements/tree.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
@@ -48,6 +50,11 @@ export const fieldTools = {
   /** Sets a field that nobody types into. */
   setFocusedField(value: string): Setting {
     const element = writtenField();
+    const drawn = element && drawnListOf(element);
+    if (drawn)
+      return {
+        refused: `People do not see this list but ${callIt(drawn)} in its place, so nothing was chosen. Click that, and choose from what opens.`,
+      };
     if (element instanceof HTMLSelectElement) return chooseOptions(element, value);
     if (element instanceof HTMLInputElement) return setValue(element, value);
     return { refused: 'The field has lost the focus.' };

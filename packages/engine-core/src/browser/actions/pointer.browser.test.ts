@@ -114,6 +114,14 @@ const REACHED: Case[] = [
     metadata: { clickTarget: expect.objectContaining({ tag: 'a', accessibleName: 'Teapot' }) },
   },
   {
+    what: 'an entry of a dialog that stands in a label',
+    html: `<label id="dialog">Transform <span id="x" style="cursor:pointer">compare...</span>
+      ${'<button>Clear</button><input>'.repeat(2)}</label>`,
+    label: 'compare...',
+    hits: 'x,dialog',
+    metadata: { clickTarget: expect.objectContaining({ tag: 'span', accessibleName: 'compare...' }) },
+  },
+  {
     what: 'an icon that becomes another under the pointer',
     html: `<div ${at('left:700px;top:500px')} onmouseover="if (event.target.id === 'off') setTimeout(() => {
       this.innerHTML = '<i id=on style=\\'cursor:pointer;display:block;width:20px;height:20px;background:gold\\'></i>' })"><i id="off" style="cursor:pointer;display:block;width:20px;height:20px;background:gray"></i></div>`,
@@ -224,6 +232,11 @@ const REFUSED: [what: string, html: string, answer: string][] = [
     'a button under a box without a name',
     `<button id="go">Go</button><div ${at('inset:0;background:#fff')}><textarea></textarea></div>`,
     'button "Go" lies under div with textarea',
+  ],
+  [
+    'a button beside a dialog',
+    `<button id="go">Go</button><div title="Error" ${at('inset:0')}><p style="margin:300px">No such file</p></div>`,
+    'button "Go" lies under div "Error"',
   ],
   [
     'a button under the empty end of a menu',
@@ -529,6 +542,20 @@ test('a list is set by a click on one of its options, after a click on the list'
   const { metadata } = await act('click_at', { label: 'Blue' });
   expect(metadata).toMatchObject({ elementType: 'select', valueBefore: 'Red', valueAfter: 'Blue' });
   expect(await page.title()).toBe('Blue');
+});
+
+test('a list that the page hides behind one of its own is opened there, and not set where nobody sees it', async () => {
+  const hidden = 'position:absolute;clip:rect(0,0,0,0)';
+  await show(`<label for="real">Field</label><div style="width:200px"><div tabindex="0" id="drawn">field...</div>
+    <select multiple id="real" aria-label="Sort" style="${hidden}"><option>name</option><option>price</option></select></div>`);
+  const opened = await act('snapshot');
+  const chosen = await act('click_at', { ref: refOf(opened, 'option "price"') });
+  const typed = await act('type_text_at', { ref: refOf(opened, 'listbox "Sort"'), text: 'price' });
+  for (const { metadata } of [chosen, typed])
+    expect(metadata?.error).toContain('div "field..." in its place');
+  expect(await page.locator('select').inputValue()).toBe('');
+  await act('click_at', { ref: refOf(opened, 'listbox "Sort"') });
+  expect(await hits()).toBe('drawn');
 });
 
 test.each([

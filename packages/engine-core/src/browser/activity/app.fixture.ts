@@ -9,6 +9,8 @@ const BUTTONS: Record<string, string> = {
   Late: 'setTimeout(show, 300)',
   'After an answer': 'ask(150).then(show)',
   'After a while': `text.textContent = 'Signing in'; ask(900).then(() => ask(300, 'GET')).then(show)`,
+  'After a refusal': `text.textContent = 'Saving'; ask(100, 'DELETE').then(answer => answer.text()).then(() => {
+    text.className = 'failed'; setTimeout(show, 300) })`,
   'A part of its own': `text.textContent = ''; import('/part.js?ms=900')`,
   'After a long time': 'ask(3000).then(show)',
   'Too late': 'ask(15000).then(show)',

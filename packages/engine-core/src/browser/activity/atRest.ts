@@ -38,6 +38,16 @@ export async function outlastDelays(page: Page, limit: number): Promise<boolean>
   return (await Promise.all(answers)).includes(true);
 }
 
+/** Waits for the words in which the page tells of something that happened so many milliseconds ago. */
+export async function awaitWords(page: Page, ago: number, limit: number): Promise<boolean> {
+  const answers = page.frames().map(async frame => {
+    const answer = askPage(frame, 'awaitWords', ago, limit);
+    if (!(await withLimit('words of the page', limit + ANSWER_MS, answer))) throw new Error('No words');
+    return true;
+  });
+  return Promise.any(answers).catch(() => false);
+}
+
 async function firstChange(frames: Frame[], patience: number, limit: number): Promise<Rest | undefined> {
   const changes = frames.map(async frame => {
     const rest = await ask(frame, patience, limit);

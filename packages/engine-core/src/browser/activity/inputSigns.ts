@@ -26,6 +26,8 @@ export class InputSigns {
   /** When the last answer came that somebody waited for, from the clock of `performance.now`. */
   answeredAt = Number.NEGATIVE_INFINITY;
   private wake: (sign: undefined) => void = () => {};
+  /** When a request failed that somebody waited for. People are told of it a little later. */
+  failedAt = Number.NEGATIVE_INFINITY;
   /** Settles with the next sign that makes a difference. */
   next = this.nextSign();
 
@@ -67,6 +69,11 @@ export class InputSigns {
     if (!this.hasReacted) this.react();
   }
 
+  /** Comes before the end of that request. */
+  failed(question: object): void {
+    if (this.awaited.has(question) || this.arriving.has(question)) this.failedAt = performance.now();
+  }
+
   /** The browser never tells of the end of an answer that the page does not read, and many read no more than its status. */
   beginsToAnswer(question: object): void {
     if (!this.awaited.delete(question)) return;
@@ -93,6 +100,12 @@ export class InputSigns {
     for (const [request, { status }] of this.journeys) {
       if (status !== undefined || frameOf(request)?.page().isClosed()) this.journeys.delete(request);
     }
+    this.react();
+  }
+
+  /** Whatever there was to say stood in it. */
+  dialogClosed(): void {
+    this.failedAt = Number.NEGATIVE_INFINITY;
     this.react();
   }
 

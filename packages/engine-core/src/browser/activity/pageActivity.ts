@@ -65,7 +65,7 @@ export class PageActivity {
       }
       this.signs.tabChanged();
     });
-    context.on('dialogclosed', () => this.signs.react());
+    context.on('dialogclosed', () => this.signs.dialogClosed());
     context.on('download', download => this.refuse(download));
     context.on('page', page => {
       this.listenToSockets(page);
@@ -126,6 +126,7 @@ export class PageActivity {
   private receive(response: Response): void {
     const sent = this.requests.answer(response.request(), response.status());
     if (sent?.isWrite) this.reportWrite(sent, response.status());
+    if (response.status() >= 400) this.signs.failed(response.request());
     this.signs.beginsToAnswer(response.request());
   }
 
@@ -138,6 +139,7 @@ export class PageActivity {
     if (error && error !== CALLED_OFF) {
       this.failedRequests.add({ method: sent.method, url: cut(sent.url), error: cut(error) });
       if (sent.isWrite && sent.status === undefined) this.reportWrite(sent, 0);
+      this.signs.failed(request);
     }
     this.signs.ended(request, sent, error !== undefined);
   }

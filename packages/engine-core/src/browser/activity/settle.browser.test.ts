@@ -51,6 +51,16 @@ const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Worki
   worker.onmessage = shared.onmessage = ({ data }) => { requestAnimationFrame(() => { shown.textContent = data }) };
 </script>`;
 
+/** What opens and closes takes its time, and cards rise under the pointer. */
+const MOVING_PAGE = `<!doctype html><style>
+  #list { height: 0; overflow: hidden; transition: height 0.8s }
+  #list.open { height: 100px } aside { width: 200px; transition: translate 0.4s } aside.gone { translate: -300px }
+  section:hover { translate: 0 -4px; transition: translate 0.4s }
+</style>
+<button onclick="list.className = 'open'">Types</button><div id=list><p>Array</p></div>
+<aside id=drawer ontransitionend="this.remove()"><p>Filters</p><button onclick="drawer.className = 'gone'">Done</button></aside>
+<section><button>Dead</button></section>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
@@ -59,6 +69,7 @@ beforeAll(async () => {
     '/delays': DELAYING_PAGE,
     '/listening': LISTENING_PAGE,
     '/working': WORKING_PAGE,
+    '/moving': MOVING_PAGE,
     '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
     '/shared.js': `onconnect = ({ ports: [port] }) => {
       port.onmessage = ({ data }) => setTimeout(() => port.postMessage('Shared 7'), data);
@@ -81,6 +92,7 @@ describe('the agent sees the page after its input, and not half-way', () => {
     ['Late', 'Shown 1'],
     ['After an answer', 'Shown 1'],
     ['After a while', 'Shown 1'],
+    ['After a refusal', 'Shown 1'],
     ['A part of its own', 'Shown 1'],
     ['Sign in', 'The next page'],
     ['Slow page', 'The next page'],
@@ -118,6 +130,16 @@ test('the answer of a worker is seen, and one that says nothing is not waited fo
   const start = performance.now();
   await press('Tell');
   expect(performance.now() - start).toBeLessThan(1500);
+});
+
+test('what opens or closes is seen when it has come to its end', async () => {
+  await act('navigate', { url: `${app.url}/moving` });
+  for (const label of ['Types', 'Done']) {
+    const { screenshot } = await press(label);
+    const later = await act('wait', { seconds: 1 });
+    expect(later.screenshot === screenshot, label).toBe(true);
+  }
+  expect((await press('Dead')).metadata?.effectObserved).toBe(false);
 });
 
 test('what waits for a pause of the user is seen, too', async () => {

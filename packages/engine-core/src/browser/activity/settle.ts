@@ -6,7 +6,7 @@ import { withLimit } from '../limits.ts';
 import { stopLoading } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { comeToRest, outlastDelays } from './atRest.ts';
+import { awaitWords, comeToRest, outlastDelays } from './atRest.ts';
 import type { InputSigns } from './inputSigns.ts';
 import { ANSWER_LIMIT_MS } from './requestLog.ts';
 
@@ -41,9 +41,13 @@ const DECISION_LIMIT_MS = 1000;
 /** A busy machine takes more than a second to open one. */
 const NEW_TAB_LIMIT_MS = 5000;
 const NEXT_FILE_MS = 200;
+/** In which the page sees that something has arrived. */
+const ONE_LOOK_MS = 50;
 const ARMING_LIMIT_MS = 1000;
 /** One question to a worker may follow another. */
 const WORKER_LIMIT_MS = 6000;
+/** What an application may take to tell people of a request that has failed. */
+const FAILURE_TOLD_MS = 700;
 /** One delay may follow another. */
 const DELAYS_LIMIT_MS = 1000;
 
@@ -98,6 +102,7 @@ async function settle(
   let isNew = false;
   /** A sign came before the page had answered, which may be about to say that it still works. */
   let owesAnswer = false;
+  let hasOutlastedMotion = false;
   for (;;) {
     if (signs.isTravelling && performance.now() < lastMoment) {
       await arrive(session, signs, lastMoment);
@@ -131,12 +136,23 @@ async function settle(
       }
       session.note('The page is still working on this. Look again before you call anything missing.');
     }
+    // Pictures of it would show less than the document tells. What follows may go on for ever.
+    if (rest.motionLeft && !hasOutlastedMotion) {
+      hasOutlastedMotion = true;
+      end = performance.now() + rest.motionLeft + ONE_LOOK_MS;
+      continue;
+    }
     if (rest.leavesFor === 'download') signs.expectsDownload = true;
     else if (rest.leavesFor) await waitFor(signs, () => signs.hasTravelled, DECISION_LIMIT_MS);
     else if (signs.hasUnanswered) {
       const { awaitsAnswer } = signs;
       const goesOn = () => signs.isTravelling || !signs.hasUnanswered || signs.awaitsAnswer !== awaitsAnswer;
       await waitFor(signs, goesOn, left);
+    } else if (isYetToTell(signs, start)) {
+      const ago = performance.now() - signs.failedAt;
+      const isTold = await Promise.race([awaitWords(page, ago, FAILURE_TOLD_MS - ago), signs.next]);
+      if (isTold) signs.failedAt = Number.NEGATIVE_INFINITY;
+      end = performance.now() + CLICK_EFFECT_SETTLE_MS;
     } else {
       const delaysLeft = outlastsDelays ? start + DELAYS_LIMIT_MS - performance.now() : 0;
       if (delaysLeft <= 0 || !(await outlastDelays(page, delaysLeft))) break;
@@ -154,6 +170,10 @@ async function settle(
     ...(download && { download: { filename: download.suggestedFilename(), url: download.url() } }),
   };
 }
+
+/** One failure may follow another without end. */
+const isYetToTell = ({ failedAt }: InputSigns, start: number): boolean =>
+  performance.now() < failedAt + FAILURE_TOLD_MS && failedAt < start + ANSWER_LIMIT_MS;
 
 /** Pages that save several files start one after the other. */
 async function waitForMoreFiles(signs: InputSigns): Promise<void> {

@@ -30,8 +30,12 @@ export function describeWrite(
   };
 }
 
-/** What a field holds, unless it is a secret: one also shows as text once the page lets people look at it. */
+/**
+ * What a field holds, unless it is a secret: one also shows as text once the page lets people look at it. The hidden
+ * field of a code editor holds other things than people see.
+ */
 export function shownValue(session: BrowserSession, field: FieldState): string | undefined {
+  if (field.takes === 'keys' && !field.servesCanvas) return undefined;
   if (field.secret || session.guards.secrets.isIn(field.value)) return undefined;
   return field.value.length > LONGEST_VALUE ? `${field.value.slice(0, LONGEST_VALUE)}…` : field.value;
 }

@@ -352,6 +352,15 @@ describe('set_focused_input_value', () => {
     if (!metadata.valueMismatch) expect(set.metadata?.valueMismatch).toBeUndefined();
   });
 
+  test('tells no value where people see another text than the field holds', async () => {
+    await show(`<pre></pre><textarea aria-label="Field" style="opacity:0"
+      oninput="document.querySelector('pre').textContent += this.value.trim(); this.value = '  '">  </textarea>`);
+    await page.focus('textarea');
+    const { metadata } = await act('set_focused_input_value', { value: 'one' });
+    expect(await page.innerText('pre')).toBe('one');
+    expect([metadata?.valueBefore, metadata?.valueAfter]).toEqual([undefined, undefined]);
+  });
+
   test('writes only into the element that it is bound to', async () => {
     const ref = await show(
       '<label>Field <input id="one" name="n" placeholder=" a  b "></label><input id="two">',

@@ -144,6 +144,13 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'text, where a list has been scrolled past it',
+    `<div style="height:60px;overflow:auto"><div contenteditable id="x">499.5</div><p style="height:900px"></p></div>
+     <script>document.querySelector('div').scrollTop = 500</script>`,
+    '499.5',
+    'x',
+  ],
+  [
     'the name of the box around it',
     '<div title="Search all"><input id="x"><button title="Go"></button></div><input>',
     'Search all',

@@ -1,6 +1,6 @@
 // What makes an element a message to people, and what it says.
 import { collapse, textOf } from '../elements/names.ts';
-import { closest } from '../elements/tree.ts';
+import { closest, isBeyondEdge } from '../elements/tree.ts';
 
 export interface Message {
   text: string;
@@ -58,10 +58,10 @@ function roleOf(element: Element): string {
 /** Texts for screen readers are cut down to a single pixel, or lie beside the page. */
 function isVisible(element: Element): boolean {
   if (!element.checkVisibility({ visibilityProperty: true })) return false;
-  const { width, height, right, bottom } = element.getBoundingClientRect();
+  const { width, height } = element.getBoundingClientRect();
   // The box of its content may show where the element itself has none.
   const isPixel = (width <= 1 || height <= 1) && getComputedStyle(element).overflow !== 'visible';
-  return !isPixel && right + scrollX >= 0 && bottom + scrollY >= 0;
+  return !isPixel && !isBeyondEdge(element);
 }
 
 /** A menu that closes is no message, even when it says "Mark as done". */

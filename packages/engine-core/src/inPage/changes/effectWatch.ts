@@ -2,7 +2,7 @@ import { onDocumentChange } from '../domObserver.ts';
 import { controlAround } from '../elements/controls.ts';
 import { isWithin } from '../elements/tree.ts';
 import { focusedElement } from '../fields/fieldState.ts';
-import { isMoving } from './motion.ts';
+import { Motion } from './motion.ts';
 import { Rhythm } from './rhythm.ts';
 import { ScrollPositions } from './scrolling.ts';
 import { FieldValues, shownText } from './silentState.ts';
@@ -23,7 +23,10 @@ class EffectWatch {
   readonly isArmed: boolean;
   lastChange: number | undefined;
   leaving: NavigateEvent | undefined;
+  /** Milliseconds until what the input has set in motion arrives. */
+  motionLeft = 0;
   readonly start = now();
+  private readonly motion = new Motion();
   private focus = focusedElement();
   private readonly text: string | undefined;
   private readonly fields: FieldValues | undefined;
@@ -46,7 +49,8 @@ class EffectWatch {
     rhythms.set(place, rhythm);
   }
 
-  noteInput(path: EventTarget[]): void {
+  noteInput(path: EventTarget[], type: string): void {
+    if (type === 'pointerdown') this.motion.notePress();
     if (path[0] instanceof Element) this.target ??= path[0];
     this.scrolling.touch(path);
   }
@@ -57,10 +61,11 @@ class EffectWatch {
 
   /** Looks for effects that no event tells of: set by a script, or by styles alone. */
   look(): void {
+    this.motionLeft = this.motion.left((element, isByPointer) => this.isHovered(element, isByPointer));
     const hasEffect =
+      this.motionLeft > 0 ||
       this.fields?.haveChanged() ||
       this.focusHasMoved() ||
-      isMoving(this.start, element => this.isTouched(element)) ||
       (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
     if (hasEffect) this.lastChange = now();
   }
@@ -69,6 +74,13 @@ class EffectWatch {
     const before = this.focus;
     this.focus = focusedElement();
     return this.focus !== null && this.focus !== before && !this.isTouched(this.focus);
+  }
+
+  /** Cards rise under the pointer. But once a press has an effect, what its target stands in may be closing. */
+  private isHovered(element: Element, isByPointer: boolean): boolean {
+    if (isByPointer || this.lastChange === undefined) return this.isTouched(element);
+    const control = this.target && controlAround(this.target);
+    return !!control && isWithin(element, control);
   }
 
   /** The browser gives the focus to whatever is pressed, and pages colour it. Neither means that it works. */
@@ -99,7 +111,7 @@ for (const type of INPUTS) {
   const noteInput = (event: Event) => {
     if (!event.isTrusted) return;
     lastInput = now();
-    effectWatch.noteInput(event.composedPath());
+    effectWatch.noteInput(event.composedPath(), type);
   };
   addEventListener(type, noteInput, { capture: true, passive: true });
 }

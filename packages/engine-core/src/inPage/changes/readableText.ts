@@ -1,5 +1,5 @@
 import { collapse, isTextField, namesOf, textOf } from '../elements/names.ts';
-import { childrenOf } from '../elements/tree.ts';
+import { childrenOf, isBeyondEdge } from '../elements/tree.ts';
 
 const SILENT = 'script, style, template, noscript';
 /** Called by something that is not the text inside them. */
@@ -53,9 +53,9 @@ function isCutOff(
   { position, overflow }: CSSStyleDeclaration,
   isAroundCutOff: boolean,
 ): boolean {
-  const { width, height, right, bottom } = element.getBoundingClientRect();
+  const { width, height } = element.getBoundingClientRect();
   const hasOwnPlace = position === 'absolute' || position === 'fixed';
-  if (hasOwnPlace && (right + scrollX < 0 || bottom + scrollY < 0)) return true;
+  if (hasOwnPlace && isBeyondEdge(element)) return true;
   // The window shows what a body without any height contains.
   const cuts = overflow !== 'visible' && element !== document.body && (width <= 1 || height <= 1);
   return cuts || (isAroundCutOff && !hasOwnPlace);

@@ -12,6 +12,8 @@ export interface Rest {
   leavesFor?: 'page' | 'download';
   /** The time was up before a worker had answered. */
   awaitsWorker?: boolean;
+  /** The time was up half-way: something needs so many milliseconds more to open or close. */
+  motionLeft?: number;
 }
 
 /** Screens draw 60 times a second; a little less leaves room for the inaccuracy of clocks. */
@@ -37,7 +39,13 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
     if (leavesFor || isAtRest || time - start >= limit) {
       // Should it stay after all, then it is asked again.
       watch.leaving = undefined;
-      return { hasChanged, isNew: !isArmed, leavesFor, awaitsWorker: !isAtRest && awaitsWorker() };
+      return {
+        hasChanged,
+        isNew: !isArmed,
+        leavesFor,
+        awaitsWorker: !isAtRest && awaitsWorker(),
+        motionLeft: watch.motionLeft,
+      };
     }
   }
 }

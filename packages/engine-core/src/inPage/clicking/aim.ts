@@ -6,6 +6,7 @@ import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
 import { focusedElement, optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
+import { drawnListOf } from './drawnLists.ts';
 import { bringIntoReach, findSpot, isDrawnUnder, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
 import { guardPressOn } from './pressGuard.ts';
@@ -64,7 +65,10 @@ let beside: Element | undefined;
 export async function aimAtElement(element: Element, patience: number): Promise<Aim> {
   // The options of a closed list never come into reach, but their list can be set.
   const isInClosedList = element instanceof HTMLOptionElement && element.getClientRects().length === 0;
-  return aimAt(element, isInClosedList ? {} : await bringIntoReach(element, patience));
+  if (isInClosedList) return aimAt(element, {});
+  const spot = await bringIntoReach(element, patience);
+  const drawn = drawnListOf(element);
+  return drawn ? aimAt(drawn, await bringIntoReach(drawn, patience)) : aimAt(element, spot);
 }
 
 export function aimAtPoint(point: Point): Aim {

@@ -79,7 +79,16 @@ export function findSpot(whole: Element): Spot {
     else cover ??= hit;
   }
   if (second) return { point: second };
-  return cover ? { coveredBy: layerOver(target, cover), isVeiled: showsNothing(cover) } : {};
+  if (!cover) return {};
+  const layer = layerOver(target, cover);
+  return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
+}
+
+/** The space around a dialog may be clear, but people see that the dialog comes first. */
+function holdsBackPage(layer: Element): boolean {
+  const { width, height } = layer.getBoundingClientRect();
+  if (width < innerWidth * 0.9 || height < innerHeight * 0.9) return false;
+  return [...elementsIn(layer)].some(each => visibleBoxes(each).length > 0 && !showsNothing(each));
 }
 
 /** An empty box, as far as the element itself goes. */

@@ -2,8 +2,17 @@
 import { controlAround, linkAround } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { openLayers } from '../elements/openLayers.ts';
-import { closest, elementAt, elementsIn, isWithin, type Point, parentOf } from '../elements/tree.ts';
+import {
+  closest,
+  elementAt,
+  elementsIn,
+  isBeyondEdge,
+  isWithin,
+  type Point,
+  parentOf,
+} from '../elements/tree.ts';
 import { callIt, quotable } from './describeClick.ts';
+import { isUnseen } from './drawnLists.ts';
 import { findSpot } from './findSpot.ts';
 import { FIT, fitOfControl, fitOfField, Wanted } from './nameFit.ts';
 
@@ -130,7 +139,8 @@ function bestMatches(wanted: Wanted, fitOf: Fitting, mayBeHidden = false): Match
 function isShown(element: Element, mayBeHidden: boolean): boolean {
   if (element instanceof HTMLOptionElement) {
     if (element.getClientRects().length === 0) return isListed(element);
-    if (isInUnseenList(element)) return false;
+    const list = element.closest('select');
+    if (list && isUnseen(list)) return false;
   }
   return [element, ...labelsOf(element)].some(
     each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || !isBeyondEdge(each)),
@@ -140,21 +150,6 @@ function isShown(element: Element, mayBeHidden: boolean): boolean {
 /** A click on a drop-down list gives it the focus but opens nothing, so its options count from then on. */
 const isListed = (option: HTMLOptionElement): boolean =>
   closest(option, each => each.matches('select:focus')) !== null;
-
-/** Pages that draw a list themselves keep the real one where nobody sees it: cut away, or in a single pixel. */
-function isInUnseenList(option: HTMLOptionElement): boolean {
-  const select = option.closest('select');
-  if (!select) return false;
-  const { width, height } = select.getBoundingClientRect();
-  const isCutAway = /^rect\((\d+px),? \1,? \1,? \1\)$/.test(getComputedStyle(select).clip);
-  return isCutAway || width <= 1 || height <= 1 || !select.checkVisibility({ opacityProperty: true });
-}
-
-/** Menus wait where no scrolling leads. */
-function isBeyondEdge(element: Element): boolean {
-  const { right, bottom } = element.getBoundingClientRect();
-  return right + scrollX < 0 || bottom + scrollY < 0;
-}
 
 const leadsElsewhere = (element: Element): boolean =>
   ![location.href, location.href.split('#')[0]].includes(linkAround(element) ?? '');

@@ -1,5 +1,6 @@
 // Which part of a page a click is for: the button around an icon, the box behind its caption.
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
+import { isCaption } from './names.ts';
 import { closest } from './tree.ts';
 
 export const isControl = (element: Element): boolean =>
@@ -12,7 +13,7 @@ export function controlAround(element: Element): Element | null {
 }
 
 const captioned = (element: Element): Element | null =>
-  element instanceof HTMLLabelElement ? element.control : null;
+  element instanceof HTMLLabelElement && isCaption(element) ? element.control : null;
 
 export function frameworkHandlerOf(element: Element): 'react' | 'vue' | null {
   type Framed = Record<string, { onClick?: unknown } | undefined>;

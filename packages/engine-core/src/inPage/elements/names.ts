@@ -53,9 +53,17 @@ export function textOf(element: Element, { length = 200, spoken = false }: TextO
   return collapse(text).slice(0, length).trim();
 }
 
+const MOST_CAPTIONED = 3;
+
+/** Some pages put a whole dialog into a label, which then says nothing about the first control in it. */
+export const isCaption = (label: HTMLLabelElement): boolean =>
+  label.querySelectorAll('input:not([type=hidden]), textarea, select, button').length <= MOST_CAPTIONED;
+
 /** The browser searches the whole page for them, so it is only asked where there can be any. */
 export const labelsOf = (element: Element): HTMLLabelElement[] =>
-  element.id || element.closest('label') ? [...((element as HTMLInputElement).labels ?? [])] : [];
+  element.id || element.closest('label')
+    ? [...((element as HTMLInputElement).labels ?? [])].filter(isCaption)
+    : [];
 
 function referencedText(element: Element): string {
   const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];

@@ -33,6 +33,17 @@ export function closest(from: Element, test: (element: Element) => boolean): Ele
 export const isWithin = (element: Element, outer: Element): boolean =>
   closest(element, each => each === outer) !== null;
 
+/** Menus and the fields behind an editor wait where no scrolling leads, neither of the page nor of a part of it. */
+export function isBeyondEdge(element: Element): boolean {
+  let { right, bottom } = element.getBoundingClientRect();
+  if (right >= 0 && bottom >= 0) return false;
+  for (let around = parentOf(element); around; around = parentOf(around)) {
+    right += around.scrollLeft;
+    bottom += around.scrollTop;
+  }
+  return right < 0 || bottom < 0;
+}
+
 /** Every element below the root, in the order of the document. */
 export function* elementsIn(root: ParentNode): Generator<Element> {
   for (const element of root.querySelectorAll('*')) {

@@ -1,5 +1,5 @@
 import { accessibleNameOf, collapse, fieldNameOf, isTextField, labelsOf, textOf } from '../elements/names.ts';
-import { closest, type Point, parentOf } from '../elements/tree.ts';
+import { closest, isBeyondEdge, type Point, parentOf } from '../elements/tree.ts';
 
 /** What a field is and holds, as far as writing into it is concerned. */
 export interface FieldState {
@@ -112,7 +112,7 @@ function waysIn(element: Element, type: string): FieldState['takes'] {
 /** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
 function isHiddenEditor(element: Element): boolean {
   if (element instanceof HTMLInputElement) return false;
-  if (getComputedStyle(element).opacity === '0' || isParked(element)) return true;
+  if (getComputedStyle(element).opacity === '0' || isBeyondEdge(element)) return true;
   const isTiny = (box: Element) => box.clientHeight < 4 || box.clientWidth < 4;
   const clips = (box: Element) => getComputedStyle(box).overflow !== 'visible';
   const around = element.parentElement;
@@ -120,12 +120,6 @@ function isHiddenEditor(element: Element): boolean {
     element instanceof HTMLTextAreaElement &&
     (isTiny(element) || (!!around && clips(around) && isTiny(around)))
   );
-}
-
-/** Where no scrolling leads: it comes out when it is needed. */
-function isParked(element: Element): boolean {
-  const { right, bottom } = element.getBoundingClientRect();
-  return right + scrollX < 0 || bottom + scrollY < 0;
 }
 
 /** A spreadsheet has one hidden field for all its cells, and a code editor has one of its own. */

@@ -1,5 +1,5 @@
 import { findSpot } from '../clicking/findSpot.ts';
-import { isTextField, textOf } from '../elements/names.ts';
+import { isCaption, isTextField, textOf } from '../elements/names.ts';
 import { closest, elementsIn, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
 import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
@@ -44,7 +44,10 @@ const isField = (element: Element): boolean =>
 
 /** A reference or a point may mean a field's label, or a part of an editor's text. */
 function fieldAround(element: Element): Element | null {
-  const around = closest(element, each => isField(each) || each instanceof HTMLLabelElement);
+  const around = closest(
+    element,
+    each => isField(each) || (each instanceof HTMLLabelElement && isCaption(each)),
+  );
   return around instanceof HTMLLabelElement ? around.control : around;
 }
 
