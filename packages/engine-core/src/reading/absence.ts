@@ -99,8 +99,7 @@ const NEGATOR_NEXT = new RegExp(`^[\\s"']*${matcherOf(`${NEGATION}|${ABSENT}`).s
 
 /** Whether it says that its text is gone. What says "no longer hidden" wants it to be there. */
 export function checkTextAssertsAbsence(text: string | undefined, target: string): boolean {
-  const prose = withoutTargetWords(text ?? '', target).replace(/\s+/g, ' ');
-  const clauses = clausesOf(withoutConditions(prose).trim() || prose);
+  const clauses = statementsOf(withoutTargetWords(text ?? '', target));
   const about = clauses.filter(
     clause => clause.includes(TARGET) && (THERE.test(clause) || assertsAbsence(clause)),
   );
@@ -109,6 +108,36 @@ export function checkTextAssertsAbsence(text: string | undefined, target: string
   return (
     clauses.some(assertsAbsence) && !clauses.some(clause => THERE.test(clause) && !assertsAbsence(clause))
   );
+}
+
+/** "Gone from the list" says it of what the step is about. */
+const HAS_NO_SUBJECT = new RegExp(
+  `^\\s*(?=(?:now |already )?(?:${wordsFor('gone')}|${wordsFor('removed')})(?: (?:from|in|on|aus|von|vom|de|du|del)(?!\\p{L})|[.!]?\\s*$))`,
+  'u',
+);
+
+function statementsOf(text: string): string[] {
+  const prose = text.replace(/\s+/g, ' ').replace(HAS_NO_SUBJECT, 'it is ');
+  return clausesOf(withoutConditions(prose).trim() || prose);
+}
+
+/** Their places are still there, and may say so: "The cart is empty", with "No items yet" in it. */
+const EMPTIED = matcherOf(
+  'empty|cleared|closed|collapsed|gr[ae]yed[ -]out|leer|geschlossen|vide|fermée?|vac[íi][ao]|cerrad[ao]',
+);
+/** Then the value is rather what is said, or what has come in its place. */
+const TELLS = matcherOf(
+  'says?|reads?|tells?|confirms?|states?|messages?|toasts?|notifications?|notices?|errors?|warnings?|old|previous|former|meldung|hinweis|fehler|message|erreur|mensaje',
+);
+
+/** Whether the value that a check pins is what has to be absent. In doubt it has to be there. */
+export function wantsValueGone(check: string, value: string): boolean {
+  const clauses = statementsOf(withoutTarget(check, value));
+  const isGone = (clause: string) => !EMPTIED.test(clause) && assertsAbsence(clause);
+  const own = clauses.filter(clause => clause.includes(TARGET));
+  if (own.length > 0) return own.every(isGone);
+  const isName = /^\P{N}*\p{L}/u.test(value) && !MARKER.test(value);
+  return isName && clauses.length > 0 && clauses.every(clause => isGone(clause) && !TELLS.test(clause));
 }
 
 const IS_NO_TARGET = new RegExp(`${TARGET_WORD} (?:is|are|was|were|ist|sind|est|sont)$`);

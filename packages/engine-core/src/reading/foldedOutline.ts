@@ -30,8 +30,14 @@ function readRecord(lines: readonly string[], start: number): { line: string; la
   const parts: string[] = [];
   let length = 0;
   let last = start;
+  let hasInner = false;
   while (last + 1 < lines.length && depthOf(lines[last + 1]!) > depth) {
     last += 1;
+    if (ENTRY.test(lines[last]!)) {
+      // On one line, those of a menu in a menu would seem to lie side by side.
+      if (hasInner) return undefined;
+      hasInner = true;
+    }
     const part = lines[last]!.trim().replace(/^- /, '');
     if (EMPTY.test(part)) continue;
     parts.push(part.replace(PLAIN, '').replace(/:$/, ''));

@@ -58,3 +58,14 @@ test('a row of empty cells is told as one range', () => {
     '- row [ref=f1e1]: "8" | cell [ref=f1e10] | cell [ref=f1e11] | cell [ref=f1e12] | cell [ref=f1e14]',
   ]);
 });
+
+test('the empty hours of a week are one line', () => {
+  const hours = Array.from(
+    { length: 9 },
+    (_, hour) => `  - row [ref=e${hour}0]:\n    - cell [ref=e${hour}1]\n    - cell [ref=e${hour}2]`,
+  );
+  const week = `- table [ref=e100]:\n${hours.join('\n')}\n  - row [ref=e99]:\n    - cell "Gym"`;
+  expect(tellOutline(week, true)).toBe(
+    '- table [ref=e100]:\n  - 9 rows of empty cells, [ref=e00] to [ref=e80]\n  - row [ref=e99]: "Gym"',
+  );
+});

@@ -15,10 +15,20 @@ const LINK = /^(( *)- .*):\n\2 {2}- \/url: (.*)$(?!\n\2 {2})/gm;
 /** What only tells of changes names by its handles what they happened to: a message, or a record as a whole. */
 export function tellOutline(outline: string, isWhole: boolean): string {
   const lines = shortOutline(outline).replace(LINK, '$1 → $3').split('\n');
-  return foldRecords(withoutIdleHandles(lines, isWhole))
+  const told = foldRecords(withoutIdleHandles(lines, isWhole))
     .filter(line => !NOTHING.test(line))
     .map(line => line.replace(EMPTY_CELLS, tellRange))
     .join('\n');
+  return told.replace(EMPTY_ROWS, tellRows);
+}
+
+/** The hours of a week. */
+const EMPTY_ROW = String.raw`- row \[ref=\w+\]:(?: \|? ?(?:cell \[ref=\w+\]|\d+ cells, \[ref=\w+\] to \[ref=\w+\]))+`;
+const EMPTY_ROWS = new RegExp(`^( *)${EMPTY_ROW}(?:\\n\\1${EMPTY_ROW}){7,}$`, 'gm');
+
+function tellRows(lines: string, indent: string): string {
+  const refs = [...lines.matchAll(/- row (\[ref=\w+\])/g)].map(([, ref]) => ref);
+  return `${indent}- ${refs.length} rows of empty cells, ${refs[0]} to ${refs.at(-1)}`;
 }
 
 /** Calendars are full of them, and each is a place to put something. */

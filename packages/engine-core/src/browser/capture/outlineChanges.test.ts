@@ -106,6 +106,7 @@ test('a list that got the focus is told with what is chosen in it', () => {
   expect(writeChanges(list(), list({ active: true }))).toEqual([
     '- combobox "City" [active]:',
     '  - option "Oslo" [selected]',
+    '  - [1 unchanged]',
   ]);
 });
 

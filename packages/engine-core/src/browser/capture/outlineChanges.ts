@@ -118,7 +118,7 @@ function compareNodes(before: OutlineNode, after: OutlineNode, depth: number, pa
   if (inner.length > 0) return [...writeNode(withEnded(before, after), depth), ...inner];
   return saySame(before, after)
     ? NO_LINES
-    : [...writeNode(withEnded(before, after), depth), ...writeOutline(chosenIn(after), depth + 1)];
+    : [...writeNode(withEnded(before, after), depth), ...tellChosen(after, depth + 1)];
 }
 
 /** How an outline tells that a state is over. */
@@ -136,12 +136,22 @@ function withEnded(before: OutlineNode, after: OutlineNode): OutlineNode {
   if (typeof before === 'string' || typeof after === 'string') return after;
   const ended = Object.keys(ENDED).filter(state => before[state] && !after[state]);
   if (before.looks && before.looks !== after.looks) ended.push(String(before.looks));
-  return { ...after, ...Object.fromEntries(ended.map(state => [ENDED[state], true])) };
+  return {
+    ...after,
+    // Often this is all that tells of a thing which is greyed out.
+    ...(before.cursor && !after.cursor && { cursor: 'default' }),
+    ...Object.fromEntries(ended.map(state => [ENDED[state], true])),
+  };
 }
 
 /** Without them, a list that only got the focus would look empty. */
-const chosenIn = (node: OutlineNode): Nodes =>
-  childrenOf(node).filter(child => typeof child !== 'string' && child.role === 'option' && child.selected);
+function tellChosen(node: OutlineNode, depth: number): Lines {
+  const all = childrenOf(node);
+  const chosen = all.filter(child => typeof child !== 'string' && child.role === 'option' && child.selected);
+  const others = all.length - chosen.length;
+  if (chosen.length === 0) return NO_LINES;
+  return [...writeOutline(chosen, depth), ...(others > 0 ? [noteAt(depth, `${others} unchanged`)] : [])];
+}
 
 function saySame(before: OutlineNode, after: OutlineNode): boolean {
   if (typeof before === 'string' || typeof after === 'string') return before === after;

@@ -37,6 +37,15 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
     [{ what: 'gone', role: 'row', name: 'Gym 29 Delete' }],
   ],
   [
+    'a tool takes the place of another',
+    { role: 'generic', name: 'Align right' },
+    { role: 'generic', name: 'Blur' },
+    [
+      { what: 'came', name: 'Blur' },
+      { what: 'gone', name: 'Align right' },
+    ],
+  ],
+  [
     'a caption comes where several numbers went',
     list(text('1'), text('2'), text('3')),
     list(text('Town')),

@@ -1,6 +1,7 @@
 // What is other on a page than when it was last looked at, thing by thing. The outline's own changes are written for an
 // agent that knows the rest; these stand for themselves, so that a rule can hold them against what an agent claims.
 import type { PageChange } from '../../contracts/browserService.ts';
+import { contentWords } from '../../evidence/claims/sharedWords.ts';
 import { NAMELESS_REFERENCE } from './namelessControls.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
 
@@ -38,6 +39,8 @@ interface Thing {
   states: string;
   ref?: string;
   whole?: Whole;
+  /** It is called so, and does not say so. */
+  isTitled?: boolean;
 }
 
 interface Pair {
@@ -94,7 +97,8 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
     let states = '';
     for (const state of STATES) if (node[state]) states += states ? ` ${state}` : state;
     const value = isField ? { value: cut(String(node.text ?? '')) } : {};
-    if (name || states || isField) add({ role, name, states, ref, whole: inside, ...value });
+    const isTitled = role === 'generic' && Boolean(node.name);
+    if (name || states || isField) add({ role, name, states, ref, whole: inside, isTitled, ...value });
     for (const child of childrenOf(node)) read(child, inside);
   };
   const add = (thing: Thing): void => {
@@ -194,7 +198,10 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
     const old = places.get(place) ?? [];
     // Where eleven went and one came, nobody can say whose place it took.
     if (old.length === things.length) {
-      for (const [index, [, thing]] of things.entries()) replaced.push([old[index]![1], thing]);
+      for (const [index, [, thing]] of things.entries()) {
+        const before = old[index]![1];
+        if (!areOther(before, thing)) replaced.push([before, thing]);
+      }
     }
   }
   const isReplaced = new Set(replaced.flat());
@@ -203,6 +210,12 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
   }
   return replaced;
 }
+
+/** "Align right" does not become "Blur": these are two tools, one after the other in the same place. */
+const areOther = (old: Thing, thing: Thing): boolean =>
+  old.isTitled === true &&
+  thing.isTitled === true &&
+  !contentWords(old.name).some(word => contentWords(thing.name).includes(word));
 
 /** A row that is new takes nobody's place, though another has gone there. */
 function isWhollyNew({ whole }: Thing, came: readonly Indexed[]): boolean {

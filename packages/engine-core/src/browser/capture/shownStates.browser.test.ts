@@ -67,7 +67,7 @@ test.each<[what: string, html: string, lines: string[]]>([
   [
     'the columns of cells that span several, or stand behind such',
     `<table><tr><td>Mon</td><td>Tue</td><td>Wed</td><td>Thu</td></tr>
-     <tr><td rowspan="2">8</td><td colspan="2">Tour</td><td>Choir</td></tr><tr><td></td><td>Gym</td><td></td></tr>
+     <tr><td rowspan="2">8</td><td colspan="2">Tour</td><td>Choir</td></tr><tr><td></td><td style="display:none">Run</td><td>Gym</td><td></td></tr>
      <tr><td colspan="4">Free</td></tr></table>`,
     ['- cell "Tour" [column=2-3]', '- cell "Choir" [column=4]', '- cell "Gym" [column=3]'],
   ],

@@ -46,7 +46,7 @@ export async function findByLabel(
   const error =
     count > 1
       ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${await listFound(session, label, offers)}. Use a ref or coordinates to say which.`
-      : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates.`;
+      : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates${purpose === 'typing' ? ', or set_focused_input_value for the field that has the focus' : ''}.`;
   return { unresolved: { error } };
 }
 

@@ -182,7 +182,9 @@ export function* chosenEntries(): Generator<{ element: Element; looks: 'selected
     const unchosen = beside.filter(each => !holdsChosen(each));
     // Of three files all may be chosen, two of them and the current one: then these are what to compare with.
     const others = unchosen.length > 0 ? unchosen : beside.filter(each => marksIn(each) !== marksIn(entry));
-    if (isFramedCell(element) || (others.length > 0 && others.every(each => looksUnlike(entry, each))))
+    const unlike = others.filter(each => looksUnlike(entry, each)).length;
+    // One of them may be chosen as well, and say so in another way.
+    if (isFramedCell(element) || unlike * 2 > others.length)
       yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
   }
 }

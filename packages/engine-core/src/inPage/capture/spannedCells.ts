@@ -9,11 +9,13 @@ export function* spannedCells(): Generator<{ cell: Element; column: string }> {
     for (const row of table.rows) {
       const next = taken.map(rows => Math.max(0, rows - 1));
       let column = 0;
-      for (const cell of row.cells) {
+      // Calendars hide what does not fit into a day, and show "2 more" in its place.
+      const cells = [...row.cells].filter(cell => cell.getClientRects().length > 0);
+      for (const [index, cell] of cells.entries()) {
         while (taken[column]) column += 1;
         const end = column + cell.colSpan;
-        const isElsewhere = cell.colSpan > 1 || column !== cell.cellIndex;
-        if (isElsewhere && row.cells.length > 1 && cell.textContent.trim() !== '') {
+        const isElsewhere = cell.colSpan > 1 || column !== index;
+        if (isElsewhere && cells.length > 1 && cell.textContent.trim() !== '') {
           yield { cell, column: cell.colSpan > 1 ? `${column + 1}-${end}` : `${column + 1}` };
         }
         while (column < end) {
