@@ -11,6 +11,7 @@ test('a page is told once, with everything that can be used or read on it', () =
     - link "More" [ref=e5] [cursor=pointer]:
       - /url: "#"
     - button "Remove" [ref=e6] [cursor=pointer]:
+      - img "icon" [ref=e9]
       - generic [ref=e7]: for good
   - generic [ref=e8] [cursor=pointer]:
     - paragraph [ref=e9]: Cart

@@ -15,6 +15,8 @@ const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|co
 const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;
 const ROW_GROUP = /^\s*- rowgroup(?: \[ref=[^\]]*\])?:$/;
 const SPACER = /^\s*- (?:row|rowgroup|generic|listitem)$/;
+/** What is drawn on a control that has a name. */
+const ICON = /^\s*- img "(?:icon|image)"(?: \[ref=[^\]]*\])?$/i;
 const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
 const PLAIN_TEXT = /^\s*- (?:text|generic|strong|emphasis|paragraph)(?: \[ref=[^\]]*\])?: (.+)$/;
 
@@ -33,6 +35,7 @@ export function shortOutline(outline: string): string {
     const parent = open.at(-1);
     const shift = parent?.shift ?? 0;
     if (EMPTY_ADDRESS.test(line.text) || SPACER.test(line.text) || isSaidBy(open, line)) continue;
+    if (parent?.name && ICON.test(line.text)) continue;
     const isIdle = ROW_GROUP.test(line.text) || (BARE_BOX.test(line.text) && hasOneChild(lines, index));
     open.push({ ...line, shift: isIdle ? shift + 2 : shift });
     if (isIdle) continue;

@@ -129,6 +129,7 @@ const ENDED: Record<string, string> = {
   pressed: 'not pressed',
   expanded: 'not expanded',
   disabled: 'enabled',
+  hidden: 'shown',
 };
 
 /** A row that is told again without a word of what it has lost says nothing. */

@@ -72,6 +72,11 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- cell "Tour" [column=2-3]', '- cell "Choir" [column=4]', '- cell "Gym" [column=3]'],
   ],
   [
+    'a menu that waits beyond the edge',
+    '<div style="position:absolute;left:-900px"><b>Open</b> <b>Save</b></div><p style="position:absolute;left:-900px;width:1px">Skip</p><p>Draw</p>',
+    ['- generic [looks=hidden]: Open Save'],
+  ],
+  [
     'nothing where there is only one sign',
     `<ol style="display:flex"><li><a href="/">Shop</a></li><li><a href="/l">Lamps</a></li><li style="color:#aaa">Table lamp</li></ol>
      <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>

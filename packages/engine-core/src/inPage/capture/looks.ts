@@ -1,7 +1,7 @@
 // What people see at a glance and no attribute tells: that an entry is greyed out, or that one is chosen. Pages grey and
 // colour things for many reasons, so each needs a second sign besides its look.
 import { showsHand } from '../elements/controls.ts';
-import { closest, elementsIn, parentOf } from '../elements/tree.ts';
+import { closest, elementsIn, isBeyondEdge, parentOf } from '../elements/tree.ts';
 
 const MOST_SEARCHED = 2000;
 const MOST_COMPARED = 300;
@@ -226,3 +226,17 @@ function lookOf(element: Element): string {
   });
   return looks.join();
 }
+
+/** Menus that wait beyond the edge of the page until somebody opens them. Texts for screen readers are smaller. */
+export function* boxesOutOfSight(): Generator<Element> {
+  let searched = 0;
+  for (const element of document.querySelectorAll('ul, nav, menu, aside, section, div')) {
+    searched += 1;
+    if (searched > MOST_SEARCHED) return;
+    const { right, bottom, width, height } = element.getBoundingClientRect();
+    const isBox = (right < 0 || bottom < 0) && Math.min(width, height) > SMALLEST_BOX;
+    const parent = element.parentElement;
+    if (isBox && isBeyondEdge(element) && !(parent && isBeyondEdge(parent))) yield element;
+  }
+}
+const SMALLEST_BOX = 20;

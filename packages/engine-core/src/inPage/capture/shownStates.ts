@@ -1,6 +1,6 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
 import { labelsOf } from '../elements/names.ts';
-import { chosenEntries, greyedEntries } from './looks.ts';
+import { boxesOutOfSight, chosenEntries, greyedEntries } from './looks.ts';
 import { spannedCells } from './spannedCells.ts';
 
 type States = Record<string, string | true>;
@@ -32,6 +32,7 @@ export function shownStates(): ShownState[] {
   }
   for (const entry of greyedEntries()) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withOnlyChildren(element), { looks });
+  for (const box of boxesOutOfSight()) add(withOnlyChildren(box), { looks: 'hidden' });
   for (const { cell, column } of spannedCells()) add([cell], { column });
   return found;
 }
