@@ -5,6 +5,7 @@ import type {
   AuthSurfaceKind,
   CapabilitySet,
   IdentityPosture,
+  LayoutPreset,
   PlanStep,
 } from '@zorvanta/shared-types';
 import type { SessionNotice } from './browserService.ts';
@@ -82,6 +83,8 @@ export interface TestedArea {
   draft_title?: string;
   coverage_tested?: string[];
   coverage_not_tested?: string[];
+  /** The size in which its agent saw the app, where it was not the chat's own. */
+  layout?: LayoutPreset;
 }
 
 export interface FindingsVerdict {

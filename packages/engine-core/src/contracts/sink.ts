@@ -37,6 +37,8 @@ export interface ToolCallSinkEvent extends SinkEventBase {
   /** Redacted. */
   args: Record<string, unknown>;
   result: ToolCallSinkResult;
+  /** The step in its chat, to which the picture belongs. */
+  messageId?: string;
   screenshotBase64?: string;
   url?: string;
   stepIndex?: number;

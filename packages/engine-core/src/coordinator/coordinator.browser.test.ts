@@ -24,6 +24,7 @@ import type { ISupervisorService } from '../contracts/services.ts';
 import { RunnerRuntime } from '../runner/runnerRuntime.ts';
 import { newCoordinator } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
+import { OFFERED_TESTS } from './hearing/offeredTests.ts';
 
 const stand = openAgentBrowser();
 const scripted = openScriptedModel();
@@ -155,6 +156,27 @@ test.each([
   await chat.answerTo('save_test_plan', { title: area!.name, steps: area!.draft_steps });
   await end();
   expect([...chat.store.plans.values()]).toMatchObject([{ title: 'Cart total', steps: draftTestCase.steps }]);
+});
+
+test('in the browser that all share, one agent sees the app as on a phone, and the next one as before', async () => {
+  const widths: unknown[] = [];
+  const [done] = report({ coverage: [{ area: 'Cart', tested: ['Total'] }] });
+  const spawn = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' });
+  const present = callTool('present_checkpoint', { type: 'findings', title: 'Cart', data: {} });
+  const chat = openChat('/defects/cart/b', 'QA_TASK_SPECIFIC', {
+    lead: { when: offersTool('present_checkpoint'), answer: inOrder(spawn, present, spawn, present) },
+    agent: {
+      when: offersTool('assistant_v2_report'),
+      async answer({ messages }) {
+        if (messages.some(({ role }) => role === 'assistant')) return done!;
+        widths.push(await stand.service.evaluate('chat:child-browser', 'innerWidth'));
+        return note('Cart', 'Mugs cost "€18.00"');
+      },
+    },
+  });
+  for (const text of ['Test the cart', OFFERED_TESTS.phoneView, 'Test the cart']) await chat.send(text);
+  await stand.service.cleanupSession('chat:child-browser');
+  expect(widths).toEqual([1280, 390, 1280]);
 });
 
 test('four agents test the shop at once, and one card tells of all of them, however they ended', async () => {

@@ -1,6 +1,6 @@
 import { isLoginClassArea, isNothingBut, isSignupClassArea } from '../accounts/signupArea.ts';
+import { dedupeReportedIssues } from '../issues/sameIssues.ts';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
-import { dedupeReportedIssues } from './findings/sameIssues.ts';
 import { areaNamesMatch, hasAnyTokenMatch } from './project/areaNames.ts';
 import { stableIssueIdFromText, toStableSurfaceId } from './project/stableIds.ts';
 import { repairIntentProducerControls } from './scoping/intentRepair.ts';

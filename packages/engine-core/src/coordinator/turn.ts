@@ -3,6 +3,7 @@ import type {
   AttachmentMeta,
   ChatMessage,
   JournalFindings,
+  LayoutPreset,
   TurnIntent,
 } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
@@ -52,6 +53,8 @@ export class CoordinatorTurn {
   scope: TurnIntent['scope'];
   intent: TurnIntent | undefined;
   attachments: readonly AttachmentMeta[] = [];
+  /** The size in which the agents are to see the app, when it is not the chat's own. */
+  layout: LayoutPreset | undefined;
   /** The `timestamp` of the user's message, if the turn began with one. */
   messageAt: number | undefined;
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */

@@ -332,6 +332,19 @@ test('a confirmed issue that is still there is reported again, as the same one, 
   expect(runtime.turn.reportedIssues).toMatchObject([{ id: 'issue_1' }]);
 });
 
+test('a defect of another page is one of its own, though a confirmed one has the same title', async () => {
+  const { report, issues } = newExplorer({ actions: [save] });
+  const known = {
+    ...issue,
+    id: 'issue_1',
+    status: 'confirmed',
+    description: 'Grey boxes hide all team photos.',
+  };
+  issues.push({ ...known, url: 'https://shop.test/about' } as IssueRecord);
+  await report(issue);
+  expect(issues).toMatchObject([known, { title: issue.title, status: 'pending' }]);
+});
+
 test('a click that hangs the page is told as its doing, with the picture from before', async () => {
   const questions: string[] = [];
   const judge = fakeModel(async ({ prompt }) => {

@@ -4,6 +4,7 @@ import {
   type IssueEvidence,
   type IssueEvidenceAction,
   type IssueRecord,
+  type IssueStatus,
   newId,
 } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
@@ -18,6 +19,7 @@ import { readToolArgs } from '../tools/readToolArgs.ts';
 import { lookAtPage, photographPhone } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
 import { refuseReport } from './issueRejection.ts';
+import { isOfDefect } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
 import { whereItShows } from './whereItShows.ts';
 
@@ -113,7 +115,8 @@ export async function recordIssue(
   const { place, evidence: measured } = options;
   const { title, description, severity, category, confidence, reproSteps } = args;
   const { issuesRepo, isChildAgent } = runtime.baseDeps;
-  const known = await findConfirmed(runtime, session, title);
+  const isRun = place?.detectedInRunId !== undefined;
+  const known = await findKnown(runtime, session, args, { evidenceActions, url, isRun });
   const id = known?.id ?? newId('issue');
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
@@ -123,7 +126,8 @@ export async function recordIssue(
     // A sighting without a picture leaves the old one.
     ...(picture.hasScreenshot && { ...picture, url }),
     updatedAt: now,
-    detectedInSessionId: session.id,
+    // Until the user has judged it, it belongs to the chat that has found it.
+    detectedInSessionId: isUnjudged(found) ? found.detectedInSessionId : session.id,
     ...place,
     ...((actions.length > 0 || measured) && {
       evidence: { capturedAt: now, actions: runtime.secrets.hideIn(actions), ...measured },
@@ -168,15 +172,29 @@ export async function recordIssue(
   return issue;
 }
 
+const isUnjudged = ({ status }: IssueRecord): boolean => status === 'pending' || status === 'draft';
+
 /** One that is still there is the same issue, and does not ask for the user's judgement again. */
-async function findConfirmed(
+async function findKnown(
   { baseDeps }: IssueHost,
   { projectId }: ChatSession,
-  title: string,
+  { title, description, severity, reproSteps }: IssueArgs,
+  { evidenceActions, url, isRun }: { evidenceActions: EvidenceAction[]; url: string; isRun: boolean },
 ): Promise<IssueRecord | undefined> {
-  const confirmed = await baseDeps.issuesRepo.list(projectId, { status: 'confirmed' }).catch(() => []);
+  // A run has no findings card, on which those that nobody has judged yet would come together.
+  const status: IssueStatus[] = isRun ? ['confirmed', 'pending', 'draft'] : ['confirmed'];
+  const stored = await baseDeps.issuesRepo.list(projectId, { status }).catch(() => []);
   const wanted = title.trim().toLowerCase();
-  return confirmed.find(issue => issue.status === 'confirmed' && issue.title.trim().toLowerCase() === wanted);
+  const seen = { id: '', title, description, severity, repro_steps: reproSteps, hasScreenshot: false, url };
+  const evidence = { capturedAt: 0, actions: evidenceActions };
+  const same = stored.filter(
+    issue =>
+      status.includes(issue.status) &&
+      // In other words it may tell of more, and keeps them: the findings card knows that it is the same.
+      (isRun || issue.title.trim().toLowerCase() === wanted) &&
+      isOfDefect({ ...seen, evidence }, issue),
+  );
+  return same.find(issue => issue.status === 'confirmed') ?? same[0];
 }
 
 export function toReportedIssue(issue: IssueRecord): ReportedIssue {

@@ -14,11 +14,21 @@ const REPORTED_AGAIN = {
   dismissed: 'Dismissed (false positives, do not report them):',
 };
 
+/** Some agent may have taken back in one chat what the user has confirmed in another: then it is confirmed. */
+export function withoutContradictions<Issue extends Pick<IssueRecord, 'title' | 'status'>>(
+  issues: readonly Issue[],
+): Issue[] {
+  const key = ({ title }: Issue) => title.trim().toLowerCase();
+  const confirmed = new Set(issues.filter(({ status }) => status === 'confirmed').map(key));
+  return issues.filter(issue => issue.status !== 'dismissed' || !confirmed.has(key(issue)));
+}
+
 /** What the user has already judged. Empty when there is nothing. */
 export function buildKnownIssuesSection(
-  issues: readonly KnownIssue[],
+  known: readonly KnownIssue[],
   { areReportedAgain = false } = {},
 ): string {
+  const issues = withoutContradictions(known);
   const texts = areReportedAgain ? REPORTED_AGAIN : UNTOUCHED;
   const groups = [
     ...listIssues(texts.confirmed, issues, 'confirmed'),

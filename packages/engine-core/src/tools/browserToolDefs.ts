@@ -99,7 +99,7 @@ export const browserActionTools: DefinedTool[] = [
   browserTool(
     'type_text_at',
     'Typing text',
-    'Fill in a field of any kind, in place of what it holds: a text, an option of a select (several with commas), a date or time as 2026-02-15, 14:30 or 2026-02-15T14:30. The answer names the field (`typedIntoField`), and what it holds (`valueAfter`) if that is another text. Line breaks never submit.',
+    'Fill in a field of any kind, in place of what it holds: a text, an option of a select (several with commas), a date as 2026-02-15, a time as 14:30, a date with a time as 2026-02-15T14:30. The answer names the field (`typedIntoField`), and what it holds (`valueAfter`) if that is another text. Line breaks never submit.',
     { ...target, text: z.string(), ...typingOptions, inputRole, fieldPurpose },
     { omit: ['fieldPurpose'], defaults: TYPING_DEFAULTS },
   ),

@@ -41,6 +41,10 @@ export const spawn_agent_schema = z.object({
     .string()
     .optional()
     .describe('What earlier children have learned and this one needs, such as the way to a page'),
+  layout: z
+    .enum(['mobile', 'tablet', 'small_laptop', 'big_laptop'])
+    .optional()
+    .describe('Size of its view, only when the user wants another one than the current viewport'),
   max_iterations: z
     .number()
     .optional()

@@ -20,6 +20,10 @@ test.each([
   'Open the editor, click the menu and choose Copy',
   'Open the list and click Delete',
   "Open Anna's profile, click Edit in Bob's row and confirm the dialog",
+  'Click "Checkout" and confirm the order',
+  'Click "Copy" and cancel the order',
+  'Click "Delete", confirm the dialog and click Save',
+  'Enter a name and confirm the dialog',
 ])('"%s" is more than one step', text => {
   expect(isCompoundInteractionStep(text)).toBe(true);
 });
@@ -47,6 +51,11 @@ test.each([
   'Navigate to https://shop.test/search?q=lamp&sort=price',
   'Set the period from Jan 1, 2025 to Jan 31, 2025',
   'Wait for the page to load, then click Next',
+  'Click "Flute lesson" and confirm that it is deleted',
+  'Click "Delete" and confirm',
+  'Click Delete, then accept the browser dialog',
+  "Click 'Delete' and cancel the confirmation",
+  'Press the × of the lesson and confirm its deletion in the dialog',
   undefined,
 ])('"%s" is one step', text => {
   expect(isCompoundInteractionStep(text)).toBe(false);

@@ -120,6 +120,13 @@ const LISTS = 'list|drop-?down|menu|picker|combo ?box|select(?:or| box| field)';
 /** Up to the next action. */
 const REST = '(?:(?!\\s(?:and|then)\\b)[^,;.])*?';
 
+/** The browser's own dialog is answered with the click that opens it. */
+const ITS_DIALOG = [
+  'that\\b[^,;.]*',
+  'it',
+  "(?:(?:the|its|this|any)\\s+)?(?:[\\w']+\\s+)?(?:dialog|confirmation|prompt|alert|question|pop-?up|warning|deletion|removal)(?:\\s+(?:in|of|with)\\b[^,;.]*?)?",
+].join('|');
+
 /** What reads like two actions and is one, since both are for one control. */
 const SINGLE_ACTIONS: [RegExp, string][] = [
   [/\b(drag\b[^,;]*?)\sand\s+drop\b/gi, '$1 drop'],
@@ -133,6 +140,13 @@ const SINGLE_ACTIONS: [RegExp, string][] = [
   [
     new RegExp(
       `\\b((?:type|enter|search)\\b[^,;.]*?)${LINK}(?:choose|select|pick|click|tap)\\s+(?:\\S+\\s+){1,4}?(?:from|in)\\s+the\\s+(?:list|suggestions?|drop-?down|suggestion list|result list)\\b`,
+      'gi',
+    ),
+    '$1',
+  ],
+  [
+    new RegExp(
+      `\\b((?:click|press|tap|choose|select)\\b${REST})${LINK}(?:confirm|accept|cancel|dismiss)(?:\\s+(?:${ITS_DIALOG}))?(?=\\s*(?:[,;.]|$)|\\s+(?:and|then)\\b)`,
       'gi',
     ),
     '$1',
@@ -195,4 +209,4 @@ export const buildCompoundStepInstruction = (issues: readonly DraftPlanStepIssue
   `Some steps of your draftTestCase hold several interactions:
 ${listIssues(issues)}
 
-Write each choice, value, click and confirmation as a step of its own, in the order in which they happen. What belongs to one control, signing in, and the plain fields of one form may stay together. ${REPORT_AGAIN}`;
+Write each choice, value and click as a step of its own, in the order in which they happen. What belongs to one control, a click and the browser's dialog that it opens, signing in, and the plain fields of one form may stay together. ${REPORT_AGAIN}`;

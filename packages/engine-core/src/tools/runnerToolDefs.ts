@@ -28,7 +28,9 @@ export const criteria_result_schema = z.object({
 
 export const step_result_schema = z.object({
   stepIndex: z.number(),
-  status: z.enum(['passed', 'failed', 'warning', 'skipped']),
+  status: z
+    .enum(['passed', 'failed', 'warning', 'skipped'])
+    .describe('"warning", not "failed", if only checks marked "(warning only)" are missed: the run may pass'),
   note: z.string().optional(),
   criteriaResults: z
     .array(criteria_result_schema)

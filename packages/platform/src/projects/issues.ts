@@ -1,3 +1,4 @@
+import { copiesToChange, isOfDefect } from '@zorvanta/engine-core';
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
@@ -13,6 +14,8 @@ export type ListedIssue = Omit<IssueRecord, 'evidence'>;
 /** Those that the user has confirmed. In memory only: local storage has no room for the issues of a large project. */
 export const issuesAtom = atom<PerProject<ListedIssue[]>>({});
 export const resolvedIssuesAtom = atom<PerProject<ListedIssue[]>>({});
+/** No screen lists them. Cards of other chats may show the same defects. */
+export const dismissedIssuesAtom = atom<PerProject<ListedIssue[]>>({});
 /** True only while there is nothing to show yet. */
 export const issuesLoadingAtom = atom(false);
 export const issuesErrorAtom = atom<string | null>(null);
@@ -21,6 +24,7 @@ export const issuesErrorAtom = atom<string | null>(null);
 const LISTS = [
   { status: 'confirmed', lists: issuesAtom, isLoading: issuesLoadingAtom },
   { status: 'resolved', lists: resolvedIssuesAtom, isLoading: atom(false) },
+  { status: 'dismissed', lists: dismissedIssuesAtom, isLoading: atom(false) },
 ] as const;
 
 export const loadIssuesAction = atom(null, async (get, set, projectId: string) => {
@@ -79,29 +83,38 @@ export interface IssueDecision {
   fallbackIssue?: IssueRecord;
 }
 
-/** Gives the changed issue, or null when there is none. */
+/** Decides on the defect, however many chats have met it. Gives the issue that tells of it, or null when there is none. */
 export const updateIssueStatus = atom(
   null,
   (_get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
     showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
       try {
+        const { known, copies } = await readCopies(issueId, status, fallbackIssue);
         const now = Date.now();
-        const decide = (issue: IssueRecord): IssueRecord => ({
-          ...issue,
-          status,
-          updatedAt: now,
-          ...(status === 'resolved' && { resolvedAt: now }),
-        });
-        const stored = await set(changeIssueAction, { issueId, edit: decide });
+        const decide =
+          (decision: IssueStatus) =>
+          (issue: IssueRecord): IssueRecord => ({
+            ...issue,
+            status: decision,
+            updatedAt: now,
+            ...(decision === 'resolved' && { resolvedAt: now }),
+            ...(decision === 'dismissed' && { dismissedAt: now }),
+          });
+        // The list has it already, by another chat.
+        const edit = decide(known ? 'pending' : status);
+        const stored = await set(changeIssueAction, { issueId, edit });
         const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
         log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
-        const changed = stored ?? (fallbackIssue && decide(fallbackIssue));
+        const changed = stored ?? (fallbackIssue && edit(fallbackIssue));
         if (!changed) return null;
         if (!stored) await set(saveIssueAction, changed);
+        for (const { copy, status: fate } of copies) {
+          await set(changeIssueAction, { issueId: copy.id, edit: decide(fate) });
+        }
         const { projectId, title } = changed;
         log('info', `updateIssueStatus: upsert OK → ${status}`, { issueId, projectId, title });
         postUserActivity('issue_status_changed', projectId, { issueId, status, title });
-        return changed;
+        return known ?? changed;
       } catch (error) {
         const message = `updateIssueStatus: failed — ${failureText(error, String(error))}`;
         log('error', message, { issueId, status });
@@ -109,6 +122,20 @@ export const updateIssueStatus = atom(
       }
     }),
 );
+
+/** Other records of the same defect. A decision on one issue does not fail because they cannot be read. */
+async function readCopies(issueId: string, status: IssueStatus, fallbackIssue: IssueRecord | undefined) {
+  const { issues } = getPlatform().data;
+  const issue = (await issues.get(issueId).catch(() => null)) ?? fallbackIssue;
+  const stored = issue ? await issues.list({ projectId: issue.projectId }).catch(() => []) : [];
+  if (!issue) return { copies: [] };
+  const reported = { ...issue, repro_steps: issue.reproSteps };
+  const isNews = status === 'confirmed' && issue.status !== 'confirmed' && issue.status !== 'resolved';
+  const known = isNews
+    ? stored.find(each => each.id !== issueId && each.status === 'confirmed' && isOfDefect(reported, each))
+    : undefined;
+  return { known, copies: copiesToChange(issue, status, stored) };
+}
 
 const OUTCOMES = { api: 'found', fallback: 'miss, using fallback', none: 'miss, no issue available' };
 

@@ -1,7 +1,9 @@
-import type { ReportedIssue } from '@zorvanta/engine-core';
+import { isOfDefect, issueFromCard, type ReportedIssue, wasSettledSince } from '@zorvanta/engine-core';
 import {
   appStore,
+  dismissedIssuesAtom,
   issuesAtom,
+  type ListedIssue,
   loadIssuesAction,
   resolvedIssuesAtom,
   showToast,
@@ -9,14 +11,9 @@ import {
 } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useChatPlace } from '../transcript/cardChat.ts';
-import {
-  decideOnIssue,
-  type IssueDecision,
-  type IssueDecisions,
-  issueFromCard,
-} from '../transcript/decisions.ts';
+import { decideOnIssue, type IssueDecision, type IssueDecisions } from '../transcript/decisions.ts';
 
 /** "listed": confirmed elsewhere, so this card has nothing to take back. */
 export type IssueState = IssueDecision | 'listed' | 'resolved' | undefined;
@@ -34,24 +31,47 @@ export function useIssueDecisions(
   const { projectId, sessionId } = chat;
   const confirmed = useAtomValue(issuesAtom)[projectId];
   const resolved = useAtomValue(resolvedIssuesAtom)[projectId];
-  // A decision in this window begins one of the lists by itself. When they were read, there are both.
-  const isListed = confirmed !== undefined && resolved !== undefined;
+  const dismissed = useAtomValue(dismissedIssuesAtom)[projectId];
+  // A decision in this window begins one of the lists by itself. When they were read, there are all.
+  const isListed = confirmed !== undefined && resolved !== undefined && dismissed !== undefined;
   useEffect(() => {
     if (!isListed) appStore.set(loadIssuesAction, projectId).catch(() => {});
   }, [isListed, projectId]);
 
   const { issueDecisions = {}, confirmedHere = [] } = (message.actionArgs ?? {}) as IssueDecisions;
   const [clicks, setClicks] = useState<ReadonlyMap<string, Click>>(new Map());
-  const stateOf = ({ id }: Pick<ReportedIssue, 'id'>): IssueState => {
+  const { timestamp } = message;
+  const findCopy = useMemo(() => {
+    // What was seen again after it had been settled is news.
+    const settled = [...(dismissed ?? []), ...(resolved ?? [])].filter(each =>
+      wasSettledSince(each, timestamp),
+    );
+    const known = [...(confirmed ?? []), ...settled];
+    const found = new Map<string, ListedIssue | undefined>();
+    return (issue: ReportedIssue) => {
+      if (!found.has(issue.id))
+        found.set(
+          issue.id,
+          known.find(each => isOfDefect(issue, each)),
+        );
+      return found.get(issue.id);
+    };
+  }, [confirmed, resolved, dismissed, timestamp]);
+  const stateOf = (issue: ReportedIssue): IssueState => {
+    const { id } = issue;
     const click = clicks.get(id);
     if (click) return click.now;
-    if (resolved?.some(issue => issue.id === id)) return 'resolved';
+    if (resolved?.some(each => each.id === id)) return 'resolved';
     // Another card may show the same issue, and the list of issues can drop it: what is listed is confirmed.
-    const isConfirmed = confirmed?.some(issue => issue.id === id);
+    const isConfirmed = confirmed?.some(each => each.id === id);
     const decision = issueDecisions[id];
-    if (!isConfirmed && decision !== 'confirmed') return decision;
-    if (!isConfirmed && isListed) return undefined;
-    return confirmedHere.includes(id) ? 'confirmed' : 'listed';
+    if (isConfirmed || (decision === 'confirmed' && !isListed)) {
+      return confirmedHere.includes(id) ? 'confirmed' : 'listed';
+    }
+    // Another chat may have met the same defect, and has an issue of its own for it.
+    const copy = findCopy(issue);
+    if (copy) return copy.status === 'confirmed' ? 'listed' : (copy.status as 'dismissed' | 'resolved');
+    return decision === 'confirmed' ? undefined : decision;
   };
 
   /** One after the other, or an "Undo" could overtake what it takes back. */

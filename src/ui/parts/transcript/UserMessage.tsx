@@ -2,14 +2,12 @@ import { File, Pencil } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { withoutRetestMark } from '../issue/retestRequest.ts';
 import type { BlockProps } from './blockViews.ts';
 import { CollapsibleUserMessage } from './CollapsibleUserMessage.tsx';
 import { MessageEditor } from './MessageEditor.tsx';
 import { useTranscript } from './transcriptContext.ts';
 import styles from './UserMessage.module.css';
-
-/** With it a card tells the lead agent which issue the message is about. */
-const CARD_MARK = /^\[retest:\S+\]\s*/;
 
 export function UserMessage({ block, place }: BlockProps<'request'>) {
   const { host, isBusy, opened, toggle, editedId, edit: setEdited } = useTranscript();
@@ -58,7 +56,7 @@ export function UserMessage({ block, place }: BlockProps<'request'>) {
           {isEditing && <MessageEditor messageId={id} text={text} bubble={bubble} onEnd={endEdit} />}
           {!isEditing && text && (
             <CollapsibleUserMessage
-              text={text.replace(CARD_MARK, '')}
+              text={withoutRetestMark(text)}
               isExpanded={opened.has(place)}
               onToggle={() => toggle(place)}
             />

@@ -1,6 +1,5 @@
-import { type ReportedIssue, textOf } from '@zorvanta/engine-core';
 import { appStore, chatNotes, chatRepo, updateIssueStatus } from '@zorvanta/platform';
-import { type ChatMessage, type IssueRecord, type IssueSeverity, severityRank } from '@zorvanta/shared-types';
+import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 
 /**
  * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the
@@ -55,39 +54,4 @@ export async function decideOnIssue(
     await store(before ?? 'pending').catch(() => {});
     throw error;
   }
-}
-
-/** The list of issues knows three, and models have more words for it. */
-export function severityOf({ severity }: Partial<Pick<ReportedIssue, 'severity'>>): IssueSeverity {
-  const rank = severityRank(textOf(severity));
-  if (rank === severityRank('low')) return 'low';
-  return rank >= severityRank('high') ? 'high' : 'medium';
-}
-
-/** The issue as its card tells it: agents do not store every one that they report. */
-export function issueFromCard(
-  reported: ReportedIssue,
-  { projectId, sessionId }: { projectId: string; sessionId: string },
-): IssueRecord {
-  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
-  const now = Date.now();
-  return {
-    id,
-    projectId,
-    status: 'pending',
-    title,
-    description,
-    severity: severityOf(reported),
-    category: 'ux',
-    confidence: 0,
-    reproSteps: repro_steps,
-    hasScreenshot,
-    screenshotUrl,
-    url: '',
-    detectedAt: now,
-    detectedInSessionId: sessionId,
-    evidence,
-    createdAt: now,
-    updatedAt: now,
-  };
 }

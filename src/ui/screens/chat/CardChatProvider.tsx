@@ -2,6 +2,7 @@ import { appStore, chatActivityOf, chatRepo } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { type PropsWithChildren, type RefObject, useMemo, useState } from 'react';
 import { Question } from '../../kit/Question.tsx';
+import { isRetestRequest } from '../../parts/issue/retestRequest.ts';
 import { type CardChat, CardChatContext } from '../../parts/transcript/cardChat.ts';
 import type { AssistantSessionController } from './assistantSessionController.ts';
 
@@ -21,7 +22,9 @@ export function CardChatProvider(props: PropsWithChildren<CardChatProviderProps>
       projectId: controller.projectId,
       sessionId,
       async send(...message) {
-        if (isRetest(message[0]) && appStore.get(chatActivityOf(sessionId)).isRunning) setRetest(message);
+        // Cards of earlier turns offer it as well. Whatever else a card says answers the turn that it stands in.
+        if (isRetestRequest(message[0]) && appStore.get(chatActivityOf(sessionId)).isRunning)
+          setRetest(message);
         else await controller.sender.say(...message);
       },
       readMessages: () => controller.state.messages,
@@ -56,6 +59,3 @@ export function CardChatProvider(props: PropsWithChildren<CardChatProviderProps>
     </CardChatContext>
   );
 }
-
-/** Cards of earlier turns offer it as well. Whatever else a card says answers the turn that it stands in. */
-const isRetest = (text: string): boolean => text.startsWith('[retest:');

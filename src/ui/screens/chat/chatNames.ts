@@ -6,6 +6,7 @@ import {
   uniqueChatTitleAction,
 } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
+import { withoutRetestMark } from '../../parts/issue/retestRequest.ts';
 import { quickChatTitle } from '../../parts/project/chatTitle.ts';
 import { generateChatTitle, NO_TITLE } from './chatTitleService.ts';
 
@@ -15,9 +16,10 @@ import { generateChatTitle, NO_TITLE } from './chatTitleService.ts';
  */
 export async function nameChat(
   session: ChatSession,
-  firstText: string,
+  firstMessage: string,
   onNamed: (session: ChatSession) => void,
 ): Promise<void> {
+  const firstText = withoutRetestMark(firstMessage);
   const quickTitle = quickChatTitle(firstText);
   if (!isUnnamedChat(session) || !quickTitle) return;
   const named = await storeTitle(session, quickTitle);

@@ -261,6 +261,14 @@ test('a card of an earlier turn does not stop agents without a question', async 
   await expect.poll(async () => (await storedUserTexts()).at(-1)).toMatch(/^\[retest:/);
 });
 
+test('a confirmed issue is tested again from its card', async () => {
+  const { page } = await open({ initialMessage: 'Show the findings' });
+  await userEvent.click(page.getByRole('button', { name: 'Confirm', exact: true }).first());
+  const row = page.getByRole('listitem').filter({ hasText: 'Saved' });
+  await userEvent.click(row.getByRole('button', { name: 'Re-test issue' }));
+  await expect.poll(async () => (await storedUserTexts()).at(-1)).toMatch(/^\[retest:/);
+});
+
 test('what an agent of another window says in this chat shows here, too', async () => {
   const { page, box } = await open();
   await expect.element(box).toBeVisible();

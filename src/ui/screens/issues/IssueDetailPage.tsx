@@ -21,6 +21,7 @@ import { IssueCategoryChip } from './IssueCategoryChip.tsx';
 import { IssueRawEvidencePanel } from './IssueRawEvidencePanel.tsx';
 import styles from './issues.module.css';
 import { issueAsText } from './issueWords.ts';
+import { retestIssue } from './retestIssue.ts';
 import { SeverityBadge } from './SeverityBadge.tsx';
 
 /** Null when there is no such issue. */
@@ -93,6 +94,9 @@ function IssueView({ issue }: { issue: IssueRecord }) {
   const navigate = useNavigate();
   const goBack = useGoBack(routePaths.issues(projectId));
   const { isCopied, copy } = useCopy(issueAsText(issue));
+  const retest = async () => {
+    if (await retestIssue(issue)) await navigate(routePaths.projectAssistant(projectId));
+  };
   const goToList = () => navigate(routePaths.issues(projectId), { replace: true });
   return (
     <PageColumn>
@@ -110,6 +114,11 @@ function IssueView({ issue }: { issue: IssueRecord }) {
         <IconButton label={isCopied ? 'Copied!' : 'Copy steps'} onClick={copy}>
           {isCopied ? <Check size={16} /> : <Copy size={16} />}
         </IconButton>
+        {issue.status === 'confirmed' && (
+          <Button size="sm" icon={<RotateCcw size={14} />} onClick={() => void retest()}>
+            Re-test issue
+          </Button>
+        )}
         <IssueActionsMenu issue={issue} onDone={goToList} />
       </PageHeader>
       <div className={styles.body}>

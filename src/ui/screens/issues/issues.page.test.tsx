@@ -1,7 +1,8 @@
-import { appStore, getPlatform, saveIssueAction } from '@zorvanta/platform';
+import { appStore, chatRepo, DEFAULT_SESSION_CONFIG, getPlatform, saveIssueAction } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import { routePaths } from '../../routePaths.ts';
 import { expectAccessible, openWindow, projectId, startStage } from '../stage.fixture.tsx';
 
@@ -87,6 +88,51 @@ test('an issue shows what the browser noticed, and is copied for a bug tracker',
       'Issue: Issue i1\n\nDescription: The login is gone\n\nReproduction Steps:\n1. Open the shop\n2. Sign in\n\nURL: https://shop.test',
     ],
   ]);
+});
+
+test('a confirmed issue is tested again in a chat of its own, which bears its name', async () => {
+  installReplayAgents({ stepMs: 10 });
+  await appStore.set(saveIssueAction, issue('i1', { title: 'Login fails', url: 'https://shop.test/login' }));
+  const router = await openWindow(routePaths.issue(projectId, 'i1'));
+  await userEvent.click(page.getByRole('button', { name: 'Re-test issue' }));
+  await expect.poll(() => router.state.location.pathname).toBe(routePaths.projectAssistant(projectId));
+  await expect
+    .element(main.getByText('Re-test issue "Login fails" at https://shop.test/login'))
+    .toBeVisible();
+  const sent = async () => {
+    const [chat] = await chatRepo.listSessions(projectId);
+    const [message] = chat ? await chatRepo.listMessages(chat.id) : [];
+    return [chat?.title, message?.text];
+  };
+  const request = 'Re-test issue "Login fails" at https://shop.test/login';
+  await expect
+    .poll(sent)
+    .toEqual([expect.stringMatching(/^Re-test issue "Login fails"/), `[retest:i1] ${request}`]);
+});
+
+test('the chat that has found an issue tests it again: it knows the way there', async () => {
+  installReplayAgents({ stepMs: 10 });
+  const { id: chat } = await chatRepo.createSession(projectId, DEFAULT_SESSION_CONFIG, {
+    kind: 'assistant_v2',
+  });
+  await chatRepo.addMessage({
+    id: 'first',
+    sessionId: chat,
+    role: 'user',
+    timestamp: 1,
+    text: 'Test the preview',
+  });
+  const found = {
+    title: 'Login fails',
+    url: 'https://shop.test/login',
+    detectedInSessionId: `${chat}:child-1`,
+  };
+  await appStore.set(saveIssueAction, issue('i1', found));
+  await openWindow(routePaths.issue(projectId, 'i1'));
+  await userEvent.click(page.getByRole('button', { name: 'Re-test issue' }));
+  const texts = async () =>
+    (await chatRepo.listMessages(chat)).filter(({ role }) => role === 'user').map(({ text }) => text);
+  await expect.poll(texts).toEqual(['Test the preview', '[retest:i1] Re-test issue "Login fails"']);
 });
 
 test('a list that cannot be read says so, and keeps what is known', async () => {

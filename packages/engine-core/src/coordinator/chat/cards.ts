@@ -1,7 +1,8 @@
 import { type ChatMessage, isRecord, newId } from '@zorvanta/shared-types';
-import type { CheckpointMessageArgs } from '../../contracts/checkpoints.ts';
+import type { CheckpointMessageArgs, FindingsIssue } from '../../contracts/checkpoints.ts';
 import { addMessage } from '../../runtime/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 
 type CardType = CheckpointMessageArgs['type'];
 
@@ -23,6 +24,16 @@ export function cardsOf<Type extends CardType>(
     })
     .map(({ actionArgs }) => actionArgs as unknown as Extract<CheckpointMessageArgs, { type: Type }>);
 }
+
+/** Each as often as a card shows it. */
+export const issuesOnCards = ({
+  messages,
+}: Pick<CoordinatorTurn, 'messages'>): { issue: FindingsIssue; shownAt: number }[] =>
+  messages.flatMap(message =>
+    cardsOf([message], 'findings').flatMap(({ data }) =>
+      (data.reported_issues ?? []).map(issue => ({ issue, shownAt: message.timestamp })),
+    ),
+  );
 
 /** Always as a new message: on the earlier ones stands what the user has decided. After a stop nobody wants to see it. */
 export async function postCard(runtime: LeadAgent, card: CheckpointMessageArgs): Promise<ChatMessage> {

@@ -91,6 +91,13 @@ export async function forgetShownResults(runtime: LeadAgent): Promise<void> {
   }));
 }
 
+/** The user knows what came of them, and no card has to tell it. */
+export const forgetResults = (runtime: LeadAgent, told: readonly ChildState[]): Promise<void> =>
+  change(runtime, ({ children, ...others }) => ({
+    ...others,
+    children: children.filter(({ id }) => !told.some(child => child.id === id)),
+  }));
+
 /** The user takes back what was said from that time on. */
 export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, time: number): Promise<void> {
   const { chat } = runtime;

@@ -117,6 +117,7 @@ function describeAreas(
       draft_steps: steps,
       ...(title && title !== name && { draft_title: title }),
       ...coverageOf(child, name),
+      ...(child.intent?.area.layout && { layout: child.intent.area.layout }),
     };
   });
   const leftDrafts = [...drafts].map(([label, { steps, title }]) => ({

@@ -131,14 +131,18 @@ async function buildFindings(
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const { areas, notTested, hasGaps } = arrangeAreas(turn, claims, runsWithIssues(stored));
   const tested_areas = restoreDroppedCriteria(turn, areas);
-  const { issues, elsewhere } = collectIssues(turn, stored, isFocused ? [] : areas.map(({ name }) => name));
+  const { issues, ...others } = collectIssues(turn, stored, {
+    chatId: session.id,
+    areaNames: isFocused ? [] : areas.map(({ name }) => name),
+    appUrl: session.config.initialUrl,
+  });
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const ownWords = await readOwnWords(runtime, request, children, issues);
   const isNews = ({ area }: { area: string }) => !notTested.some(known => known.area === area);
   const verdict = settleVerdict(claims.verdict, {
     children,
     issues,
-    elsewhere,
+    ...others,
     notTested: [...notTested, ...ownWords.gaps.filter(isNews)],
     hasGaps,
     ownWords,

@@ -1,8 +1,11 @@
 // The issues on a findings card: everything that speaks against the app or against the agents' own results.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import { isDoubt, isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { cardsOf } from '../chat/cards.ts';
+import { dedupeReportedIssues, isSameDefect, isSevere, pageOf } from '../../issues/sameIssues.ts';
+import { registrableDomain } from '../../scope/navigationBoundary.ts';
+import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { decisiveChildren } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -12,56 +15,118 @@ import {
   loopBlockRiskIssues,
   verificationConflictIssues,
 } from './childIssues.ts';
-import { dedupeReportedIssues, isSevere, issuesLikelyDuplicate } from './sameIssues.ts';
 
 interface CollectedIssues {
-  /** Without any of the turn's own, those of earlier cards that nobody has settled. */
+  /** Without any of the turn's own, those of earlier tests that nobody has settled. */
   issues: FindingsIssue[];
-  /** Severe ones of earlier cards that are no part of this one. People release the whole app. */
+  /** Severe ones of earlier tests that are no part of this one. People release the whole app. */
   elsewhere: FindingsIssue[];
+  /** The same in other applications, which say nothing of this one. */
+  inOtherApps: FindingsIssue[];
+}
+
+interface Tested {
+  chatId: string;
+  areaNames: readonly string[];
+  /** Where the application begins. */
+  appUrl: string | undefined;
 }
 
 /** `stored` are all issues of the project. */
 export function collectIssues(
   turn: CoordinatorTurn,
   stored: readonly IssueRecord[],
-  areaNames: readonly string[],
+  { chatId, areaNames, appUrl }: Tested,
 ): CollectedIssues {
-  const cards = cardsOf(turn.messages, 'findings');
-  const decisions = decisionsOn(cards);
-  const settled = new Set(stored.filter(isSettled).map(({ id }) => id));
-  const isOpen = ({ id }: FindingsIssue) => decisions[id] !== 'dismissed' && !settled.has(id);
-
-  // One that was called mended and shows again is news.
-  const confirmed = cards.flatMap(({ data }) =>
-    (data.reported_issues ?? []).filter(({ id }) => decisions[id] === 'confirmed' && !settled.has(id)),
-  );
-  const found = [...foundBy(turn, stored), ...doubtsAbout(turn)]
+  const confirmed = confirmedIssues(turn, stored);
+  const isOpen = openIn(turn, stored);
+  const found = [...foundBy(turn, stored), ...doubtsAbout(turn, chatId)]
     .map(issue => asConfirmed(issue, confirmed))
     .filter(isOpen);
-  const earlier = dedupeReportedIssues(cards.flatMap(({ data }) => data.reported_issues ?? []).filter(isOpen))
-    // Doubts about an earlier run say nothing about this one.
-    .filter(({ risk_path }) => !risk_path);
+  const onCards = dedupeReportedIssues(
+    issuesOnCards(turn)
+      .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
+      .map(({ issue }) => asConfirmed(issue, confirmed)),
+  );
+  // Of other chats the blockers will do: the rest stands in the list of issues.
+  const ofOthers = stored
+    .filter(isConfirmed)
+    .map(toSeenIssue)
+    .filter(issue => isSevere(issue) && !onCards.some(shown => isSameDefect(shown, issue)));
+  // Doubts about an earlier run say nothing about this one.
+  const earlier = [...onCards, ...ofOthers].filter(issue => !isDoubt(issue));
+  const isHere = isOfApp(turn, appUrl);
   const known = earlier
+    .filter(isHere)
     .filter(({ title, description }) => hasAnyTokenMatch(`${title} ${description}`, areaNames))
     .map(issue => ({ ...issue, carriedForward: true }));
-  const issues = found.length > 0 ? found : known;
-  const shown = new Set(issues.map(({ id }) => id));
-  return { issues, elsewhere: earlier.filter(issue => isSevere(issue) && !shown.has(issue.id)) };
+  const issues = (found.length > 0 ? found : known).map(withoutPage);
+  const others = earlier.filter(
+    issue => isSevere(issue) && !issues.some(shown => isSameDefect(shown, issue)),
+  );
+  const { here = [], away = [] } = Object.groupBy(others, issue => (isHere(issue) ? 'here' : 'away'));
+  return { issues, elsewhere: here, inOtherApps: away };
+}
+
+// ---- What is known of them
+
+type SeenIssue = FindingsIssue & Partial<Pick<IssueRecord, 'url'>>;
+
+const toSeenIssue = (issue: IssueRecord): SeenIssue => ({ ...toReportedIssue(issue), url: issue.url });
+
+const withoutPage = ({ url: _, ...issue }: SeenIssue): FindingsIssue => issue;
+
+const isConfirmed = ({ status }: IssueRecord): boolean => status === 'confirmed';
+
+/** In any chat. One that was called mended and shows again is news. */
+function confirmedIssues({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]): SeenIssue[] {
+  const cards = cardsOf(messages, 'findings');
+  const decisions = decisionsOn(cards);
+  const known = new Set(stored.map(({ id }) => id));
+  const onlyShown = cards
+    .flatMap(({ data }) => data.reported_issues ?? [])
+    .filter(({ id }) => decisions[id] === 'confirmed' && !known.has(id));
+  return [...stored.filter(isConfirmed).map(toSeenIssue), ...onlyShown];
 }
 
 /** Found again, it is the one that the user has judged before, and needs no second judgement. */
-const asConfirmed = (issue: FindingsIssue, confirmed: readonly FindingsIssue[]): FindingsIssue => {
-  const known = confirmed.find(each => issuesLikelyDuplicate(each, issue));
+function asConfirmed(issue: FindingsIssue, confirmed: readonly SeenIssue[]): SeenIssue {
+  if (isDoubt(issue)) return issue;
+  const known =
+    confirmed.find(({ id }) => id === issue.id) ??
+    confirmed.find(each => !isDoubt(each) && isSameDefect(each, issue));
   return known ? { ...issue, id: known.id } : issue;
-};
+}
+
+function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
+  const decisions = decisionsOn(cardsOf(messages, 'findings'));
+  const records = new Map(stored.map(issue => [issue.id, issue]));
+  return ({ id }: FindingsIssue): boolean => {
+    const record = records.get(id);
+    if (record && isSettled(record)) return false;
+    // The user may have taken it back in another chat.
+    return decisions[id] !== 'dismissed' || record?.status === 'pending' || record?.status === 'confirmed';
+  };
+}
+
+const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
+  stored.some(other => wasSettledSince(other, shownAt) && isOfDefect(issue, other));
+
+/** In doubt it is. */
+function isOfApp({ childStates }: CoordinatorTurn, appUrl: string | undefined) {
+  const begun = [...childStates.values()].flatMap(({ intent }) => intent?.area.startUrl ?? []);
+  const domains = [appUrl ?? '', ...begun].map(domainOf).filter(Boolean);
+  return (issue: SeenIssue): boolean => {
+    const domain = domainOf(issue.url || pageOf(issue));
+    return !domain || domains.length === 0 || domains.includes(domain);
+  };
+}
+
+const domainOf = (address: string): string => registrableDomain(URL.parse(address)?.hostname ?? '');
 
 /** Ids of runs that filed an issue which nobody has settled. */
 export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<string> =>
   new Set(stored.filter(issue => !isSettled(issue)).flatMap(({ detectedInRunId }) => detectedInRunId ?? []));
-
-/** The user has dismissed it, or a test has shown that it is gone. */
-const isSettled = ({ status }: IssueRecord): boolean => status === 'dismissed' || status === 'resolved';
 
 /** Defects of the app. */
 function foundBy(
@@ -96,9 +161,11 @@ function asNews(issue: FindingsIssue, stored: readonly IssueRecord[], seenAt: nu
 }
 
 /** Whatever speaks against the agents' own results. Never merged: they read alike, and each is about another area. */
-function doubtsAbout(turn: CoordinatorTurn): FindingsIssue[] {
+function doubtsAbout(turn: CoordinatorTurn, chatId: string): FindingsIssue[] {
   const children = decisiveChildren(testersOf(turn));
-  return [...loopBlockRiskIssues(children), ...verificationConflictIssues(children)];
+  const doubts = [...loopBlockRiskIssues(children), ...verificationConflictIssues(children)];
+  // Every chat has a first agent, by which its doubts are named.
+  return doubts.map(issue => ({ ...issue, id: `${issue.id}_${chatId}` }));
 }
 
 type Decisions = NonNullable<FindingsMessageArgs['issueDecisions']>;

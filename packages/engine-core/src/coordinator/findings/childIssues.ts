@@ -1,11 +1,11 @@
 // Defects and doubts that a child's result shows although the child filed no issue about them.
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
+import { issueCombinedText } from '../../issues/sameIssues.ts';
 import { stripWaitToolCoaching } from '../../waitToolCoaching.ts';
 import { wordsOfName } from '../project/areaNames.ts';
 import { stableIssueIdFromText } from '../project/stableIds.ts';
 import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';
-import { issueCombinedText } from './sameIssues.ts';
 
 /** One for each broken control that the child's own issues do not mention. */
 export function childControlMalfunctionIssuesFromExplorerResult(

@@ -1,8 +1,8 @@
 // The verdict on one focused task follows from its child's result. No model has a say in it.
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
+import { isSevere, worstFirst } from '../../issues/sameIssues.ts';
 import { type EndedChild, hasTested } from '../sending/child/testedAreas.ts';
 import { whyNotTested } from './notTested.ts';
-import { isSevere, worstFirst } from './sameIssues.ts';
 
 /** Whether the loop detector alone speaks: that the test went in circles is no defect of the app. */
 export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boolean =>

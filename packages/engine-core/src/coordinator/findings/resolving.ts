@@ -1,13 +1,16 @@
 // Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
 import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { issueFromCard } from '../../issues/issueFromCard.ts';
+import { copiesToChange } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { withoutNumbers } from '../../reading/words.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
+import { issuesOnCards } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
-import { issuesLikelyDuplicate } from './sameIssues.ts';
 
 interface Resolution {
   /** As it is stored now. */
@@ -22,22 +25,38 @@ export async function resolveIfRetested(
   id: string,
 ): Promise<Resolution | undefined> {
   const { issuesRepo } = runtime.baseDeps;
-  const known = (await issuesRepo.list(projectId)).find(each => each.id === id);
+  const stored = await issuesRepo.list(projectId);
+  const record = stored.find(each => each.id === id);
+  const known = record ?? issueOnCard(runtime, projectId, id);
   if (!known) return undefined;
   const isRetested = await wasRetested(runtime, known);
   const now = Date.now();
-  const issue = await issuesRepo.change(id, stored =>
+  const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
-    stored.status === 'dismissed' || isRetested
+    issue.status === 'dismissed' || isRetested
       ? {
-          ...stored,
-          status: stored.status === 'dismissed' ? 'dismissed' : 'resolved',
+          ...issue,
+          status: issue.status === 'dismissed' ? 'dismissed' : 'resolved',
           resolvedAt: now,
           updatedAt: now,
         }
-      : stored,
-  );
-  return issue ? { issue, isRetested } : undefined;
+      : issue;
+  // The user may have deleted it meanwhile.
+  const issue = record ? await issuesRepo.change(id, settle) : settle(known);
+  if (!issue) return undefined;
+  if (!record && isRetested) await issuesRepo.upsert(issue);
+  if (issue.status === 'resolved') {
+    for (const { copy, status } of copiesToChange(issue, 'resolved', stored)) {
+      await issuesRepo.change(copy.id, each => ({ ...each, status, resolvedAt: now, updatedAt: now }));
+    }
+  }
+  return { issue, isRetested };
+}
+
+/** A broken control is stored only when somebody decides on it. */
+function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
+  const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id);
+  return shown && issueFromCard(shown.issue, { projectId, sessionId, seenAt: shown.shownAt });
 }
 
 /** A plan that fails again may fail for this very issue. */

@@ -1,7 +1,9 @@
 // A click on "Re-test issue", from the message to the last word of the turn.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
+import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -52,4 +54,82 @@ test('an issue that one re-test has met and the next one has not is gone', async
     answers = TESTED;
   }
   expect(chat.store.issues.get('i1')?.status).toBe('resolved');
+});
+
+const otherDefect = callTool('report_issue', {
+  ...{
+    title: 'The menu covers the price',
+    description: 'On the start page nobody can read what a lamp costs.',
+  },
+  ...{ severity: 'high', category: 'visual', confidence: 0.9, reproSteps: ['Open the start page'] },
+});
+
+test.each([
+  ['is over with its answer', [reportIssue, ...TESTED], []],
+  [
+    'shows on a card what else was found',
+    [reportIssue, otherDefect, ...TESTED],
+    ['The menu covers the price'],
+  ],
+])('a re-test %s, and the next test is about itself', async (_, retest, news) => {
+  let answers = retest;
+  const chat = newCoordinator({ explorer: () => answers });
+  const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'draft' };
+  const url = 'https://shop.test/cart';
+  const record = { ...issue, url, severity: 'high', createdAt: 1, reproSteps: [] };
+  chat.store.issues.set('i1', record as unknown as IssueRecord);
+  chat.script(repeat, say('I have added two lamps.'));
+  await chat.runtime.sendMessage(chat.session, '[retest:i1] Re-test it');
+  expect(chat.store.messages.at(-1)?.text).toContain('Still there');
+  const titlesOn = (card?: FindingsMessageArgs) => card?.data.reported_issues?.map(each => each.title) ?? [];
+  expect(titlesOn(findingsIn(chat)[0])).toEqual(expect.arrayContaining(news));
+  expect(findingsIn(chat)).toHaveLength(news.length);
+
+  answers = TESTED;
+  const search = callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Look for a lamp' });
+  chat.script(
+    search,
+    callTool('present_checkpoint', { type: 'findings', title: 'Search', data: allFine('Search') }),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test the search');
+  const { data } = findingsIn(chat).at(-1)!;
+  expect(data.tested_areas.map(({ name }) => name)).toEqual(['Search']);
+  expect(data.verdict.recommendation).not.toBe('do_not_ship');
+});
+
+test('a defect that is gone is gone for all chats that have met it, and for the card that alone tells of it', async () => {
+  const malfunction = { control: 'Pay button', expectedOutcome: 'An order', observedOutcome: 'Nothing' };
+  const question = (prompt: string) => (prompt.includes('known defect') ? say('GONE') : undefined);
+  const { chat, ...first } = await turnWith(
+    [explorer('Cart', { observedControlMalfunctions: [malfunction] })],
+    newCoordinator({ question }),
+  );
+  await first.present(allFine('Cart'));
+  await first.end();
+  const { projectId } = chat.session;
+  const known = {
+    projectId,
+    title,
+    description,
+    severity: 'high',
+    status: 'confirmed',
+    url: '',
+    reproSteps: [],
+  };
+  for (const id of ['i1', 'i2']) {
+    chat.store.issues.set(id, { ...known, id, createdAt: 1 } as unknown as IssueRecord);
+  }
+  const onCard = findingsIn(chat)[0]!.data.reported_issues![0]!.id;
+  for (const id of ['i1', onCard]) {
+    chat.script(repeat, say('I have added two lamps.'));
+    await chat.runtime.sendMessage(chat.session, `[retest:${id}] Re-test it`);
+    expect(chat.store.messages.at(-1)?.text).toContain('marked as resolved');
+  }
+  const next = await turnWith([explorer('Search')], chat);
+  await next.present(allFine('Search'));
+  await next.end();
+  expect(findingsIn(chat).at(-1)!.data.verdict).toMatchObject({
+    recommendation: 'ship',
+    rationale: 'All fine.',
+  });
 });

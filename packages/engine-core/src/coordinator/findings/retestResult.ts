@@ -2,18 +2,20 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
+import { forgetResults } from '../chat/unfinishedWork.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { asksUser } from '../conversation/openConversation.ts';
 import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
 import { childrenEnded } from '../sending/background.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
+import { emitFindingsIfMissing } from './afterLoop.ts';
 import { childControlMalfunctionIssuesFromExplorerResult } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
 import { resolveIfRetested } from './resolving.ts';
-import { issuesLikelyDuplicate } from './sameIssues.ts';
 
 export async function tellRetestResult(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
   const { turn } = runtime;
@@ -21,15 +23,23 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   turn.signal.throwIfAborted();
   const issue = await findKnownIssue(runtime, session, id);
   if (!issue || asksUser(turn)) return;
-  const [outcome, more] = await judge(runtime, session, issue);
+  const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
+  const [outcome, more] = await judge(runtime, session, issue, children);
+  // The answer is about one issue alone.
+  if (children.some(child => hasMetOthers(child, issue))) await emitFindingsIfMissing(runtime, session);
   await emitCoordinatorMessage(runtime, session, `**${outcome}:** ${issue.title}${more && `\n\n${more}`}`);
+  await forgetResults(runtime, children);
 }
 
 type Answer = [outcome: 'Still there' | 'Gone' | 'Not clear yet', more: string];
 
-async function judge(runtime: LeadAgent, session: ChatSession, issue: KnownIssue): Promise<Answer> {
-  const { childStates, startedAt } = runtime.turn;
-  const children = [...childStates.values()].filter(({ isEarlier }) => !isEarlier);
+async function judge(
+  runtime: LeadAgent,
+  session: ChatSession,
+  issue: KnownIssue,
+  children: readonly ChildState[],
+): Promise<Answer> {
+  const { startedAt } = runtime.turn;
   if (children.some(child => hasMet(child, issue))) return ['Still there', ''];
   const { status, resolvedAt = 0 } = issue.stored ?? {};
   if (status === 'resolved' && resolvedAt >= startedAt) return ['Gone', RESOLVED];
@@ -55,11 +65,14 @@ async function judge(runtime: LeadAgent, session: ChatSession, issue: KnownIssue
 
 const RESOLVED = 'The issue is marked as resolved.';
 
-const hasMet = ({ label, result }: ChildState, issue: ReportedIssue): boolean =>
-  result !== undefined &&
-  [...result.issues, ...childControlMalfunctionIssuesFromExplorerResult(label, result)].some(found =>
-    issuesLikelyDuplicate(issue, found),
-  );
+const metBy = ({ label, result }: ChildState): ReportedIssue[] =>
+  result ? [...result.issues, ...childControlMalfunctionIssuesFromExplorerResult(label, result)] : [];
+
+const hasMet = (child: ChildState, issue: ReportedIssue): boolean =>
+  metBy(child).some(found => issuesLikelyDuplicate(issue, found));
+
+const hasMetOthers = (child: ChildState, issue: ReportedIssue): boolean =>
+  metBy(child).some(found => !issuesLikelyDuplicate(issue, found));
 
 type Outcome = 'there' | 'gone' | 'unclear';
 const OUTCOMES: Record<string, Outcome> = { STILL_THERE: 'there', GONE: 'gone', UNCLEAR: 'unclear' };

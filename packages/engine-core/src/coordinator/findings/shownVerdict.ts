@@ -1,6 +1,6 @@
 import type { FindingsCheckpointData, FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
+import { isSevere } from '../../issues/sameIssues.ts';
 import { describeIssues, isTestingLimitation } from './focusedVerdict.ts';
-import { isSevere } from './sameIssues.ts';
 
 /**
  * The verdict after what the user has said of the issues: one that was dismissed is no reason any more. It turns to the

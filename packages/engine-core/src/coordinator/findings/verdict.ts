@@ -2,11 +2,11 @@
 import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { isSevere } from '../../issues/sameIssues.ts';
 import { wordsOnly } from '../../reading/words.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import { describeIssues, focusedVerdict, isTestingLimitation } from './focusedVerdict.ts';
 import type { OwnWords } from './ownWords.ts';
-import { isSevere } from './sameIssues.ts';
 
 /** Everything else that the card says, and who stands behind it. */
 interface VerdictEvidence {
@@ -14,6 +14,7 @@ interface VerdictEvidence {
   issues: readonly FindingsIssue[];
   /** Open blockers of areas that this card is not about. */
   elsewhere: readonly FindingsIssue[];
+  inOtherApps: readonly FindingsIssue[];
   notTested: FindingsVerdict['not_tested'];
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
@@ -194,15 +195,22 @@ const withSilenceNoted = (judgement: Judgement, { ownWords }: VerdictEvidence): 
 const UNREAD =
   'Whether the agents told of more than they filed could not be checked, because the model gave no answer.';
 
-/** People release the whole app, so a good word for one area is none while this chat knows of a blocker. */
+/** People release the whole app, so a good word for one area is none while a blocker is known. */
 function withBlockersElsewhere(judgement: Judgement, evidence: VerdictEvidence): Judgement {
   const open = describeElsewhere(evidence);
-  if (!open || !isPositive(judgement)) return judgement;
-  return { recommendation: 'ship_with_known_risks', rationale: `${judgement.rationale} ${open}` };
+  const isGood = isPositive(judgement);
+  const inOtherApps = isGood && listBlockers('Still open in another application', evidence.inOtherApps);
+  return {
+    recommendation: isGood && open ? 'ship_with_known_risks' : judgement.recommendation,
+    rationale: [judgement.rationale, open, inOtherApps].filter(Boolean).join(' '),
+  };
 }
 
-function describeElsewhere({ elsewhere: [first, ...others] }: VerdictEvidence): string {
+const describeElsewhere = ({ elsewhere }: VerdictEvidence): string =>
+  listBlockers('Still open from earlier', elsewhere);
+
+function listBlockers(opening: string, [first, ...others]: readonly FindingsIssue[]): string {
   if (!first) return '';
   const more = others.length > 0 ? ` (and ${others.length} more)` : '';
-  return `Still open from earlier: ${first.title}${more}.`;
+  return `${opening}: ${first.title}${more}.`;
 }

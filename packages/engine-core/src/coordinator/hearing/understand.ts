@@ -4,6 +4,7 @@ import { goAhead } from './goAhead.ts';
 import { asksToGoOn, lastRequest } from './goOn.ts';
 import { askModel, newTask } from './newTask.ts';
 import { buildMenuSelectionTask, resolveMenuSelection } from './numberedMenu.ts';
+import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, isOwnWord } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
@@ -19,6 +20,7 @@ const LISTENERS: readonly Listener[] = [retest, waitReply, numberedMenu, ownQues
 export async function understand(message: Incoming): Promise<Wish | undefined> {
   const { turn, text, attachments } = message;
   turn.goal = (asksToGoOn(text) && lastRequest(turn)) || text;
+  turn.layout = layoutOfOffer(turn.goal);
   turn.lane = 'coordinator';
   // Replies and repetitions are about one thing.
   turn.scope = 'specific';

@@ -1,5 +1,11 @@
 // What is decided before an Explorer goes out: whether it should, and how it has to approach its area.
-import type { AppMap, AreaIntent, ChatSession } from '@zorvanta/shared-types';
+import {
+  type AppMap,
+  type AreaIntent,
+  type ChatSession,
+  LAYOUT_SIZES,
+  type LayoutPreset,
+} from '@zorvanta/shared-types';
 import { getUserProvidedTestEmail } from '../../accounts/testingEmailPolicy.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { killSwitchDisabled } from '../../featureFlags.ts';
@@ -51,7 +57,7 @@ export async function decideOrder(
       refusal: `Spawn not started: ${foreign[0]} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`,
     };
   }
-  const area = withoutAddresses(wanted, foreign);
+  const area = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
   const { intent, instruction } = withoutMissingCapabilities(withRoomForMail(area), session.config);
   // Who only looks around meets no such step.
   const wall = intent.isDiscovery ? undefined : instruction;
@@ -82,6 +88,16 @@ async function readAppMap(runtime: LeadAgent, { projectId }: ChatSession): Promi
 }
 
 // ---- How the area is to be approached
+
+/** Whoever goes on with another one's work sees the app as that one did. */
+function withLayout(
+  intent: AreaIntent,
+  { config }: ChatSession,
+  layout: LayoutPreset | undefined,
+): AreaIntent {
+  const isOther = layout !== undefined && LAYOUT_SIZES[layout].width !== config.screenWidth;
+  return isOther && !intent.layout && config.platform !== 'mobile' ? { ...intent, layout } : intent;
+}
 
 function resolveIntent(
   runtime: LeadAgent,

@@ -9,6 +9,7 @@ import type {
 import type { CredentialSummary } from '../../../contracts/services.ts';
 import { describeAppMap, isAppDiscovered } from '../../../memory/appMap.ts';
 import { renderJournalEntries } from '../../../memory/recallContext.ts';
+import { withoutContradictions } from '../../../prompts/knownIssues.ts';
 import { buildGroupedMemorySection } from '../../../prompts/memorySection.ts';
 import { section } from '../../../prompts/section.ts';
 
@@ -23,7 +24,8 @@ export interface ProjectKnowledge {
 }
 
 export function buildProjectKnowledge(known: ProjectKnowledge): string {
-  const { memory, credentials, issues, plans, appMap, journal } = known;
+  const { memory, credentials, plans, appMap, journal } = known;
+  const issues = withoutContradictions(known.issues);
   const hasStatus = (wanted: IssueRecord['status']) => issues.filter(({ status }) => status === wanted);
   return [
     list('PROJECT MEMORY', memory.length > 0 ? [buildGroupedMemorySection(memory).trim()] : []),

@@ -1,5 +1,5 @@
 // What a child is given, and how its session differs from the chat's.
-import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import { type ChatSession, type SessionConfig, screenOf } from '@zorvanta/shared-types';
 import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../accounts/authContext.ts';
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps } from '../../../contracts/explorer.ts';
@@ -106,6 +106,7 @@ function childConfig(order: ExplorerOrder): SessionConfig {
     !config.userProvidedTestEmail && identityPosture !== 'user_provided_identity' && !isDiscovery;
   return {
     ...config,
+    ...(intent.layout && screenOf(intent.layout)),
     // The browser begins there, and opens the address of the task after it.
     initialUrl: entranceOf(order) ?? intent.startUrl ?? config.initialUrl,
     browserNavigationScope: intent.scope ?? config.browserNavigationScope,

@@ -2,13 +2,13 @@ import type { FindingsIssue, FindingsMessageArgs } from '@zorvanta/engine-core';
 import { appStore, showToast, trackEvent } from '@zorvanta/platform';
 import { useEffect, useMemo } from 'react';
 import { useNavigate } from 'react-router';
+import { retestRequest } from '../../../../parts/issue/retestRequest.ts';
 import { useIssueDecisions } from '../../../../parts/issue/useIssueDecisions.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { routePaths } from '../../../../routePaths.ts';
 import { findingsOf } from './cardData.ts';
 import { FindingsReport } from './FindingsReport.tsx';
-import { retestRequest } from './issueText.ts';
 import { NextSteps } from './NextSteps.tsx';
 import { savePlan, useSavedPlans } from './savedPlans.ts';
 import { trackFindingSurfaced } from './trackFindingSurfaced.ts';
@@ -24,9 +24,9 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
   const savedPlan = useSavedPlans(projectId);
 
   const onSavePlan = async (place: number) => {
-    const { name, draft_title: title = name, draft_steps: steps = [] } = data.tested_areas[place]!;
+    const { name, draft_title: title = name, draft_steps: steps = [], layout } = data.tested_areas[place]!;
     try {
-      await savePlan<FindingsMessageArgs>(chat, message, { title, steps }, (args, planId) => ({
+      await savePlan<FindingsMessageArgs>(chat, message, { title, steps, layout }, (args, planId) => ({
         ...args,
         savedPlanIdsByIndex: { ...args.savedPlanIdsByIndex, [place]: planId },
       }));
@@ -51,7 +51,7 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
         stateOf={stateOf}
         onDecide={settle}
         onCopied={onCopied}
-        onRetest={issue => void chat.send(retestRequest(issue))}
+        onRetest={issue => void chat.send(retestRequest({ ...issue, steps: issue.repro_steps }))}
         planOf={place => savedPlan(savedPlanIdsByIndex[place])}
         onSavePlan={onSavePlan}
         onOpenPlan={place => navigate(routePaths.testPlan(projectId, savedPlanIdsByIndex[place]!))}

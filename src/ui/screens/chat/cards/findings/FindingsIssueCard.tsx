@@ -30,7 +30,7 @@ interface FindingsIssueCardProps {
 
 /** One issue that agents have reported. Once it is settled, a line is enough. */
 export function FindingsIssueCard(props: FindingsIssueCardProps) {
-  const { issue, state, onDecide } = props;
+  const { issue, state, onDecide, onRetest } = props;
   // The button that decides goes away with its click, so the one that takes it back gets the focus, and vice versa.
   const [isInUse, setIsInUse] = useState(false);
   const titleId = useId();
@@ -42,6 +42,7 @@ export function FindingsIssueCard(props: FindingsIssueCardProps) {
 
   const { title, severity } = issue;
   const Icon = ICONS[state];
+  const isOpen = state === 'confirmed' || state === 'listed';
   return (
     <li
       className={classNames(styles.settled, styles[state === 'listed' ? 'confirmed' : state])}
@@ -52,8 +53,9 @@ export function FindingsIssueCard(props: FindingsIssueCardProps) {
         {state === 'dismissed' ? <s>{title}</s> : title}
       </h4>
       {/* It is still a defect, and as bad as before. */}
-      {(state === 'confirmed' || state === 'listed') && <Severity severity={severity} />}
+      {isOpen && <Severity severity={severity} />}
       <span className={styles.word}>{WORDS[state]}</span>
+      {isOpen && <RetestButton titleId={titleId} onClick={onRetest} />}
       {(state === 'confirmed' || state === 'dismissed') && (
         <Button
           size="sm"
@@ -77,6 +79,12 @@ const severityStyle = (severity: string) => ({ '--severity': severityColor(sever
 
 const Severity = ({ severity }: { severity: string }) => (
   <span className={classNames(styles.badge, styles[severity])}>{severity}</span>
+);
+
+const RetestButton = ({ titleId, onClick }: { titleId: string; onClick: () => void }) => (
+  <IconButton size="sm" label="Re-test issue" aria-describedby={titleId} onClick={onClick}>
+    <RotateCcw size={14} />
+  </IconButton>
 );
 
 /** In characters: fits into the lines that show at first, also in a narrow window. */
@@ -126,9 +134,7 @@ function UndecidedIssue(props: FindingsIssueCardProps & { isInUse: boolean; titl
         >
           {isCopied ? <Check size={14} /> : <Copy size={14} />}
         </IconButton>
-        <IconButton size="sm" label="Re-test issue" onClick={onRetest}>
-          <RotateCcw size={14} />
-        </IconButton>
+        <RetestButton titleId={titleId} onClick={onRetest} />
         <Button
           size="sm"
           variant="ghost"

@@ -38,7 +38,9 @@ export function FindingsReport(props: FindingsReportProps) {
     .filter(({ area }) => area.draft_steps?.length);
   return (
     <fieldset aria-label="Findings" className={styles.report}>
-      {verdict && <VerdictBanner verdict={shownVerdict({ ...data, verdict }, isDismissed)} />}
+      {verdict && (
+        <VerdictBanner verdict={shownVerdict({ ...data, verdict }, isDismissed)} areas={tested_areas} />
+      )}
       {issues.length > 0 && (
         <div>
           <SectionHeader

@@ -1,8 +1,9 @@
-import type { FindingsVerdict } from '@zorvanta/engine-core';
+import type { FindingsVerdict, TestedArea } from '@zorvanta/engine-core';
 import { VERDICT_TITLES } from '@zorvanta/platform';
 import { CircleCheck, CircleHelp, CircleSlash, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
+import { VIEWPORT_PRESETS } from '../../../../parts/project/viewportPresets.ts';
 import styles from './VerdictBanner.module.css';
 
 interface VerdictStyle {
@@ -21,7 +22,13 @@ const VERDICT_STYLES: Readonly<Record<FindingsVerdict['recommendation'], Verdict
 };
 
 /** What it all comes to. */
-export function VerdictBanner({ verdict }: { verdict: FindingsVerdict }) {
+export function VerdictBanner({
+  verdict,
+  areas,
+}: {
+  verdict: FindingsVerdict;
+  areas: readonly TestedArea[];
+}) {
   const { recommendation, rationale, not_tested } = verdict;
   // Nobody may take a verdict that this version does not know for a good one.
   const known = recommendation in VERDICT_STYLES ? recommendation : 'do_not_ship';
@@ -33,9 +40,22 @@ export function VerdictBanner({ verdict }: { verdict: FindingsVerdict }) {
         {VERDICT_TITLES[known].toUpperCase()}
       </h3>
       {rationale && <p className={styles.rationale}>{bindShortWords(rationale)}</p>}
+      {describeLayouts(areas).map(line => (
+        <p key={line} className={styles.layout}>
+          {line}
+        </p>
+      ))}
       {not_tested.length > 0 && <Gaps gaps={not_tested} />}
     </header>
   );
+}
+
+/** A verdict on the view of a phone says little of the one on a laptop. */
+function describeLayouts(areas: readonly TestedArea[]): string[] {
+  return VIEWPORT_PRESETS.flatMap(preset => {
+    const names = areas.filter(({ layout }) => layout === preset.key).map(({ name }) => name);
+    return names.length > 0 ? `Tested at ${preset.width}×${preset.height}: ${names.join(', ')}` : [];
+  });
 }
 
 const SHOWN_AT_FIRST = 3;

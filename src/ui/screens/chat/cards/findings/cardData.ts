@@ -3,11 +3,11 @@
 import {
   type FindingsCheckpointData,
   type FindingsIssue,
+  severityOf,
   type TestedArea,
   textOf,
 } from '@zorvanta/engine-core';
 import { type ChatMessage, isRecord, type PlanStep } from '@zorvanta/shared-types';
-import { severityOf } from '../../../../parts/transcript/decisions.ts';
 
 export interface ShownFindings extends Omit<FindingsCheckpointData, 'verdict' | 'reported_issues'> {
   /** Without one the card judges nothing. */

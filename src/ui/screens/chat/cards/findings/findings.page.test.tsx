@@ -1,4 +1,4 @@
-import type { FindingsMessageArgs } from '@zorvanta/engine-core';
+import { cardsOf, type FindingsMessageArgs, issueFromCard } from '@zorvanta/engine-core';
 import {
   appStore,
   chatRepo,
@@ -12,10 +12,11 @@ import {
   testPlansAtom,
   updateIssueStatus,
 } from '@zorvanta/platform';
+import type { IssueStatus } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { decide, issueFromCard } from '../../../../parts/transcript/decisions.ts';
+import { decide } from '../../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -75,6 +76,26 @@ test('an issue that was confirmed elsewhere cannot be taken back here', async ()
   expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
 });
 
+test('what the user decides in another chat, which has met the same defects, counts here', async () => {
+  const { card, row } = await openFindings('findings');
+  await expect.element(card.getByRole('heading', { name: 'BLOCKERS FOUND' })).toBeVisible();
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const messages = await chatRepo.listMessages(sessionId!);
+  const { data } = cardsOf(messages, 'findings')[0]!;
+  const decide = async (title: string, status: IssueStatus) => {
+    const reported = data.reported_issues!.find(issue => issue.title === title)!;
+    const issue = issueFromCard({ ...reported, id: `another-${title}` }, { projectId, sessionId: 'another' });
+    await appStore.set(updateIssueStatus, { issueId: issue.id, status, fallbackIssue: issue });
+  };
+  await decide(TOTAL, 'confirmed');
+  await decide(ZIP, 'dismissed');
+  await expect.element(row(TOTAL).getByText('Saved')).toBeVisible();
+  await expect.element(row(ZIP).getByText('Dismissed')).toBeVisible();
+  expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
+  await decide(TOTAL, 'resolved');
+  await expect.element(row(TOTAL).getByText('Resolved')).toBeVisible();
+});
+
 test('an issue that agents elsewhere have reported shows its picture from there', async () => {
   const { row } = await openFindings('findings');
   const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
@@ -120,6 +141,22 @@ test('a tested area is saved as a plan, which opens from there', async () => {
   expect(plan).toMatchObject({ title: 'Search', steps: [{}, {}, { type: 'verify' }] });
   await click('1. Search', 'Open');
   expect(router.state.location.pathname).toContain(plan!.id);
+});
+
+test('a test in the size of a phone says so, and so does its plan', async () => {
+  const { card, row, click } = await openFindings('clean');
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const messages = await chatRepo.listMessages(sessionId!);
+  const message = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
+  await decide<FindingsMessageArgs>(message, ({ data, ...args }) => {
+    const [first, ...others] = data.tested_areas;
+    return { ...args, data: { ...data, tested_areas: [{ ...first!, layout: 'mobile' }, ...others] } };
+  });
+  await expect.element(card.getByText('Tested at 390×844: Search')).toBeVisible();
+  await click('1. Search', 'Save test plan');
+  await expect.element(row('1. Search').getByText('Saved')).toBeVisible();
+  const [plan] = await getPlatform().data.testPlans.list({ projectId });
+  expect(plan!.config).toMatchObject({ layoutPreset: 'mobile', screenWidth: 390, screenHeight: 844 });
 });
 
 test('what was confirmed stays so while the list of issues cannot be read', async () => {

@@ -1,4 +1,5 @@
 import type { ReportedIssue } from '@zorvanta/engine-core';
+import { firstAddress } from '../../../../parts/issue/retestRequest.ts';
 
 /** For a bug tracker. */
 export function issueAsText({ title, description, repro_steps }: ReportedIssue): string {
@@ -9,12 +10,3 @@ export function issueAsText({ title, description, repro_steps }: ReportedIssue):
 
 export const numbered = (steps: readonly string[]): string =>
   steps.map((step, index) => `${index + 1}. ${step}`).join('\n');
-
-/** The text that makes the lead agent test an issue again. */
-export function retestRequest({ id, title, repro_steps: [first = ''] }: ReportedIssue): string {
-  const url = firstAddress(first);
-  const name = title.includes('"') ? title : `"${title}"`;
-  return `[retest:${id}] Re-test issue ${name}${url && ` at ${url}`}`;
-}
-
-const firstAddress = (text: string): string => text.match(/https?:\/\/\S+/)?.[0] ?? '';

@@ -96,6 +96,7 @@ export function readCircumstances(
     wasMobile:
       platform === 'mobile' ||
       (screenWidth !== undefined && screenWidth <= NARROW) ||
+      data.tested_areas.some(({ layout }) => layout === 'mobile') ||
       /\bmobile\b|390/i.test(request),
     hasAuthSurface: data.has_auth_surface ?? AUTH_AREA_PATTERN.test(`${title}\n${request}`),
     hasAccount: data.hasExistingCredentials ?? hasStoredAccount,

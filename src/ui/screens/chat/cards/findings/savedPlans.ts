@@ -8,7 +8,7 @@ import {
   trackEvent,
   uniqueChatTitle,
 } from '@zorvanta/platform';
-import type { ChatMessage } from '@zorvanta/shared-types';
+import { type ChatMessage, screenOf } from '@zorvanta/shared-types';
 import { usePlans } from '../../../../parts/plan/usePlans.ts';
 import type { CardChat } from '../../../../parts/transcript/cardChat.ts';
 import { decide } from '../../../../parts/transcript/decisions.ts';
@@ -29,25 +29,28 @@ interface DraftPlan {
   title: string;
   steps: NonNullable<TestedArea['draft_steps']>;
   labels?: string[];
+  /** What a menu is on a phone may be a row of links elsewhere, so the plan runs in the size that it was made in. */
+  layout?: TestedArea['layout'];
 }
 
 /** Saves a plan from a card, and lets `mark` note its id on the card's message. All of it or nothing. */
 export async function savePlan<Args extends object>(
   chat: CardChat,
   message: ChatMessage,
-  { title, steps, labels }: DraftPlan,
+  { title, steps, labels, layout }: DraftPlan,
   mark: (args: Args, planId: string) => Args,
 ): Promise<void> {
   const { projectId, sessionId } = chat;
   // Two explorations tend to call their plans the same, and nobody could tell them apart in a list.
   const taken = (appStore.get(testPlansAtom)[projectId] ?? []).map(plan => plan.title);
+  const config = chat.readSession()?.config;
   const { id } = await appStore.set(createTestPlanAction, {
     projectId,
     title: uniqueChatTitle(title, taken),
     steps: steps.map(({ area: _, ...step }) => step),
     labels,
     sourceSessionId: sessionId,
-    config: chat.readSession()?.config,
+    config: layout ? { ...config, ...screenOf(layout) } : config,
   });
   try {
     await decide<Args>(message, args => mark(args, id));

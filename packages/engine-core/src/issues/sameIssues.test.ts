@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ReportedIssue } from '../../contracts/explorer.ts';
+import type { ReportedIssue } from '../contracts/explorer.ts';
 import { dedupeReportedIssues } from './sameIssues.ts';
 
 let count = 0;

@@ -1,8 +1,9 @@
 // Several children meet the same defect. It is shown once, and nothing that only one of them saw gets lost.
-import type { ReportedIssue } from '../../contracts/explorer.ts';
-import { jaccardSimilarity, normalizeTokens } from '../../memory/memoryDedup.ts';
-import { remembering } from '../../reading/remembering.ts';
-import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
+import type { IssueRecord } from '@zorvanta/shared-types';
+import type { ReportedIssue } from '../contracts/explorer.ts';
+import { jaccardSimilarity, normalizeTokens } from '../memory/memoryDedup.ts';
+import { remembering } from '../reading/remembering.ts';
+import { normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 
 /** Models write severities that the schema does not know. */
 const SEVERITY_SCORE: Record<string, number> = { critical: 4, high: 3, medium: 2, low: 1 };
@@ -26,7 +27,10 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
   return kept;
 }
 
-export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
+/** Only stored ones tell their page. */
+type SeenIssue = ReportedIssue & Partial<Pick<IssueRecord, 'url'>>;
+
+export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean {
   if (one.id && one.id === other.id) return true;
   const title = one.title?.trim().toLowerCase();
   if (title && title === other.title?.trim().toLowerCase()) return !areOfDifferentPages(one, other);
@@ -39,6 +43,11 @@ export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue):
   );
 }
 
+/** For whole lists of issues, whose other words would take seconds to compare. */
+export const isSameDefect = (one: SeenIssue, other: SeenIssue): boolean =>
+  (Boolean(one.id) && one.id === other.id) ||
+  (issueSimilarity(one.title, other.title) >= 0.2 && issuesLikelyDuplicate(one, other));
+
 /** Each pair of issues is compared, so each text is read once. */
 const wordsOf = remembering(500_000, normalizeTokens);
 
@@ -50,11 +59,13 @@ const stepsOf = ({ repro_steps = [] }: ReportedIssue): string => repro_steps.joi
 export const issueCombinedText = (issue: ReportedIssue): string =>
   [issue.title, issue.description, stepsOf(issue)].filter(Boolean).join(' ');
 
+/** Empty when nobody knows. */
+export const pageOf = ({ url = '', evidence }: SeenIssue): string =>
+  evidence?.actions.findLast(action => action.url)?.url ?? url;
+
 /** "Images do not load" is said of many pages. What all pages have in common is described alike. */
-function areOfDifferentPages(one: ReportedIssue, other: ReportedIssue): boolean {
-  const [page, otherPage] = [one, other].map(({ evidence }) =>
-    normalizeObservedUrl(evidence?.actions.findLast(({ url }) => url)?.url ?? ''),
-  );
+function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {
+  const [page, otherPage] = [one, other].map(issue => normalizeObservedUrl(pageOf(issue)));
   if (!page || !otherPage || page === otherPage) return false;
   return issueSimilarity(one.description, other.description) < 0.5;
 }

@@ -1,0 +1,133 @@
+// What other chats of the project have found, and what the user has said of it there.
+import type { IssueRecord } from '@zorvanta/shared-types';
+import { expect, test, vi } from 'vitest';
+import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { newCoordinator } from '../coordinator.fixture.ts';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
+import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+const known: IssueRecord = {
+  ...{ id: 'known', projectId: 'p1', status: 'confirmed', title: 'The wishlist forgets its products' },
+  ...{ description: 'After a reload the list is empty.', severity: 'high', category: 'logical' },
+  ...{ confidence: 1, reproSteps: ['Add a lamp', 'Reload'], hasScreenshot: false },
+  ...{
+    url: 'https://shop.test/wishlist',
+    detectedAt: 1,
+    detectedInSessionId: 'other',
+    createdAt: 1,
+    updatedAt: 1,
+  },
+};
+
+/** Of the card after a test that finds nothing. */
+async function cleanCard(area: string, ...issues: Partial<IssueRecord>[]) {
+  const chat = newCoordinator();
+  for (const [index, more] of issues.entries()) {
+    const issue = { ...known, id: `known-${index}`, ...more };
+    chat.store.issues.set(issue.id, issue);
+  }
+  const { end, present } = await turnWith([explorer(area)], chat);
+  await present(allFine(area));
+  await end();
+  return findingsIn(chat)[0]!.data;
+}
+
+const NAMED = expect.stringContaining(`earlier: ${known.title}`);
+
+test.each<[string, string, Partial<IssueRecord>, object]>([
+  ['a blocker', 'Search', {}, { recommendation: 'ship_with_known_risks', rationale: NAMED }],
+  ['a blocker of the tested area', 'Wishlist', {}, { recommendation: 'conditional_ship' }],
+  ['a blocker of the staging server', 'Search', { url: 'https://staging.shop.test/' }, { rationale: NAMED }],
+  [
+    'a blocker of another application',
+    'Search',
+    { url: 'https://blog.example/' },
+    { recommendation: 'ship', rationale: expect.stringContaining(`another application: ${known.title}`) },
+  ],
+  ['a small issue', 'Search', { severity: 'low' }, { recommendation: 'ship', rationale: 'All fine.' }],
+  [
+    'what nobody has judged',
+    'Search',
+    { status: 'draft' },
+    { recommendation: 'ship', rationale: 'All fine.' },
+  ],
+  ['what is mended', 'Search', { status: 'resolved' }, { recommendation: 'ship', rationale: 'All fine.' }],
+])('%s that another chat has found, beside a clean test', async (_, area, more, verdict) => {
+  const data = await cleanCard(area, more);
+  expect(data.verdict).toMatchObject(verdict);
+  expect(data.reported_issues).toHaveLength(area === 'Wishlist' ? 1 : 0);
+});
+
+test('many old blockers take one line', async () => {
+  const titles = ['The search finds nothing', 'Nobody can pay', 'Photos are missing'];
+  const issues = titles.map(title => ({ title, description: title, reproSteps: [] }));
+  const { verdict, reported_issues } = await cleanCard('Newsletter', ...issues);
+  expect(verdict.rationale).toBe(`All fine. Still open from earlier: ${titles[0]} (and 2 more).`);
+  expect(reported_issues).toEqual([]);
+});
+
+const metAgain = reportedIssue('The wishlist forgets products', {
+  ...{ description: 'After a reload the list is empty.', repro_steps: ['Add a lamp', 'Reload'] },
+  severity: 'high',
+});
+
+test('what another chat has confirmed is the same issue here, in whatever words', async () => {
+  const chat = newCoordinator();
+  chat.store.issues.set(known.id, known);
+  const { end, present } = await turnWith([explorer('Wishlist', { issues: [metAgain] })], chat);
+  await present(allFine('Wishlist'));
+  await end();
+  expect(findingsIn(chat)[0]).toMatchObject({
+    issueDecisions: { known: 'confirmed' },
+    data: { reported_issues: [{ id: 'known' }], verdict: { recommendation: 'do_not_ship' } },
+  });
+  expect(findingsIn(chat)[0]!.data.verdict.other_concerns ?? '').not.toContain('Still open');
+});
+
+test.each(['resolved', 'dismissed'] as const)(
+  'what is %s in another chat is settled in all',
+  async status => {
+    const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
+    await first.present(allFine('Wishlist'));
+    await first.end();
+    const now = Date.now() + 1;
+    const judge = (at: number) =>
+      chat.store.issues.set(known.id, { ...known, status, resolvedAt: at, dismissedAt: at });
+    const verdicts: string[] = [];
+    // Before the card was there it says nothing of it.
+    for (const at of [1, now]) {
+      judge(at);
+      const { end, present } = await turnWith([explorer('Search')], chat);
+      await present(allFine('Search'));
+      await end();
+      verdicts.push(findingsIn(chat).at(-1)!.data.verdict.recommendation);
+    }
+    expect(verdicts).toEqual(['ship_with_known_risks', 'ship']);
+  },
+);
+
+test.each(['dismissed', 'confirmed'] as const)(
+  'a doubt that was %s in one chat is another one in the next',
+  async status => {
+    const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
+    const issues = new Map<string, IssueRecord>();
+    const cards = [];
+    for (const [chatId, area] of Object.entries({ one: 'Cart', two: 'Search' })) {
+      const chat = newCoordinator();
+      for (const [id, issue] of issues) chat.store.issues.set(id, issue);
+      const { end, present } = await turnWith([explorer(area, looped)], chat);
+      Object.assign(chat.session, { id: chatId });
+      await present(allFine(area));
+      await end();
+      const [card] = findingsIn(chat);
+      cards.push(card!);
+      const [{ id, title, description }] = card!.data.reported_issues as [ReportedIssue];
+      issues.set(id, { ...known, id, title, description, status, reproSteps: ['Went in circles.'] });
+    }
+    expect(issues.size).toBe(2);
+    expect(cards[1]).toMatchObject({ data: { verdict: { recommendation: 'inconclusive' } } });
+    expect(cards[1]!.issueDecisions).toBeUndefined();
+  },
+);

@@ -1,0 +1,38 @@
+// Some issues stand on a card alone, until somebody decides on them.
+import { type IssueRecord, type IssueSeverity, severityRank } from '@zorvanta/shared-types';
+import type { ReportedIssue } from '../contracts/explorer.ts';
+import { textOf } from '../reading/words.ts';
+
+/** The list of issues knows three, and models have more words for it. */
+export function severityOf({ severity }: Partial<Pick<ReportedIssue, 'severity'>>): IssueSeverity {
+  const rank = severityRank(textOf(severity));
+  if (rank === severityRank('low')) return 'low';
+  return rank >= severityRank('high') ? 'high' : 'medium';
+}
+
+/** The issue as its card tells it. */
+export function issueFromCard(
+  reported: ReportedIssue,
+  { projectId, sessionId, seenAt = Date.now() }: { projectId: string; sessionId: string; seenAt?: number },
+): IssueRecord {
+  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
+  return {
+    id,
+    projectId,
+    status: 'pending',
+    title,
+    description,
+    severity: severityOf(reported),
+    category: 'ux',
+    confidence: 0,
+    reproSteps: repro_steps,
+    hasScreenshot,
+    screenshotUrl,
+    url: '',
+    detectedAt: seenAt,
+    detectedInSessionId: sessionId,
+    evidence,
+    createdAt: seenAt,
+    updatedAt: seenAt,
+  };
+}

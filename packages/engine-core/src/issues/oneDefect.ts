@@ -1,0 +1,51 @@
+// One defect is one issue, however many chats have met it, and what the user says of it counts in all of them.
+import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import type { ReportedIssue } from '../contracts/explorer.ts';
+import { isSameDefect } from './sameIssues.ts';
+
+/** They read alike, and each is about another area or another run. */
+export const isDoubt = ({ id }: Pick<IssueRecord, 'id'>): boolean =>
+  /^(?:loopdetector|verification_unsatisfied|completion_ungrounded)_/.test(id);
+
+export const isOfDefect = (reported: ReportedIssue, stored: IssueRecord): boolean =>
+  reported.id === stored.id ||
+  (!isDoubt(reported) &&
+    !isDoubt(stored) &&
+    isSameDefect(reported, { ...stored, repro_steps: stored.reproSteps }));
+
+/** The user has dismissed it, or a test has shown that it is gone. */
+export const isSettled = ({ status }: IssueRecord): boolean =>
+  status === 'dismissed' || status === 'resolved';
+
+/** Since the given time. Whatever was seen later is news. */
+export function wasSettledSince(
+  { status, resolvedAt = 0, dismissedAt = 0 }: IssueRecord,
+  time: number,
+): boolean {
+  if (status === 'resolved') return resolvedAt >= time;
+  return status === 'dismissed' && dismissedAt >= time;
+}
+
+type Changes = Partial<Record<IssueStatus, IssueStatus>>;
+
+/** A decision, and what it makes of the other records of the same defect. Those that nobody has judged need none. */
+const COPIES_BECOME: Partial<Record<IssueStatus, Changes>> = {
+  confirmed: { dismissed: 'pending' },
+  dismissed: { confirmed: 'dismissed' },
+  resolved: { confirmed: 'resolved' },
+  pending: { confirmed: 'pending', dismissed: 'pending' },
+};
+
+/** The other records that change with the decision on an issue, each with its new status. */
+export function copiesToChange(
+  issue: IssueRecord,
+  decision: IssueStatus,
+  stored: readonly IssueRecord[],
+): { copy: IssueRecord; status: IssueStatus }[] {
+  const changes = COPIES_BECOME[decision] ?? {};
+  const reported = { ...issue, repro_steps: issue.reproSteps };
+  return stored.flatMap(copy => {
+    const status = changes[copy.status];
+    return status && copy.id !== issue.id && isOfDefect(reported, copy) ? [{ copy, status }] : [];
+  });
+}

@@ -1,0 +1,43 @@
+// Several chats meet one defect, and each files it. The user decides on it once.
+import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { issuesAtom, updateIssueStatus } from './issues.ts';
+
+const projectId = 'p1';
+const issue = (id: string, title: string, status: IssueStatus): IssueRecord => ({
+  ...{ id, projectId, status, title, description: `${title}, on every page.`, severity: 'high' },
+  ...{ category: 'logical', confidence: 1, reproSteps: [], hasScreenshot: false, detectedAt: 1 },
+  ...{ url: 'https://shop.test/cart', detectedInSessionId: id, createdAt: 1, updatedAt: 1 },
+});
+
+beforeAll(async () => {
+  await startPlatform();
+});
+beforeEach(async () => {
+  const { issues } = getPlatform().data;
+  for (const { id } of await issues.list({ projectId })) await issues.delete(id);
+  appStore.set(issuesAtom, {});
+});
+
+const statuses = async () => {
+  const stored = await getPlatform().data.issues.list({ projectId });
+  return Object.fromEntries(stored.map(({ id, status }) => [id, status]));
+};
+
+test.each<[string, IssueStatus, IssueStatus, object]>([
+  ['confirmed: the list has it once', 'confirmed', 'confirmed', { known: 'confirmed', again: 'pending' }],
+  ['confirmed after all', 'dismissed', 'confirmed', { known: 'pending', again: 'confirmed' }],
+  ['dismissed', 'confirmed', 'dismissed', { known: 'dismissed', again: 'dismissed' }],
+  ['resolved', 'confirmed', 'resolved', { known: 'resolved', again: 'resolved' }],
+  ['judged where nobody has before', 'draft', 'confirmed', { known: 'draft', again: 'confirmed' }],
+])('what another chat knows is %s', async (_, before, decision, after) => {
+  const { issues } = getPlatform().data;
+  await issues.upsert(issue('known', 'The total is wrong', before));
+  await issues.upsert(issue('again', 'The total is wrong', 'draft'));
+  await issues.upsert(issue('other', 'The menu covers the price', 'confirmed'));
+  await appStore.set(updateIssueStatus, { issueId: 'again', status: decision });
+  expect(await statuses()).toEqual({ ...after, other: 'confirmed' });
+});
