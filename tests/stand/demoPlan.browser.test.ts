@@ -22,6 +22,7 @@ test.each([
       criteria: [
         { check: '"Stoneware mug" is on the page', strict: true },
         { check: 'There is no "Brass reading lamp"' },
+        { check: '"Free shipping" is on the page', strict: false },
         { check: 'The total is right', strict: true, expectedValue: '€78.00' },
       ],
     },

@@ -1,8 +1,10 @@
 import { type Answer, callTool, say } from './answers.ts';
 import type { Conversation } from './conversation.ts';
+import { quotedIn } from './demoChecks.ts';
 import { carryOutSimplePlan } from './demoPlan.ts';
 import { asRecord } from './json.ts';
 import { currentOutline, type OutlineElement, outlineElements } from './outline.ts';
+import { addressIn, earlierAddress, pageToOpen, partsThisTurn, requestOf } from './request.ts';
 import {
   byRole,
   lastToolResult,
@@ -30,7 +32,9 @@ export const demoScenario = byRole({
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   ...JUDGES,
+  reader: { when: asksFor('faults'), answer: readSummaries },
   retest: { when: systemSays('repeated the steps of a known defect'), answer: judgeRetest },
+  planChat: { when: systemSays('talk with the user about a saved test plan'), answer: talkAboutPlan },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
   phone: { when: offersTool('mobile_swipe'), answer: scrollDown },
   runner: {
@@ -57,6 +61,12 @@ function chat(conversation: Conversation): Answer {
   );
 }
 
+function talkAboutPlan(): Answer {
+  return say(
+    `${introduction} I carry out this plan when you click "Run". To talk about it or to change it by a message, you need a real one; "Edit steps" works without.`,
+  );
+}
+
 function classify(conversation: Conversation): Answer {
   const message = lastUserText(conversation).split('Message:').at(-1) ?? '';
   const isTask =
@@ -64,6 +74,12 @@ function classify(conversation: Conversation): Answer {
       message,
     );
   return say(isTask ? 'QA_TASK_SPECIFIC' : 'CAPABILITY_QUESTION');
+}
+
+/** What a script leaves out is what people test a page for. */
+function readSummaries(conversation: Conversation): Answer {
+  const [, left = ''] = lastUserText(conversation).split('\nNot tested:\n');
+  return callTool('return_answer', { asked_for: left.match(/^\d+(?=\. )/gm)?.map(Number) ?? [], faults: [] });
 }
 
 /** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */
@@ -84,7 +100,9 @@ function nameChat(conversation: Conversation): Answer {
 
 function sendExplorer(conversation: Conversation): Answer {
   if (actionsThisTurn(conversation).length === 0) {
-    const prompt = lastUserText(conversation);
+    const request = requestOf(conversation);
+    const page = addressIn(request) ? undefined : earlierAddress(conversation);
+    const prompt = page ? `${request}\nAddress: ${page}` : request;
     return callTool('spawn_agent', { type: 'explorer', label: 'Look around', prompt });
   }
   const { summary } = asRecord(lastToolResult(conversation)?.result);
@@ -97,7 +115,8 @@ function lookAround(conversation: Conversation): Answer {
   if (actions.at(-1)?.status === 'observation_required' && offersTool('log_observation')(conversation)) {
     return callTool('log_observation', { decision: 'none' });
   }
-  const url = addressIn(conversation);
+  const request = requestOf(conversation);
+  const url = pageToOpen(conversation);
   if (url && !actions.some(({ name }) => name === 'navigate')) {
     return act(conversation, 'navigate', { url, intent: 'Open the page' });
   }
@@ -107,10 +126,12 @@ function lookAround(conversation: Conversation): Answer {
     ({ name, status }) => name === 'click_at' && status !== 'observation_required',
   );
   const tried = clicks.map(({ args }) => args.label);
-  const next = ownPartFirst(currentOutline(conversation) ?? '').find(
-    ({ role, name }) =>
-      ['link', 'button'].includes(role) && name && !tried.includes(name) && !leftAlone.test(name),
+  const open = ownPartFirst(currentOutline(conversation) ?? '').filter(
+    ({ role, name }) => ['link', 'button'].includes(role) && name && !tried.includes(name),
   );
+  // What the request names comes first, and may be clicked whatever it is called.
+  const next =
+    open.find(({ name }) => request.includes(`"${name}"`)) ?? open.find(({ name }) => !leftAlone.test(name));
   if (next && tried.length < clicksATurn) {
     const { name: label, ref } = next;
     return act(conversation, 'click_at', { label, ref, intent: `See what "${label}" does` });
@@ -151,6 +172,8 @@ function ownPartFirst(outline: string): OutlineElement[] {
   return [outline.slice(heading), outline.slice(0, heading)].flatMap(outlineElements);
 }
 
+const LEFT_OUT = 'Whether its texts, amounts, lists and forms are right: that takes a real model';
+
 function finish(conversation: Conversation, tried: string[]): Answer {
   const names = outlineElements(currentOutline(conversation) ?? '')
     .filter(({ name }) => name)
@@ -176,17 +199,23 @@ function finish(conversation: Conversation, tried: string[]): Answer {
   const reported = actionsThisTurn(conversation).some(({ name }) => name === 'assistant_v2_report');
   if (reported || !offersTool('assistant_v2_report')(conversation)) return say(summary);
   const [first = 'the page'] = tried;
+  const asked = quotedIn(requestOf(conversation));
+  const isAllDone = asked.length > 0 && asked.every(label => tried.includes(label));
   return act(conversation, 'assistant_v2_report', {
     status: 'done',
     summary,
     reflection: 'None: this was a script.',
     coverage: [
-      { area: 'Page', tested: tried.length > 0 ? tried.map(label => `A click on "${label}"`) : ['Its look'] },
+      {
+        area: 'Page',
+        tested: tried.length > 0 ? tried.map(label => `A click on "${label}"`) : ['That it opens'],
+        notTested: isAllDone ? [] : [LEFT_OUT],
+      },
     ],
     draftTestCase: {
       title: 'Look around',
       steps: [
-        { type: 'action', text: `Open ${addressIn(conversation) ?? 'the page'}` },
+        { type: 'action', text: `Open ${pageToOpen(conversation) ?? 'the page'}` },
         {
           type: 'verify',
           text: 'The page is there',
@@ -204,10 +233,9 @@ function act(conversation: Conversation, name: string, args: Record<string, unkn
   return callTool(name, Object.fromEntries(given));
 }
 
-/** The calls since the user last wrote something, each with the status of its result. */
-function actionsThisTurn({ messages }: Conversation) {
-  const begin = messages.findLastIndex(isRequest);
-  const parts = messages.slice(begin).flatMap(message => message.parts);
+/** The calls, each with the status of its result. */
+function actionsThisTurn(conversation: Conversation) {
+  const parts = partsThisTurn(conversation);
   return parts
     .filter(part => part.kind === 'toolCall')
     .map(({ id, name, args }) => {
@@ -216,15 +244,3 @@ function actionsThisTurn({ messages }: Conversation) {
       return { name, args: asRecord(args), status };
     });
 }
-
-/** What comes along with a tool's result is about that result. */
-const isRequest = ({ role, parts }: Conversation['messages'][number]): boolean =>
-  role === 'user' &&
-  parts.some(part => part.kind === 'text') &&
-  !parts.some(part => part.kind === 'toolResult');
-
-const addressIn = (conversation: Conversation): string | undefined =>
-  /https?:\/\/[^\s"'<>)]*[^\s"'<>).,;:!?]/.exec(requestOf(conversation))?.[0];
-
-const requestOf = ({ messages }: Conversation): string =>
-  lastUserText({ messages: messages.filter(isRequest) });

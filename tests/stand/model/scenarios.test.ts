@@ -90,3 +90,26 @@ it('clicks through a page in the demo and ends with what it saw', async () => {
     text: expect.stringContaining('scripted'),
   });
 });
+
+const texts = (...all: string[]) => all.map(text => ({ kind: 'text' as const, text }));
+const EARLIER = '[COMPLETED EARLIER TURN — read-only history: the user wrote "Test http://shop.test/b"]';
+const NOTE = '[Per-turn task scope: treat this message as a fresh objective]';
+const stopped = { kind: 'toolResult' as const, id: '1', name: 'spawn_agent', result: { summary: 'Stopped' } };
+
+it.each<[string, Message['parts'], string]>([
+  ['the latest message', texts(EARLIER, 'Test http://shop.test/a', NOTE), 'Test http://shop.test/a'],
+  [
+    'the page of the test before',
+    texts(EARLIER, 'The same on a phone'),
+    'The same on a phone\nAddress: http://shop.test/b',
+  ],
+  [
+    'what came while an agent worked',
+    [stopped, ...texts('Test http://shop.test/a', NOTE)],
+    'Test http://shop.test/a',
+  ],
+])('without a key, an agent is sent to %s', async (_, parts, prompt) => {
+  const tools = [{ name: 'spawn_agent', description: '', schema: {} }];
+  const reply = await demoScenario(conversation({ tools, messages: [{ role: 'user', parts }] }));
+  expect(reply).toMatchObject({ calls: [{ name: 'spawn_agent', args: { prompt } }] });
+});

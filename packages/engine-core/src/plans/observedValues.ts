@@ -5,7 +5,7 @@ import { VERB } from '../reading/negators.ts';
 import { tellsPassingTime } from '../reading/passingTimes.ts';
 import { runsIn, type Token, tokensOf } from '../reading/tokens.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
-import { pinOf } from './pinnedValues.ts';
+import { absentPinOf, pinOf } from './pinnedValues.ts';
 
 type Grade = Pick<CriterionResult, 'note' | 'observed'>;
 
@@ -19,7 +19,7 @@ export function groundingValueForCriterion(
   timestamp: number,
 ): string | undefined {
   const pin = pinOf(criterion, timestamp);
-  if (pin) return pin;
+  if (pin) return absentPinOf(criterion, timestamp) ? undefined : pin;
   const quotes = quotesOf(note).filter(quote => !citationSubstantiates(criterion?.check ?? '', quote));
   const value = [withoutQuotes(observed), ...(quotes.length === 1 ? quotes : [])].find(isValue);
   return value && !tellsPassingTime(value) ? value : undefined;

@@ -3,7 +3,7 @@
 import type { CriterionResult, PlanCriterion } from '@zorvanta/shared-types';
 import { killSwitchDisabled } from '../featureFlags.ts';
 import { compareNote, compareTyped } from '../grading/values/compareTyped.ts';
-import { checkTextAssertsAbsence } from '../reading/absence.ts';
+import { checkTextAssertsAbsence, wantsValueGone } from '../reading/absence.ts';
 import { citationSubstantiates } from '../reading/citations.ts';
 import { expectedEndsWithCountryName, foldCountryTokens } from '../reading/countryFold.ts';
 import { amountOf, compareAmounts } from '../reading/money.ts';
@@ -18,6 +18,12 @@ export const pinOf = (
   criterion: Pick<PlanCriterion, 'expectedValue'> | undefined,
   timestamp: number,
 ): string | undefined => resolveTokens(criterion?.expectedValue?.trim() ?? '', timestamp) || undefined;
+
+/** The pinned value where the check wants it to be absent: nobody can have seen it then. */
+export function absentPinOf(criterion: PlanCriterion | undefined, timestamp: number): string | undefined {
+  const value = pinOf(criterion, timestamp);
+  return value && wantsValueGone(criterion!.check, value) ? value : undefined;
+}
 
 export interface PinFinding {
   /** "uncited": nobody can tell what was seen. "contradicted": another value was. */
@@ -36,7 +42,7 @@ export interface PinFinding {
 
 type Grade = Pick<CriterionResult, 'passed' | 'note' | 'observed'>;
 
-/** Nothing for a grade that did not pass, or whose check pins nothing. */
+/** Nothing for a grade that did not pass, or whose check pins nothing that has to be there. */
 export function substantiatePinnedCriterion(
   criterion: PlanCriterion | undefined,
   { passed, note = '', observed = '' }: Grade,
@@ -45,6 +51,7 @@ export function substantiatePinnedCriterion(
 ): PinFinding | undefined {
   const expected = pinOf(criterion, timestamp);
   if (!expected || !passed || killSwitchDisabled('PIN_SUBSTANTIATION')) return undefined;
+  if (absentPinOf(criterion, timestamp)) return undefined;
   const matchType = killSwitchDisabled('TYPED_MATCH') ? undefined : criterion?.matchType;
   const ofNote = compareNote(note, expected, matchType);
   const ofObserved = compareTyped(observed, expected, matchType);

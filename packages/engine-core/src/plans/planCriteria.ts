@@ -1,6 +1,7 @@
 // The checks of a plan on their way to the model, and its grades on their way back. Grades name their check by the number
 // that the plan printed; models miscount, and then the text that they repeat tells which check they mean.
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { wantsValueGone } from '../reading/absence.ts';
 import { textOf } from '../reading/words.ts';
 import { resolveTokens } from '../textTokens.ts';
 import { contentTokens } from './userChecks.ts';
@@ -51,10 +52,17 @@ export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], ti
       const suffix = isStrict(criterion) ? '' : WARNING_ONLY;
       const line = `   ${position + 1}. ${mark} ${resolveTokens(criterion.check, timestamp)}${suffix}`;
       const value = resolveTokens(criterion.expectedValue ?? '', timestamp);
-      return value.trim() ? [line, expectedValueLine(value)] : [line];
+      if (!value.trim()) return [line];
+      return [
+        line,
+        wantsValueGone(criterion.check, value) ? absentValueLine(value) : expectedValueLine(value),
+      ];
     })
     .join('\n');
 }
+
+const absentValueLine = (value: string): string =>
+  `      This is about "${value}": passes only if that is not there, as the check says.`;
 
 const expectedValueLine = (value: string): string =>
   `      Expected value "${value}": passes only if the observed value matches it exactly. Quote what you observed in the note (Observed value "${value}"), or the pass stays unconfirmed and does not count.`;

@@ -119,6 +119,7 @@ export class StepFacts {
 /** Why a report was sent back. Each reason counts once a run, and the next report is taken as it is. */
 export type SendBackReason =
   | 'unauthored_criterion_grades'
+  | 'only_warnings_missed'
   | 'ungraded_verify_criteria'
   | 'value_not_on_page'
   | 'failure_in_doubt'
@@ -143,6 +144,12 @@ export interface Runner extends BaseRuntime<RunnerDeps>, PlanRunner {
   browserSessionId: string;
 }
 
+interface RunIssue extends ReportedIssue {
+  category?: string;
+  /** During which it was reported. */
+  stepIndex?: number;
+}
+
 /** What a run has in common with a conversation about a plan. */
 export abstract class PlanTurn implements IssueLedger {
   readonly runtime: Runner;
@@ -160,7 +167,7 @@ export abstract class PlanTurn implements IssueLedger {
   /** The project's test accounts, without their secrets. */
   accounts: readonly CredentialSummary[] = [];
   startPage: ShownPage | undefined;
-  readonly reportedIssues: (ReportedIssue & { category?: string; stepIndex?: number })[] = [];
+  readonly reportedIssues: RunIssue[] = [];
   refusedIssues: RefusedIssue[] = [];
   hasRefusedBlock = false;
 

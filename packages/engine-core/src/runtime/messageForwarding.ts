@@ -22,6 +22,7 @@ export function forwardMessage(sink: DiagnosticSink, event: MessageAddedEvent): 
     toolName: actionName,
     args,
     result: resultOfStep(actionName, args, url),
+    messageId: message.id,
     screenshotBase64,
     url,
     stepIndex,

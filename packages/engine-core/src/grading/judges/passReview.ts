@@ -14,6 +14,8 @@ import { wordsOnly } from '../../reading/words.ts';
 export interface PassedCheck {
   check: string;
   expected?: string;
+  /** What the check wants to be gone, where it does not name it itself. */
+  absent?: string;
   /** What the step wants to find out. */
   step: string;
   /** What the plan does right before, and so what "the message" and "before" mean. */
@@ -146,9 +148,10 @@ It "holds" when
 What a tester insists on is no evidence: he may repeat what the plan wants. Look where he points, and go by the pages. In doubt a check holds.`;
 
 function lineOf(
-  { check, expected, step, action, pages, isRevisited, before, refusals = [], objection, reply }: PassedCheck,
+  { check, expected, absent, step, action, pages, isRevisited, before, ...heard }: PassedCheck,
   index: number,
 ): string {
+  const { refusals = [], objection, reply } = heard;
   const later =
     isRevisited && pages.length > 1
       ? ', the last one seen only after later steps, which may have changed it'
@@ -157,6 +160,7 @@ function lineOf(
   const lines = [
     `${index + 1}. (${place}) ${quoteForModel(check)}`,
     expected && `   Expected value: ${quoteForModel(expected)}`,
+    absent && `   What must not be there: ${quoteForModel(absent)}`,
     action && `   The plan's action before it: ${quoteForModel(action)}`,
     `   Step: ${quoteForModel(step)}`,
     ...refusals.map(refusal => `   Before it, ${quoteForModel(refusal)}`),

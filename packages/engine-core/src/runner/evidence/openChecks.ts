@@ -1,4 +1,5 @@
 // Texts that a wait did not find, until something makes it good.
+import { isStrict } from '@zorvanta/shared-types';
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
@@ -9,6 +10,7 @@ import {
   verificationFailureText,
 } from '../../evidence/verificationEvidence.ts';
 import { interactionClearsPresenceOracleEnabled, verifyGatedDoneEnabled } from '../../featureFlags.ts';
+import { criteriaOf } from '../../plans/planCriteria.ts';
 import {
   waitLiteralAuthoredOnStep,
   waitLiteralHasSignificantTokens,
@@ -84,15 +86,28 @@ export function noteMissingText(
   if (!verifyGatedDoneEnabled()) return;
   const isOfPlan = (text: string) => waitLiteralAuthoredOnStep(step.step, text);
   const { openCheck: open } = step;
+  const error = verificationFailureText(response);
+  const missing = { error, awaited, timeoutMs: waitTimeoutMsFromFailureText(error), at: Date.now() };
   if (open && isOfPlan(open.awaited)) {
     // A guess that fails as well does not make good what the plan itself wants to see.
     if (!isOfPlan(awaited)) return;
-    missingBefore(step).push(open);
+    // Nor does a text without which the step may pass.
+    const isLesser = isOnlyWarnedOf(step, awaited) && !isOnlyWarnedOf(step, open.awaited);
+    missingBefore(step).push(isLesser ? missing : open);
+    if (isLesser) return;
   }
-  const error = verificationFailureText(response);
-  step.openCheck = { error, awaited, timeoutMs: waitTimeoutMsFromFailureText(error), at: Date.now() };
+  step.openCheck = missing;
   const details = { stepIndex: step.index, action: 'wait_for_element' };
   run.runtime.log('warn', 'RunnerRuntime', 'verify_gate:oracle_failure_recorded', details);
+}
+
+/** Of the checks that speak of the text, none has to pass. */
+export function isOnlyWarnedOf({ step }: StepFacts, text: string): boolean {
+  const speakOfIt = criteriaOf(step).filter(criterion =>
+    waitLiteralAuthoredOnStep({ type: 'verify', text: '', criteria: [criterion] }, text),
+  );
+  const decisive = speakOfIt.length > 0 ? speakOfIt : criteriaOf(step);
+  return !decisive.some(isStrict);
 }
 
 /** The very text was found after all. */

@@ -21,6 +21,7 @@ import {
   speaksOf,
   textOfStep,
   unusedBy,
+  wasAnsweredBefore,
 } from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
 import { hasSentFiles } from './sentFiles.ts';
@@ -110,6 +111,7 @@ export function deviationsOf(run: PlanRun, step: StepFacts): string[] {
   if (step.isSkipped || !own.some(({ isClick }) => isClick) || own.some(({ isNameless }) => isNameless)) {
     return deviations;
   }
+  if (wasAnsweredBefore(run, step)) return deviations;
   const clicked = own.flatMap(({ isClick, names }) => (isClick ? names.slice(0, 1) : []));
   const instead = ` (clicked ${inQuotes([...new Set(clicked)], ', ')})`;
   const unused = unusedBy(controlsOf(run, step), deedsFor(run, step));
@@ -173,7 +175,7 @@ function deedsMeantBy(run: PlanRun, step: StepFacts): (deed: Deed) => boolean {
 
 /** Whether anything succeeded that may have been this step, also under another step's marker. */
 export function wasDone(run: PlanRun, step: StepFacts): boolean {
-  if (step.isSkipped) return true;
+  if (step.isSkipped || wasAnsweredBefore(run, step)) return true;
   // Nobody can put files on a phone.
   if (run.session.config.platform !== 'mobile' && !hasSentFiles(run, step)) return false;
   const { expected } = controlsOf(run, step);

@@ -11,6 +11,7 @@ import { remembering } from '../../reading/remembering.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
 import { resolveTokens } from '../../textTokens.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import { type AnsweredDialog, answerWanted, dialogsIn, isAnsweredSo } from './dialogSteps.ts';
 
 /** An action that changed the app, or could have. */
 export interface Deed {
@@ -32,6 +33,8 @@ export interface Deed {
   leadsOn: boolean;
   /** Names of uploaded files. */
   files: string[];
+  /** The browser's own, which it has opened. */
+  dialogs: AnsweredDialog[];
   /** How many pages had been seen by then, its own included. */
   looks: number;
 }
@@ -59,6 +62,7 @@ export function noteDeed(run: PlanRun, call: ToolCall, result: ToolCallResult): 
     isScript: call.name === 'run_js',
     leadsOn: isClick ? result.effectObserved === true : goesPastControls(call),
     files: call.name === 'upload_file' ? [call.args.filePaths].flat().map(textOf).map(fileNameOf) : [],
+    dialogs: dialogsIn(result.response.note),
     looks: run.looks.length,
   };
   deedsOf(run).push(deed);
@@ -77,8 +81,9 @@ function hasNoEffect({ response, changes = [], effectObserved, ...result }: Tool
 }
 
 /** What a click has begun may only show at the next look. */
-export function noteLateEffect(run: PlanRun, { changes = [] }: ToolCallResult): void {
+export function noteLateEffect(run: PlanRun, { response, changes = [] }: ToolCallResult): void {
   const deed = deedsOf(run).at(-1);
+  deed?.dialogs.push(...dialogsIn(response.note));
   if (deed?.isInVain && !changes.every(isTicking)) deed.isInVain = false;
 }
 
@@ -127,6 +132,27 @@ function spareDeedsAround(run: PlanRun, step: StepFacts): Deed[] {
     ...(neighbours[0] ? [] : unmarkedDeeds(run, step)),
     ...neighbours.flatMap(other => (other ? spareDeeds(run, other) : [])),
   ];
+}
+
+/** An earlier action has opened the dialog that this step wants to be answered. */
+export function wasAnsweredBefore(run: PlanRun, step: StepFacts): boolean {
+  const wantedBy = (each: StepFacts) => answerWanted(textOfStep(run, each), controlsOf(run, each));
+  const wanted = wantedBy(step);
+  if (!wanted || step.isVerify) return false;
+  const earlier = run.steps
+    .slice(0, step.index - 1)
+    .filter(({ isVerify, isSkipped }) => !isVerify && !isSkipped);
+  const opening = earlier.findLastIndex(each => !wantedBy(each));
+  const answering = [...earlier.slice(opening + 1), step];
+  const opener = earlier[opening];
+  const deeds = new Set([
+    ...(opener ? deedsFor(run, opener) : []),
+    ...answering.flatMap(each => deedsUnder(run, each)),
+  ]);
+  const answered = [...deeds]
+    .flatMap(({ isScript, dialogs }) => (isScript ? [] : dialogs))
+    .filter(dialog => isAnsweredSo(dialog, wanted, controlsOf(run, step)));
+  return answered.length >= answering.filter(each => wantedBy(each) === wanted).length;
 }
 
 /** From before the first marker, without those that earlier steps ask for: one click sends no form twice. */

@@ -3,7 +3,7 @@
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import { wasSeen } from '../evidence/observations.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
-import { type Deed, deedsIn, deedsUnder, speaksOf, textOfStep } from './deeds.ts';
+import { type Deed, deedsIn, deedsUnder, speaksOf, textOfStep, wasAnsweredBefore } from './deeds.ts';
 import { needsNoDeed, onlyOpensApp } from './passiveSteps.ts';
 
 const PICTURES = actionsOf('look');
@@ -63,7 +63,8 @@ function wasBegunTooEarly(run: PlanRun, step: StepFacts): boolean {
 function deedsByStep(run: PlanRun): Map<StepFacts, Deed[]> {
   const actions = run.steps.filter(step => {
     const text = textOfStep(run, step);
-    return !step.isVerify && !step.isSkipped && !needsNoDeed(text) && !onlyOpensApp(text);
+    const isLeft = step.isVerify || step.isSkipped || wasAnsweredBefore(run, step);
+    return !isLeft && !needsNoDeed(text) && !onlyOpensApp(text);
   });
   const rest = [...deedsIn(run)];
   return new Map(

@@ -33,7 +33,8 @@ const BEGINS_TO_ACT = new RegExp(`^\\s*(?:please |bitte )?${ACTS.source}`, 'iu')
 export const mayTellState = (stepText: string): boolean => IS.test(stepText) && !demandsDeed(stepText);
 const IS = matcherOf('is|are|ist|sind|est|sont|está|están|è|sono');
 
-const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
+/** Between what a sentence asks for first and next. */
+export const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
 
 /** What only a condition calls for may not have been called for. */
 export const needsNoDeed = (stepText: string): boolean =>

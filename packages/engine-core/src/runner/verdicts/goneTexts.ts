@@ -8,7 +8,7 @@ const GONE =
   /"([^"]{2,80})"((?: \p{L}+){0,2}?) (?:(?:is|are) (?:no longer|not|never) (?:shown|visible|displayed|present|there|on the (?:page|screen))|(?:do|does) not appear|disappears?|(?:is|are|has|have) gone)(?: any ?more)?\.?$/iu;
 const ROLE = /^(?:button|link|dialog|heading|checkbox|tab|row|option|textbox)$/;
 
-interface WantedGone {
+export interface WantedGone {
   text: string;
   /** Only elements of this role are meant. */
   role?: string;

@@ -75,7 +75,7 @@ export const inFrontOf = (note: string | undefined, ...sentences: string[]): str
 export interface StepReport {
   readonly facts: StepFacts;
   /** What the model said; nothing when it left the step out. */
-  readonly reported: StepStatus | undefined;
+  reported: StepStatus | undefined;
   note: string;
   grades: Grade[];
   readonly rulings: Ruling[];
@@ -95,7 +95,7 @@ export class Report {
   readonly run: PlanRun;
   /** Of the call that brought it, for stages that look at the app once more. */
   readonly context: ToolCallContext;
-  readonly status: 'passed' | 'failed';
+  status: 'passed' | 'failed';
   /** In the model's words. */
   readonly summary: string;
   readonly reflection: string;

@@ -416,6 +416,58 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
   ]);
 });
 
+const ACCEPTED = 'The page showed a confirm dialog: "Delete it?". It was accepted.';
+const CANCELLED = ACCEPTED.replace('accepted', 'cancelled');
+test.each<[string, string, StepStatus]>([
+  ['Confirm the deletion', ACCEPTED, 'passed'],
+  ['Click "OK" in the confirmation dialog', ACCEPTED, 'passed'],
+  ['Cancel the deletion', CANCELLED, 'passed'],
+  ['Cancel the deletion', ACCEPTED, 'failed'],
+  ['Cancel the deletion', 'The page showed an alert dialog: "Locked". It was accepted.', 'failed'],
+  ['Dismiss the alert', 'The page showed an alert dialog: "Locked". It was accepted.', 'passed'],
+  ['Confirm the deletion', CANCELLED, 'failed'],
+  ['Confirm the deletion', 'The page showed an error', 'failed'],
+  ['Confirm the deletion and click "Save"', ACCEPTED, 'failed'],
+  ['Confirm the name "Plan B"', 'The page showed a prompt dialog: "Name?". It was accepted.', 'failed'],
+])('%s, after a click that told: %s', async (text, note, expected) => {
+  const during = (run: PlanRun) => {
+    beginStep(run, run.steps[0]!);
+    const click = { name: 'click_at', args: { label: 'Flute lesson' } };
+    recordClick(run, click, {} as ToolCallContext, {
+      response: { status: 'ok', note },
+      effectObserved: true,
+    });
+    beginStep(run, run.steps[1]!);
+  };
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Click "Flute lesson"' },
+    { type: 'action', text },
+    verify(LAMP),
+  ];
+  const { statuses, answers } = await insist({ steps }, [row(1), row(2), row(3, grade(1, 'Listed'))], {
+    during,
+  });
+  expect(statuses).toEqual(['passed', expected, 'passed']);
+  expect(answers).toEqual(expected === 'passed' ? ['ok'] : ['step_not_done', 'ok']);
+});
+
+test('one dialog is the answer of one step', async () => {
+  const during = (run: PlanRun) => {
+    beginStep(run, run.steps[0]!);
+    const click = { name: 'click_at', args: { label: 'Delete' } };
+    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok', note: ACCEPTED } });
+  };
+  const texts = ['Click "Delete"', 'Confirm the deletion', 'Confirm the loss of its notes'];
+  const steps: PlanStep[] = [...texts.map(text => ({ type: 'action' as const, text })), verify(LAMP)];
+  const rows = [row(1), row(2), row(3), row(4, grade(1, 'Listed'))];
+  expect((await insist({ steps }, rows, { during })).statuses).toEqual([
+    'passed',
+    'passed',
+    'failed',
+    'passed',
+  ]);
+});
+
 test.each([
   [1, 'failed'],
   [2, 'passed'],

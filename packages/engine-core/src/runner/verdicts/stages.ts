@@ -28,6 +28,7 @@ import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
 import { reviewPasses, reviewUnanswered } from './judges/reviewPasses.ts';
 import { compareScreens } from './judges/screens.ts';
+import { overlookMereWarnings } from './mereWarnings.ts';
 import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
 import type { Stage } from './report.ts';
@@ -37,6 +38,7 @@ import { checkEpochs, checkSetupNotes, countUngrounded } from './shadows.ts';
 /** Everything that a report goes through, in this order. */
 export const STAGES: readonly Stage[] = [
   refuseInventedChecks,
+  overlookMereWarnings,
   refuseUngradedChecks,
   leaveOutSkippedSignIn,
   attachPictures,

@@ -1,16 +1,14 @@
 // Steps that are reported passed although a text that the agent has waited for never came.
-import { isStrict } from '@zorvanta/shared-types';
 import {
   absenceAwareVerifyEnabled,
   killSwitchDisabled,
   verifyConflictReconcileSnapshotEnabled,
 } from '../../../featureFlags.ts';
-import { criteriaOf } from '../../../plans/planCriteria.ts';
 import { locatePlanLiteralMatch, waitLiteralAuthoredOnStep } from '../../../plans/planLiterals.ts';
 import { pinPresentInPage } from '../../../reading/citations.ts';
 import { snapshotShowsLoadFailure } from '../../../reading/loadFailure.ts';
 import { lookAtApp } from '../../evidence/observations.ts';
-import { wantsItGone } from '../../evidence/openChecks.ts';
+import { isOnlyWarnedOf, wantsItGone } from '../../evidence/openChecks.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import { type Look, ownNotes, type StepFacts } from '../../planRun.ts';
 import type { Report, SendBack, Stage, StepReport } from '../report.ts';
@@ -21,7 +19,7 @@ import { isProvenOtherwise } from './otherProof.ts';
 
 export const settleConflicts: Stage = async report => {
   const disputed = report.steps.filter(
-    step => step.facts.openCheck && ['passed', 'warning'].includes(statusOf(step)),
+    step => step.facts.openCheck && ['passed', 'warning'].includes(statusOf(step)) && !isConceded(step),
   );
   const findings = Map.groupBy(disputed, step => judgeWait(report, step, step.facts.openCheck!.awaited));
   for (const [finding, steps] of findings) logFinding(report, finding, steps);
@@ -47,6 +45,11 @@ export const settleConflicts: Stage = async report => {
   );
   return undefined;
 };
+
+/** The agent says itself that it is missing, and more than the warning that this gives nobody wants. */
+const isConceded = ({ facts, grades }: StepReport): boolean =>
+  isOnlyWarnedOf(facts, facts.openCheck!.awaited) &&
+  grades.some(({ result, said }) => !result.strict && !said.passed);
 
 /** All checks of the step have passed, and only the proof is missing that they hold. */
 function leaveToJudge(step: StepReport): void {
@@ -157,7 +160,7 @@ function unconfirmed({ facts: { step } }: StepReport): string {
 function failAll({ run }: Report, steps: readonly StepReport[]): void {
   const retried = run.sentBack.has('verification_conflict') ? ', even after a retry' : '';
   for (const step of steps) {
-    if (!criteriaOf(step.facts.step).some(isStrict)) {
+    if (isOnlyWarnedOf(step.facts, step.facts.openCheck!.awaited)) {
       warn(step, unconfirmed(step));
       continue;
     }

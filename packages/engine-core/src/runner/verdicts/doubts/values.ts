@@ -1,7 +1,7 @@
 // Values that a pass has to name and a page of the run has to have shown: those of the plan, and those that the agent gives.
 import { recognizeTypedAtom } from '../../../grading/values/typedAtoms.ts';
 import { extractCitedObservedValueDetail } from '../../../plans/observedValues.ts';
-import { pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
+import { absentPinOf, pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
 import { waitLiteralHasSignificantTokens } from '../../../plans/planLiterals.ts';
 import { checkTextAssertsAbsence } from '../../../reading/absence.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
@@ -47,6 +47,7 @@ export const valueInDoubt: FindDoubt<ValueDoubt> = (report, step, grade) =>
 
 const doubtOfPin: FindDoubt<ValueDoubt> = ({ run }, step, grade) => {
   const criterion = grade.criterion!;
+  if (absentPinOf(criterion, run.tokenTimestamp)) return undefined;
   const text = pinOf(criterion, run.tokenTimestamp)!;
   const finding = substantiatePinnedCriterion(criterion, grade.said, run.tokenTimestamp, step.note);
   const isUncited = finding?.answer === 'uncited';

@@ -3,15 +3,18 @@
 import { noteRefutesCriterionEnabled } from '../../../featureFlags.ts';
 import { admitsGuess } from '../../../grading/notes/guesses.ts';
 import { detectCriterionSelfContradiction } from '../../../grading/notes/selfContradiction.ts';
+import { absentPinOf } from '../../../plans/pinnedValues.ts';
 import { isReadable, pagesFor } from '../../evidence/outlines.ts';
-import type { StepFacts } from '../../planRun.ts';
-import { isLeftOn, wantedGone } from '../goneTexts.ts';
-import type { Stage } from '../report.ts';
+import type { PlanRun, StepFacts } from '../../planRun.ts';
+import { isLeftOn, type WantedGone, wantedGone } from '../goneTexts.ts';
+import type { Grade, Stage } from '../report.ts';
 import { doubtsIn, type FindDoubt } from './findDoubts.ts';
 
-export const wordsAgainst: FindDoubt = (_report, step, grade) => {
+export const wordsAgainst: FindDoubt = ({ run }, step, grade) => {
   const check = grade.criterion?.check ?? grade.result.check;
-  const problem = noteAgainst(step.facts, check, grade.said.note) ?? textLeft(step.facts, check);
+  const problem =
+    noteAgainst(step.facts, check, grade.said.note) ??
+    textLeft(step.facts, wantedGone(check) ?? pinWantedGone(run, grade));
   return problem ? { step, grade, problem } : undefined;
 };
 
@@ -22,8 +25,12 @@ function noteAgainst({ vanished }: StepFacts, check: string, note: string | unde
   return !vanished && admitsGuess(check, note) ? 'its own note says that nobody has seen it' : undefined;
 }
 
-function textLeft(step: StepFacts, check: string): string | undefined {
-  const gone = wantedGone(check);
+function pinWantedGone({ tokenTimestamp }: PlanRun, { criterion }: Grade): WantedGone | undefined {
+  const text = absentPinOf(criterion, tokenTimestamp);
+  return text ? { text } : undefined;
+}
+
+function textLeft(step: StepFacts, gone: WantedGone | undefined): string | undefined {
   const pages = gone ? pagesFor(step).filter(isReadable) : [];
   const isLeft = gone && pages.length > 0 && pages.every(({ outline }) => isLeftOn(outline, gone));
   return isLeft ? `the page still shows "${gone.text}"` : undefined;

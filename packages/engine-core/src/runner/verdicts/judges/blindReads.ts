@@ -2,7 +2,7 @@
 import { isStrict } from '@zorvanta/shared-types';
 import type { CriterionRegrader } from '../../../contracts/grading.ts';
 import { killSwitchEnabled } from '../../../featureFlags.ts';
-import { pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
+import { absentPinOf, pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { type Grade, type Report, refuse, type Stage, type StepReport } from '../report.ts';
@@ -19,7 +19,8 @@ const pinnedGrades = ({ run, steps }: Report, isMeant: (grade: Grade) => boolean
   steps.flatMap(step =>
     step.grades.filter(isMeant).flatMap(grade => {
       const pin = pinOf(grade.criterion, run.tokenTimestamp);
-      return pin && !step.facts.isSkipped ? [{ step, grade, pin }] : [];
+      const isSought = pin && !absentPinOf(grade.criterion, run.tokenTimestamp);
+      return isSought && !step.facts.isSkipped ? [{ step, grade, pin }] : [];
     }),
   );
 

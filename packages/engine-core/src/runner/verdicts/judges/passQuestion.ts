@@ -2,7 +2,7 @@
 
 import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
-import { pinOf } from '../../../plans/pinnedValues.ts';
+import { absentPinOf, pinOf } from '../../../plans/pinnedValues.ts';
 import { needsEyes } from '../../../reading/appearance.ts';
 import { resolveTokens } from '../../../textTokens.ts';
 import { canSee } from '../../evidence/observations.ts';
@@ -31,7 +31,7 @@ export function looksFor(run: PlanRun, { isVerify, index, looks }: StepFacts): r
 export async function buildReview(run: PlanRun, passes: readonly Pass[]): Promise<PassReview> {
   const asked = passes.map(pass => {
     const question = askedOf(run, pass);
-    const about = [question.check, question.expected, question.step].join(' ');
+    const about = [question.check, question.expected, question.absent, question.step].join(' ');
     return { question, about, before: pageBefore(run, pass), own: pagesOf(run, pass) };
   });
   const shown = asked.flatMap(({ before, own }) => (before ? [before, ...own] : own));
@@ -50,15 +50,26 @@ export async function buildReview(run: PlanRun, passes: readonly Pass[]): Promis
 const askedOf = (
   run: PlanRun,
   { step: { facts, note }, grade: { criterion, said, objection }, isInsisting }: Pass,
-): Pick<PassedCheck, 'check' | 'objection' | 'expected' | 'step' | 'action' | 'refusals' | 'reply'> => ({
+): Pick<
+  PassedCheck,
+  'check' | 'objection' | 'expected' | 'absent' | 'step' | 'action' | 'refusals' | 'reply'
+> => ({
   check: resolveTokens(criterion!.check, run.tokenTimestamp),
-  expected: pinOf(criterion, run.tokenTimestamp),
+  ...pinnedIn(run, criterion),
   step: resolveTokens(facts.step.text, run.tokenTimestamp),
   action: actionBefore(run, facts),
   objection,
   refusals: refusalsBefore(run, facts),
   ...(isInsisting && { reply: [said.note, said.observed, note].filter(Boolean).join(' ') }),
 });
+
+function pinnedIn(
+  { tokenTimestamp }: PlanRun,
+  criterion: Grade['criterion'],
+): Pick<PassedCheck, 'expected' | 'absent'> {
+  const absent = absentPinOf(criterion, tokenTimestamp);
+  return absent ? { absent } : { expected: pinOf(criterion, tokenTimestamp) };
+}
 
 function actionBefore(
   { steps, tokenTimestamp }: PlanRun,

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
+import { grade, insist, row, verify } from './reports.fixture.ts';
+
+const GONE = { check: 'gone from the list', expectedValue: 'Flute lesson' };
+const listOf = (...lessons: string[]) => ({
+  '/': { outline: ['- heading "Lessons"', ...lessons.map(lesson => `- listitem: ${lesson}`)].join('\n') },
+});
+
+test('the run is told that such a value must not be there', () => {
+  const lines = renderVerifyCriteriaLines([GONE], 0);
+  expect(lines).toContain('"Flute lesson"');
+  expect(lines).not.toContain('matches it exactly');
+});
+
+test.each([
+  ['is gone', ['Piano lesson'], 'The list shows "Piano lesson" alone', 'passed'],
+  ['is gone, and the note names what is there', ['Piano lesson'], 'Observed value "Piano lesson"', 'passed'],
+  ['is still there', ['Flute lesson', 'Piano lesson'], '"Flute lesson" is gone', 'warning'],
+])('a value that must not be there %s', async (_, lessons, note, expected) => {
+  const { answers, statuses } = await insist({ steps: [verify(GONE)], pages: listOf(...lessons) }, [
+    row(1, grade(1, note)),
+  ]);
+  expect(statuses).toEqual([expected]);
+  if (expected === 'passed') expect(answers).toEqual(['ok']);
+});

@@ -1,0 +1,91 @@
+import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { waitNotFoundError } from '../../waitToolCoaching.ts';
+import { noteMissingText } from '../evidence/openChecks.ts';
+import type { PlanRun } from '../planRun.ts';
+import { grade, insist, LAMP, type Row, row, verify } from './reports.fixture.ts';
+
+const SHIPPING = { check: '"Free shipping" is on the page', strict: false };
+const STEP = verify(LAMP, SHIPPING);
+
+const failed = (entry: Row, note?: string): Row => ({ ...entry, status: 'failed', note });
+const listed = grade(1, 'It lists "Brass lamp"');
+const noShipping = grade(2, 'The page has no such text', { passed: false });
+
+const ASKED = ['only_warnings_missed', 'ok'];
+
+test.each<[string, Row, string, string[], [string, StepStatus]]>([
+  ['says nothing else', failed(row(1, listed, noShipping)), 'failed', ASKED, ['passed', 'warning']],
+  [
+    'only repeats what is missing',
+    failed(row(1, listed, noShipping), '"Free shipping" was not found.'),
+    'failed',
+    ASKED,
+    ['passed', 'warning'],
+  ],
+  ['calls only the run failed', row(1, listed, noShipping), 'failed', ASKED, ['passed', 'warning']],
+  ['calls only the step failed', failed(row(1, listed, noShipping)), 'passed', ASKED, ['passed', 'warning']],
+  [
+    'has another reason',
+    failed(row(1, listed, noShipping), 'An error covers half of the cart.'),
+    'failed',
+    ASKED,
+    ['failed', 'failed'],
+  ],
+  [
+    'has missed a strict check as well',
+    failed(row(1, grade(1, 'No lamp at all', { passed: false }), noShipping)),
+    'failed',
+    ['ok'],
+    ['failed', 'failed'],
+  ],
+])('a check that only warns was missed, and the agent %s', async (_, entry, status, sentBack, expected) => {
+  const { run, answers, statuses } = await insist({ steps: [STEP] }, [entry], { status });
+  expect(answers).toEqual(sentBack);
+  expect([run.status, ...statuses]).toEqual(expected);
+});
+
+test('a run fails by another step alone', async () => {
+  const steps = [STEP, verify({ check: 'A voucher is listed' })];
+  const rows = [
+    failed(row(1, listed, noShipping)),
+    failed(row(2, grade(1, 'There is none', { passed: false }))),
+  ];
+  const { run, statuses } = await insist({ steps }, rows, { status: 'failed' });
+  expect([run.status, ...statuses]).toEqual(['failed', 'warning', 'failed']);
+});
+
+test('an issue about something else is a reason to fail the run', async () => {
+  const during = (run: PlanRun) =>
+    void run.reportedIssues.push({
+      ...{ id: '1', title: 'Paying ends in a server error', severity: 'high', repro_steps: [] },
+      ...{ description: '', hasScreenshot: false },
+    });
+  const { run } = await insist({ steps: [STEP] }, [failed(row(1, listed, noShipping))], {
+    status: 'failed',
+    during,
+  });
+  expect(run.status).toBe('failed');
+});
+
+test.each<[string[], PlanStep, object, StepStatus]>([
+  [['Free shipping'], STEP, noShipping, 'warning'],
+  [['Free shipping'], STEP, grade(2, 'It is there'), 'warning'],
+  [['Free gifts'], verify({ check: '"Free gifts" are listed' }, SHIPPING), noShipping, 'failed'],
+  // The one that has to be there still counts.
+  [
+    ['Free gifts', 'Free shipping'],
+    verify({ check: '"Free gifts" are listed' }, SHIPPING),
+    noShipping,
+    'failed',
+  ],
+])('who has waited in vain for %j', async (awaited, step, shipping, expected) => {
+  const during = (run: PlanRun) => {
+    for (const text of awaited) {
+      const response = { status: 'error', error: waitNotFoundError(text, 20) };
+      noteMissingText(run, run.steps[0]!, text, { response });
+    }
+  };
+  const { statuses } = await insist({ steps: [step] }, [row(1, listed, shipping)], { during });
+  expect(statuses).toEqual([expected]);
+});
