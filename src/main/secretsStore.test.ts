@@ -137,3 +137,30 @@ it('forgets everything when the user signs out, and can do so twice', async () =
   expect(await fileText()).toBe(null);
   await expect(store.getGeminiKeyOrThrow()).rejects.toThrow('No API key configured');
 });
+
+it('gives nobody the secrets of another person, and takes none of them along', async () => {
+  const secrets = async () => [
+    await store.getUserGeminiKey(),
+    await store.getProviderKey('openai'),
+    await store.getProjectCredentialSecret(account).catch(() => null),
+  ];
+  const enter = async (name: string) => {
+    await store.setUserGeminiKey(`gemini of ${name}`);
+    await store.setProviderKey('openai', `openai of ${name}`);
+    await store.upsertProjectCredential({ ...account, secret: `secret of ${name}` });
+  };
+  const of = (name: string) => ['gemini', 'openai', 'secret'].map(what => `${what} of ${name}`);
+  await enter('anna');
+  store.openFor('2');
+  expect(await secrets()).toEqual([null, null, null]);
+  await enter('ben');
+  expect(await secrets()).toEqual(of('ben'));
+  store.openFor('');
+  expect(await secrets()).toEqual(of('anna'));
+  await store.clearAllSecrets();
+  expect(await secrets()).toEqual([null, null, null]);
+  store.openFor('2');
+  expect(await secrets()).toEqual(of('ben'));
+  await store.clearAllSecrets();
+  expect(await fileText()).toBe(null);
+});

@@ -23,6 +23,12 @@ interface SecretsFile {
   siteSignIns?: Record<string, StoredSecret>;
 }
 
+/** The first person on this machine has theirs at the top, where older versions look for it. */
+interface EverybodysSecrets extends SecretsFile {
+  /** By place. */
+  ofOthers?: Record<string, SecretsFile>;
+}
+
 /** The names say "username", but the account's secret is what they hold: existing files depend on them. */
 interface ProjectCredentialEntry {
   usernameEncrypted?: string;
@@ -38,19 +44,29 @@ export interface ProjectCredentialRef {
 
 /** Everything secret that the page must not keep itself: model keys and the secrets of test accounts. */
 export class SecretsStore {
-  readonly #file: JsonFile<SecretsFile>;
+  readonly #file: JsonFile<EverybodysSecrets>;
   readonly #encryption: TextEncryption;
+  #place = '';
 
   constructor({ folder, encryption }: { folder: string; encryption: TextEncryption }) {
     this.#file = new JsonFile(join(folder, 'secrets.json'), () => ({}));
     this.#encryption = encryption;
   }
 
+  /** Everything else is about what lies in this place: each of the people who use this machine has one. */
+  openFor(place: string): void {
+    this.#place = trimmed(place);
+  }
+
+  get place(): string {
+    return this.#place;
+  }
+
   // ---- Gemini keys
 
   async setUserGeminiKey(key: string): Promise<void> {
     const { encrypted, plaintext } = await this.#seal(key);
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       userGeminiKeyEncrypted: encrypted,
       userGeminiKeyPlaintext: plaintext,
@@ -63,7 +79,7 @@ export class SecretsStore {
   }
 
   async clearUserGeminiKey(): Promise<void> {
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       userGeminiKeyEncrypted: undefined,
       userGeminiKeyPlaintext: undefined,
@@ -90,7 +106,7 @@ export class SecretsStore {
   /** The web service issues this key to a signed-in user; it is kept for times when the service is out of reach. */
   async setManagedGeminiKey(key: string): Promise<void> {
     const { encrypted, plaintext } = await this.#seal(key);
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       managedGeminiKeyEncrypted: encrypted,
       managedGeminiKeyPlaintext: plaintext,
@@ -109,7 +125,7 @@ export class SecretsStore {
   }
 
   async clearManagedGeminiKey(): Promise<void> {
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       managedGeminiKeyEncrypted: undefined,
       managedGeminiKeyPlaintext: undefined,
@@ -140,7 +156,7 @@ export class SecretsStore {
   }
 
   async #putProviderKey(provider: string, { encrypted, plaintext }: StoredSecret): Promise<void> {
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       providerKeysEncrypted: withEntry(record.providerKeysEncrypted, provider, encrypted),
       providerKeysPlaintext: withEntry(record.providerKeysPlaintext, provider, plaintext),
@@ -153,7 +169,7 @@ export class SecretsStore {
     const { username, password } = URL.parse(address) ?? {};
     const isSecret = Boolean(username || password);
     const { encrypted, plaintext } = isSecret ? await sealSecret(address, this.#encryption) : {};
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       openaiBaseUrl: isSecret ? undefined : address || undefined,
       openaiBaseUrlEncrypted: encrypted,
@@ -219,7 +235,7 @@ export class SecretsStore {
     projectId: string,
     edit: (credentials?: Record<string, ProjectCredentialEntry>) => typeof credentials,
   ): Promise<void> {
-    await this.#file.change(record => {
+    await this.#change(record => {
       const projects = record.projectCredentialsEncrypted;
       const credentials = edit(getEntry(projects, projectId)) ?? {};
       // A project without any leaves no trace: it may have been deleted.
@@ -233,7 +249,7 @@ export class SecretsStore {
   async setSiteSignIn(projectId: string, signIn: SiteSignIn | null): Promise<void> {
     const project = required(projectId, 'projectId is required');
     const sealed = signIn ? await sealSecret(JSON.stringify(signIn), this.#encryption) : undefined;
-    await this.#file.change(record => ({
+    await this.#change(record => ({
       ...record,
       siteSignIns: withEntry(record.siteSignIns, project, sealed),
     }));
@@ -249,19 +265,36 @@ export class SecretsStore {
 
   /** Signing out must not fail because of a file. */
   async clearAllSecrets(): Promise<void> {
-    await this.#file
-      .delete()
-      .catch(error => console.warn('[secretsStore] Cannot delete the secrets:', error));
+    try {
+      await this.#change(() => ({}));
+      const { ofOthers, ...own } = await this.#file.read();
+      // With what was kept beside it.
+      if (!ofOthers && Object.keys(own).length === 0) await this.#file.delete();
+    } catch (error) {
+      console.warn('[secretsStore] Cannot delete the secrets:', error);
+    }
   }
 
   /** Whoever only looks finds nothing in a file that cannot be read; whoever writes gets the error. */
   async #read(): Promise<SecretsFile> {
     try {
-      return await this.#file.read();
+      const stored = await this.#file.read();
+      return this.#place ? (getEntry(stored.ofOthers, this.#place) ?? {}) : stored;
     } catch (error) {
       console.warn('[secretsStore] Cannot read the stored secrets:', error);
       return {};
     }
+  }
+
+  #change(edit: (record: SecretsFile) => SecretsFile): Promise<void> {
+    const place = this.#place;
+    return this.#file.change(({ ofOthers, ...first }) => {
+      if (!place) return { ...edit(first), ofOthers };
+      const changed = edit(getEntry(ofOthers, place) ?? {});
+      const kept = Object.values(changed).some(value => value !== undefined) ? changed : undefined;
+      const others = withEntry(ofOthers, place, kept) ?? {};
+      return { ...first, ofOthers: Object.keys(others).length > 0 ? others : undefined };
+    });
   }
 
   async #seal(key: string): Promise<StoredSecret> {

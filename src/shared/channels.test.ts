@@ -12,7 +12,7 @@ const protocol: Record<string, [requests: string, events: string]> = {
     `has-gemini-key get-user-gemini-key set-user-gemini-key clear-user-gemini-key set-managed-gemini-key
      get-managed-gemini-key clear-managed-gemini-key clear-all list-project-credentials upsert-project-credential
      delete-project-credential get-provider-key set-provider-key has-provider-key clear-provider-key
-     get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in`,
+     get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in open-for`,
     '',
   ],
   llm: ['generate-content generate-text do-generate', 'waiting-for-limit'],

@@ -1,10 +1,12 @@
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import type { Locator, Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { callTool, startScriptedModel } from '../stand/model/index.ts';
 import { json, startStandService } from '../stand/service/index.ts';
+import { startSite } from '../stand/site/index.ts';
 import { accessibilityFaults } from './accessibilityFaults.ts';
 import { enterKey } from './modelKey.ts';
 import { connect, pageOf, portFileOf, removeUserData, temporaryUserData } from './openedWindow.ts';
@@ -117,12 +119,15 @@ test('a teammate’s project offers what its owner shares, and is refused while 
   const [anna, cleo] = [accounts.named('Anna'), accounts.named('Cleo')];
   const plan = { ...times, id: 'plan', projectId: 'p1', title: 'Buy a lamp', steps: [ACTION] };
   const run = { ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId: 'c', status: 'running' };
-  records.put(anna, 'projects', { ...PROJECT, orgShared: true });
+  const site = await startSite();
+  records.put(anna, 'projects', { ...PROJECT, defaultUrl: site.url, orgShared: true });
   records.put(anna, 'test-plans', plan);
   records.put(anna, 'test-plan-runs', run);
   records.put(cleo, 'projects', { ...PROJECT, id: 'p2', name: 'Elsewhere' });
   const model = await startScriptedModel({ scenario: () => callTool('screenshot', { intent: 'Look' }) });
-  onTestFinished(() => model.close());
+  onTestFinished(async () => {
+    await Promise.all([model.close(), site.close()]);
+  });
 
   // The link may be what starts the application.
   const page = await open(accounts.linkFor(accounts.named('Ben')));
@@ -147,7 +152,12 @@ test('a teammate’s project offers what its owner shares, and is refused while 
   records.put(anna, 'test-plan-runs', { ...run, status: 'passed' });
   await page.getByRole('button', { name: 'Run', exact: true }).click();
   await expect.poll(runsOfBen).toHaveLength(1);
+  // The agent has seen a page and asks what to do next.
+  await expect.poll(() => model.requests.length).toBeGreaterThan(3);
   await page.getByTestId('stop-run-header').click();
+  const ofBen = () => records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id !== 'run');
+  const pictures = () => ofBen()?.messages?.flatMap(({ screenshotUrl }) => screenshotUrl ?? []) ?? [];
+  await expect.poll(pictures).toContainEqual(expect.stringMatching(/^https:\/\/pictures\.test\//));
   const reports = () => service.reports.received.map(({ path, sender }) => `${sender} ${path}`);
   await expect.poll(reports).toContain('Ben /api/analytics/ingest');
 });

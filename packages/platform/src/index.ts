@@ -51,6 +51,7 @@ export * from './projects/deletedPlans.ts';
 export * from './projects/issues.ts';
 export * from './projects/labels.ts';
 export * from './projects/memory.ts';
+export { overtakenStepsAtom } from './projects/overtakenSteps.ts';
 export * from './projects/planDrafts.ts';
 export * from './projects/projectActivity.ts';
 export * from './projects/projectFiles.ts';

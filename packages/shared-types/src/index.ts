@@ -8,6 +8,8 @@ export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './genericTargets.ts';
 export * from './isRecord.ts';
+export * from './matchInOrder.ts';
+export * from './mergeLists.ts';
 export * from './models.ts';
 export * from './planGrades.ts';
 export * from './planLint.ts';

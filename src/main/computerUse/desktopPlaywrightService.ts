@@ -33,7 +33,7 @@ import { ProjectProfiles } from './projectProfiles.ts';
 
 export interface DesktopBrowserOptions {
   sink: DiagnosticSink;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIn'>;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIn' | 'place'>;
   encryption: TextEncryption;
   attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'originalNameOf' | 'storeFromPath'>;
   /** What agents may upload. */
@@ -70,7 +70,11 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
     const { userData } = options.fileAccess;
     this.#options = options;
     this.#installation = installation;
-    this.#projectProfiles = new ProjectProfiles({ userData, encryption: options.encryption });
+    this.#projectProfiles = new ProjectProfiles({
+      userData,
+      encryption: options.encryption,
+      owner: options.secrets,
+    });
     this.#extensionProfiles = new ExtensionProfiles(userData);
   }
 

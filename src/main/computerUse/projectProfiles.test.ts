@@ -9,12 +9,14 @@ const STATE = { cookies: [{ name: 'sid', value: 'very-secret' }], origins: [] };
 
 let userData: string;
 let encryption: TestKeychain;
+let owner: { place: string };
 let profiles: ProjectProfiles;
 const warn = vi.spyOn(console, 'warn');
 beforeEach(async () => {
   userData = await mkdtemp(join(tmpdir(), 'project-profiles-'));
   encryption = new TestKeychain();
-  profiles = new ProjectProfiles({ userData, encryption });
+  owner = { place: '' };
+  profiles = new ProjectProfiles({ userData, encryption, owner });
   warn.mockReset().mockImplementation(() => {});
   for (const name of ['CI', 'ZORVANTA_PASSWORD_STORE_BASIC']) vi.stubEnv(name, undefined);
 });
@@ -32,6 +34,16 @@ test('a sign-in state comes back for its own project, until it is cleared', asyn
   await profiles.clear('one');
   expect(await profiles.read('one')).toBe(null);
   expect(await profiles.read('two')).toEqual({ cookies: [], origins: [] });
+});
+
+test('nobody is signed in as another person who uses this machine', async () => {
+  await profiles.save('one', STATE);
+  owner.place = '2';
+  expect(await profiles.read('one')).toBe(null);
+  await profiles.save('one', { cookies: [], origins: [] });
+  await profiles.clear('one');
+  owner.place = '';
+  expect(await profiles.read('one')).toEqual(STATE);
 });
 
 test('it is never written in clear, unless the user allows that', async () => {

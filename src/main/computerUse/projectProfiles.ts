@@ -2,10 +2,17 @@ import { join } from 'node:path';
 import type { ProjectProfile } from '@zorvanta/engine-core';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import { JsonFile } from '../sealedFile.ts';
+import type { SecretsStore } from '../secretsStore.ts';
 import { readStoredSecret, type StoredSecret, sealSecret } from '../storedSecret.ts';
 
 interface ProfileFile extends StoredSecret {
   v?: 1;
+}
+
+export interface ProjectProfilesOptions {
+  userData: string;
+  encryption: TextEncryption;
+  owner: Pick<SecretsStore, 'place'>;
 }
 
 /**
@@ -15,10 +22,13 @@ interface ProfileFile extends StoredSecret {
 export class ProjectProfiles {
   readonly #folder: string;
   readonly #encryption: TextEncryption;
+  readonly #owner: Pick<SecretsStore, 'place'>;
 
-  constructor({ userData, encryption }: { userData: string; encryption: TextEncryption }) {
+  /** Each of the people who use this machine is signed in as somebody else: `owner` tells whose turn it is. */
+  constructor({ userData, encryption, owner }: ProjectProfilesOptions) {
     this.#folder = join(userData, 'browser-profiles');
     this.#encryption = encryption;
+    this.#owner = owner;
   }
 
   async read(projectId: string): Promise<ProjectProfile | null> {
@@ -50,7 +60,7 @@ export class ProjectProfiles {
 
   /** Ids come from the page, and must not lead out of the folder. */
   #fileOf(projectId: string): JsonFile<ProfileFile> | undefined {
-    const name = String(projectId).replace(/[^A-Za-z0-9_-]/g, '');
-    return name ? new JsonFile(join(this.#folder, `${name}.json`), () => ({})) : undefined;
+    const [place, name] = [this.#owner.place, projectId].map(id => String(id).replace(/[^A-Za-z0-9_-]/g, ''));
+    return name ? new JsonFile(join(this.#folder, place!, `${name}.json`), () => ({})) : undefined;
   }
 }

@@ -4,6 +4,8 @@ import type { SecretsStore } from '../secretsStore.ts';
 
 export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secrets'> {
   return {
+    'secrets:open-for': async ({ place }) => store.openFor(place),
+
     'secrets:has-gemini-key': () => store.hasGeminiKey(),
     'secrets:get-user-gemini-key': () => store.getUserGeminiKey(),
     'secrets:set-user-gemini-key': ({ key }) => store.setUserGeminiKey(key),

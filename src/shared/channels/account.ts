@@ -28,6 +28,9 @@ const ofProvider = (provider: string) => [{ provider }] as const;
 
 // Providers are those of `ModelProvider`; "google" always means the user's own Gemini key.
 export const secrets = {
+  /** Everything below is about what lies in this place: each of the people who use this machine has one. */
+  openFor: request('secrets:open-for', (place: string) => [{ place }], record()).answers<void>(),
+
   hasGeminiKey: request('secrets:has-gemini-key', nothing).answers<boolean>(),
   getUserGeminiKey: request('secrets:get-user-gemini-key', nothing).answers<string | null>(),
   setUserGeminiKey: request('secrets:set-user-gemini-key', withKey, record()).answers<void>(),

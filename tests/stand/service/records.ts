@@ -51,6 +51,7 @@ const KINDS = {
     ...{ status: 1, title: 1, description: 1, severity: 1, category: 1, confidence: 1, reproSteps: 1 },
     ...{ hasScreenshot: 1, screenshotUrl: 1, url: 1, detectedAt: 1, detectedInSessionId: 1 },
     ...{ detectedInRunId: 1, relatedTestPlanId: 1, relatedStepIndex: 1, evidence: 1, resolvedAt: 1 },
+    dismissedAt: 1,
   } satisfies Fields<IssueRecord>,
   labels: { ...times, ...ofProject, name: 1, color: 1 } satisfies Fields<LabelRecord>,
   memory: { ...times, ...ofProject, text: 1, source: 1, category: 1 } satisfies Fields<ProjectMemoryItem>,

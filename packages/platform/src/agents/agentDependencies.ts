@@ -18,12 +18,12 @@ import { chatRepo } from '../records/index.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
 import { createAgentPhones } from '../services/agentPhones.ts';
 import { createDeviceManagement } from '../services/desktopServices.ts';
-import { getPlatform } from '../services/platformServices.ts';
 import { llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { agentRepositories } from './agentRepositories.ts';
+import { picturesFor } from './issuePictures.ts';
 import { storesOfProject } from './storesOfProject.ts';
 import { resolveEmailPolicy, testInbox } from './testInbox.ts';
 
@@ -37,7 +37,7 @@ export async function createPlanRunner(host: DesktopAPI, session: ChatSession): 
 }
 
 /** What the lead agent of a chat works with, and hands on to the agents that it sends out. */
-async function buildAgentDependencies(host: DesktopAPI, { projectId, config }: ChatSession) {
+async function buildAgentDependencies(host: DesktopAPI, { id, projectId, config }: ChatSession) {
   const selectModels = () => selectSessionModels(projectId);
   const [models, maxConcurrentChildren] = await Promise.all([
     selectModels(),
@@ -48,7 +48,7 @@ async function buildAgentDependencies(host: DesktopAPI, { projectId, config }: C
     ...storesOfProject(projectId, {
       ...agentRepositories,
       chatRepo,
-      imageStorageService: getPlatform().imageStorage,
+      imageStorageService: picturesFor(id),
     }),
     ...createJudges(async () => (await selectModels()).model),
     createRunner: (id, deps) => noteChildRunner(id, new RunnerRuntime(id, deps)),

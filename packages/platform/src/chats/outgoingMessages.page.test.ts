@@ -135,6 +135,19 @@ test.each([
   expect(said).toEqual([text, ...(isRefused ? ['Localhost testing requires the desktop app.'] : [])]);
 });
 
+test('agents elsewhere are not asked for a project on the user’s own machine, whatever the message says', async () => {
+  const agents = { getExistingAgent: () => null, removeAgent: () => {}, areElsewhere: true };
+  setAgentOrchestrator({ ...agents, getOrCreateAgent: async () => recordingAgent({ takesMessages: true }) });
+  const config = { ...DEFAULT_SESSION_CONFIG, initialUrl: 'http://127.0.0.1:3000/shop' };
+  session = await chatRepo.createSession('p1', config);
+  await deliverMessage(session, write('Test the search'));
+  expect({ received, outgoing: outgoing() }).toEqual({ received: [], outgoing: [] });
+  expect(await chatRepo.listMessages(session.id)).toMatchObject([
+    { text: 'Test the search' },
+    { actionName: 'localhost_blocked' },
+  ]);
+});
+
 test('agents elsewhere get nothing while nobody can say whether the web service still pays for them', async () => {
   const agents = { getExistingAgent: () => null, removeAgent: () => {}, areElsewhere: true };
   setAgentOrchestrator({ ...agents, getOrCreateAgent: async () => recordingAgent({ takesMessages: true }) });

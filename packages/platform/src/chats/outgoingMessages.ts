@@ -111,7 +111,7 @@ async function whileAlone(message: OutgoingMessage, work: () => Promise<void>): 
 async function handOver(session: ChatSession, message: OutgoingMessage): Promise<void> {
   try {
     await waitForLlmAccessReady();
-    const obstacle = getAgentOrchestrator()?.areElsewhere && (await obstacleTo(message.text));
+    const obstacle = getAgentOrchestrator()?.areElsewhere && (await obstacleTo(message.text, session));
     if (obstacle) {
       await answerUnsent(session.id, message, obstacle);
       drop(message);

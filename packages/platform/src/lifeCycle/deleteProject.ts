@@ -9,7 +9,7 @@ import { chatTabsAtom } from '../chats/chatTabs.ts';
 import { forgetUnsentMessages } from '../chats/outgoingMessages.ts';
 import { credentialsAtom } from '../projects/credentials.ts';
 import { deletedPlanTitlesAtom } from '../projects/deletedPlans.ts';
-import { issuesAtom, resolvedIssuesAtom } from '../projects/issues.ts';
+import { dismissedIssuesAtom, issuesAtom, resolvedIssuesAtom } from '../projects/issues.ts';
 import { labelsAtom } from '../projects/labels.ts';
 import { memoryAtom } from '../projects/memory.ts';
 import { planDraftsAtom } from '../projects/planDrafts.ts';
@@ -17,11 +17,11 @@ import { releasePlanFiles } from '../projects/planFiles.ts';
 import { projectFilesAtom } from '../projects/projectFiles.ts';
 import { projectsAtom, projectsErrorAtom, projectVisitsAtom } from '../projects/projects.ts';
 import { testPlansAtom } from '../projects/testPlans.ts';
-import { chatRepo, chatRunRepo, deleteProjectRecords } from '../records/index.ts';
+import { chatRepo, chatRunRepo, deleteProjectRecords, othersHaveChats } from '../records/index.ts';
 import { stopBatch } from '../runs/batches.ts';
 import { removeRunners, STOP_PATIENCE_MS } from '../runs/runnerRegistry.ts';
 import { batchRunAtom } from '../runs/whatRuns.ts';
-import { getPlatform } from '../services/platformServices.ts';
+import { getPlatform, type ImageStorage } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { durableRecordsAtom, durableRecordsSaved } from '../state/durableRecords.ts';
 import { failureText } from '../state/failureText.ts';
@@ -60,14 +60,28 @@ const takeFromListsAction = atom(null, (_get, set, projectId: string) => {
   set(forgetProjectAction, projectId);
 });
 
-/** What this machine keeps of a project. The project itself stays. */
-export const clearProjectDataAction = atom(null, async (_get, set, projectId: string) => {
-  const { data, imageStorage } = getPlatform();
-  await imageStorage.clearProject(projectId);
-  await deleteChats(projectId, await data.testPlans.list({ projectId }));
+/** What this machine keeps of a project for the user. The project itself stays, and what is there for others. */
+export const clearProjectDataAction = atom(null, async (get, set, projectId: string) => {
+  await clearPictures(projectId);
+  // Whoever signs out has no sign-in any more that the web service could answer.
+  const known = () => get(testPlansAtom)[projectId] ?? [];
+  const plans = (await othersHaveChats(projectId))
+    ? []
+    : await getPlatform().data.testPlans.list({ projectId }).catch(known);
+  await deleteChats(projectId, plans);
   await deleteProjectRecords(projectId);
   set(forgetProjectAction, projectId);
 });
+
+/** Where others on this machine work in the project as well, only those of the user's own chats. */
+export async function clearPictures(
+  projectId: string,
+  images: Pick<ImageStorage, 'clearProject' | 'deleteSession'> = getPlatform().imageStorage,
+): Promise<void> {
+  if (!(await othersHaveChats(projectId))) return images.clearProject(projectId);
+  const chats = await chatRepo.listSessions(projectId);
+  await Promise.all(chats.map(({ id }) => images.deleteSession(projectId, id)));
+}
 
 async function endLeadAgents(projectId: string): Promise<void> {
   const agents = getAgentOrchestrator();
@@ -86,6 +100,7 @@ const LISTS = [
   projectFilesAtom,
   issuesAtom,
   resolvedIssuesAtom,
+  dismissedIssuesAtom,
   credentialsAtom,
   memoryAtom,
   chatTabsAtom,

@@ -3,12 +3,11 @@ import type { AuthConfig } from '@zorvanta/shared/records';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
 import { type ApiClient, createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
-import { keepManagedKey } from '../llm/managedAccess.ts';
+import { keepOvertakenSteps } from '../projects/overtakenSteps.ts';
 import { listSyncEntries } from '../records/cloud/syncQueue.ts';
 import {
   connectivityMonitor,
   createEntityRepositories,
-  deleteCloudCache,
   drainSyncQueue,
   type EntityRepositories,
   startSyncDrain,
@@ -18,6 +17,7 @@ import { authStateAtom, canReadRecordsAtom, hasAuthSessionAtom, recordsOwnerAtom
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { syncStatusAtom } from '../state/syncStatus.ts';
+import { openRecordsOf } from './changeOwner.ts';
 import { startReports } from './startReports.ts';
 
 export async function openWebService(config: AuthConfig): Promise<EntityRepositories> {
@@ -29,6 +29,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
   startReports(config.webApiUrl, apiClient);
   const recount = () => void recountSyncQueue(apiClient);
   followNetwork(apiClient);
+  keepOvertakenSteps();
   startSyncDrain({
     apiClient,
     onQueueChange: recount,
@@ -42,22 +43,19 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
 
 async function startSignIn({ webApiUrl }: AuthConfig): Promise<AuthService> {
   const service = new AuthService({ baseUrl: webApiUrl, openAnew: () => location.reload() });
-  const user = await service.start();
-  if (user && user.id !== appStore.get(recordsOwnerAtom)) await emptyCachesFor(user.id);
+  await openRecordsOf(await service.start());
+  followOtherWindows();
   appStore.set(signInServiceAtom, service);
   followSignIn();
   return service;
 }
 
-/** Chats stay, and changes that were never sent: they wait for whoever has made them. */
-async function emptyCachesFor(userId: string): Promise<void> {
-  await Promise.all([deleteCloudCache(), keepManagedKey(undefined)]);
-  for (const key of Object.keys(localStorage).filter(name => name.startsWith('cache:'))) {
-    localStorage.removeItem(key);
-    // The state that was read from there already follows, as if another window had emptied it.
-    if (key !== 'cache:auth') dispatchEvent(new StorageEvent('storage', { key, newValue: null }));
-  }
-  appStore.set(recordsOwnerAtom, userId);
+/** Whoever signs in there is signed in here as well, and what this window shows is not theirs. */
+function followOtherWindows(): void {
+  const shown = JSON.stringify(appStore.get(recordsOwnerAtom));
+  addEventListener('storage', ({ key, newValue }) => {
+    if (key === 'cache:owner' && newValue && newValue !== shown) location.reload();
+  });
 }
 
 /** What could not be done without a sign-in is made up for as soon as there is one. */

@@ -12,6 +12,7 @@ import {
   deleteCloudCache,
   deleteLocalDatabase,
   drainSyncQueue,
+  leavePlace,
 } from '../records/index.ts';
 import { stopBatch } from '../runs/batches.ts';
 import { removeRunners } from '../runs/runnerRegistry.ts';
@@ -26,7 +27,7 @@ export function countUnsyncedChanges(): Promise<number | null> {
   return countSyncEntries(userId()).catch(() => null);
 }
 
-/** Leaves nothing of the user on this machine. The caller has asked, and opens the window anew. */
+/** Leaves nothing of the user on this machine, and all that is there of others. The caller has asked, and opens the window anew. */
 export async function signOut(): Promise<void> {
   const service = appStore.get(signInServiceAtom);
   if (!service) return;
@@ -56,5 +57,7 @@ async function deleteEverything(): Promise<void> {
   await llmAccessService.clear();
   await host?.secrets.clearAllSecrets();
   await Promise.all([deleteLocalDatabase(), deleteCloudCache(), clearSyncEntries(userId())]);
+  const user = userId();
+  if (user) await leavePlace(user);
   clearCachedLocalStorage();
 }

@@ -37,12 +37,14 @@ export async function startPlatform(): Promise<PlatformContextValue> {
     showToast(appStore, message, { id: `local-data-${problem}`, kind: 'error', durationMs: 0 });
   });
 
-  const [config] = await Promise.all([readAuthConfig(), loadDurableRecords()]);
+  const config = await readAuthConfig();
   appStore.set(authConfigAtom, config);
   if (config.authDisabled) goWithoutSignIn();
   // Not in a file of its own: that would wait for the page's first file, which waits for this start.
   const platform = createPlatform(config.webApiUrl ? await openWebService(config) : openLocalData());
   setPlatform(platform.service);
+  // Only now: what the user has left unfinished lies where the sign-in says.
+  await loadDurableRecords();
   finishProjectDeletions();
   deleteUnfinishedProjects();
   startAgents(config);

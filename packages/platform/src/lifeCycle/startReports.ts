@@ -4,11 +4,15 @@ import { setProductTracker, setTelemetrySink } from '../bridge/telemetry.ts';
 import type { ApiClient } from '../bridge/webClient.ts';
 import { createTracker } from '../reports/analyticsTracker.ts';
 import { RemoteAnalyticsSink } from '../reports/remoteAnalyticsSink.ts';
+import { noteRunPictures } from '../runs/sharedPictures.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 
 export function startReports(webApiUrl: string, client: ApiClient): void {
-  const sink = new RemoteAnalyticsSink(client);
+  const sink = new RemoteAnalyticsSink(
+    client,
+    (sessionId, addresses) => void noteRunPictures(sessionId, addresses),
+  );
   setTelemetrySink(sink);
   window.addEventListener('beforeunload', () => void sink.flush());
 

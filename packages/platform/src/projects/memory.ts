@@ -65,7 +65,8 @@ export const addMemoryAction = atom(
     showingFailure(set, memoryErrorAtom, 'Failed to add memory', () =>
       // Two agents that learn the same at once would both find nothing and store it twice.
       navigator.locks.request(`zorvanta:memory:${projectId}`, async () => {
-        const known = await listMemory(projectId);
+        // Stored twice is better than not at all.
+        const known = await listMemory(projectId).catch(() => []);
         const same = known.find(item => item.text.trim() === text.trim());
         const now = Date.now();
         const renew = (item: ProjectMemoryItem): ProjectMemoryItem => ({

@@ -6,5 +6,9 @@ export interface PlanDraft {
   from: string;
 }
 
+/** Whoever has only opened the editor has written nothing. */
+export const hasUnsavedSteps = (draft: PlanDraft | undefined): boolean =>
+  draft !== undefined && draft.text !== draft.from;
+
 /** What the user has written of a plan's steps and not saved, by the plan's id. */
 export const planDraftsAtom = durableRecordsAtom<PlanDraft>('planDrafts');

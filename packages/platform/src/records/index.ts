@@ -9,11 +9,13 @@
 //   `clearSyncEntries`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
 // - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
+// - `owners.ts` keeps apart what lies here of several users: each has databases of their own.
 // - Rules of stored records: `fileTags.ts`, `testPlanOrder.ts`, `shownTexts.ts`.
 export * from './chatRepo.ts';
 export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';
 export { createEntityRepositories } from './cloud/cloudEntityRepositories.ts';
 export { connectivityMonitor } from './cloud/connectivityMonitor.ts';
+export { onOvertakenChange } from './cloud/outgoingChange.ts';
 export {
   drainSyncQueue,
   isProjectOwnershipForbidden,
@@ -29,10 +31,16 @@ export type {
   EntityRepository,
 } from './entityRepositories.ts';
 export * from './fileTags.ts';
-export { clearCachedLocalStorage, deleteLocalDatabase, openLocalDatabase } from './localDatabase.ts';
+export {
+  clearCachedLocalStorage,
+  deleteLocalDatabase,
+  openLocalDatabase,
+  othersHaveChats,
+} from './localDatabase.ts';
 export { LocalDataError, type LocalDataProblem, onLocalDataProblem } from './localDataError.ts';
 export { createLocalEntityRepositories, deleteProjectRecords } from './localEntityRepository.ts';
 export * from './localRepos.ts';
+export { leavePlace, openPlaceOf } from './owners.ts';
 export * from './shownTexts.ts';
 export * from './storageUse.ts';
 export * from './testPlanOrder.ts';

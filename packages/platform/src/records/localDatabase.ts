@@ -1,10 +1,16 @@
 // Nothing here but its tests calls `openLocalDatabase`, which is for whoever needs the bare database.
 import type { DatabaseShape } from './connection.ts';
 import { deleteDatabase, openDatabase } from './database.ts';
+import { nameIn, otherPlaces, ownName } from './owners.ts';
+import { RecordStore } from './recordStore.ts';
+
+const LOCAL_DATABASE = 'zorvanta-desktop-tovel';
 
 /** The only copy of the user's chats; without a web service, of everything else as well. */
 export const LocalDatabase = {
-  name: 'zorvanta-desktop-tovel',
+  get name() {
+    return ownName(LOCAL_DATABASE);
+  },
   version: 8,
   // In the order in which they are copied: what people made by hand comes first.
   stores: {
@@ -26,7 +32,9 @@ export const LocalDatabase = {
  * keeps the form that every release knows.
  */
 export const LocalKnowledgeDatabase = {
-  name: 'zorvanta-local-knowledge',
+  get name() {
+    return ownName('zorvanta-local-knowledge');
+  },
   version: 1,
   stores: {
     credentials: { keyPath: 'id', indexes: ['projectId'] },
@@ -37,7 +45,9 @@ export const LocalKnowledgeDatabase = {
 
 /** What the user has begun and not finished: drafts, and messages on their way to an agent. */
 export const UnfinishedDatabase = {
-  name: 'zorvanta-unfinished',
+  get name() {
+    return ownName('zorvanta-unfinished');
+  },
   version: 1,
   stores: { records: { keyPath: ['kind', 'id'], indexes: [] } },
 } satisfies DatabaseShape;
@@ -49,6 +59,15 @@ export function openLocalDatabase(): Promise<IDBDatabase> {
 export async function deleteLocalDatabase(): Promise<void> {
   const databases = [LocalDatabase, LocalKnowledgeDatabase, UnfinishedDatabase];
   await Promise.all(databases.map(({ name }) => deleteDatabase(name)));
+}
+
+/** Whether anybody else who uses this machine has chats in a project, and with them pictures and recordings. */
+export async function othersHaveChats(projectId: string): Promise<boolean> {
+  const chatsIn = (place: string) =>
+    new RecordStore({ ...LocalDatabase, name: nameIn(place, LOCAL_DATABASE) }, 'chatSessions');
+  const places = await otherPlaces();
+  const counts = await Promise.all(places.map(place => chatsIn(place).countBy('projectId', projectId)));
+  return counts.some(count => count > 0);
 }
 
 /** What the screens keep for their next start. */

@@ -140,6 +140,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     ...madeAndChanged,
     detectedAt: time,
     resolvedAt: maybeTime,
+    dismissedAt: maybeTime,
     title: text('Unnamed issue'),
     description: text(),
     // Where the user finds it, and can delete it.

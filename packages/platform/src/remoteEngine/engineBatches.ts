@@ -15,6 +15,7 @@ import { appStore } from '../state/appStore.ts';
 import { BATCH_LOCK } from './batchLock.ts';
 import type { EngineAddress } from './engineClient.ts';
 import { sessionOfPlan } from './engineSession.ts';
+import { demandReach } from './reach.ts';
 import { hasRunEnded } from './runCompletion.ts';
 import { WebBatchRuntime } from './webBatchRuntime.ts';
 
@@ -53,12 +54,14 @@ async function runOnEngine(
     if (isNew) {
       const { projectId, mode, entries } = batch;
       const config = await defaultProjectSessionConfig(projectId);
+      demandReach(config);
       const purpose = { id: sessionId, kind: 'test_run', title: `Batch of ${entries.length} plans` } as const;
       const session = await chatRepo.createSession(projectId, config, purpose);
       const plans: TestPlanRecord[] = [];
       const planSessions: { id: string; testPlanId: string }[] = [];
       for (const [seq, { testPlanId }] of entries.entries()) {
         const prepared = await preparePlanRun(testPlanId, sessionOfPlan(sessionId, seq));
+        demandReach(prepared.session.config, prepared.plan);
         plans.push(prepared.plan);
         planSessions.push({ id: prepared.session.id, testPlanId });
         follow(prepared.session);

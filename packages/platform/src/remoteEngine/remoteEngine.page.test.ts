@@ -5,12 +5,14 @@ import { answerPage, connectPage, SERVICE_URL } from '../../../../tests/stand/se
 import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
 import { createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { getAgentOrchestrator } from '../chats/chatAgents.ts';
-import { chatDraftOfSessionAtom } from '../chats/chatDrafts.ts';
+import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../chats/chatDrafts.ts';
 import { addOutgoingMessage, deliverMessage, outgoingOfSessionAtom } from '../chats/outgoingMessages.ts';
 import { TURN_ENDED } from '../chats/turnEndings.ts';
 import { childStreamsOf, findChildRecordings, loadChildVideo } from '../media/childStreams.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
 import { chatRepo, createEntityRepositories, deleteCloudCache } from '../records/index.ts';
+import { startBatch } from '../runs/batches.ts';
+import { sendPlanMessage } from '../runs/planMessages.ts';
 import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
@@ -18,6 +20,7 @@ import { clearEngineSessionToken } from '../signIn/engineSessionToken.ts';
 import { authStateAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
+import { toastsAtom } from '../state/toasts.ts';
 import { startRemoteEngine } from './startRemoteEngine.ts';
 import type { WebAgentRuntime } from './webAgentRuntime.ts';
 
@@ -170,6 +173,29 @@ test('a run that needs an account which others use is refused, and the engine he
   expect([status, failure]).toEqual(['error', expect.stringContaining('role "Admin" is currently in use')]);
   expect(stand.requests.filter(request => request.includes('/engine/'))).toEqual([]);
 });
+
+test.each([
+  ['the project', 'http://localhost:3000', undefined],
+  ['the plan', 'https://shop.test', '127.0.0.1:3000/shop'],
+])(
+  'where %s lies on the user’s own machine, the engine hears of no run, batch or message',
+  async (_, defaultUrl, initialUrl) => {
+    const anna = stand.accounts.named('Anna');
+    const plan: TestPlanRecord = { ...newPlan(1), config: { initialUrl } as TestPlanRecord['config'] };
+    stand.records.put(anna, 'projects', { ...times, id: plan.projectId, name: 'Lamp shop', defaultUrl });
+    stand.records.put(anna, 'test-plans', plan);
+    const refusal = 'Localhost testing requires the desktop app.';
+    expect(await runPlan(plan.id)).toMatchObject({ status: 'error', failure: refusal, isUnstartable: true });
+    await sendPlanMessage(plan.id, 'What does it check?');
+    startBatch(plan.projectId, [plan.id], 'sequential');
+    const said = () => appStore.get(toastsAtom).map(({ message }) => message);
+    await expect.poll(said).toEqual([refusal, `Batch failed to start: ${refusal}`]);
+    expect(appStore.get(chatDraftOfSessionAtom)(plan.id).text).toBe('What does it check?');
+    expect(stand.requests.filter(request => request.includes('/engine/'))).toEqual([]);
+    appStore.set(toastsAtom, []);
+    appStore.set(changeChatDraftAction, { sessionId: plan.id, change: () => EMPTY_DRAFT });
+  },
+);
 
 test('a run is told what the user has answered to the one before', async () => {
   const plan = newPlan(1);

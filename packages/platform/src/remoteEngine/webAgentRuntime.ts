@@ -1,6 +1,7 @@
 import { within } from '@zorvanta/engine-core';
 import type { AttachmentMeta, ChatMessage, ChatSession, TestPlanRecord } from '@zorvanta/shared-types';
 import type { ChatAgent } from '../chats/chatAgent.ts';
+import { obstacleTo, tellObstacle } from '../chats/obstacles.ts';
 import { loadProjectTestPlansAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { appStore } from '../state/appStore.ts';
 import { refusalText } from './engineClient.ts';
@@ -48,6 +49,8 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
   }
 
   async startBootstrap(session: ChatSession): Promise<void> {
+    const obstacle = await obstacleTo('', session);
+    if (obstacle) return tellObstacle(session.id, obstacle);
     if (await this.ask(session, '/bootstrap', {}, 'Failed to bootstrap session')) await this.untilIdle();
   }
 

@@ -19,6 +19,7 @@ import { demandCredentials } from './credentialCheck.ts';
 import { takeAnswersAlong } from './earlierAnswers.ts';
 import { refusalText, toEngineErrorMessage } from './engineClient.ts';
 import type { EngineSession } from './engineSession.ts';
+import { demandReach } from './reach.ts';
 import type { TurnEnd } from './remoteTurns.ts';
 import { hasRunEnded, RunCompletion, TIDYING_MS } from './runCompletion.ts';
 import { reportMessage, reportRunEnd, reportRunStart } from './runReports.ts';
@@ -62,6 +63,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     text: string,
     attachments: AttachmentMeta[] = [],
   ): Promise<void> {
+    demandReach(session.config, testPlan);
     const body = { text, testPlan, ...(attachments.length > 0 && { attachments }) };
     if (await this.ask(session, '/runner-message', body, 'Failed to send message')) await this.untilIdle();
   }
@@ -74,7 +76,10 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
   ): Promise<void> {
     const plan = applyCredentialRoleOverrides(testPlan, options.credentialRoleOverrides ?? []);
     const isGoingOn = options.runId !== undefined && options.runId === session.activeRunId;
-    if (!isGoingOn) await demandCredentials(session.projectId, [plan]);
+    if (!isGoingOn) {
+      demandReach(session.config, plan);
+      await demandCredentials(session.projectId, [plan]);
+    }
     this.scopeOfRoles = poolNames => resolveCredentialRoleScope([plan], poolNames);
     const first = this.#begin(plan, options, options.runId);
     try {

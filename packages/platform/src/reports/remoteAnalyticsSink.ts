@@ -27,11 +27,19 @@ const MOST_PICTURES = 2 * BATCH_SIZE;
 /** Events that belong to no session. */
 const GLOBAL = '';
 
+/** By message, of a session whose agent has just ended its work. */
+export type PictureAddresses = ReadonlyMap<string, string>;
+
+type TellPictures = (sessionId: string, addresses: PictureAddresses) => void;
+
 type SessionRecord = Record<string, unknown> & { desktopSessionId: string };
 
 export class RemoteAnalyticsSink implements DiagnosticSink {
   readonly #client: ApiClient;
   readonly #screenshots: ScreenshotUpload;
+  readonly #onPictures: TellPictures;
+  /** By session. */
+  readonly #pictures = new Map<string, Map<string, string>>();
   readonly #sessions = new Map<string, SessionRecord>();
   readonly #waiting = new Map<string, Report[]>();
   /** Sessions whose turn has come. */
@@ -39,8 +47,10 @@ export class RemoteAnalyticsSink implements DiagnosticSink {
   #sending: Promise<void> | undefined;
   readonly #timer = setInterval(() => void this.#send(this.#waiting.keys()), FLUSH_INTERVAL_MS);
 
-  constructor(client: ApiClient) {
+  /** `onPictures` hears where the service keeps the pictures of a session. */
+  constructor(client: ApiClient, onPictures: TellPictures = () => {}) {
     this.#client = client;
+    this.#onPictures = onPictures;
     this.#screenshots = new ScreenshotUpload(client);
   }
 
@@ -126,7 +136,9 @@ export class RemoteAnalyticsSink implements DiagnosticSink {
           ? await this.#screenshots.upload(record.desktopSessionId, picture)
           : undefined;
       if (picture && !url) takesPictures = false;
+      if (url) this.#notePicture(report, url);
       rows.push(rowOf(report, url));
+      if (report.event.kind === 'session_end') this.#tellPictures(report.event.sessionId);
     }
     for (let attempt = 0; ; attempt++) {
       try {
@@ -138,6 +150,18 @@ export class RemoteAnalyticsSink implements DiagnosticSink {
         await pause(delay);
       }
     }
+  }
+
+  #notePicture({ event }: Report, url: string): void {
+    if (!('messageId' in event) || !event.messageId) return;
+    const known = this.#pictures.get(event.sessionId) ?? new Map<string, string>();
+    this.#pictures.set(event.sessionId, known.set(event.messageId, url));
+  }
+
+  #tellPictures(sessionId: string): void {
+    const addresses = this.#pictures.get(sessionId);
+    this.#pictures.delete(sessionId);
+    if (addresses) this.#onPictures(sessionId, addresses);
   }
 
   async #post(session: SessionRecord, events: ReportRow[]): Promise<void> {

@@ -4,6 +4,7 @@ import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
+import { failureText } from '../state/failureText.ts';
 import { noteVerdict } from './lastVerdicts.ts';
 import { withReasonOfBlock } from './oldBlocks.ts';
 import { putRunInLists } from './runLists.ts';
@@ -15,6 +16,8 @@ export interface LatestRun {
   run: TestPlanV2Run | null;
   /** See `isRunLost`. */
   isStale: boolean;
+  /** Why nothing is known of it, in words for the user. */
+  failure?: string;
 }
 
 const UNKNOWN: LatestRun = { isLoading: true, run: null, isStale: false };
@@ -48,7 +51,12 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
     set(latestRunOf(testPlanId), { isLoading: false, run, isStale: run !== null && isRunLost(run) });
   } catch (error) {
     console.warn('[runs] The latest run could not be read:', error);
-    set(latestRunOf(testPlanId), latest => ({ ...latest, isLoading: false }));
+    const failure = failureText(error, 'The runs could not be read');
+    set(latestRunOf(testPlanId), latest => ({
+      ...latest,
+      isLoading: false,
+      ...(!latest.run && { failure }),
+    }));
   }
 });
 

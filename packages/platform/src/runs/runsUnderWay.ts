@@ -20,9 +20,13 @@ const held = new Map<string, () => void>();
 /** Runs whose agent did not answer any more. What it may still say of them is old. */
 const abandoned = new Set<string>();
 
+/** The runs that agents of this window have written, by the chat in which their steps stand. */
+export const runsByChat = new Map<string, string>();
+
 /** Stores a run as it stands, and shows it. Agents write all their runs with it, and plans learn from what they write. */
 export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status === 'running' && abandoned.has(run.id)) return;
+  runsByChat.set(run.sessionId, run.id);
   const isNew = run.status === 'running' && !held.has(run.id);
   if (isNew) holdRun(run);
   try {

@@ -46,8 +46,11 @@ export function setRunPhase(testPlanId: string, phase: Exclude<RunPhase, 'pendin
   appStore.set(phasesAtom, phases => ({ ...phases, [testPlanId]: phase }));
 }
 
+/** What they are stored as. */
+export const RUNS_UNDER_WAY = 'runsUnderWay';
+
 /** The runs in the windows of this machine, whoever has started them: by id, the plan of each. */
-export const runsUnderWayAtom = durableRecordsAtom<string>('runsUnderWay');
+export const runsUnderWayAtom = durableRecordsAtom<string>(RUNS_UNDER_WAY);
 
 /** Plans whose run has been asked for and has not ended, those that lead agents run too. */
 export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(get => {

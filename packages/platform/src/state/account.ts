@@ -45,6 +45,9 @@ export const authLoadingAtom = atom(get => ['unknown', 'refreshing'].includes(ge
  */
 export const canReadRecordsAtom = atom(get => get(hasAuthSessionAtom) || get(authDisabledAtom));
 
+/** The sign-in of whoever works here has ended by itself: until they are back, nobody else may see or clear what is theirs. */
+export const isOwnerAwayAtom = atom(get => get(recordsOwnerAtom) !== null && !get(canReadRecordsAtom));
+
 /** Whose keys pay for model calls, and whether there are any. */
 export interface LlmAccessState {
   /** "byok": the user's own keys. */

@@ -7,7 +7,7 @@ import { appStore } from './appStore.ts';
 
 export type DurableRecords<Value> = Readonly<Record<string, Value | undefined>>;
 
-interface StoredRecord {
+export interface StoredRecord {
   kind: string;
   id: string;
   /** Absent when the record is gone. */
@@ -44,12 +44,17 @@ let otherWindows: BroadcastChannel | undefined;
 
 /** Brings the records back. To be called before the first screen. */
 export async function loadDurableRecords(): Promise<void> {
-  otherWindows ??= new BroadcastChannel('zorvanta-unfinished');
+  otherWindows?.close();
+  otherWindows = new BroadcastChannel(UnfinishedDatabase.name);
   otherWindows.onmessage = ({ data }: MessageEvent<StoredRecord>) => show(data);
   // The user has been told; what they write from now on is kept all the same.
-  const stored = await readRecords<StoredRecord>(UnfinishedDatabase, 'records').catch(() => []);
+  const stored = await readDurableRecords().catch(() => []);
+  appStore.set(recordsAtom, {});
   stored.forEach(show);
 }
+
+export const readDurableRecords = (): Promise<StoredRecord[]> =>
+  readRecords<StoredRecord>(UnfinishedDatabase, 'records');
 
 function show({ kind, id, value }: StoredRecord): void {
   appStore.set(recordsAtom, all => {
@@ -80,7 +85,7 @@ async function saveAll(): Promise<void> {
     const changes = unsaved;
     unsaved = new Map();
     try {
-      await write([...changes.values()]);
+      await storeDurableRecords([...changes.values()]);
     } catch {
       // The user has been told. The next change takes these along.
       unsaved = new Map([...changes, ...unsaved]);
@@ -90,7 +95,7 @@ async function saveAll(): Promise<void> {
   isSaving = false;
 }
 
-function write(changes: StoredRecord[]): Promise<void> {
+export function storeDurableRecords(changes: readonly StoredRecord[]): Promise<void> {
   return runInStores(UnfinishedDatabase, ['records'], 'readwrite', async transaction => {
     const store = transaction.objectStore('records');
     for (const record of changes) {

@@ -82,6 +82,8 @@ export interface IssueRecord {
   evidence?: IssueEvidence;
   /** Kept when the issue is reopened. */
   resolvedAt?: number;
+  /** By the user. Agents dismiss what they have taken back themselves. */
+  dismissedAt?: number;
   createdAt: number;
   updatedAt: number;
 }

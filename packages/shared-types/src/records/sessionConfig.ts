@@ -44,7 +44,22 @@ export interface MobileConfig {
   mobileAgentMode?: MobileAgentMode;
 }
 
-export type LayoutPreset = 'mobile' | 'tablet' | 'small_laptop' | 'big_laptop';
+/** Sizes of the browser in which agents test, in pixels. */
+export const LAYOUT_SIZES = {
+  mobile: { width: 390, height: 844 },
+  tablet: { width: 834, height: 1112 },
+  small_laptop: { width: 1366, height: 768 },
+  big_laptop: { width: 1440, height: 900 },
+} as const;
+export type LayoutPreset = keyof typeof LAYOUT_SIZES;
+
+/** As configurations have it. */
+export function screenOf(
+  layoutPreset: LayoutPreset,
+): Pick<SessionConfig, 'screenWidth' | 'screenHeight'> & { layoutPreset: LayoutPreset } {
+  const { width, height } = LAYOUT_SIZES[layoutPreset];
+  return { layoutPreset, screenWidth: width, screenHeight: height };
+}
 
 /** Something outside the app under test that a flow may need. */
 export type ExternalCapability = 'email_verification' | 'oauth_redirect' | 'sms_verification';

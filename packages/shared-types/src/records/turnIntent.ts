@@ -1,4 +1,4 @@
-import type { ExternalCapability } from './sessionConfig.ts';
+import type { ExternalCapability, LayoutPreset } from './sessionConfig.ts';
 
 export type AuthMode = 'precondition' | 'under_test';
 export type AuthSurfaceKind = 'login' | 'signup' | 'logout' | 'password_reset' | 'authenticated_area';
@@ -30,6 +30,8 @@ export interface AreaIntent {
   allowExternalNavigation: boolean;
   authSurfaceKind?: AuthSurfaceKind;
   identityPosture?: IdentityPosture;
+  /** Where the area is to be seen in another size than the rest of the chat. */
+  layout?: LayoutPreset;
   provenance: AreaIntentProvenance;
 }
 

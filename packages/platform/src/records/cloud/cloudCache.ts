@@ -30,6 +30,7 @@ export function openCloudCache(): Promise<IDBDatabase> {
 }
 
 export function deleteCloudCache(): Promise<void> {
+  localStorage.removeItem(EMPTY_LISTS);
   return deleteDatabase(CloudCacheDatabase.name);
 }
 
@@ -42,4 +43,46 @@ export function mergeIntoCache(storeName: CloudCacheStore, records: { id: string
       await requestToPromise(cached.put({ ...known, ...record }));
     }
   });
+}
+
+/** For whole lists: whatever else of the kind is cached was deleted, on another machine perhaps. */
+export function removeFromCache<T extends { id: string }>(
+  storeName: CloudCacheStore,
+  listed: readonly T[],
+  isMissing: (cached: T) => boolean,
+): Promise<void> {
+  const ids = new Set<IDBValidKey>(listed.map(({ id }) => id));
+  return runInStores(CloudCacheDatabase, [storeName], 'readwrite', async transaction => {
+    const cached = transaction.objectStore(storeName);
+    for (const key of await requestToPromise(cached.getAllKeys())) {
+      if (ids.has(key)) continue;
+      if (isMissing(await requestToPromise(cached.get(key)))) await requestToPromise(cached.delete(key));
+    }
+  });
+}
+
+/** Lists that had nothing in them when they were read. An empty cache alone does not tell. */
+const EMPTY_LISTS = 'cache:emptyLists';
+
+export function wasListEmpty(name: string): boolean {
+  return emptyLists().includes(name);
+}
+
+export function noteEmptyList(name: string, isEmpty: boolean): void {
+  const known = emptyLists();
+  if (known.includes(name) === isEmpty) return;
+  const names = isEmpty ? [...known, name] : known.filter(each => each !== name);
+  try {
+    localStorage.setItem(EMPTY_LISTS, JSON.stringify(names));
+  } catch {
+    // No space is left. Without the service, this list then counts as unread.
+  }
+}
+
+function emptyLists(): string[] {
+  try {
+    return JSON.parse(localStorage.getItem(EMPTY_LISTS) ?? '[]');
+  } catch {
+    return [];
+  }
 }

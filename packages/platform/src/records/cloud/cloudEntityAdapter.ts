@@ -1,13 +1,21 @@
+import { type ApiClient, isAuthExpiredStatus, toRequestError } from '../../bridge/webClient.ts';
+import { requestToPromise } from '../connection.ts';
 import {
-  type ApiClient,
-  isAuthExpiredStatus,
-  isWebPage,
-  toRequestError,
-  WEB_PAGE_ANSWERED,
-} from '../../bridge/webClient.ts';
-import { type EntityQuery, type EntityRepository, selectRecords } from '../entityRepositories.ts';
+  type EntityQuery,
+  type EntityRepository,
+  matchesQuery,
+  selectRecords,
+} from '../entityRepositories.ts';
 import { RecordStore } from '../recordStore.ts';
-import { CloudCacheDatabase, type CloudCacheStore, mergeIntoCache } from './cloudCache.ts';
+import {
+  CloudCacheDatabase,
+  type CloudCacheStore,
+  mergeIntoCache,
+  noteEmptyList,
+  removeFromCache,
+  wasListEmpty,
+} from './cloudCache.ts';
+import { jsonOf, readAnswer, readEntity, refusalOf, sendEntityRequest } from './entityRequests.ts';
 
 export interface CloudEntityOptions<T> {
   apiClient: ApiClient;
@@ -18,6 +26,8 @@ export interface CloudEntityOptions<T> {
   listQueryParams?: EntityQuery;
   /** Takes out what must not lie on this machine. */
   toCached?: (record: T) => T;
+  /** There are thousands, which nobody deletes one by one. */
+  isLog?: boolean;
 }
 
 /** The service knows no such change, so what somebody else writes in the same moment wins or loses as a whole. */
@@ -47,44 +57,68 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     return changeNewest(this, id, edit);
   }
 
-  async list(query?: EntityQuery): Promise<T[]> {
+  /** `unsent` names the records that the service cannot know yet. Fails when nothing is known but that the service fails. */
+  async list(
+    query: EntityQuery = {},
+    unsent: () => Promise<ReadonlySet<string>> = async () => new Set(),
+  ): Promise<T[]> {
     const { entityPath, listQueryParams } = this.#options;
     const parameters = new URLSearchParams({ ...listQueryParams, ...query }).toString();
     try {
       const response = await this.#request('GET', parameters && `?${parameters}`);
-      if (response.status === 401 || response.status === 403) return this.cacheReadAll(query);
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const body: { items?: unknown } | null = await response.json();
+      if (response.status === 403) return this.cacheReadAll(query);
+      const { items } = await readAnswer<{ items: T[] }>(response);
       // An empty list in its place would make the user's records vanish from the screen.
-      if (!Array.isArray(body?.items)) throw new Error('The answer holds no list');
-      const items = body.items as T[];
+      if (!Array.isArray(items)) throw new Error('The answer holds no list');
       console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${items.length} items from API`);
-      this.cacheWriteAll(items).catch(() => {});
+      this.#keepList(items, query, unsent).catch(() => {});
       return items;
     } catch (error) {
       console.warn(`[CloudEntityAdapter] API fetch failed for ${entityPath}, falling back to cache`, error);
       const stale = await this.cacheReadAll(query);
       console.warn(`[CloudEntityAdapter] ${entityPath} cache fallback returned ${stale.length} stale items`);
+      if (stale.length === 0 && !query.offset && !wasListEmpty(this.#nameOf(query))) throw error;
       return stale;
     }
   }
 
+  async #keepList(items: T[], query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<void> {
+    const { cacheStoreName, isLog } = this.#options;
+    if (!query.offset) noteEmptyList(this.#nameOf(query), items.length === 0);
+    await this.cacheWriteAll(items);
+    const isWhole = !query.offset && !(items.length >= Number(query.limit ?? Number.POSITIVE_INFINITY));
+    if (!isWhole || isLog) return;
+    const kept = await unsent();
+    await removeFromCache<T>(
+      cacheStoreName,
+      items,
+      cached => !kept.has(cached.id) && matchesQuery(cached, query),
+    );
+  }
+
+  #nameOf({ limit: _, ...wanted }: EntityQuery): string {
+    return `${this.#options.entityPath}?${new URLSearchParams(wanted)}`;
+  }
+
+  /** Null when there is no such record, or nobody may see it. */
   async get(id: string, { bypassCache = false } = {}): Promise<T | null> {
-    // A cached record with something taken out is no answer while the service can give the whole one.
-    const useCacheLast = bypassCache || this.#options.toCached !== undefined;
     const cached = await this.cacheRead(id).catch(() => null);
-    if (cached && !useCacheLast) return cached;
-    const fallback = useCacheLast ? cached : null;
+    // A cached record with something taken out is no answer while the service can give the whole one.
+    if (cached && !bypassCache && !this.#options.toCached) return cached;
     try {
       const response = await this.#request('GET', `/${encodeURIComponent(id)}`);
-      if (response.status === 401 || response.status === 403) return null;
-      const body: { entity?: T; item?: T } | null = response.ok ? await response.json() : null;
-      const record = body?.entity ?? body?.item;
-      if (!record) return fallback;
+      if (response.status === 403) return null;
+      if (response.status === 404) {
+        await this.cacheRemove(id).catch(() => {});
+        return null;
+      }
+      const record = await readEntity<T>(response);
+      if (!record) return cached;
       await this.cacheWrite(record).catch(() => {});
       return record;
-    } catch {
-      return fallback;
+    } catch (error) {
+      if (cached) return cached;
+      throw error;
     }
   }
 
@@ -131,6 +165,11 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     return this.#cache.get(id);
   }
 
+  /** Also with what this release does not know, and would mend. */
+  cacheReadUnmended(id: string): Promise<T | undefined> {
+    return this.#cache.inStore('readonly', store => requestToPromise<T | undefined>(store.get(id)));
+  }
+
   cacheWrite(record: T): Promise<void> {
     return this.#cache.upsert(this.#toCached(record));
   }
@@ -162,42 +201,4 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   #request(method: string, path: string, body?: unknown): Promise<Response> {
     return sendEntityRequest(this.#options.apiClient, this.#options.entityPath, method, path, body);
   }
-}
-
-/** A service that says nothing must not hold up what waits behind this. */
-const PATIENCE_MS = 30_000;
-
-export async function sendEntityRequest(
-  apiClient: ApiClient,
-  entityPath: string,
-  method: string,
-  path: string,
-  body?: unknown,
-): Promise<Response> {
-  const request = {
-    method,
-    headers: { 'Content-Type': 'application/json' },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
-    signal: AbortSignal.timeout(PATIENCE_MS),
-  };
-  const response = await apiClient
-    .fetch(`/api/sync/entities/${entityPath}${path}`, request)
-    .catch((cause: unknown) => {
-      // The browser only says "Failed to fetch", and screens show this text.
-      throw new Error('The web service could not be reached. Check your connection, then try again.', {
-        cause,
-      });
-    });
-  if (method !== 'GET' && isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
-  return response;
-}
-
-/** The error of an answer that is no success. */
-export async function refusalOf(response: Response, fallback: string): Promise<Error> {
-  const body = await response.json().catch(() => ({ error: `HTTP ${response.status}` }));
-  return toRequestError(response.status, body, fallback);
-}
-
-function jsonOf(response: Response): Promise<unknown> {
-  return response.json().catch(() => ({}));
 }

@@ -35,7 +35,7 @@ test('a change made offline is shown everywhere and waits in the outbox', async 
   await data.labels.delete('b');
 
   expect(names(await data.labels.list({ projectId: 'p1' })).sort()).toEqual(['new', 'renamed']);
-  expect(await data.labels.list({ projectId: 'p2' })).toEqual([]);
+  await expect(data.labels.list({ projectId: 'p2' })).rejects.toThrow('could not be reached');
   expect(await data.labels.get('a')).toMatchObject({ name: 'renamed' });
   expect(await data.labels.get('b')).toBeNull();
   const waiting = (await listSyncEntries()).map(({ operation, entityId }) => `${operation} ${entityId}`);
@@ -89,6 +89,7 @@ test('who waits for the cloud learns of a refusal, and nothing is stored', async
   service.answer = outOfReach;
   await expect(data.labels.upsert(label('a'), { awaitCloud: true })).rejects.toThrow('could not be reached');
   expect(await countSyncEntries()).toBe(0);
+  service.answer = () => json({ items: [] });
   expect(await data.labels.list()).toEqual([]);
 });
 

@@ -9,14 +9,18 @@ export function createEntityRepositories(
   apiClient: ApiClient,
   onQueueChange: () => void,
 ): EntityRepositories {
-  const offline = <T extends { id: string }>(entityPath: string, cacheStoreName: CloudCacheStore) => {
-    const inner = new CloudEntityAdapter<T>({ apiClient, entityPath, cacheStoreName });
-    return new OfflineEntityAdapter(inner, { apiClient, entityPath, onQueueChange });
+  const offline = <T extends { id: string }>(
+    entityPath: string,
+    cacheStoreName: CloudCacheStore,
+    { isLog = false } = {},
+  ) => {
+    const inner = new CloudEntityAdapter<T>({ apiClient, entityPath, cacheStoreName, isLog });
+    return new OfflineEntityAdapter(inner, { apiClient, entityPath, onQueueChange, isLog });
   };
   return {
     projects: offline('projects', 'projects'),
     testPlans: offline('test-plans', 'testPlans'),
-    testPlanRuns: offline('test-plan-runs', 'testPlanRuns'),
+    testPlanRuns: offline('test-plan-runs', 'testPlanRuns', { isLog: true }),
     issues: offline('issues', 'issues'),
     labels: offline('labels', 'labels'),
     memory: offline('memory', 'memory'),
@@ -28,6 +32,6 @@ export function createEntityRepositories(
       toCached: withoutSecret,
     }),
     appMap: offline('app-map', 'appMap'),
-    journal: offline('journal', 'journal'),
+    journal: offline('journal', 'journal', { isLog: true }),
   };
 }

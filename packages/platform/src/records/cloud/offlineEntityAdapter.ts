@@ -1,13 +1,15 @@
-import type { ApiClient } from '../../bridge/webClient.ts';
+import { type ApiClient, compareNewestFirst } from '../../bridge/webClient.ts';
 import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
 import { type CloudEntityAdapter, changeNewest } from './cloudEntityAdapter.ts';
 import { holdingEntities } from './entityLocks.ts';
+import { recordToSend } from './outgoingChange.ts';
 import {
   enqueueSyncEntries,
   getSyncEntry,
   listSyncEntries,
   removeSyncEntry,
   type SyncOutboxEntry,
+  settleSyncEntry,
 } from './syncQueue.ts';
 
 /** After this long the user sees that a change is still waiting. */
@@ -17,6 +19,8 @@ export interface OfflineOptions {
   apiClient: ApiClient;
   entityPath: string;
   onQueueChange: () => void;
+  /** Only the machine that has made such a record writes to it. */
+  isLog?: boolean;
 }
 
 /**
@@ -29,29 +33,33 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   readonly #apiClient: ApiClient;
   readonly #entityPath: string;
   readonly #onQueueChange: () => void;
+  readonly #isLog: boolean;
 
-  constructor(inner: CloudEntityAdapter<T>, { apiClient, entityPath, onQueueChange }: OfflineOptions) {
+  constructor(inner: CloudEntityAdapter<T>, options: OfflineOptions) {
+    const { apiClient, entityPath, onQueueChange, isLog = false } = options;
     this.#inner = inner;
     this.#apiClient = apiClient;
     this.#entityPath = entityPath;
     this.#onQueueChange = onQueueChange;
+    this.#isLog = isLog;
   }
 
   async list(query?: EntityQuery): Promise<T[]> {
     // Twice, because a change may be taken while the list, which does not have it yet, is on its way.
     const waitingBefore = await this.#waiting();
-    const listed = await this.#inner.list(query);
-    const waiting = new Map([...waitingBefore, ...(await this.#waiting())]);
+    const waitingSince = async () => new Map([...waitingBefore, ...(await this.#waiting())]);
+    const listed = await this.#inner.list(query, async () => new Set((await waitingSince()).keys()));
+    const waiting = await waitingSince();
 
     const shown = listed.flatMap(record => {
       const change = waiting.get(record.id);
-      return change ? (change.payload ?? []) : record;
+      return change ? ((change.payload ?? []) as T | []) : record;
     });
     const ids = new Set(listed.map(record => record.id));
     const added = [...waiting.values()].flatMap(({ entityId, payload }) =>
-      payload && !ids.has(entityId) && matchesQuery(payload, query) ? payload : [],
+      payload && !ids.has(entityId) && matchesQuery(payload, query) ? (payload as unknown as T) : [],
     );
-    return [...shown, ...added] as T[];
+    return added.reduce(putByAge, shown);
   }
 
   async get(id: string, options?: { bypassCache?: boolean }): Promise<T | null> {
@@ -64,7 +72,11 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     const entity = { entityPath: this.#entityPath, entityId: record.id };
     await holdingEntities([entity], async () => {
       const earlier = (await this.#waiting()).get(record.id);
-      await this.#inner.upsert(record);
+      const base = earlier ? earlier.base : await this.#baseOf(record.id);
+      const merged = await recordToSend(this.#apiClient, { ...entity, base, payload: record });
+      if (!merged) throw new Error('It has been deleted on another machine.');
+      await this.#inner.upsert(merged as unknown as T);
+      await this.#cacheAsShown(record);
       // What has changed since then is newer, and stays.
       if (earlier) await removeSyncEntry(earlier.id);
     });
@@ -73,16 +85,31 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   async bulkUpsert(records: T[]): Promise<void> {
     if (records.length === 0) return;
-    const changes = records.map(record => ({
-      operation: 'upsert' as const,
-      entityId: record.id,
-      payload: record,
-    }));
+    const changes = await Promise.all(
+      records.map(async record => ({
+        operation: 'upsert' as const,
+        entityId: record.id,
+        payload: record,
+        base: await this.#baseOf(record.id),
+      })),
+    );
     const entries = await this.#enqueue(changes);
     for (const record of records) await this.#inner.cacheWrite(record).catch(() => {});
-    void this.#sendInBackground(entries, current =>
-      this.#inner.bulkUpsert(current.map(entry => entry.payload as unknown as T)),
-    );
+    void this.#sendInBackground(entries, async current => {
+      const merged = await Promise.all(current.map(entry => recordToSend(this.#apiClient, entry)));
+      await this.#inner.bulkUpsert(merged.filter(record => record !== null) as unknown as T[]);
+      for (const { payload } of current) await this.#cacheAsShown(payload as unknown as T);
+    });
+  }
+
+  /** The next change is made from what the user sees. What others have changed shows with the next list. */
+  async #cacheAsShown(record: T): Promise<void> {
+    if (!this.#isLog) await this.#inner.cacheWrite(record).catch(() => {});
+  }
+
+  /** The record as the service last gave it. */
+  async #baseOf(id: string): Promise<T | undefined> {
+    return this.#isLog ? undefined : this.#inner.cacheReadUnmended(id).catch(() => undefined);
   }
 
   change(id: string, edit: (stored: T) => T): Promise<T | null> {
@@ -90,7 +117,8 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   }
 
   async delete(id: string): Promise<void> {
-    const entries = await this.#enqueue([{ operation: 'delete', entityId: id, payload: null }]);
+    const base = await this.#baseOf(id);
+    const entries = await this.#enqueue([{ operation: 'delete', entityId: id, payload: null, base }]);
     await this.#inner.cacheRemove(id).catch(() => {});
     void this.#sendInBackground(entries, () => this.#inner.delete(id));
   }
@@ -122,7 +150,7 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
         const found = await Promise.all(entries.map(entry => getSyncEntry(entry.id)));
         const current = found.filter(entry => entry !== null);
         if (current.length > 0) await send(current);
-        await Promise.all(current.map(entry => removeSyncEntry(entry.id)));
+        await Promise.all(current.map(settleSyncEntry));
       });
     } catch (error) {
       const [{ operation }, ...others] = entries as [SyncOutboxEntry, ...SyncOutboxEntry[]];
@@ -147,4 +175,10 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
       entries.filter(entry => entry.entityPath === this.#entityPath).map(entry => [entry.entityId, entry]),
     );
   }
+}
+
+/** Before the first record that is older, whatever order the list has else. */
+function putByAge<T extends { id: string }>(records: T[], record: T): T[] {
+  const place = records.findIndex(other => compareNewestFirst(record, other) < 0);
+  return place < 0 ? [...records, record] : records.toSpliced(place, 0, record);
 }

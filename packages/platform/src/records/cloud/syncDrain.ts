@@ -1,8 +1,9 @@
 import type { DiagnosticSink } from '@zorvanta/engine-core';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
-import { refusalOf, sendEntityRequest } from './cloudEntityAdapter.ts';
 import { connectivityMonitor } from './connectivityMonitor.ts';
 import { holdingEntities } from './entityLocks.ts';
+import { refusalOf, sendEntityRequest } from './entityRequests.ts';
+import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
 import {
   getSyncEntry,
   listSyncEntries,
@@ -12,6 +13,7 @@ import {
   markEntryWaiting,
   removeSyncEntry,
   type SyncOutboxEntry,
+  settleSyncEntry,
 } from './syncQueue.ts';
 
 export const SYNC_MAX_RETRIES = 5;
@@ -112,25 +114,28 @@ async function resetStaleSyncEntries(userId: string | null): Promise<void> {
 
 type Outcome = 'sent' | 'replaced' | 'refused' | 'retry' | 'out-of-reach' | 'needs-sign-in';
 
-async function sendEntry(current: SyncDrainConfig, entry: SyncOutboxEntry): Promise<Outcome> {
+async function sendEntry(current: SyncDrainConfig, { id }: SyncOutboxEntry): Promise<Outcome> {
   // While it waited for its turn, a later change may have taken its place, or another window may have sent it.
-  if (!(await getSyncEntry(entry.id))) return 'replaced';
-  await markEntryInFlight(entry.id);
+  const entry = await getSyncEntry(id);
+  if (!entry) return 'replaced';
+  await markEntryInFlight(id);
   try {
     await sendSyncEntry(current.apiClient, entry);
   } catch (error) {
     return settleFailure(current, entry, error as SendFailure);
   }
-  await removeSyncEntry(entry.id);
+  await settleSyncEntry(entry);
   return 'sent';
 }
 
 async function sendSyncEntry(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<void> {
   const path = `/${encodeURIComponent(entry.entityId)}`;
-  const response =
-    entry.operation === 'upsert'
-      ? await sendEntityRequest(apiClient, entry.entityPath, 'PUT', path, entry.payload)
-      : await sendEntityRequest(apiClient, entry.entityPath, 'DELETE', path);
+  const isDeletion = entry.operation === 'delete';
+  const record = isDeletion ? null : await recordToSend(apiClient, entry);
+  if (isDeletion ? await isDeletionOvertaken(apiClient, entry) : !record) return;
+  const response = record
+    ? await sendEntityRequest(apiClient, entry.entityPath, 'PUT', path, record)
+    : await sendEntityRequest(apiClient, entry.entityPath, 'DELETE', path);
   if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
 }
 

@@ -4,6 +4,8 @@ import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
 
+export type StoredFields = { id: string } & Record<string, unknown>;
+
 /** A change that the web service has not taken yet. */
 export interface SyncOutboxEntry {
   id: string;
@@ -13,12 +15,17 @@ export interface SyncOutboxEntry {
   /** Who has made it. In anybody else's name it is neither sent nor shown. Null where people do not sign in. */
   userId: string | null;
   /** The whole record; null for a deletion. */
-  payload: ({ id: string } & Record<string, unknown>) | null;
+  payload: StoredFields | null;
+  /** The record of the service from which the change was made. Absent for new ones, and where nobody else writes. */
+  base?: StoredFields;
   createdAt: number;
   retryCount: number;
   lastError: string | null;
   status: 'pending' | 'in-flight' | 'failed';
 }
+
+/** What a change does to a record, whether it waits or not. */
+export type RecordChange = Pick<SyncOutboxEntry, 'entityPath' | 'entityId' | 'base' | 'payload'>;
 
 export const SyncQueueDatabase = {
   name: 'zorvanta-sync-queue',
@@ -37,7 +44,10 @@ export function openSyncQueue(): Promise<IDBDatabase> {
   return openDatabase(SyncQueueDatabase);
 }
 
-type Change = Pick<SyncOutboxEntry, 'operation' | 'entityId'> & { payload: { id: string } | null };
+type Change = Pick<SyncOutboxEntry, 'operation' | 'entityId'> & {
+  payload: { id: string } | null;
+  base?: { id: string };
+};
 
 /** All or none are queued. A change holds the whole record, so it replaces whatever of its user waited for that record. */
 export function enqueueSyncEntries(
@@ -60,7 +70,10 @@ export function enqueueSyncEntries(
   );
   return entries.inStore('readwrite', async store => {
     for (const entry of queued) {
-      await removeWaiting(store, entry);
+      const [earlier] = await removeWaiting(store, entry);
+      // Both are one change of what the service has. Who saves a record after deleting it wants all of it.
+      const isAnew = earlier?.operation === 'delete' && entry.operation === 'upsert';
+      if (earlier) entry.base = isAnew ? undefined : earlier.base;
       await requestToPromise(store.put(entry));
     }
     return queued;
@@ -104,14 +117,31 @@ function afterFailure(
   return { ...entry, status, lastError, retryCount: entry.retryCount + 1 };
 }
 
-async function removeWaiting(
+async function removeWaiting(store: IDBObjectStore, entry: SyncOutboxEntry): Promise<SyncOutboxEntry[]> {
+  const own = await waitingFor(store, entry);
+  await Promise.all(own.map(({ id }) => requestToPromise(store.delete(id))));
+  return own;
+}
+
+async function waitingFor(
   store: IDBObjectStore,
   { entityPath, entityId, userId }: SyncOutboxEntry,
-): Promise<void> {
+): Promise<SyncOutboxEntry[]> {
   const key = [entityPath, entityId];
   const waiting: SyncOutboxEntry[] = await requestToPromise(store.index('entityKey').getAll(key));
-  const own = waiting.filter(entry => entry.userId === userId);
-  await Promise.all(own.map(({ id }) => requestToPromise(store.delete(id))));
+  return waiting.filter(entry => entry.userId === userId);
+}
+
+/** The service has taken a change. What the user has changed meanwhile was made from there. */
+export function settleSyncEntry(taken: SyncOutboxEntry): Promise<void> {
+  return entries.inStore('readwrite', async store => {
+    await requestToPromise(store.delete(taken.id));
+    const { base, payload } = taken;
+    if (!base || !payload) return;
+    for (const later of await waitingFor(store, taken)) {
+      await requestToPromise(store.put({ ...later, base: payload }));
+    }
+  });
 }
 
 /** Null when a later change has taken its place. */

@@ -1,0 +1,88 @@
+import type { IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { StandService } from '../../../../tests/stand/service/service.ts';
+import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { startReports } from '../lifeCycle/startReports.ts';
+import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
+import { storeRun } from '../runs/runsUnderWay.ts';
+import { createPlatform } from '../services/PlatformProvider.ts';
+import { getPlatform, setPlatform } from '../services/platformServices.ts';
+import { picturesFor } from './issuePictures.ts';
+
+const times = { createdAt: 1, updatedAt: 1 };
+let stand: StandService;
+
+beforeEach(async () => {
+  await deleteCloudCache();
+  stand = new StandService();
+  answerPage(stand);
+  const anna = stand.accounts.named('Anna');
+  const { accessToken } = stand.accounts.issue(anna);
+  const client = createApiClient(SERVICE_URL, {
+    userId: () => anna.id,
+    getToken: async () => accessToken,
+    replaceToken: async () => null,
+  });
+  setWebClient(client);
+  setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
+  stand.records.put(anna, 'projects', { ...times, id: 'p1', name: 'Lamp shop' });
+  startReports(SERVICE_URL, client);
+});
+afterEach(() => {
+  setWebClient(undefined);
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  stand.demandRightUse();
+});
+
+test('the record of a run tells other machines where its pictures are', async () => {
+  const sessionId = 'chat:child-1';
+  const look = {
+    id: 'look',
+    role: 'system',
+    actionName: 'screenshot',
+    timestamp: 2,
+    hasScreenshot: true,
+  } as const;
+  const run: TestPlanV2Run = {
+    ...{ ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId, status: 'passed' },
+    messages: [{ id: 'begin', role: 'user', text: 'Run test plan', timestamp: 1 }, look],
+  };
+  await storeRun(run);
+  const sink = getTelemetrySink();
+  sink.emit({ kind: 'session_start', ts: 1, sessionId, sessionMeta: { projectId: 'p1' } as never });
+  sink.emit({
+    ...{
+      kind: 'tool_call',
+      ts: 2,
+      sessionId,
+      toolName: 'screenshot',
+      args: {},
+      result: { status: 'success' },
+    },
+    ...{ messageId: 'look', screenshotBase64: btoa('picture') },
+  });
+  sink.emit({ kind: 'session_end', ts: 3, sessionId, status: 'completed', endKind: 'completed' });
+  const shared = () => stand.records.all<TestPlanV2Run>('test-plan-runs')[0]?.messages;
+  await expect
+    .poll(shared)
+    .toEqual([run.messages![0], { ...look, screenshotUrl: 'https://pictures.test/1' }]);
+});
+
+test('the picture of an issue goes where the issue goes, also when that takes long', async () => {
+  const { data, imageStorage } = getPlatform();
+  const picture = { type: 'issue', projectId: 'p1', issueId: 'i1' } as const;
+  const base64 = btoa('picture');
+  expect(await picturesFor('chat').save({ ...picture, base64 })).toEqual({ url: 'https://pictures.test/1' });
+  expect(await imageStorage.get(picture)).toBe(base64);
+
+  const { promise: isReady, resolve: go } = Promise.withResolvers<undefined>();
+  stand.disturb = ({ path }) => (path.includes('/analytics/') ? isReady : undefined);
+  expect(await picturesFor('chat').save({ ...picture, base64 })).toBe(undefined);
+  await data.issues.upsert({ ...times, id: 'i1', projectId: 'p1', title: 'No lamp' } as IssueRecord);
+  go(undefined);
+  const shared = () => stand.records.all<IssueRecord>('issues')[0]?.screenshotUrl;
+  await expect.poll(shared).toBe('https://pictures.test/2');
+});

@@ -1,0 +1,239 @@
+import type { IssueRecord, PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { answerPage, SERVICE_URL } from '../../../../../tests/stand/service/inPage.ts';
+import { json, StandService } from '../../../../../tests/stand/service/service.ts';
+import { createApiClient } from '../../bridge/webClient.ts';
+import type { EntityRepositories } from '../entityRepositories.ts';
+import { deleteCloudCache } from './cloudCache.ts';
+import { createEntityRepositories } from './cloudEntityRepositories.ts';
+import { type OvertakenChange, onOvertakenChange } from './outgoingChange.ts';
+import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
+import { countSyncEntries, deleteSyncQueueDatabase } from './syncQueue.ts';
+
+const times = { createdAt: 1, updatedAt: 1 };
+const step = (text: string): PlanStep => ({ type: 'action', text });
+const PLAN: TestPlanRecord = {
+  ...times,
+  id: 'plan',
+  projectId: 'p1',
+  title: 'Buy a lamp',
+  steps: [step('Open the shop'), step('Put a lamp into the cart')],
+};
+
+let stand: StandService;
+/** Of this machine. The other one is whatever Anna puts into the service. */
+let data: EntityRepositories;
+let stopDrain = () => {};
+
+beforeEach(async () => {
+  await Promise.all([deleteCloudCache(), deleteSyncQueueDatabase()]);
+  stand = new StandService();
+  answerPage(stand);
+  const { accessToken } = stand.accounts.issue(stand.accounts.named('Ben'));
+  const apiClient = createApiClient(SERVICE_URL, {
+    userId: () => 'u-ben',
+    getToken: async () => accessToken,
+    replaceToken: async () => null,
+  });
+  data = createEntityRepositories(apiClient, () => {});
+  stopDrain = startSyncDrain({
+    apiClient,
+    onQueueChange: () => {},
+    onStateChange: () => {},
+    onDrained: () => {},
+  });
+  await drainSyncQueue();
+  annaPuts('projects', { ...times, id: 'p1', name: 'Lamp shop', orgShared: true });
+  annaPuts('test-plans', PLAN);
+});
+afterEach(() => {
+  stopDrain();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  stand.demandRightUse();
+});
+
+type Kind = Parameters<StandService['records']['put']>[1];
+const annaPuts = <T extends { id: string }>(kind: Kind, record: T) =>
+  stand.records.put(stand.accounts.named('Anna'), kind, record);
+async function annaDeletes(path: string): Promise<void> {
+  const { accessToken } = stand.accounts.issue(stand.accounts.named('Anna'));
+  const headers = { authorization: `Bearer ${accessToken}` };
+  const address = `${SERVICE_URL}/api/sync/entities/${path}`;
+  expect((await stand.answer(new Request(address, { method: 'DELETE', headers }))).ok).toBe(true);
+}
+const storedPlan = () => stand.records.all<TestPlanRecord>('test-plans')[0];
+const textsOf = (plan: TestPlanRecord | null | undefined) => plan?.steps.map(({ text }) => text);
+
+const goAway = () => {
+  stand.disturb = () => json({ error: 'Down for maintenance' }, 503);
+};
+async function comeBack(): Promise<void> {
+  // What was sent in vain is over before the service is there again.
+  await expect.poll(() => navigator.locks.query().then(({ held }) => held)).toEqual([]);
+  stand.disturb = () => undefined;
+  await drainSyncQueue();
+  expect(await countSyncEntries()).toBe(0);
+}
+
+test('a run that the service does not have yet is the newest all the same', async () => {
+  const run = (id: string, createdAt: number, status: TestPlanV2Run['status']): TestPlanV2Run => ({
+    ...{ id, createdAt, updatedAt: createdAt, status },
+    ...{ projectId: 'p1', testPlanId: 'plan', sessionId: 'chat' },
+  });
+  annaPuts('test-plan-runs', run('passed', 10, 'passed'));
+  annaPuts('test-plan-runs', run('oldest', 5, 'passed'));
+  stand.disturb = ({ method }) => (method === 'PUT' ? json({ error: 'Too large' }, 413) : undefined);
+  await data.testPlanRuns.upsert(run('failed', 20, 'failed'));
+  await data.testPlanRuns.upsert(run('between', 7, 'failed'));
+  const listed = await data.testPlanRuns.list({ testPlanId: 'plan', limit: '10' });
+  expect(listed.map(({ id }) => id)).toEqual(['failed', 'passed', 'between', 'oldest']);
+});
+
+test('of an old change only the fields that were changed are sent', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  goAway();
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Buy two lamps', updatedAt: 5 }));
+  await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }));
+  annaPuts('test-plans', { ...PLAN, steps: [...PLAN.steps, step('Pay')], labels: ['l1'], updatedAt: 9 });
+  await comeBack();
+  expect(storedPlan()).toMatchObject({
+    ...{ title: 'Buy two lamps', chatSessionId: 'chat', labels: ['l1'], updatedAt: 9 },
+    steps: [...PLAN.steps, step('Pay')],
+  });
+});
+
+test('a window that still shows an old record changes only what its user changes, also the second time', async () => {
+  const shown = { ...times, id: 'l1', projectId: 'p1', name: 'Nightly', color: 'green' };
+  annaPuts('labels', shown);
+  expect(await data.labels.get('l1')).toEqual(shown);
+  annaPuts('labels', { ...shown, color: 'red' });
+  for (const name of ['Daily', 'Weekly']) {
+    await data.labels.upsert({ ...shown, name });
+    await expect.poll(() => countSyncEntries()).toBe(0);
+    expect(stand.records.all('labels')).toMatchObject([{ name, color: 'red' }]);
+  }
+});
+
+test('steps that both have rewritten stay as the service has them, and the user hears of theirs', async () => {
+  const overtaken: OvertakenChange[] = [];
+  const stopListening = onOvertakenChange(change => void overtaken.push(change));
+  await data.testPlans.list({ projectId: 'p1' });
+  goAway();
+  const [first, second] = PLAN.steps as [PlanStep, PlanStep];
+  const edit = (steps: PlanStep[]) =>
+    data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', steps }));
+  await edit([first, step('Put two lamps into the cart')]);
+  annaPuts('test-plans', { ...PLAN, steps: [first, step('Put a lamp and a bulb into the cart')] });
+  await comeBack();
+  stopListening();
+  expect(storedPlan()?.title).toBe('Mine');
+  expect(textsOf(storedPlan())?.[1]).toBe('Put a lamp and a bulb into the cart');
+  expect(overtaken).toMatchObject([
+    { base: { steps: [first, second] }, changed: { steps: [first, step('Put two lamps into the cart')] } },
+  ]);
+});
+
+test('what a run has learned meanwhile is no change of the steps', async () => {
+  const check = { check: 'The total is right' };
+  const grounding = { value: '3', evidence: '', envKey: '', observedAt: '', runId: 'r', greens: 1 };
+  const verify = (criterion: object): PlanStep => ({
+    type: 'verify',
+    text: 'Look',
+    criteria: [{ ...check, ...criterion }],
+  });
+  const learned = verify({ grounding: { ...grounding, status: 'candidate' } });
+  annaPuts('test-plans', { ...PLAN, steps: [verify({})] });
+  await data.testPlans.list({ projectId: 'p1' });
+  goAway();
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [learned] }));
+  annaPuts('test-plans', { ...PLAN, steps: [verify({ check: 'The sum is right' })] });
+  await comeBack();
+  expect(storedPlan()?.steps).toEqual([verify({ check: 'The sum is right' })]);
+});
+
+test('what was deleted meanwhile comes back only with what the user has written', async () => {
+  const other = { ...PLAN, id: 'other' };
+  annaPuts('test-plans', other);
+  await data.testPlans.list({ projectId: 'p1' });
+  goAway();
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Renamed', chatSessionId: 'chat' }));
+  await data.testPlans.change('other', plan => ({ ...plan, steps: [...plan.steps, step('Pay')] }));
+  await annaDeletesDuringOutage('test-plans/plan', 'test-plans/other');
+  await comeBack();
+  expect(stand.records.all<TestPlanRecord>('test-plans').map(({ id }) => id)).toEqual(['other']);
+  expect(textsOf(storedPlan())?.at(-1)).toBe('Pay');
+});
+
+async function annaDeletesDuringOutage(...paths: string[]): Promise<void> {
+  const { disturb } = stand;
+  stand.disturb = () => undefined;
+  for (const path of paths) await annaDeletes(path);
+  stand.disturb = disturb;
+}
+
+test('whoever saves again while the service is slow has not been overtaken by themselves', async () => {
+  const overtaken = vi.fn();
+  const stopListening = onOvertakenChange(overtaken);
+  expect(textsOf(await data.testPlans.get('plan'))).toHaveLength(2);
+  const slow = Promise.withResolvers<undefined>();
+  stand.disturb = ({ method }) => (method === 'PUT' ? slow.promise : undefined);
+  const write = (text: string) => data.testPlans.change('plan', plan => ({ ...plan, steps: [step(text)] }));
+  await write('Open the shop in Berlin');
+  await expect.poll(() => stand.requests.at(-1)).toContain('PUT');
+  await write('Open the shop in Bonn');
+  slow.resolve(undefined);
+  await expect.poll(() => countSyncEntries()).toBe(0);
+  stopListening();
+  expect(textsOf(storedPlan())).toEqual(['Open the shop in Bonn']);
+  expect(overtaken).not.toHaveBeenCalled();
+});
+
+test('a plan that was deleted offline stays when somebody has gone on with it, and goes otherwise', async () => {
+  annaPuts('test-plans', { ...PLAN, id: 'other' });
+  await data.testPlans.list({ projectId: 'p1' });
+  expect(textsOf(await data.testPlans.get('plan'))).toHaveLength(2);
+  expect(textsOf(await data.testPlans.get('other'))).toHaveLength(2);
+  goAway();
+  await data.testPlans.delete('plan');
+  await data.testPlans.delete('other');
+  annaPuts('test-plans', { ...PLAN, steps: [...PLAN.steps, step('Pay')] });
+  annaPuts('test-plans', { ...PLAN, id: 'other', chatSessionId: 'chat' });
+  await comeBack();
+  expect(stand.records.all<TestPlanRecord>('test-plans').map(({ id }) => id)).toEqual(['plan']);
+});
+
+test('an issue that was deleted elsewhere does not return when the service is away', async () => {
+  const issue = (id: string, projectId = 'p1') =>
+    ({ ...times, id, projectId, title: id, status: 'confirmed' }) as IssueRecord;
+  annaPuts('projects', { ...times, id: 'p2', name: 'Another shop', orgShared: true });
+  for (const each of [issue('deleted'), issue('kept'), issue('elsewhere', 'p2')]) annaPuts('issues', each);
+  const confirmed = async (projectId: string) =>
+    (await data.issues.list({ projectId, status: 'confirmed' })).map(({ id }) => id);
+  await confirmed('p2');
+  expect(await confirmed('p1')).toHaveLength(2);
+  await annaDeletes('issues/deleted');
+  expect(await confirmed('p1')).toEqual(['kept']);
+  // The cache is filled without anybody waiting for it.
+  await new Promise(resolve => setTimeout(resolve, 200));
+  goAway();
+  expect(await confirmed('p1')).toEqual(['kept']);
+  expect(await confirmed('p2')).toEqual(['elsewhere']);
+});
+
+test('a service that fails is no empty list, unless the list was empty when it was last read', async () => {
+  goAway();
+  await expect(data.testPlans.list({ projectId: 'p1' })).rejects.toThrow('Down for maintenance');
+  await expect(data.testPlans.get('plan')).rejects.toThrow('Down for maintenance');
+  stand.disturb = () => undefined;
+  expect(await data.issues.list({ projectId: 'p1' })).toEqual([]);
+  goAway();
+  expect(await data.issues.list({ projectId: 'p1' })).toEqual([]);
+});
+
+test('a plan that was deleted elsewhere is not saved anew by a change', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await annaDeletes('test-plans/plan');
+  expect(await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }))).toBeNull();
+  expect(storedPlan()).toBeUndefined();
+});

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { mergeLists } from './mergeLists.ts';
+
+test.each([
+  ['nobody changed anything', 'a b', 'a b', 'a b', 'a b'],
+  ['only one changed', 'a b', 'a x', 'a b', 'a x'],
+  ['both added at the end', 'a b', 'a b m', 'a b t', 'a b t m'],
+  ['both added the first', '', 'm', 't', 't m'],
+  ['each changed another place', 'a b c d', 'M b c d', 'a b T', 'M b T'],
+  ['one reworded the last, the other added behind it', 'a b', 'a B', 'a b t', 'a B t'],
+  ['the other way round', 'a b', 'a b m', 'a B', 'a B m'],
+  ['mine had arrived, and they went on from there', 'a', 'a m', 'a m t', 'a m t'],
+  ['my new wording had arrived too', 'a b', 'a B', 'a B t', 'a B t'],
+  ['both reworded the same', 'a b c', 'a M c', 'a T c', undefined],
+  ['one deleted what the other reworded', 'a b c', 'a c', 'a T c', undefined],
+  ['both made the same change', 'a b c', 'a X c', 'a X c', 'a X c'],
+])('%s', (_, base, mine, theirs, merged) => {
+  const list = (text: string) => text.split(' ').filter(Boolean);
+  const versions = { base: list(base), mine: list(mine), theirs: list(theirs) };
+  expect(mergeLists(versions, item => item)).toEqual(merged === undefined ? undefined : list(merged));
+});

@@ -1,0 +1,78 @@
+import { matchInOrder } from './matchInOrder.ts';
+
+export interface ListVersions<T> {
+  /** What both have begun with. */
+  base: readonly T[];
+  mine: readonly T[];
+  theirs: readonly T[];
+}
+
+/**
+ * One list with what two people have changed in it without knowing of each other. Undefined where both have changed the
+ * same place: only they can tell what is meant. Of an item that reads the same everywhere, `choose` takes one version.
+ */
+export function mergeLists<T>(
+  { base, mine, theirs }: ListVersions<T>,
+  keyOf: (item: T) => string,
+  choose: (base: T, mine: T, theirs: T) => T = (_base, own) => own,
+): T[] | undefined {
+  const keys = base.map(keyOf);
+  const inMine = matchInOrder(keys, mine.map(keyOf));
+  const inTheirs = matchInOrder(keys, theirs.map(keyOf));
+  const merged: T[] = [];
+  let [b, m, t] = [0, 0, 0];
+  for (let place = 0; place <= base.length; place++) {
+    const isEnd = place === base.length;
+    const nextMine = isEnd ? mine.length : inMine.get(place);
+    const nextTheirs = isEnd ? theirs.length : inTheirs.get(place);
+    // Pieces end where an item has stayed in both.
+    if (nextMine === undefined || nextTheirs === undefined) continue;
+    const piece = mergePiece(
+      { base: base.slice(b, place), mine: mine.slice(m, nextMine), theirs: theirs.slice(t, nextTheirs) },
+      keyOf,
+    );
+    if (!piece) return undefined;
+    merged.push(...piece);
+    if (!isEnd) merged.push(choose(base[place]!, mine[nextMine]!, theirs[nextTheirs]!));
+    [b, m, t] = [place + 1, nextMine + 1, nextTheirs + 1];
+  }
+  return merged;
+}
+
+function mergePiece<T>(
+  { base, mine, theirs }: ListVersions<T>,
+  keyOf: (item: T) => string,
+): readonly T[] | undefined {
+  const [before, own, others] = [base, mine, theirs].map(items => items.map(keyOf)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  if (isSame(own, before) || hasChange(others, own, before)) return theirs;
+  if (isSame(others, before) || hasChange(own, others, before)) return mine;
+  const place = placeWithin(others, before);
+  if (place !== undefined) {
+    return [...theirs.slice(0, place), ...mine, ...theirs.slice(place + base.length)];
+  }
+  const ownPlace = placeWithin(own, before);
+  return ownPlace === undefined
+    ? undefined
+    : [...mine.slice(0, ownPlace), ...theirs, ...mine.slice(ownPlace + base.length)];
+}
+
+const isSame = (some: readonly string[], others: readonly string[]): boolean =>
+  some.length === others.length && some.every((key, place) => key === others[place]);
+
+/** Whether a list has all that another has made of `base`: a change may have arrived although nobody heard of it. */
+const hasChange = (list: readonly string[], changed: readonly string[], base: readonly string[]): boolean =>
+  changed.length > 0 &&
+  matchInOrder(changed, list).size === changed.length &&
+  !base.some(key => list.includes(key) && !changed.includes(key));
+
+/** Where `base` stands in a list to which somebody has only added. */
+function placeWithin(list: readonly string[], base: readonly string[]): number | undefined {
+  // Behind what was added when there was nothing.
+  if (base.length === 0) return list.length;
+  const place = list.findIndex((_, start) => isSame(list.slice(start, start + base.length), base));
+  return place < 0 ? undefined : place;
+}
