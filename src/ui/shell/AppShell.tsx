@@ -15,6 +15,7 @@ import { classNames } from '../kit/classNames.ts';
 import { EmptyState } from '../kit/EmptyState.tsx';
 import { type AuthGateState, useAuthGate } from '../parts/account/authGate.ts';
 import { useAuth } from '../parts/account/useAuth.ts';
+import { useOvertakenSteps } from '../parts/plan/useOvertakenSteps.ts';
 import { FIXED_ROUTES, projectIdOfPath, routePaths } from '../routePaths.ts';
 import styles from './AppShell.module.css';
 import { ClosingChat } from './ClosingChat.tsx';
@@ -108,6 +109,7 @@ export function AppShell() {
 /** What the web service and the update server have to say, where there are any. */
 function ServiceNotices() {
   const { signInService, webApiUrl } = useAuth();
+  useOvertakenSteps();
   return (
     <>
       <UpdateInstallPrompt />

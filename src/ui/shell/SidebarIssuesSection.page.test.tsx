@@ -1,21 +1,40 @@
-import { appStore, saveIssueAction, startPlatform } from '@zorvanta/platform';
+import { appStore, getPlatform, saveIssueAction, startPlatform } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { Provider as StoreProvider } from 'jotai';
 import { MemoryRouter } from 'react-router';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { SidebarIssuesSection } from './SidebarIssuesSection.tsx';
 
-test('an issue stands in the list from its confirmation on, and is deleted after a question', async () => {
-  await startPlatform();
-  const page = await render(
+const openSection = (projectId: string) =>
+  render(
     <StoreProvider store={appStore}>
       <MemoryRouter>
-        <SidebarIssuesSection projectId="p1" />
+        <SidebarIssuesSection projectId={projectId} />
       </MemoryRouter>
     </StoreProvider>,
   );
+
+test('nobody is told that there are no issues before the list was read', async () => {
+  await startPlatform();
+  const reading = Promise.withResolvers<IssueRecord[]>();
+  const list = vi.spyOn(getPlatform().data.issues, 'list').mockReturnValue(reading.promise);
+  const page = await openSection('unread');
+  const none = page.getByText('No confirmed issues.');
+  await expect.poll(() => list.mock.calls.length).toBeGreaterThan(0);
+  await expect.element(none).not.toBeInTheDocument();
+  reading.reject(new Error('The web service answered 503'));
+  await expect.element(page.getByText('Could not be read.', { exact: false })).toBeVisible();
+  await expect.element(none).not.toBeInTheDocument();
+  list.mockRestore();
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }));
+  await expect.element(none).toBeVisible();
+});
+
+test('an issue stands in the list from its confirmation on, and is deleted after a question', async () => {
+  await startPlatform();
+  const page = await openSection('p1');
   await expect.element(page.getByText('No confirmed issues.')).toBeVisible();
   const issue: IssueRecord = {
     id: 'i1',

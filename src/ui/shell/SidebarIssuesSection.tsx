@@ -1,6 +1,5 @@
 import {
   appStore,
-  canReadRecordsAtom,
   issuesAtom,
   type ListedIssue,
   loadIssuesAction,
@@ -8,12 +7,14 @@ import {
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Trash2 } from 'lucide-react';
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import { Link, useLocation, useNavigate } from 'react-router';
 import { rowText } from '../kit/rowText.ts';
 import { SeverityDot } from '../parts/issue/SeverityDot.tsx';
+import { useReading } from '../parts/project/useReading.ts';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
+import { UnreadList } from './UnreadList.tsx';
 
 // Most visits delete nothing.
 const DeleteIssue = lazy(() =>
@@ -23,14 +24,14 @@ const DeleteIssue = lazy(() =>
 /** So many are found at a glance; the page of issues shows and searches all. */
 const MAX_SHOWN = 5;
 
+const readIssues = (projectId: string) => appStore.set(loadIssuesAction, projectId);
+
 /** What the user has confirmed, also by a card in one of the chats. */
 export function SidebarIssuesSection({ projectId }: { projectId: string }) {
-  const canRead = useAtomValue(canReadRecordsAtom);
-  useEffect(() => {
-    // What could not be loaded stands in `issuesErrorAtom`; the list of the last time stays.
-    if (canRead) appStore.set(loadIssuesAction, projectId).catch(() => {});
-  }, [canRead, projectId]);
-  const issues = useAtomValue(issuesAtom)[projectId] ?? [];
+  const reading = useReading(projectId, readIssues);
+  // The list of the last time stays, whatever fails.
+  const listed = useAtomValue(issuesAtom)[projectId];
+  const issues = listed ?? [];
   const resolvedCount = useAtomValue(resolvedIssuesAtom)[projectId]?.length ?? 0;
   const [toDelete, setToDelete] = useState<ListedIssue>();
   const { pathname } = useLocation();
@@ -47,9 +48,9 @@ export function SidebarIssuesSection({ projectId }: { projectId: string }) {
           </Link>
         </h2>
       </div>
-      {issues.length === 0 ? (
-        <p className={styles.none}>No confirmed issues.</p>
-      ) : (
+      {!listed && <UnreadList {...reading} />}
+      {listed?.length === 0 && <p className={styles.none}>No confirmed issues.</p>}
+      {issues.length > 0 && (
         <ul className={styles.rows}>
           {issues.slice(0, MAX_SHOWN).map(issue => (
             <li key={issue.id} className={styles.row}>

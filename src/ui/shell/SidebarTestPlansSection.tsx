@@ -20,11 +20,13 @@ import { Input } from '../kit/Input.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { SortableList } from '../kit/SortableList.tsx';
 import { movePlan } from '../parts/plan/movePlan.ts';
+import { useReading } from '../parts/project/useReading.ts';
 import { usePlanStanding } from '../parts/run/planStandings.ts';
 import { StandingMark } from '../parts/run/StandingMark.tsx';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
 import rows from './SidebarTestPlansSection.module.css';
+import { UnreadList } from './UnreadList.tsx';
 
 // Most visits delete nothing.
 const DeletePlan = lazy(() =>
@@ -36,14 +38,16 @@ const MAX_SHOWN = 5;
 
 const NO_LABELS: LabelRecord[] = [];
 
+const readPlans = (projectId: string) => appStore.set(loadProjectTestPlansAction, projectId);
+
 export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
   const canRead = useAtomValue(canReadRecordsAtom);
   useEffect(() => {
-    if (!canRead) return;
-    // What could not be loaded stands in the lists' own errors; those of the last time stay.
-    appStore.set(loadProjectTestPlansAction, projectId).catch(() => {});
-    appStore.set(loadLabelsAction, projectId).catch(() => {});
+    // Plans can be shown without them.
+    if (canRead) appStore.set(loadLabelsAction, projectId).catch(() => {});
   }, [canRead, projectId]);
+  const reading = useReading(projectId, readPlans);
+  // The list of the last time stays, whatever fails.
   const all = useAtomValue(testPlansAtom)[projectId];
   const labels = useAtomValue(labelsAtom)[projectId] ?? NO_LABELS;
   // Typing goes before the list.
@@ -98,6 +102,7 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
           <X size={14} />
         </button>
       )}
+      {!all && <UnreadList {...reading} />}
       {all && shown.length === 0 && (
         <p className={styles.none}>{count === 0 ? 'None yet (save from Agent).' : 'No matching tests.'}</p>
       )}

@@ -1,18 +1,13 @@
-import {
-  appStore,
-  attachProjectFilesToSteps,
-  hostFailureText,
-  planDraftsAtom,
-  trackEvent,
-} from '@zorvanta/platform';
-import type { PlanStep, ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import { appStore, hostFailureText, type PlanDraft, planDraftsAtom, trackEvent } from '@zorvanta/platform';
+import type { ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { type ReactNode, type Ref, useId, useImperativeHandle, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { TextArea } from '../../kit/Input.tsx';
-import { Notice } from '../../kit/Notice.tsx';
 import { FileTaggedText } from '../composer/FileTagChip.tsx';
 import { useFileTagTextarea } from '../composer/useFileTagTextarea.tsx';
+import { ArrowReadings } from './ArrowReadings.tsx';
+import { ChangedMeanwhile } from './ChangedMeanwhile.tsx';
 import { matchEditedSteps } from './editedSteps.ts';
 import styles from './StepsEditor.module.css';
 import { renderStepsText } from './stepsText.ts';
@@ -36,7 +31,7 @@ interface StepsEditorProps {
   plan: TestPlanRecord;
   projectFiles?: readonly ProjectFileRecord[];
   /** When it rejects, the text stays. */
-  onSave: (steps: PlanStep[]) => Promise<void>;
+  onSave: (draft: PlanDraft) => Promise<void>;
   onClose: () => void;
 }
 
@@ -65,12 +60,12 @@ export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onC
     return false;
   };
   const save = async () => {
-    const edited = attachProjectFilesToSteps(matchEditedSteps(text, steps), projectFiles);
+    const edited = matchEditedSteps(text, steps);
     if (edited.length === 0)
       return refuse('A plan needs at least one step. "Cancel" brings back the old ones.');
     setSaving(true);
     try {
-      if (text !== from) await onSave(edited);
+      if (text !== from) await onSave({ text, from });
     } catch (cause) {
       setSaving(false);
       return refuse(`Nothing was saved: ${hostFailureText(cause)}`);
@@ -101,13 +96,11 @@ export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onC
       )}
       <p className={styles.hint}>
         A number begins a step. Below it, <code>•</code> or <code>-</code> begins what must be true,{' '}
-        <code>○</code> what only warns, and <code>→</code> an exact value.
+        <code>○</code> what only warns, and <code>→</code> an exact value. In quotation marks, an arrow is
+        text.
       </p>
-      {renderStepsText(steps) !== from && (
-        <Notice tone="warning">
-          The plan has changed since you began to write. Saving replaces its steps with yours.
-        </Notice>
-      )}
+      <ChangedMeanwhile draft={{ text, from }} steps={steps} />
+      <ArrowReadings text={text} steps={steps} />
       {picker.menu}
       <TextArea
         ref={textAreaRef}

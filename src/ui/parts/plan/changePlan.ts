@@ -9,12 +9,23 @@ import type { TestPlanRecord } from '@zorvanta/shared-types';
 
 type Changes = Partial<Pick<TestPlanRecord, 'title' | 'labels' | 'steps' | 'teamAccess'>>;
 
-/** Writes them over the plan as it is stored by now. Fails when the plan has been deleted, in another window perhaps. */
-export async function changePlan(testPlanId: string, changes: Changes): Promise<void> {
-  const edit = (stored: TestPlanRecord): TestPlanRecord => ({ ...stored, ...changes });
+/**
+ * Writes them over the plan as it is stored by now; a function may look at it first, and leave it as it is. Fails when the
+ * plan has been deleted, in another window perhaps.
+ */
+export async function changePlan(
+  testPlanId: string,
+  changes: Changes | ((stored: TestPlanRecord) => Changes | undefined),
+): Promise<void> {
+  let isChanged = false;
+  const edit = (stored: TestPlanRecord): TestPlanRecord => {
+    const wanted = typeof changes === 'function' ? changes(stored) : changes;
+    isChanged = wanted !== undefined;
+    return wanted ? { ...stored, ...wanted } : stored;
+  };
   const changed = await appStore.set(changeTestPlanAction, { testPlanId, edit });
   if (!changed) throw new Error('This test plan has been deleted.');
-  postPlanEdited(changed);
+  if (isChanged) postPlanEdited(changed);
 }
 
 /** Never fails: the user is told when they are not stored. */

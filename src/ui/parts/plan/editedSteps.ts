@@ -1,14 +1,14 @@
 // What becomes of a plan's steps when somebody has rewritten their text. The text shows little of a step: its files, its
 // account and what runs have learned stay with the line that the step has become.
-import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
-import { matchInOrder } from './matchInOrder.ts';
-import { expectedValueInCheck } from './stepGrades.ts';
+import { criteriaOf } from '@zorvanta/engine-core';
+import { isStrict, matchInOrder, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { oneValueEach, readExactValue } from './exactValues.ts';
+import { expectedValueInCheck, saysWhole } from './stepGrades.ts';
 import {
   type ParsedStep,
   parseStepsText,
   renderCheck,
   renderStepsText,
-  VALUE_MARK,
   type WrittenCriterion,
 } from './stepsText.ts';
 
@@ -38,8 +38,23 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
     const origin = before[stayed.get(place) ?? -1] ?? origins.get(now);
     if (origin && isUntouched(now, origin.shown)) return origin.step;
     const isOnlyNumber = now.text === '' && now.criteria.length === 0;
-    return isOnlyNumber ? [] : mergeParsedStep(now, origin?.step);
+    if (isOnlyNumber) return [];
+    return isDeed(now, origin?.step)
+      ? [mergeParsedStep({ ...now, criteria: [] }, origin?.step), newCheck(now)]
+      : mergeParsedStep(now, origin?.step);
   });
+}
+
+const DEED =
+  /^(?:click|press|tap|type|enter|fill|select|choose|pick|set|toggle|submit|open|go|navigate|visit|log in|sign in|upload|drag|scroll|search|add|remove|delete|save|close)\b/i;
+
+/** Agents change nothing at steps that check. What is to be done stays a step of its own, and the checks come behind it. */
+const isDeed = ({ text, inferredType, criteria }: ParsedStep, old: PlanStep | undefined): boolean =>
+  criteria.length > 0 && (old ? old.type !== 'verify' : inferredType !== 'verify' && DEED.test(text));
+
+function newCheck({ criteria }: ParsedStep): PlanStep {
+  const checks = alignCriteria(criteria);
+  return { text: checks[0]!.check, type: 'verify', criteria: checks };
 }
 
 const isUntouched = (now: ParsedStep, shown: ParsedStep): boolean =>
@@ -77,7 +92,8 @@ const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(
 
 // ---- Merging
 
-export function mergeParsedStep(parsed: ParsedStep, old: PlanStep | undefined): PlanStep {
+export function mergeParsedStep(written: ParsedStep, old: PlanStep | undefined): PlanStep {
+  const parsed = takeOutValues(written, old);
   const { criteria } = parsed;
   if (!old) {
     const type = criteria.length > 0 ? 'verify' : parsed.inferredType;
@@ -99,12 +115,32 @@ export function mergeParsedStep(parsed: ParsedStep, old: PlanStep | undefined): 
   return step;
 }
 
+/** A verify step may name no check, and then its own text is the only one: a value in it is a value of that check. */
+function takeOutValues(parsed: ParsedStep, old: PlanStep | undefined): ParsedStep {
+  const { text, criteria, inferredType } = parsed;
+  const found = readExactValue(text, old?.text);
+  // Above other checks, an arrow within the words rather tells the way to a page.
+  const isMeant = found?.isBelow
+    ? criteria.length > 0 || [old?.type, inferredType].includes('verify')
+    : criteria.length === 0 && (old?.type ?? inferredType) === 'verify';
+  if (!found || !isMeant) return parsed;
+  const [{ check }] = criteriaOf({ type: 'verify', text: found.words }) as [PlanCriterion];
+  const values = oneValueEach(text).map(each => readExactValue(each, old?.text)!.value);
+  const tag = parsed.written.slice(0, parsed.written.length - text.length);
+  return {
+    ...parsed,
+    text: found.words,
+    written: tag + found.words,
+    criteria: [...values.map(value => ({ line: `${check}\n→ ${value}`, strict: true })), ...criteria],
+  };
+}
+
 /**
  * Whether a value that the text does not show as such goes with the new text. A run would use it, whatever the text says:
  * who replaces "Ann" by "Bob" in a step wants Bob to be typed.
  */
 export const isStillMeant = (value: string | undefined, before: string, now: string): boolean =>
-  !value || now.includes(value) || !before.includes(value);
+  !value || saysWhole(now, value) || !saysWhole(before, value);
 
 export function alignCriteria(
   written: readonly WrittenCriterion[],
@@ -122,11 +158,12 @@ export function mergeCriterion(
   { line, strict }: WrittenCriterion,
   old: PlanCriterion | undefined,
 ): PlanCriterion {
-  if (old && line === renderCheck(old).trim()) return isStrict(old) === strict ? old : { ...old, strict };
-  const mark = old?.check.includes(VALUE_MARK) ? -1 : line.lastIndexOf(VALUE_MARK);
-  if (mark > 0) {
-    return { check: line.slice(0, mark), strict, expectedValue: line.slice(mark + VALUE_MARK.length) };
+  const exact = readExactValue(line, old?.check);
+  const isSame = exact?.words === old?.check && exact?.value === old?.expectedValue;
+  if (old && (isSame || line === renderCheck(old).trim())) {
+    return isStrict(old) === strict ? old : { ...old, strict };
   }
+  if (exact) return { check: exact.words, strict, expectedValue: exact.value };
   const { expectedValue = '' } = old ?? {};
   return { check: line, strict, ...(expectedValueInCheck(line, expectedValue) && { expectedValue }) };
 }

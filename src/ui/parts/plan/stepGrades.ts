@@ -66,5 +66,20 @@ export function criterionAdvisoryState(
 export function expectedValueInCheck(check: string, expected: string): boolean {
   const comparable = (text: string) => text.toLowerCase().replace(/\s+/g, ' ').trim();
   const value = comparable(expected.trim().replace(/^["'`“”‘’](.*)["'`“”‘’]$/s, '$1'));
-  return value !== '' && comparable(check).includes(value);
+  return value !== '' && saysWhole(comparable(check), value);
+}
+
+/** "€50" does not say "€5", nor "Anna" "Ann". */
+export function saysWhole(text: string, part: string): boolean {
+  for (let start = text.indexOf(part); start >= 0; start = text.indexOf(part, start + 1)) {
+    if (!isWithinWord(text, start) && !isWithinWord(text, start + part.length)) return true;
+  }
+  return false;
+}
+
+/** Letters without capitals belong to scripts that write words without blanks. */
+function isWithinWord(text: string, place: number): boolean {
+  const [before, after] = [text.slice(Math.max(0, place - 2), place), text.slice(place, place + 2)];
+  const isWord = /[\p{Lu}\p{Ll}\p{N}]$/u.test(before) && /^[\p{Lu}\p{Ll}\p{N}]/u.test(after);
+  return isWord || (/\d[.,]?$/.test(before) && /^[.,]?\d/.test(after));
 }

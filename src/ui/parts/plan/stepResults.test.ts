@@ -57,6 +57,9 @@ test('results go with their steps when others come and go, and a pass ends with 
   expect(marksOn(ran[0]!, ran[1]!, ran[2]!)).toEqual([1, 2, 3]);
   expect(marksOn(ran[1]!, ran[2]!, ran[3]!)).toEqual([2, 3, 4]);
   expect(marksOn(ran[3]!, ran[0]!, ran[1]!, ran[2]!)).toEqual([4, 1, 2, 3]);
+  // Nobody has looked at the total after the second step, nor taken that step first.
+  expect(marksOn(ran[0]!, ran[2]!, ran[1]!, ran[3]!)).toEqual([1, 3, undefined, 4]);
+  expect(marksOn(ran[1]!, ran[0]!, ran[2]!, ran[3]!)).toEqual([undefined, 3, 1, 4]);
   const edited = { ...ran[1]!, criteria: [{ check: 'Total' }, { check: 'Tax' }] };
   expect(marksOn(ran[0]!, edited, ran[2]!, ran[3]!)).toEqual([1, undefined, 3, 4]);
 });
@@ -85,6 +88,8 @@ test('a run shows its own steps when it tells of all of them', () => {
     asExecuted: true,
     synthesized: false,
   });
+  const grown = [step('Read'), ...plan, step('Buy')];
+  expect(resolveDisplayedSteps(grown, whole)).toMatchObject({ asExecuted: true });
   for (const results of [[result(1, 'Open')], [result(1, 'Open'), result(3, 'Find')], []]) {
     expect(resolveDisplayedSteps(plan, results)).toMatchObject({ steps: plan, asExecuted: false });
   }
@@ -191,6 +196,8 @@ test.each<[what: string, steps: PlanStep[], ran: (PlanStep | undefined)[], expec
   ['a new check', [OPEN, LOOK], [OPEN], true],
   ['other words', [OPEN, { ...PAY, text: 'Empty the cart' }, LOOK], [OPEN, PAY, LOOK], true],
   ['another expectation', [{ ...LOOK, criteria: [{ check: 'It is €5' }] }], [LOOK], true],
+  ['a check behind another action', [OPEN, LOOK, PAY], [OPEN, PAY, LOOK], true],
+  ['two actions in another order', [PAY, OPEN, LOOK], [OPEN, PAY, LOOK], true],
   ['a step less', [OPEN, LOOK], [OPEN, PAY, LOOK], true],
   ['an old run without its steps', [OPEN], [], false],
 ])('whether the plan has changed since its run: %s', (_what, steps, ran, expected) => {

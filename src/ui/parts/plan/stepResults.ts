@@ -1,11 +1,11 @@
 // Which result of a run belongs to which step of its plan. The plan may have changed since.
 import {
   displayedStepStatus,
+  matchInOrder,
   type PlanStep,
   type StepStatus,
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
-import { matchInOrder } from './matchInOrder.ts';
 
 export type StepResultMap = ReadonlyMap<number, TestPlanV2StepResult>;
 
@@ -42,33 +42,64 @@ export function mapStepResultsToSteps(
   for (const [from, to] of stayed) put(told[from]!, to);
   for (const result of wordless) put(result, placeOf(result) ?? results.indexOf(result));
   for (const result of told.filter((_, place) => !stayed.has(place))) {
-    const isMoved = put(
+    const isFound = put(
       result,
       texts.findIndex((text, place) => text === textOf(result) && !placed.has(place)),
     );
-    if (!isMoved && displayedStepStatus(result) !== 'passed') put(result, placeOf(result));
+    if (!isFound && !hasPassed(result)) put(result, placeOf(result));
   }
-  return new Map([...placed].filter(([place, result]) => !isOutdatedPass(steps[place]!, result)));
+  return new Map(
+    [...placed].filter(
+      ([place, result]) =>
+        !isOutdatedPass(steps[place]!, result) && !(hasPassed(result) && isMoved(placed, place)),
+    ),
+  );
 }
 
+/** Whether the step has come before or behind an action since the run: the app was in another state when it ran. */
+function isMoved(placed: StepResultMap, place: number): boolean {
+  const result = placed.get(place)!;
+  const ranAt = placeOf(result);
+  return Array.from(placed).some(([otherPlace, other]) => {
+    const otherRanAt = placeOf(other);
+    if (ranAt === undefined || otherRanAt === undefined || !other.step) return false;
+    const isAction = other.step.type !== 'verify' && other.step.text !== result.step?.text;
+    return isAction && otherRanAt < ranAt !== otherPlace < place;
+  });
+}
+
+const hasPassed = (result: TestPlanV2StepResult): boolean => displayedStepStatus(result) === 'passed';
+
 const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =>
-  displayedStepStatus(result) === 'passed' &&
-  result.step !== undefined &&
-  expectationsOf(result.step) !== expectationsOf(step);
+  hasPassed(result) && result.step !== undefined && expectationsOf(result.step) !== expectationsOf(step);
+
+const isRewritten = (ran: PlanStep, step: PlanStep): boolean =>
+  ran.type !== 'setup' && (ran.text !== step.text || expectationsOf(ran) !== expectationsOf(step));
 
 const expectationsOf = ({ criteria = [] }: PlanStep): string =>
   JSON.stringify(criteria.map(({ check, expectedValue }) => [check, expectedValue]));
 
-/** Whether the results are those of other steps. A run may leave single actions out, and may sign in with another account. */
+/**
+ * Whether the results are those of other steps. A run may leave single actions out, and may sign in with another account.
+ * One that has failed need not have come to the end.
+ */
 export function hasPlanChangedSince(
-  steps: readonly PlanStep[],
+  allSteps: readonly PlanStep[],
   stepResults: readonly TestPlanV2StepResult[] = [],
+  mayEndEarly = false,
 ): boolean {
   const results = inOrder(stepResults);
   if (results.length === 0 || results.some(({ step }) => !step)) return false;
-  const placed = mapStepResultsToSteps(steps, results);
+  const placed = mapStepResultsToSteps(allSteps, results);
+  const steps = mayEndEarly ? allSteps.slice(0, Math.max(...placed.keys()) + 1) : allSteps;
   const kept = new Set(placed.values());
   if (results.some(result => result.step!.type !== 'setup' && !kept.has(result))) return true;
+  if (
+    Array.from(placed).some(
+      ([place, { step }]) => isMoved(placed, place) || isRewritten(step!, steps[place]!),
+    )
+  )
+    return true;
   const isCheck = ({ type, criteria = [] }: PlanStep) => type === 'verify' || criteria.length > 0;
   if (steps.some((step, place) => isCheck(step) && !placed.has(place))) return true;
   // A run that tells of all its steps knew no others.
@@ -117,7 +148,9 @@ export function resolveDisplayedSteps(
 ): DisplayedSteps {
   const synthesized = results.length > 0 && results.every(result => result.synthesized);
   const executed = stepsAsExecuted(results);
-  if (executed.length > 0 && executed.length >= planSteps.length) {
+  // The verdict counts the steps as they were.
+  const isOther = executed.length >= planSteps.length || hasPlanChangedSince(planSteps, results, true);
+  if (executed.length > 0 && isOther) {
     return { steps: executed, asExecuted: true, synthesized };
   }
   const steps = planSteps.length > 0 ? [...planSteps] : inOrder(results).flatMap(({ step }) => step ?? []);

@@ -1,6 +1,7 @@
 import type { CriterionGrounding, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { matchEditedSteps } from './editedSteps.ts';
+import { readArrows } from './exactValues.ts';
 import { parseStepsText, renderStepsText } from './stepsText.ts';
 
 const action = (text: string, more?: Partial<PlanStep>): PlanStep => ({ text, type: 'action', ...more });
@@ -58,6 +59,7 @@ test('each step keeps what the text does not show when its words change', () => 
   const typing = action('Type Ann into Name', { verbatimInput: 'Ann' });
   expect(edit(typing, 'into Name', 'into First name')).toMatchObject({ verbatimInput: 'Ann' });
   expect(edit(typing, 'Ann', 'Bob')).toEqual(action('Type Bob into Name'));
+  expect(edit(typing, 'Ann', 'Anna')).toEqual(action('Type Anna into Name'));
   expect(edit(PLAN[0]!, 'admin', 'editor')).toEqual({
     text: "Log in as 'editor'",
     type: 'setup',
@@ -88,6 +90,7 @@ test.each([
     { check: 'It is exact', expectedValue: '€5' },
   ],
   ['the value', 'It is right → €5', 'It is right → €6', { check: 'It is right', expectedValue: '€6' }],
+  ['a longer amount', 'The total is €5', 'The total is €50', { check: 'The total is €50' }],
   ['away with the value', 'It is right → €5', 'It is right', { check: 'It is right' }],
 ])('a changed check: %s', (_, from, to, result) => {
   const [check = '', named] = from.split(' → ');
@@ -103,6 +106,72 @@ test('an arrow that a check has had all along is no mark', () => {
   expect(matchEditedSteps(text, [old])[0]?.criteria).toEqual([
     { check: 'Menu → Save has gone', strict: true },
     { check: 'It is red', strict: true },
+  ]);
+});
+
+test.each([
+  ['on the same line', '3. Look\n- The total → €9', { check: 'The total', expectedValue: '€9' }],
+  ['on a line of its own', '3. Look\n- The total\n→ €9', { check: 'The total', expectedValue: '€9' }],
+  ['far to the right', '3. Look\n   - The total\n         → €9', { check: 'The total', expectedValue: '€9' }],
+  ['without blanks', '3. Look\n- The total→€9', { check: 'The total', expectedValue: '€9' }],
+  ['with signs of any keyboard', '3. Look\n- The total\n-> €9', { check: 'The total', expectedValue: '€9' }],
+  ['with two signs', '3. Look\n- The total => €9', { check: 'The total', expectedValue: '€9' }],
+  ['with a mark of its own', '3. Look\n- The total\n- → €9', { check: 'The total', expectedValue: '€9' }],
+  ['right below the step', '3. Verify the total\n→ €9', { check: 'the total', expectedValue: '€9' }],
+  ['in the step itself', '3. Verify the total -> €9', { check: 'the total', expectedValue: '€9' }],
+  [
+    'with arrows in it',
+    '3. Look\n- The path\n→ Home → Tea',
+    { check: 'The path', expectedValue: 'Home → Tea' },
+  ],
+  [
+    'beside quoted arrows',
+    '3. Look\n- "Go →" leads → Home',
+    { check: '"Go →" leads', expectedValue: 'Home' },
+  ],
+  ['none: the arrow is quoted', '3. Look\n- "Go →" is shown', { check: '"Go →" is shown' }],
+  ['none: nothing follows', '3. Look\n- Read more →', { check: 'Read more →' }],
+])('an exact value %s', (_, text, criterion) => {
+  const steps = matchEditedSteps(text, []);
+  expect(steps[0]?.criteria).toEqual([{ strict: true, ...criterion }]);
+  // It is still the same when other words of it are changed later.
+  const again = matchEditedSteps(renderStepsText(steps).replace(/• /, '• Here: '), steps);
+  expect(again[0]?.criteria).toEqual([{ strict: true, ...criterion, check: `Here: ${criterion.check}` }]);
+});
+
+test('several exact values below one check are all compared', () => {
+  const values = (text: string) =>
+    matchEditedSteps(text, [])[0]?.criteria?.map(({ check, expectedValue }) => [check, expectedValue]);
+  const both = [
+    ['the prices', '€5'],
+    ['the prices', '€6'],
+  ];
+  expect(values('1. Look\n- the prices\n→ €5\n→ €6')).toEqual(both);
+  expect(values('1. Verify the prices\n→ €5\n→ €6')).toEqual(both);
+  expect(values('1. Verify the prices\n→ €5\n- There are two')).toEqual([
+    both[0],
+    ['There are two', undefined],
+  ]);
+});
+
+test('an action that becomes a look takes the value below it', () => {
+  const steps = matchEditedSteps('1. Verify the total price\n→ €9', [action('Open the total price')]);
+  expect(steps[0]).toMatchObject({ type: 'verify', criteria: [{ expectedValue: '€9' }] });
+});
+
+test('the editor tells how it has read each new arrow', () => {
+  const old = verify('Verify it', { check: 'It is right', expectedValue: '€5' }, { check: 'A → B' });
+  const text = `${renderStepsText([old])}
+2. Open Settings → Profile
+3. Click "Buy"
+→ €9
+4. Verify the profile
+- Settings → Profile is shown
+- "Go →" is shown`;
+  expect(readArrows(matchEditedSteps(text, [old]), [old])).toEqual([
+    { step: 3, words: 'Click "Buy"\n→ €9', isOfAction: true },
+    { step: 4, words: 'Settings', value: 'Profile is shown' },
+    { step: 4, words: '"Go →" is shown' },
   ]);
 });
 
@@ -136,4 +205,16 @@ test('steps can be moved, removed, and written as people write', () => {
     { text: '[Done] Confirm it', type: 'verify', criteria: [] },
   ]);
   expect(parseStepsText(' \n')).toEqual([]);
+});
+
+test('checks below something that is to be done come behind it, and it is still done', () => {
+  const text =
+    '1. Click "Buy"\n   • "Thanks" is shown\n2. Open the cart\n   • It is empty\n3. The total\n   • It is €5';
+  expect(matchEditedSteps(text, [action('Click "Buy"', { verbatimInput: 'Ann' })])).toMatchObject([
+    action('Click "Buy"'),
+    verify('"Thanks" is shown', { check: '"Thanks" is shown' }),
+    { text: 'Open the cart', type: 'setup' },
+    verify('It is empty', { check: 'It is empty' }),
+    verify('The total', { check: 'It is €5' }),
+  ]);
 });

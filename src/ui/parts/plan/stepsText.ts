@@ -1,5 +1,6 @@
 // The steps of a plan as a text that people edit, and the way back.
 import { isStrict, type PlanCriterion, type PlanStep, type PlanStepType } from '@zorvanta/shared-types';
+import { beginsValue, oneValueEach, withValue } from './exactValues.ts';
 import { expectedValueInCheck } from './stepGrades.ts';
 
 /** Nobody indents a step or a check this far, so such a line always continues what is above it. */
@@ -16,12 +17,9 @@ function renderStep({ text, type, criteria = [] }: PlanStep): string {
   return inOnePiece(text) + checks.join('');
 }
 
-/** Stands before the exact value that a check expects and does not name itself. */
-export const VALUE_MARK = ' → ';
-
 export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {
   const isNamed = expectedValue.trim() === '' || expectedValueInCheck(check, expectedValue);
-  return isNamed ? check : check + VALUE_MARK + expectedValue;
+  return isNamed ? check : withValue(check, expectedValue);
 }
 
 const LINE_BREAK = /\r\n?|\n/g;
@@ -62,13 +60,15 @@ export function parseStepsText(text: string): ParsedStep[] {
     const [, mark, check] = CHECK_LINE.exec(words) ?? [];
     if (above && line.startsWith(CONTINUED)) above.lines.push(line.slice(CONTINUED.length));
     else if (stepText !== undefined) steps.push({ lines: [stepText], checks: [] });
-    else if (step && check) step.checks.push({ strict: mark !== '○', lines: [check] });
-    else if (above && words) above.lines.push(words);
+    else if (step && check && !beginsValue(check)) step.checks.push({ strict: mark !== '○', lines: [check] });
+    else if (above && words) above.lines.push(check ?? words);
     else if (words) steps.push({ lines: [check ?? words], checks: [] });
   }
   return steps.map(({ lines, checks }) => ({
     ...readTag(lines.join('\n')),
-    criteria: checks.map(each => ({ line: each.lines.join('\n'), strict: each.strict })),
+    criteria: checks.flatMap(({ strict, lines }) =>
+      oneValueEach(lines.join('\n')).map(line => ({ line, strict })),
+    ),
   }));
 }
 

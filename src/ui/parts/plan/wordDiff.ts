@@ -1,5 +1,5 @@
 // Shows in which words a long expected text and a long actual one differ.
-import { matchInOrder } from './matchInOrder.ts';
+import { matchInOrder } from '@zorvanta/shared-types';
 
 export interface DiffToken {
   /** One word or several. */

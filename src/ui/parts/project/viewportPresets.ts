@@ -1,4 +1,4 @@
-import type { LayoutPreset } from '@zorvanta/shared-types';
+import { LAYOUT_SIZES, type LayoutPreset } from '@zorvanta/shared-types';
 
 export interface ViewportPreset {
   key: LayoutPreset;
@@ -7,12 +7,12 @@ export interface ViewportPreset {
   height: number;
 }
 
-/** Sizes of the browser in which agents test, in the order in which they are offered. */
+/** In the order in which they are offered. */
 export const VIEWPORT_PRESETS: readonly ViewportPreset[] = [
-  { key: 'mobile', label: 'Mobile', width: 390, height: 844 },
-  { key: 'tablet', label: 'Tablet', width: 834, height: 1112 },
-  { key: 'small_laptop', label: 'Small laptop', width: 1366, height: 768 },
-  { key: 'big_laptop', label: 'Big laptop', width: 1440, height: 900 },
+  { key: 'mobile', label: 'Mobile', ...LAYOUT_SIZES.mobile },
+  { key: 'tablet', label: 'Tablet', ...LAYOUT_SIZES.tablet },
+  { key: 'small_laptop', label: 'Small laptop', ...LAYOUT_SIZES.small_laptop },
+  { key: 'big_laptop', label: 'Big laptop', ...LAYOUT_SIZES.big_laptop },
 ];
 
 export const DEFAULT_VIEWPORT_PRESET: LayoutPreset = 'big_laptop';

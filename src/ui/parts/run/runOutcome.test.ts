@@ -1,4 +1,5 @@
 import type {
+  PlanStep,
   RunTerminationReason,
   TestPlanRunStatus,
   TestPlanV2Run,
@@ -106,6 +107,27 @@ test.each([
   const [first, second] = results('passed', 'warning');
   const run = { status: 'passed' as const, stepResults: [first!, { ...second!, note: 'Nobody looked' }] };
   expect(describeRun({ ...run, summary: told })).toMatchObject({ summary, agentSummary });
+});
+
+test('a failure is told as one of the steps that ran, whatever their numbers are by now', () => {
+  const [open, look, pay, leave] = ['Open', 'Look', 'Pay', 'Leave'].map(
+    (text): PlanStep => ({ text, type: text === 'Look' ? 'verify' : 'action' }),
+  ) as [PlanStep, PlanStep, PlanStep, PlanStep];
+  const stepResults = results('passed', 'failed', 'passed').map((result, place) => ({
+    ...result,
+    note: 'It is empty',
+    step: [open, look, pay][place],
+  }));
+  const run = { status: 'failed' as const, stepResults, summary: 'Failed: step 2. It is empty' };
+  const outcomeOf = (...planSteps: PlanStep[]) => {
+    const { title, summary } = describeRun(run, { planSteps });
+    return `${title}. ${summary}`;
+  };
+  const before = 'Failed before the plan was changed. "Look": It is empty';
+  expect(outcomeOf(open, pay, look)).toBe(before);
+  expect(outcomeOf(open, { ...look, criteria: [{ check: 'It is full' }] }, pay)).toBe(before);
+  // The run broke off before the last step.
+  expect(outcomeOf(open, look, pay, leave)).toBe('Test failed. Failed: step 2. It is empty');
 });
 
 const STATUSES = ['passed', 'failed', 'blocked', 'error', 'cancelled', 'running'] as const;

@@ -11,6 +11,7 @@ import {
   runTitle,
   runVerdict,
   type TestPlanV2Run,
+  type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 import { stepFailureLines } from '../plan/stepGrades.ts';
 import { hasPlanChangedSince } from '../plan/stepResults.ts';
@@ -119,10 +120,15 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
   const { isLost, planSteps } = circumstances;
   const verdict = runVerdict(run, isLost);
   const { mark } = VERDICTS[verdict];
-  const title = runTitle(run, isLost);
+  const hasFailed = verdict === 'fail' && run.status !== 'blocked';
+  const isOfOldPlan =
+    planSteps !== undefined &&
+    (hasFailed || hasPassed(verdict)) &&
+    hasPlanChangedSince(planSteps, run.stepResults, hasFailed);
+  const title = isOfOldPlan && hasFailed ? 'Failed before the plan was changed' : runTitle(run, isLost);
   if (isSuperseded(run)) return { mark, title, text: 'Superseded by an automatic retry' };
   if (verdict === 'running') return { mark, title, text: '' };
-  if (planSteps && hasPassed(verdict) && hasPlanChangedSince(planSteps, run.stepResults)) {
+  if (isOfOldPlan && hasPassed(verdict)) {
     return { mark: 'stopped', title: 'Passed before the plan was changed', text: '' };
   }
   const reason = resolveRunBannerReason(run, isLost);
@@ -131,6 +137,11 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
     return { mark, title, text: text === `${title}.` ? '' : text, reason };
   }
   const counts = formatStepResultSummary(run.status, run.stepResults);
+  if (isOfOldPlan) {
+    // The steps may have other numbers by now.
+    const summary = firstFailureOf(run, ({ step }) => `"${step!.text}"`);
+    return { mark, title, text: counts ? `${counts}.` : '', isCount: true, summary, reason };
+  }
   if (!counts) return { mark, title, text: ensureSentenceEnd(runDetail(run) ?? ''), reason };
   return { mark, title, text: `${counts}.`, isCount: true, ...summariesOf(run, mark), reason };
 }
@@ -146,10 +157,13 @@ function summariesOf(run: EndedRun, mark: RunMark): Pick<RunOutcome, 'summary' |
   return { summary: summary || firstFailureOf(run), agentSummary };
 }
 
-function firstFailureOf({ stepResults = [] }: EndedRun): string | undefined {
+function firstFailureOf(
+  { stepResults = [] }: EndedRun,
+  nameOf = ({ stepIndex }: TestPlanV2StepResult) => `Step ${stepIndex}`,
+): string | undefined {
   const failed = stepResults.find(result => displayedStepStatus(result) === 'failed');
   const [line] = failed ? stepFailureLines(failed) : [];
-  return line && `Step ${failed!.stepIndex}: ${line.actual ?? `not so: ${line.expected}`}`;
+  return line && `${nameOf(failed!)}: ${line.actual ?? `not so: ${line.expected}`}`;
 }
 
 function firstWarningOf({ stepResults = [] }: EndedRun): string | undefined {

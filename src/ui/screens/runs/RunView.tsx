@@ -11,8 +11,8 @@ import { TIME } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
-import { saveDrafts } from '../../parts/plan/saveDrafts.ts';
 import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
+import { tellUnsavedSteps } from '../../parts/plan/unsavedSteps.ts';
 import { useGoBack } from '../../parts/project/useGoBack.ts';
 import colors from '../../parts/run/markColors.module.css';
 import { RunFacts } from '../../parts/run/RunFacts.tsx';
@@ -125,8 +125,8 @@ function Verdict({ run, isLost, plan, isCounted }: VerdictProps) {
   // Another run would end the one that goes on, or take the plan out of its batch.
   const isFree = phase === 'idle' || phase === 'completed';
   const isOver = mark !== 'running' && mark !== 'passed';
-  const retry = async () => {
-    if (!plan || !(await saveDrafts([plan]))) return;
+  const retry = (ofPlan: TestPlanRecord) => {
+    tellUnsavedSteps([ofPlan]);
     void startPlanRun(run.testPlanId);
     navigate(routePaths.testPlan(run.projectId, run.testPlanId));
   };
@@ -148,7 +148,7 @@ function Verdict({ run, isLost, plan, isCounted }: VerdictProps) {
         (needsKey ? (
           <SetupAccess projectId={run.projectId} />
         ) : (
-          <Button size="sm" icon={<Play size={14} />} onClick={() => void retry()}>
+          <Button size="sm" icon={<Play size={14} />} onClick={() => retry(plan)}>
             Re-run test plan
           </Button>
         ))}

@@ -97,11 +97,14 @@ test('the history tells where a plan broke, and each run gives its reason and wh
   await userEvent.click(page.getByRole('button', { name: 'Back to history' }));
   await expect.element(row('passed')).toBeVisible();
 
-  // What waits in the editor is what runs.
+  // What waits in the editor is not in sight here, and may be half written.
   const from = renderStepsText(steps);
   appStore.set(planDraftsAtom, { [testPlanId]: { text: `${from}\n3. Pay`, from } });
   await userEvent.click(row('failed').getByRole('link'));
   await userEvent.click(again);
+  await expect.element(page.getByText('without your unsaved changes', { exact: false })).toBeVisible();
   const runs = () => getPlatform().data.testPlanRuns.list({ testPlanId, limit: '1' });
-  await expect.poll(async () => (await runs())[0]?.stepResults?.at(-1)?.step?.text).toBe('Pay');
+  const texts = async () => (await runs())[0]?.stepResults?.map(({ step }) => step?.text);
+  await expect.poll(texts).toEqual(steps.map(({ text }) => text));
+  expect(appStore.get(planDraftsAtom)[testPlanId]?.text).toContain('3. Pay');
 });

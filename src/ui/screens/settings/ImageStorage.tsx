@@ -1,4 +1,4 @@
-import { appStore, hostFailureText, showToast } from '@zorvanta/platform';
+import { appStore, clearPictures, hostFailureText, showToast } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { ImageStorageSettings } from '@zorvanta/shared/records';
 import { useCallback, useState } from 'react';
@@ -35,7 +35,7 @@ export function ImageStorage({ images }: { images: DesktopAPI['imageStorage'] })
     }
   };
   const clear = async () => {
-    for (const { projectId } of use.projects) await images.clearProject(projectId);
+    for (const { projectId } of use.projects) await clearPictures(projectId, images);
     await again();
   };
   const share = use.totalSizeBytes / settings.limitBytes;

@@ -1,4 +1,5 @@
-import { getDesktopApi } from '@zorvanta/platform';
+import { getDesktopApi, isOwnerAwayAtom } from '@zorvanta/platform';
+import { useAtomValue } from 'jotai';
 import { SettingsFrame } from '../../parts/account/SettingsFrame.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
 import { AboutSection } from './AboutSection.tsx';
@@ -12,11 +13,12 @@ import { UpdatesSection } from './UpdatesSection.tsx';
 /** Everything that belongs to no single project. */
 export function SettingsPage() {
   const { webApiUrl } = useAuth();
+  const isOwnerAway = useAtomValue(isOwnerAwayAtom);
   return (
     <SettingsFrame title="Global settings">
-      <ModelKeysSection />
+      {!isOwnerAway && <ModelKeysSection />}
       <NotificationsSection />
-      <StorageSection />
+      {!isOwnerAway && <StorageSection />}
       {webApiUrl && <AccountSection />}
       {webApiUrl && <SyncStatusIndicator />}
       <UpdatesSection />

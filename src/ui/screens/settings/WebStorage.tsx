@@ -1,9 +1,9 @@
 import {
   appStore,
   clearCachedLocalStorage,
+  clearPictures,
   clearProjectDataAction,
   deleteLocalDatabase,
-  getPlatform,
   measureWebStorage,
   type ProjectUse,
   projectsAtom,
@@ -96,7 +96,7 @@ export function WebStorage() {
 }
 
 async function clearEverything(): Promise<void> {
-  for (const { id } of appStore.get(projectsAtom)) await getPlatform().imageStorage.clearProject(id);
+  for (const { id } of appStore.get(projectsAtom)) await clearPictures(id);
   await deleteLocalDatabase();
   clearCachedLocalStorage();
   location.reload();

@@ -1,6 +1,7 @@
 import {
   appStore,
   authConfigAtom,
+  authStateAtom,
   chatRepo,
   getPlatform,
   llmAccessService,
@@ -8,6 +9,7 @@ import {
   type PlatformContextValue,
   PlatformProvider,
   projectsAtom,
+  recordsOwnerAtom,
   startPlatform,
   syncStatusAtom,
 } from '@zorvanta/platform';
@@ -77,6 +79,21 @@ test('a message that waits for a key leaves by itself once there is one', async 
   const chats = await chatRepo.listSessions(project!.id);
   const messages = await Promise.all(chats.map(({ id }) => chatRepo.listMessages(id)));
   expect(messages.flat().filter(({ role }) => role === 'user')).toHaveLength(1);
+});
+
+test('while the user’s sign-in has ended by itself, nobody sees or removes their key', async () => {
+  await llmAccessService.setProviderApiKey('google', 'AIza-mine');
+  const before = [appStore.get(authConfigAtom), appStore.get(authStateAtom)] as const;
+  appStore.set(authConfigAtom, { webApiUrl: '', authDisabled: false });
+  appStore.set(recordsOwnerAtom, 'u-anna');
+  await show('/settings');
+  await expect.element(button('Remove Key')).toBeVisible();
+  appStore.set(authStateAtom, { status: 'unauthenticated', user: null, expiresAt: null, error: null });
+  await expect.element(button('Remove Key')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('heading', { name: 'Notifications' })).toBeVisible();
+  appStore.set(authConfigAtom, before[0]);
+  appStore.set(authStateAtom, before[1]);
+  appStore.set(recordsOwnerAtom, null);
 });
 
 test('removing a key asks first, and a failure keeps the question open', async () => {

@@ -6,6 +6,7 @@ import { useEffect, useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { needsBanner, RunStatusBanner, useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
@@ -26,7 +27,7 @@ interface LastRunProps {
 
 /** How the plan's last run ended, above the steps with its marks. */
 export function LastRun({ shown, planSteps, onRetry, onWatch }: LastRunProps) {
-  const { isLoading, run, isStale, isRunning, refusal } = shown;
+  const { isLoading, run, isStale, isRunning, refusal, failure, readAgain } = shown;
   if (isRunning) return null;
   if (refusal) {
     return (
@@ -47,6 +48,7 @@ export function LastRun({ shown, planSteps, onRetry, onWatch }: LastRunProps) {
       </Notice>
     );
   }
+  if (!run && failure) return <RefreshFailure failure={failure} hasData={false} onRetry={readAgain} />;
   // It keeps the place of the first verdict, which would push the steps down.
   if (!run) return <p className={styles.none}>{!isLoading && 'Not run yet'}</p>;
   return <EndedRun run={run} isLost={isStale} planSteps={planSteps} onRetry={onRetry} onWatch={onWatch} />;

@@ -57,7 +57,7 @@ export function PlanComposer(props: PlanComposerProps) {
 
   let placeholder = 'Type "run" to start, or request changes to the plan…';
   if (isRunning) placeholder = 'Type to stop the run and send instructions…';
-  else if (isAsking) placeholder = 'Type to provide alternative instructions (dismisses pending action)…';
+  else if (isAsking) placeholder = 'Type to provide alternative instructions…';
   let blockedReason: string | undefined;
   if (isQueued) blockedReason = 'This plan is queued in a batch run…';
   else if (needsKey) blockedReason = 'Set up AI access in Settings to start testing…';

@@ -27,7 +27,7 @@ import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
 import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { movePlan } from '../../parts/plan/movePlan.ts';
-import { saveDrafts } from '../../parts/plan/saveDrafts.ts';
+import { tellUnsavedSteps } from '../../parts/plan/unsavedSteps.ts';
 import { BatchBar } from './BatchBar.tsx';
 import { PlanRow } from './PlanRow.tsx';
 import styles from './TestPlansPage.module.css';
@@ -116,16 +116,17 @@ function RunShown({ projectId, plans, label }: RunShownProps) {
   if (!canRunPlans()) return null;
   if (needsKey && !isRunning) return <SetupAccess projectId={projectId} />;
   const mode = isParallel ? 'parallel' : 'sequential';
-  const start = async () => {
+  const start = () => {
+    tellUnsavedSteps(plans);
     const planIds = plans.map(({ id }) => id);
-    if (await saveDrafts(plans)) startBatch(projectId, planIds, mode);
+    startBatch(projectId, planIds, mode);
   };
   return (
     <RunAllSplitButton
       label={isRunning ? 'Running...' : label}
       mode={mode}
       onModeChange={next => setIsParallel(next === 'parallel')}
-      onRun={() => void start()}
+      onRun={start}
       disabled={isRunning || plans.length === 0}
     />
   );

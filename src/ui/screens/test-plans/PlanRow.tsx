@@ -1,4 +1,6 @@
+import { hasUnsavedSteps, planDraftsAtom } from '@zorvanta/platform';
 import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import { useAtomValue } from 'jotai';
 import { Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
@@ -25,6 +27,7 @@ const MAX_LABELS = 3;
 export const PlanRow = memo(function PlanRow({ plan, labels, onDelete }: PlanRowProps) {
   const standing = usePlanStanding(plan);
   const { id, projectId, title, steps, labels: labelIds = [], updatedAt } = plan;
+  const isEdited = hasUnsavedSteps(useAtomValue(planDraftsAtom)[id]);
   const own = labels.filter(label => labelIds.includes(label.id));
   return (
     <ListRow
@@ -45,6 +48,7 @@ export const PlanRow = memo(function PlanRow({ plan, labels, onDelete }: PlanRow
           </span>
         ),
         `${steps.length} ${steps.length === 1 ? 'step' : 'steps'}`,
+        isEdited && 'Unsaved changes',
         standing ? <Standing key="standing" {...standing} /> : `Updated ${DATE.format(updatedAt)}`,
       ]}
       tools={

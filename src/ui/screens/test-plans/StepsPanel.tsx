@@ -4,8 +4,8 @@ import { useAtomValue } from 'jotai';
 import { Pencil } from 'lucide-react';
 import { type Ref, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
-import { changePlan } from '../../parts/plan/changePlan.ts';
 import { type OpenEditor, StepsEditor } from '../../parts/plan/StepsEditor.tsx';
+import { saveSteps } from '../../parts/plan/saveSteps.ts';
 import { RunSteps } from '../../parts/run/RunSteps.tsx';
 import styles from './TestPlanPage.module.css';
 import type { ShownRun } from './usePlanRun.ts';
@@ -42,7 +42,7 @@ export function StepsPanel({ plan, shown, messages, editor }: StepsPanelProps) {
           heading={heading}
           plan={plan}
           projectFiles={projectFiles}
-          onSave={edited => changePlan(id, { steps: edited })}
+          onSave={draft => saveSteps(plan, draft, projectFiles)}
           onClose={() => setIsEditing(false)}
         />
       </section>

@@ -290,11 +290,18 @@ test('plans of a label run in turn, and after a stop each tells how it ended', a
       .elements()
       .map(row => row.textContent);
   await expect.poll(plans).toHaveLength(3);
+  expect(plans().filter(text => text?.includes('Unsaved changes'))).toEqual([
+    expect.stringContaining(titles[0]!),
+  ]);
   await userEvent.click(button(/^Run \(3 of/));
+  await expect
+    .element(page.getByText(`"${titles[0]}" runs as it was last saved`, { exact: false }))
+    .toBeVisible();
   await expect.element(page.getByText('2/3 done')).toBeVisible();
-  const written = await getPlatform().data.testPlans.get(ids[0]!);
-  expect(written?.steps[2]?.criteria).toHaveLength(2);
-  expect(appStore.get(planDraftsAtom)).not.toHaveProperty(ids[0]!);
+  // The text may be half written.
+  const saved = await getPlatform().data.testPlans.get(ids[0]!);
+  expect(saved?.steps).toEqual(STEPS);
+  expect(appStore.get(planDraftsAtom)[ids[0]!]).toEqual(draft);
   await expectAccessible();
 
   await router.navigate(routePaths.projectAssistant(projectId));

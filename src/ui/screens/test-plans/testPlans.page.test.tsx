@@ -55,6 +55,18 @@ test('a plan is rewritten as text, and neither leaving the page nor a full disk 
   await expect.element(page.getByText('It is saved')).toBeVisible();
 });
 
+test('the editor shows which value it will compare exactly, and that value is stored', async () => {
+  const { stored } = await openPlan('Total', [{ text: 'Open the basket', type: 'action' }]);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}2. Verify it{Enter}- The total{Enter}→ €9.00');
+  const readings = page.getByRole('list', { name: 'How arrows are read' });
+  await expect.element(readings).toHaveTextContent('Step 2: The total — must be exactly €9.00');
+  await expectAccessible();
+  await userEvent.click(button('Save'));
+  const criteria = [{ check: 'The total', strict: true, expectedValue: '€9.00' }];
+  await expect.poll(async () => (await stored())?.steps[1]?.criteria).toEqual(criteria);
+});
+
 test('a plan gets a label and a name by keyboard, and gives way to the list when the sidebar deletes it', async () => {
   const { router, stored } = await openPlan('Newsletter', [{ text: 'Open the shop', type: 'action' }]);
   await userEvent.click(button('Edit labels'));

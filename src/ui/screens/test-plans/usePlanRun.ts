@@ -8,9 +8,9 @@ import {
 } from '@zorvanta/platform';
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
-import { useEffect } from 'react';
+import { useCallback, useEffect } from 'react';
 
-export interface ShownRun extends Pick<LatestRun, 'isLoading' | 'run' | 'isStale'> {
+export interface ShownRun extends Pick<LatestRun, 'isLoading' | 'run' | 'isStale' | 'failure'> {
   /** What the marks on the steps tell. Those of the last run go when the next one begins. */
   stepResults?: TestPlanV2Run['stepResults'];
   isRunning: boolean;
@@ -20,15 +20,15 @@ export interface ShownRun extends Pick<LatestRun, 'isLoading' | 'run' | 'isStale
   currentStep?: number;
   /** Why the run that was asked for last did not begin. */
   refusal?: string;
+  readAgain: () => void;
 }
 
 /** How a plan stands at this moment, whoever has started its run. */
 export function usePlanRun(planId: string): ShownRun {
-  useEffect(() => {
-    void appStore.set(loadLatestRunAction, planId);
-  }, [planId]);
+  const read = useCallback(() => void appStore.set(loadLatestRunAction, planId), [planId]);
+  useEffect(read, [read]);
   const phase = useAtomValue(runPhaseAtom)[planId];
-  const { isLoading, run, isStale } = useAtomValue(latestRunOf(planId));
+  const { isLoading, run, isStale, failure } = useAtomValue(latestRunOf(planId));
   const asked = useAtomValue(windowRunOf(planId));
   const isRunning = phase === 'starting' || phase === 'running' || (run?.status === 'running' && !isStale);
   const isJudging = run?.status === 'running';
@@ -37,11 +37,13 @@ export function usePlanRun(planId: string): ShownRun {
     isLoading,
     run,
     isStale,
+    failure,
     isRunning,
     isQueued: phase === 'pending',
     stepResults: isOld ? undefined : run?.stepResults,
     // Once all is judged its agent only tidies up.
     currentStep: isRunning && isJudging ? asked?.currentStep : undefined,
     refusal: isRunning || asked?.runId ? undefined : asked?.failure,
+    readAgain: read,
   };
 }

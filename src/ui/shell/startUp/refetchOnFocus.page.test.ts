@@ -12,8 +12,8 @@ test('when the web service is back, the lists of the project on the screen are r
     appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt, pendingCount }));
   note(1, 0);
   note(1, 2);
-  // Those that are confirmed, and those that are resolved.
-  expect(reads.map(read => read.mock.calls.length)).toEqual([2, 1, 1]);
+  // Those that are confirmed, resolved and dismissed.
+  expect(reads.map(read => read.mock.calls.length)).toEqual([3, 1, 1]);
   note(2, 0);
   expect(reads[1]).toHaveBeenCalledTimes(2);
   expect(reads[1]).toHaveBeenLastCalledWith({ projectId: 'p1' });

@@ -1,0 +1,70 @@
+import { appStore, getPlatform, overtakenStepsAtom, planDraftsAtom } from '@zorvanta/platform';
+import type { PlanStep } from '@zorvanta/shared-types';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { button, openPlan, startPlansStage } from './plansStage.fixture.tsx';
+
+beforeAll(startPlansStage);
+
+const step = (text: string): PlanStep => ({ type: 'action', text });
+const STEPS = [step('Put a lamp into the cart'), step('Pay by card')];
+const text = page.getByRole('textbox', { name: 'Steps', exact: true });
+
+/** As another machine does it: this window has not heard of it. */
+const changeElsewhere = (id: string, steps: PlanStep[]) =>
+  getPlatform().data.testPlans.change(id, plan => ({ ...plan, steps }));
+
+test('steps that were added elsewhere since the user began to write stay', async () => {
+  const { id, stored } = await openPlan('Both add a step', STEPS);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}3. Log out');
+  await changeElsewhere(id, [step('Open the shop'), ...STEPS, step('Look at the bill')]);
+  await userEvent.click(button('Save'));
+  await expect.element(button('Edit steps')).toBeVisible();
+  expect((await stored())?.steps.map(each => each.text)).toEqual([
+    ...['Open the shop', 'Put a lamp into the cart', 'Pay by card'],
+    ...['Look at the bill', 'Log out'],
+  ]);
+});
+
+test('steps that were rewritten elsewhere too are replaced only after the user has seen them', async () => {
+  const { id, stored } = await openPlan('Both rewrite a step', STEPS);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control} in euros');
+  const theirs = [STEPS[0]!, step('Pay by card in dollars')];
+  await changeElsewhere(id, theirs);
+  await userEvent.click(button('Save'));
+  await expect
+    .element(page.getByText('Nothing was saved: The same steps were changed', { exact: false }))
+    .toBeVisible();
+  expect((await stored())?.steps).toEqual(theirs);
+  await userEvent.click(page.getByText('The plan as it is now'));
+  await expect.element(page.getByText('2. Pay by card in dollars', { exact: false })).toBeVisible();
+  await expect.element(text).toHaveValue('1. Put a lamp into the cart\n2. Pay by card in euros');
+
+  await userEvent.click(button('Save'));
+  await expect.element(button('Edit steps')).toBeVisible();
+  expect((await stored())?.steps[1]?.text).toBe('Pay by card in euros');
+});
+
+test('steps that came too late for the service are a draft of their plan', async () => {
+  const { id } = await openPlan('Changed without the service', STEPS);
+  const steps = [...STEPS, step('Log out')];
+  appStore.set(overtakenStepsAtom, { [id]: { title: 'Changed without the service', steps, from: STEPS } });
+  await expect.element(page.getByText('Your steps are kept as a draft', { exact: false })).toBeVisible();
+  const from = '1. Put a lamp into the cart\n2. Pay by card';
+  expect(appStore.get(planDraftsAtom)[id]).toEqual({ from, text: `${from}\n3. Log out` });
+  expect(appStore.get(overtakenStepsAtom)).toEqual({});
+});
+
+test('a plan whose runs cannot be read does not count as never run', async () => {
+  const list = vi
+    .spyOn(getPlatform().data.testPlanRuns, 'list')
+    .mockRejectedValue(new Error('The web service answered 503'));
+  await openPlan('Its runs are out of reach', STEPS);
+  await expect.element(page.getByText('The runs could not be loaded')).toBeVisible();
+  await expect.element(page.getByText('Not run yet')).not.toBeInTheDocument();
+  list.mockRestore();
+  await userEvent.click(button('Try again'));
+  await expect.element(page.getByText('Not run yet')).toBeVisible();
+});
