@@ -68,7 +68,7 @@ test('the rows declare each channel of the protocol once, as the right kind', ()
   const rows = [logNotice, downloadError, ...Object.values(api).flatMap(member => Object.values(member))];
   const declared = rows.map(row => `${row.kind} ${row.channel}`);
   expect(declared.sort()).toEqual([...expected, 'notice log'].sort());
-  expect(declared).toHaveLength(142);
+  expect(declared).toHaveLength(143);
 });
 
 const words = (text: string) => text.split(/\s+/).filter(word => word !== '');
