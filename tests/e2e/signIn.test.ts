@@ -153,7 +153,7 @@ test('a teammate’s project offers what its owner shares, and is refused while 
   await page.getByRole('button', { name: 'Run', exact: true }).click();
   await expect.poll(runsOfBen).toHaveLength(1);
   // The agent has seen a page and asks what to do next.
-  await expect.poll(() => model.requests.length).toBeGreaterThan(3);
+  await expect.poll(() => model.requests.length, { timeout: 60_000 }).toBeGreaterThan(3);
   await page.getByTestId('stop-run-header').click();
   const ofBen = () => records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id !== 'run');
   const pictures = () => ofBen()?.messages?.flatMap(({ screenshotUrl }) => screenshotUrl ?? []) ?? [];

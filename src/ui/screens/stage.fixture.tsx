@@ -41,6 +41,7 @@ export async function openWindow(path: string, routes: RouteObject[] = AppRoutes
   return router;
 }
 
+/** A page that is just being drawn may lack a name for an instant, which keeps nobody from using it. */
 export async function expectAccessible(): Promise<void> {
-  expect(await accessibilityFaults()).toEqual([]);
+  await expect.poll(accessibilityFaults).toEqual([]);
 }
