@@ -19,7 +19,10 @@ export function keepReferences(
   kept: KeptReferences,
 ): void {
   renameAgain(after, kept);
+  const earlier = new Set(allIn(before).map(({ ref }) => ref));
   const living = new Set(allIn(after).map(({ ref }) => ref));
+  // Nearly always nothing was drawn anew.
+  if ([...living].every(ref => earlier.has(ref))) return;
   const signatures = new Signatures();
 
   const rename = (old: OutlineElement, node: OutlineElement): void => {
@@ -59,19 +62,21 @@ export function keepReferences(
         left.news.delete(node);
       }
     }
+    const ownerOf = new Map<string | undefined, OutlineElement>();
+    for (const old of left.olds) for (const { ref } of allIn(childrenOf(old))) ownerOf.set(ref, old);
     for (const node of left.news) {
-      const old = [...left.olds].find(each => each.role === node.role && sharesPart(each, node));
-      if (!old) continue;
-      rename(old, node);
-      left.olds.delete(old);
+      // To the driver, a row is another one as soon as a cell in it says something else.
+      const part = allIn(childrenOf(node)).find(({ ref }) => ref && ownerOf.has(ref));
+      const old = part && ownerOf.get(part.ref);
+      if (old?.role !== node.role || !left.olds.delete(old)) continue;
       left.news.delete(node);
+      rename(old, node);
       follow(childrenOf(old), childrenOf(node));
     }
-    for (const node of left.news) {
-      const alike = (other: OutlineElement) => other.role === node.role;
-      const [old, ...others] = [...left.olds].filter(alike);
-      if (!old || others.length > 0 || [...left.news].filter(alike).length > 1 || !isMostly(old, node))
-        continue;
+    const [oldRoles, newRoles] = [left.olds, left.news].map(nodes => Map.groupBy(nodes, ({ role }) => role));
+    for (const [role, [node, ...others]] of newRoles!) {
+      const [old, ...more] = oldRoles!.get(role) ?? [];
+      if (!old || !node || others.length + more.length > 0 || !isMostly(old, node)) continue;
       rename(old, node);
       follow(childrenOf(old), childrenOf(node));
     }
@@ -81,23 +86,24 @@ export function keepReferences(
 
 /** What was renamed before is known by that name, unless the first one of that name is back. */
 function renameAgain(outline: readonly OutlineNode[], kept: KeptReferences): void {
+  if (kept.size === 0) return;
   const all = allIn(outline);
   const living = new Set(all.map(({ ref }) => ref));
   for (const [known, own] of kept) if (living.has(known) || !living.has(own)) kept.delete(known);
   const names = new Map([...kept].map(([known, own]) => [own, known]));
-  for (const node of all) node.ref = names.get(node.ref ?? '') ?? node.ref;
+  for (const node of all) if (node.ref) node.ref = names.get(node.ref) ?? node.ref;
 }
 
 const elementsOf = (nodes: readonly OutlineNode[] = []): OutlineElement[] =>
   nodes.filter(node => typeof node !== 'string');
 
-const allIn = (nodes: readonly OutlineNode[]): OutlineElement[] =>
-  elementsOf(nodes).flatMap(node => [node, ...allIn(childrenOf(node))]);
-
-/** To the driver, a row is another one as soon as a cell in it says something else. */
-function sharesPart(old: OutlineElement, node: OutlineElement): boolean {
-  const refs = new Set(allIn(childrenOf(old)).flatMap(({ ref }) => ref ?? []));
-  return allIn(childrenOf(node)).some(({ ref }) => ref !== undefined && refs.has(ref));
+function allIn(nodes: readonly OutlineNode[], found: OutlineElement[] = []): OutlineElement[] {
+  for (const node of nodes) {
+    if (typeof node === 'string') continue;
+    found.push(node);
+    allIn(childrenOf(node), found);
+  }
+  return found;
 }
 
 const textsIn = ({ name, text, children }: OutlineElement): string[] => [
