@@ -23,6 +23,22 @@ test.each([
     },
   },
   {
+    what: 'an exact value among the words of its check',
+    store: 'testPlansV2',
+    damaged: {
+      steps: [{ type: 'verify', text: 'Price', criteria: [{ check: 'The price\n→ €999.00', strict: true }] }],
+    },
+    whole: {
+      steps: [
+        {
+          type: 'verify',
+          text: 'Price',
+          criteria: [{ check: 'The price', expectedValue: '€999.00', strict: true }],
+        },
+      ],
+    },
+  },
+  {
     what: 'a run of an unknown status, which never counts as passed',
     store: 'testPlanV2Runs',
     damaged: { status: 'fine', stepResults: [null, { stepIndex: 1, criteriaResults: [{ passed: 'yes' }] }] },

@@ -53,14 +53,25 @@ const recordsOf = (mends: Record<string, Mend>): Mend => {
 
 const madeAndChanged = { createdAt: time, updatedAt: time };
 
+const check = fields({ check: text('This check is damaged. Write it again.'), expectedValue: maybeText });
+
+/** Older editors left an exact value among the words when it had a line of its own, and no run ever compared it. */
+const withItsValue: Mend = value => {
+  const criterion = check(value) as { check: string; expectedValue?: string };
+  const lines = criterion.check.split('\n');
+  const [, exact] = /^\s*→\s*(\S.*)$/.exec(lines.at(-1)!) ?? [];
+  const words = lines.slice(0, -1).join('\n').trim();
+  return exact && words && !criterion.expectedValue
+    ? { ...criterion, check: words, expectedValue: exact.trim() }
+    : criterion;
+};
+
 const step = fields({
   type: oneOf('action', 'setup', 'verify'),
   // A step or a check that vanished in silence would let a run pass without it.
   text: text('This step is damaged. Write it again.'),
   verbatimInput: maybeText,
-  criteria: maybe(
-    listOf(fields({ check: text('This check is damaged. Write it again.'), expectedValue: maybeText })),
-  ),
+  criteria: maybe(listOf(withItsValue)),
   fileAssets: maybe(recordsOf({ storedPath: text(), originalName: text() })),
 });
 
