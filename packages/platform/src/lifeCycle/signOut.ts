@@ -9,8 +9,8 @@ import {
   clearCachedLocalStorage,
   clearSyncEntries,
   countSyncEntries,
+  deleteAccountRecords,
   deleteCloudCache,
-  deleteLocalDatabase,
   drainSyncQueue,
   leavePlace,
 } from '../records/index.ts';
@@ -50,13 +50,14 @@ async function endAgents(): Promise<void> {
 
 async function deleteEverything(): Promise<void> {
   const host = getDesktopApi();
-  for (const { id } of appStore.get(projectsAtom)) {
+  const projects = appStore.get(projectsAtom).map(({ id }) => id);
+  for (const id of projects) {
     await appStore.set(clearProjectDataAction, id);
     await host?.computerUse.clearProjectProfile(id);
   }
   await llmAccessService.clear();
   await host?.secrets.clearAllSecrets();
-  await Promise.all([deleteLocalDatabase(), deleteCloudCache(), clearSyncEntries(userId())]);
+  await Promise.all([deleteAccountRecords(projects), deleteCloudCache(), clearSyncEntries(userId())]);
   const user = userId();
   if (user) await leavePlace(user);
   clearCachedLocalStorage();

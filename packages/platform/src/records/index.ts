@@ -5,7 +5,7 @@
 // - Chats: `chatRepo`. Screens call `listMessages(id, { withOutlines: false })`.
 // - The stores beneath, hardly used yet: `projectsLocalRepo`, `chatRunRepo`, `memoryLocalRepo`, `testPlanLocalRepo`,
 //   `issueLocalRepo`, `labelLocalRepo`.
-// - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteCloudCache` and
+// - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteAccountRecords`, `deleteCloudCache` and
 //   `clearSyncEntries`.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
 // - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
@@ -33,6 +33,7 @@ export type {
 export * from './fileTags.ts';
 export {
   clearCachedLocalStorage,
+  deleteAccountRecords,
   deleteLocalDatabase,
   openLocalDatabase,
   othersHaveChats,

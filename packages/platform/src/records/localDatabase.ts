@@ -61,6 +61,23 @@ export async function deleteLocalDatabase(): Promise<void> {
   await Promise.all(databases.map(({ name }) => deleteDatabase(name)));
 }
 
+/**
+ * For the end of a sign-in. What somebody made here before there was a web service lies nowhere else, and stays. With one,
+ * only chats are kept here.
+ */
+export async function deleteAccountRecords(accountProjects: readonly string[]): Promise<void> {
+  const store = (name: string) => new RecordStore<{ id: string; projectId: string }>(LocalDatabase, name);
+  const stored = (await store('projects').list()).map(({ id }) => id);
+  const ownProjects = new Set(stored.filter(id => !accountProjects.includes(id)));
+  if (ownProjects.size === 0) return deleteLocalDatabase();
+  for (const { id, projectId } of await store('chatSessions').list()) {
+    if (ownProjects.has(projectId)) continue;
+    await store('chatMessages').deleteBy('sessionId', id);
+    await store('chatSessions').delete(id);
+  }
+  await deleteDatabase(UnfinishedDatabase.name);
+}
+
 /** Whether anybody else who uses this machine has chats in a project, and with them pictures and recordings. */
 export async function othersHaveChats(projectId: string): Promise<boolean> {
   const chatsIn = (place: string) =>

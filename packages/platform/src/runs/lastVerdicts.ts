@@ -1,6 +1,7 @@
 // What a plan's runs come to, for lists of hundreds of plans: two records a plan, read when somebody looks at it.
 import { isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, type Getter, type Setter } from 'jotai';
+import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { withReasonsOfBlocks } from './oldBlocks.ts';
@@ -10,7 +11,8 @@ export interface LastVerdict {
   newest?: TestPlanV2Run;
   /** The last run that says something of the app under test: those after it may have been stopped. */
   judged?: TestPlanV2Run;
-  isRead?: boolean;
+  /** In milliseconds. */
+  readAt?: number;
 }
 
 export const lastVerdictOf = atomPerKey((_testPlanId: string) => atom<LastVerdict>({}));
@@ -18,17 +20,22 @@ export const lastVerdictOf = atomPerKey((_testPlanId: string) => atom<LastVerdic
 /** Enough to come to a verdict behind a row of runs that had none. */
 const READ_AT_ONCE = 50;
 
+/** Where others run the same plans, what was read a while ago may be a pass that has failed since. */
+const FRESH_MS = 30_000;
+const isFresh = ({ readAt }: LastVerdict): boolean =>
+  readAt !== undefined && (!getWebClient() || Date.now() - readAt < FRESH_MS);
+
 let reading: Promise<unknown> = Promise.resolve();
 
-/** Reads it once, one plan after the other: who scrolls through a long list asks for many. Never fails. */
+/** Reads one plan after the other: who scrolls through a long list asks for many. Never fails. */
 export const readLastVerdictAction = atom(null, (get, set, testPlanId: string): Promise<void> => {
   const read = async () => {
-    if (get(lastVerdictOf(testPlanId)).isRead) return;
+    if (isFresh(get(lastVerdictOf(testPlanId)))) return;
     try {
       const limit = String(READ_AT_ONCE);
       const runs = await getPlatform().data.testPlanRuns.list({ testPlanId, limit });
       for (const run of await withReasonsOfBlocks(runs)) noteVerdict(get, set, run);
-      set(lastVerdictOf(testPlanId), known => ({ ...known, isRead: true }));
+      set(lastVerdictOf(testPlanId), known => ({ ...known, readAt: Date.now() }));
     } catch (error) {
       console.warn('[runs] How a plan stands could not be read:', error);
     }

@@ -13,17 +13,22 @@ interface StandingMarkProps {
   children?: ReactNode;
 }
 
-/** For a plan in a list. What its runs came to is read when the mark comes into view. */
+/** For a plan in a list. What its runs came to is read when the mark comes into view, and when the user is back. */
 export function StandingMark({ planId, standing, size = 16, children }: StandingMarkProps) {
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {
+    const read = () => void appStore.set(readLastVerdictAction, planId);
     const observer = new IntersectionObserver(entries => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
-      void appStore.set(readLastVerdictAction, planId);
+      read();
+      addEventListener('focus', read);
     });
     observer.observe(place.current!);
-    return () => observer.disconnect();
+    return () => {
+      observer.disconnect();
+      removeEventListener('focus', read);
+    };
   }, [planId]);
   return (
     <span ref={place} className={styles.mark}>
