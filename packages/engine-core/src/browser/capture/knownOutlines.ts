@@ -13,6 +13,12 @@ export interface ShownDocument {
   documentId: string | undefined;
 }
 
+interface NamedDocument {
+  documentId: string;
+  outline: readonly OutlineNode[];
+  kept: KeptReferences;
+}
+
 export interface NamedThing {
   role: string;
   name: string;
@@ -41,28 +47,27 @@ export class KnownOutlines {
   private isForAgent = true;
   /** What each reference has stood for, where nothing else was called so. */
   private readonly named = new Map<string, NamedThing>();
-  /** By document: whoever comes back to a tab finds everything as it was called there. */
-  private readonly documents = new Map<string, { outline: readonly OutlineNode[]; kept: KeptReferences }>();
+  /** By tab: whoever comes back to one finds everything as it was called there. */
+  private readonly tabs = new WeakMap<Page, NamedDocument>();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
   }
 
   /** To be called with each outline before anybody reads it. */
-  keepReferences(outline: readonly OutlineNode[], { documentId }: ShownDocument): void {
+  keepReferences(outline: readonly OutlineNode[], { page, documentId }: ShownDocument): void {
     if (!documentId) return;
-    const { kept = new Map(), outline: before = [] } = this.documents.get(documentId) ?? {};
-    keepReferences(before, outline, kept);
-    this.documents.set(documentId, { outline, kept });
+    const known = this.tabs.get(page);
+    const isSame = known?.documentId === documentId;
+    const kept: KeptReferences = isSame ? known.kept : new Map();
+    keepReferences(isSame ? known.outline : [], outline, kept);
+    this.tabs.set(page, { documentId, outline, kept });
   }
 
   /** What the driver calls it. */
   ownReference(known: string): string {
-    return this.documents.get(this.documentId ?? '')?.kept.get(known) ?? known;
-  }
-
-  private isShown({ page, documentId }: ShownDocument): boolean {
-    return this.shown?.page === page && this.shown.documentId === documentId;
+    const tab = this.shown && this.tabs.get(this.shown.page);
+    return tab?.kept.get(known) ?? known;
   }
 
   /** References of all controls that the last outline calls by this name. */
@@ -138,7 +143,7 @@ export class KnownOutlines {
     shown: ShownDocument,
     full: boolean,
   ): Pick<EnvState, 'aiSnapshot' | 'snapshotKind'> {
-    const isSame = this.isShown(shown);
+    const isSame = this.shown?.page === shown.page && this.shown.documentId === shown.documentId;
     const { isForAgent } = this;
     const known = isSame ? this.last : [];
     if (!isSame) this.named.clear();

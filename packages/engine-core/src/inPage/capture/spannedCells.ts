@@ -4,6 +4,7 @@
 /** Cells that stand elsewhere than their place in the row tells, with their columns counted from 1. */
 export function* spannedCells(): Generator<{ cell: Element; column: string }> {
   for (const table of document.querySelectorAll('table')) {
+    if (!table.querySelector('[colspan], [rowspan]')) continue;
     /** For how many more rows a cell from above takes up each column. */
     let taken: number[] = [];
     for (const row of table.rows) {
