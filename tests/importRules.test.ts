@@ -31,7 +31,7 @@ const ENGINE = 'packages/engine-core/src';
 /** What these parts of the engine may import of it. What a text says depends on nothing that agents do. */
 const ENGINE_LAYERS: Record<string, string[]> = {
   reading: [],
-  grading: ['reading', 'llm', 'contracts', 'errors', 'featureFlags.ts'],
+  grading: ['reading', 'llm', 'contracts', 'errors', 'ground'],
 };
 
 test.each(Object.entries(ENGINE_LAYERS))('%s imports of the engine only [%s]', (layer, parts) => {

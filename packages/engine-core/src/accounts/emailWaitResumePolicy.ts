@@ -1,5 +1,5 @@
 // How long agents wait for a verification email, and what the user can say to it.
-import { resolvePositiveIntEnv } from '../env.ts';
+import { resolvePositiveIntEnv } from '../ground/env.ts';
 
 /** In a child's summary: it waits for a verification email. */
 export const EMAIL_WAIT_MARKER = '[email-wait]';

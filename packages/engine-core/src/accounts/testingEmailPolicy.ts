@@ -1,7 +1,7 @@
 // Which e-mail address a session's agents sign up with, and when it takes the place of an address they type.
 // Nothing here calls `extractFirstEmail`.
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
-import { credentialGuardEnabled } from '../featureFlags.ts';
+import { credentialGuardEnabled } from '../ground/featureFlags.ts';
 import { textOf } from '../reading/words.ts';
 import { describesLoginIdentityFailure, indicatesEmailVerificationIntent } from './testingEmailIntent.ts';
 

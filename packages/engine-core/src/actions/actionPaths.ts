@@ -1,5 +1,4 @@
 import type { ChatSession, SessionConfig, TraceEntry } from '@zorvanta/shared-types';
-import { unlessAborted } from '../abort.ts';
 import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
 import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
 import { browserActionsOf } from '../contracts/actionKinds.ts';
@@ -14,6 +13,7 @@ import type {
 } from '../contracts/loop.ts';
 import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
+import { unlessAborted } from '../ground/abort.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isFileProtocolUrl } from '../scope/navigationScope.ts';
 import { placesIn } from '../scope/userPlaces.ts';

@@ -1,5 +1,4 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
-import { unlessAborted } from '../abort.ts';
 import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
@@ -20,12 +19,13 @@ import type {
 import type { ActionExecution, BrowserActionContext, IBrowserActionExecutor } from '../contracts/loop.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
-import type { TypedEmitter } from '../emitter.ts';
 import { CredentialRejectedError, recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { unlessAborted } from '../ground/abort.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
+import { resolveTokens } from '../ground/textTokens.ts';
 import { textOf } from '../reading/words.ts';
 import { sanitizeArgs } from '../sinks/sinkEvents.ts';
-import { resolveTokens } from '../textTokens.ts';
 import { formatActionName, injectProjectIdIfCredentialAction } from '../tools/browserTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { browserActionErrorMessage, classifyBrowserActionError } from './browserActionErrors.ts';

@@ -2,7 +2,7 @@
 import { actionsOf, browserActionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState, EnvStateMetadata, ScriptResult } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
-import { canvasStrategyEnabled } from '../featureFlags.ts';
+import { canvasStrategyEnabled } from '../ground/featureFlags.ts';
 
 const CANVAS_COORDINATE_ACTIONS: ReadonlySet<string> = new Set([
   ...browserActionsOf('click', 'menu'),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getPlatformInfo } from '../hostPlatform.ts';
+import { getPlatformInfo } from '../ground/hostPlatform.ts';
 import { fakeBrowser } from './agent.fixture.ts';
 import { type InitialBrowserStateOptions, resolveInitialBrowserState } from './initialBrowserState.ts';
 

@@ -1,5 +1,5 @@
 import type { BrowserSessionConfig, EnvState, IComputerUseService } from '../contracts/browserService.ts';
-import { getPlatformInfo } from '../hostPlatform.ts';
+import { getPlatformInfo } from '../ground/hostPlatform.ts';
 import { extractFirstUrl, extractUrlFromMemory } from '../tools/browserTools.ts';
 import { withoutNamedSecrets } from './namedSecrets.ts';
 

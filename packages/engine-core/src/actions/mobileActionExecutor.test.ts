@@ -2,7 +2,7 @@ import type { MobileConfig, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
-import { TypedEmitter } from '../emitter.ts';
+import { TypedEmitter } from '../ground/emitter.ts';
 import { MobileActionExecutor } from './mobileActionExecutor.ts';
 
 const APP = 'com.shop.app';

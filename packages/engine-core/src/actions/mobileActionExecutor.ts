@@ -1,5 +1,4 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
-import { pause } from '../abort.ts';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import { kindOf } from '../contracts/actionKinds.ts';
 import type {
@@ -11,9 +10,10 @@ import type {
 import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
-import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { resolveTokens } from '../textTokens.ts';
+import { pause } from '../ground/abort.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
+import { resolveTokens } from '../ground/textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';

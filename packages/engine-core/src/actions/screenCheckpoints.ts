@@ -1,6 +1,6 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { RuntimeHooks } from '../contracts/runtime.ts';
-import { pageKey } from '../explorer/text.ts';
+import { pageKey } from '../reading/urls.ts';
 import { OBSERVATION_STATE_CHANGING_WEB_ACTIONS } from '../tools/browserTools.ts';
 import { isMobileAction, OBSERVATION_STATE_CHANGING_MOBILE_ACTIONS } from '../tools/mobileTools.ts';
 

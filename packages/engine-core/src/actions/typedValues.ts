@@ -10,7 +10,7 @@ import {
   writtenText,
 } from '../accounts/testingEmailPolicy.ts';
 import type { CapturedTypedInput, ToolCall, ToolResponse } from '../contracts/loop.ts';
-import { verbatimInputPinEnabled } from '../featureFlags.ts';
+import { verbatimInputPinEnabled } from '../ground/featureFlags.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
 import { isCredentialAction } from '../tools/browserTools.ts';
 

@@ -17,7 +17,7 @@ import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import type { RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { killSwitchDisabled } from '../featureFlags.ts';
+import { killSwitchDisabled } from '../ground/featureFlags.ts';
 import type { EmailState } from '../runtime/emailState.ts';
 
 interface Logger {

@@ -5,7 +5,7 @@ import type {
   CredentialRoleOverride,
   TestPlanRecord,
 } from '@zorvanta/shared-types';
-import type { TypedEmitter } from '../emitter.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
 import type { IComputerUseService } from './browserService.ts';
 import type { ITestAssetStorageService } from './files.ts';
 import type { GradingJudges } from './grading.ts';

@@ -1,8 +1,8 @@
 // The life of a turn, whatever its work is: one at a time, stopped at any moment, and never without an end.
 import type { ChatSession, TestingEmailPolicy, TraceEntry } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pause } from '../abort.ts';
 import type { SessionModels } from '../contracts/coordinator.ts';
+import { pause } from '../ground/abort.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallOptions } from '../llm/modelClient.ts';
 import { cardsOf } from './chat/cards.ts';

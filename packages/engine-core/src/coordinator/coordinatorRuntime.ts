@@ -1,14 +1,14 @@
 import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
-import { within } from '../abort.ts';
 import { typedPasswordsIn } from '../accounts/typedAccounts.ts';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { loopVisionEscalationChatEnabled } from '../featureFlags.ts';
+import { within } from '../ground/abort.ts';
+import { loopVisionEscalationChatEnabled } from '../ground/featureFlags.ts';
+import { type MessageHost, postUserMessage } from '../ground/postMessage.ts';
 import type { LanguageModel, ToolSet } from '../llm/modelClient.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';
-import { type MessageHost, postUserMessage } from '../runtime/postMessage.ts';
 import { COORDINATOR_TOOL_SET, saveVerifiedMemory } from '../tools/coordinatorToolDefs.ts';
 import { toToolSet } from '../tools/defineTool.ts';
 import { answeredBesideWork } from './answers/besideWork.ts';

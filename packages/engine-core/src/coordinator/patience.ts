@@ -1,4 +1,4 @@
-import { unlessAborted } from '../abort.ts';
+import { unlessAborted } from '../ground/abort.ts';
 
 type Call = (...args: unknown[]) => unknown;
 

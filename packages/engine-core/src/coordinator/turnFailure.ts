@@ -2,7 +2,7 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../errors/llmErrorText.ts';
 import { contextLimitSummaryMessage, isContextLimitErrorMessage } from '../errors/modelErrors.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import type { LeadAgent } from './lead.ts';
 
 /** What the user reads of a turn that an error ended. Never fails. */

@@ -1,7 +1,7 @@
 // A turn from its beginning to its end, which comes whatever happens in between.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { pause } from '../abort.ts';
 import { listTestAccounts } from '../accounts/testAccounts.ts';
+import { pause } from '../ground/abort.ts';
 import { emitSessionEnd, emitSessionStart } from '../runtime/sessionRecords.ts';
 import { logLatency } from './chat/latency.ts';
 import { restorePendingScope } from './chat/pendingScope.ts';

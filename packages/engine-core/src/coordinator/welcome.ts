@@ -1,5 +1,5 @@
 import type { ChatSession } from '@zorvanta/shared-types';
-import { postUserMessage } from '../runtime/postMessage.ts';
+import { postUserMessage } from '../ground/postMessage.ts';
 import { ensureUrlProtocol } from '../scope/navigationScope.ts';
 import { discoverAndTest } from './carryOut.ts';
 import { noteRouting } from './chat/routing.ts';

@@ -2,7 +2,7 @@
 // to occur in what the runtime itself saw.
 import type { RevealedFact } from '@zorvanta/shared-types';
 import type { EvidenceAction } from '../contracts/loop.ts';
-import { killSwitchEnabled } from '../featureFlags.ts';
+import { killSwitchEnabled } from '../ground/featureFlags.ts';
 import { pinPresentInPage } from '../reading/citations.ts';
 import { readOutline } from '../reading/outline.ts';
 

@@ -8,11 +8,11 @@ import {
 import { hasEmailVerificationCapability } from '../accounts/testingEmailPolicy.ts';
 import type { ExplorerResult, UserPause } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import { resumeInputAskUserEnabled } from '../featureFlags.ts';
-import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from '../pausedTaskResumePolicy.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { resumeInputAskUserEnabled } from '../ground/featureFlags.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
+import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from './pausedTaskResumePolicy.ts';
 import { partialFindings } from './result.ts';
 import type { Explorer } from './types.ts';
 

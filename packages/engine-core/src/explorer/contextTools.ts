@@ -3,9 +3,9 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { addMessage } from '../ground/postMessage.ts';
 import { buildJournalRecallBlock } from '../memory/recallContext.ts';
 import { credentialToolName, describeCredential } from '../prompts/memorySection.ts';
-import { addMessage } from '../runtime/postMessage.ts';
 import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
 import { fuzzyMatch, truncateObservationString } from './text.ts';

@@ -18,9 +18,9 @@ import {
 import { listTestAccounts } from '../accounts/testAccounts.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { credentialToolName } from '../prompts/memorySection.ts';
 import { section } from '../prompts/section.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import type { CredentialRoleSelection, Explorer } from './types.ts';
 

@@ -1,7 +1,8 @@
 // The pages an Explorer has seen, for turns that end without its own list of them.
 import type { DiscoveredArea } from '../contracts/explorer.ts';
+import { pageKey } from '../reading/urls.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
-import { discoveryAreaKey, pageKey } from './text.ts';
+import { discoveryAreaKey } from './text.ts';
 import type { Explorer, ObservationCheckpoint } from './types.ts';
 
 const MAX_DESCRIPTION_CHARS = 200;

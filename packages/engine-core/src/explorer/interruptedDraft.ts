@@ -1,7 +1,7 @@
 import type { TraceEntry } from '@zorvanta/shared-types';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
-import { killSwitchDisabled } from '../featureFlags.ts';
+import { killSwitchDisabled } from '../ground/featureFlags.ts';
 import { isFunctionCallPart } from '../trace/parts.ts';
 import { readTurns } from '../trace/turns.ts';
 import type { Explorer } from './types.ts';

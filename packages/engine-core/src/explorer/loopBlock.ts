@@ -9,7 +9,7 @@ import {
   describeClickHandlerEvidence,
   describeClickTarget,
 } from '../evidence/loopBlockAttribution.ts';
-import { loopBlockAttributionEnabled } from '../featureFlags.ts';
+import { loopBlockAttributionEnabled } from '../ground/featureFlags.ts';
 import { lookAtPage, photographPhone } from '../issues/issueCapture.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
 import type { Explorer } from './types.ts';

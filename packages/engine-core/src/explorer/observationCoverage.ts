@@ -5,10 +5,10 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
+import { resolveTokens } from '../ground/textTokens.ts';
 import { compareAmounts } from '../reading/money.ts';
 import { numbersIn } from '../reading/numbers.ts';
 import { mentions, unifyQuotes } from '../reading/words.ts';
-import { resolveTokens } from '../textTokens.ts';
 import { normalizeObservationCoverageText } from './text.ts';
 import type { Explorer, LoggedObservation } from './types.ts';
 

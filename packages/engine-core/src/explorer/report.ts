@@ -3,7 +3,7 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { addMessage } from '../runtime/postMessage.ts';
+import { addMessage } from '../ground/postMessage.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { askAboutEmptyInbox } from './emailGates.ts';

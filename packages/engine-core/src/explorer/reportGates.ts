@@ -1,10 +1,11 @@
 // The gates that may send a report back or end the turn otherwise than the agent says.
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCallResult, ToolResponse } from '../contracts/loop.ts';
+import { stripWaitToolCoaching } from '../errors/waitToolCoaching.ts';
 import { findUnresolvedVerificationConflict } from '../evidence/verificationGate.ts';
-import { verifyGatedDoneEnabled } from '../featureFlags.ts';
+import { verifyGatedDoneEnabled } from '../ground/featureFlags.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { verificationConflictClearedByTransientFeedback } from '../issues/issueRejection.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import {
   buildCompoundStepInstruction,
@@ -15,7 +16,6 @@ import {
   validateDraftPlanSteps,
 } from '../tools/planStepValidation.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
-import { stripWaitToolCoaching } from '../waitToolCoaching.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { withSavableSteps } from './draftSanitizing.ts';

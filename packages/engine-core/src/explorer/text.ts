@@ -1,5 +1,6 @@
 // Small rules about the texts that an Explorer reads and writes.
-import { transientAnnotationLinesContainPositiveFeedback } from '../trace/transientAnnotations.ts';
+import { pageKey } from '../reading/urls.ts';
+import { withoutTrailing } from '../reading/words.ts';
 
 /** Takes out the marks that hidden secrets left behind, for texts that people read. */
 export function redactPII(text: string | null | undefined): string {
@@ -14,15 +15,6 @@ export function fuzzyMatch(query: string, text: string): boolean {
     .filter(word => word.length > 2);
   const searched = text.toLowerCase();
   return words.length > 0 && words.every(word => searched.includes(word));
-}
-
-/** What two addresses of the same page have in common; nothing for a text that is no web address. */
-export function pageKey(address: string): string | undefined {
-  const url = URL.parse(address);
-  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
-  // Some applications keep their page in the fragment, and all their pages would pass for one.
-  const route = /^#!?\//.test(url.hash) ? url.hash : '';
-  return url.origin + withoutTrailing('/', url.pathname) + withoutTrailing('/', route);
 }
 
 /** Equal for two names of one area; nothing for an empty one. */
@@ -50,16 +42,5 @@ export function normalizeObservationCoverageText(value: string): string {
     .toLowerCase();
 }
 
-/** The page showed, if only for a moment, that something had worked. */
-export const pageSnapshotContainsTransientFeedback = (snapshot: string | undefined): boolean =>
-  transientAnnotationLinesContainPositiveFeedback(snapshot, normalizeObservationCoverageText);
-
 export const truncateObservationString = (value: unknown, maxLength: number): string =>
   typeof value === 'string' ? value.trim().slice(0, maxLength) : '';
-
-// No pattern: one that looks for the end of a text tries every run of these marks on its way there.
-function withoutTrailing(marks: string, text: string): string {
-  let end = text.length;
-  while (end > 0 && marks.includes(text[end - 1]!)) end -= 1;
-  return text.slice(0, end);
-}

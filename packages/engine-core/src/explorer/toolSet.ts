@@ -4,7 +4,7 @@ import { hasReadableInbox } from '../accounts/testingEmailPolicy.ts';
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { ToolSet } from '../llm/modelClient.ts';
-import { refsFromAttachments } from '../sourceDocumentReader.ts';
+import { refsFromAttachments } from '../runtime/sourceDocumentReader.ts';
 import {
   AGENT_TOOL_SET,
   AGENT_TOOL_SET_SNAPSHOT_ONLY,

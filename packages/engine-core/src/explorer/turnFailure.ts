@@ -11,7 +11,7 @@ import {
 } from '../errors/modelErrors.ts';
 import { describePageBlock, type PageBlock } from '../errors/pageBlocks.ts';
 import { extractPreflightReason, recoverPreflightError } from '../errors/preflightErrors.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { tellPageBlock } from '../runtime/tellPageBlock.ts';
 import { trimDanglingToolCalls } from '../trace/upkeep.ts';
 import { partialFindings } from './result.ts';

@@ -10,9 +10,9 @@ import type {
 import { seedSessionAuthProfile } from '../accounts/browserProfile.ts';
 import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { isExperimentEnabled } from '../featureFlags.ts';
+import { isExperimentEnabled } from '../ground/featureFlags.ts';
+import { postUserMessage } from '../ground/postMessage.ts';
 import { buildAttachmentParts, stripOldFileAttachments } from '../runtime/attachments.ts';
-import { postUserMessage } from '../runtime/postMessage.ts';
 import { emitSessionStart } from '../runtime/sessionRecords.ts';
 import {
   readMobileStartState,

@@ -4,16 +4,16 @@ import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
+import { answer, textArgument } from '../runtime/toolAnswer.ts';
+import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
+import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
+import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
 import {
   classifyWaitStreakKind,
   deriveWaitingForFromIntent,
   NAVIGATE_TRIGGER_TOOLS,
   waitEscalateMs,
-} from '../pausedTaskResumePolicy.ts';
-import { answer, textArgument } from '../runtime/toolAnswer.ts';
-import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
-import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
-import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
+} from './pausedTaskResumePolicy.ts';
 import type { Explorer } from './types.ts';
 
 /** They only look, so the agent is still waiting. */

@@ -18,12 +18,14 @@ import {
   emptyEvidenceRejectionInstruction,
   shouldRejectEmptyEvidenceIssueReport,
 } from '../evidence/issueEvidenceGate.ts';
-import { pageSnapshotContainsTransientFeedback } from '../explorer/text.ts';
-import { killSwitchDisabled, valueGroundingEnforced } from '../featureFlags.ts';
+import { killSwitchDisabled, valueGroundingEnforced } from '../ground/featureFlags.ts';
 import { sentencesOf } from '../reading/clauses.ts';
 import { readOutline } from '../reading/outline.ts';
 import { answer } from '../runtime/toolAnswer.ts';
-import { describesTransientFeedbackVerification } from '../trace/transientAnnotations.ts';
+import {
+  describesTransientFeedbackVerification,
+  transientAnnotationLinesContainPositiveFeedback,
+} from '../trace/transientAnnotations.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
 import { hasHadItsSay, isRepetition, reconsider } from './refusedIssues.ts';
@@ -126,7 +128,7 @@ function hasObservedTransientFeedbackEvidence(actions: readonly EvidenceAction[]
   if (lastClick < 0) return false;
   return actions
     .slice(lastClick + 1)
-    .some(({ pageSnapshot }) => pageSnapshotContainsTransientFeedback(pageSnapshot));
+    .some(({ pageSnapshot }) => transientAnnotationLinesContainPositiveFeedback(pageSnapshot));
 }
 
 /** Whether a failed check was for a message that the page did show, but only for a moment. */

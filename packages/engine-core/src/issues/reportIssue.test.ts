@@ -3,13 +3,13 @@ import { expect, test, vi } from 'vitest';
 import { WrittenSecrets } from '../actions/writtenSecrets.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
 import type { EvidenceAction, ToolCallContext } from '../contracts/loop.ts';
+import { describeHungPage } from '../errors/lostPage.ts';
 import type { ExplorerRuntime } from '../explorer/explorerRuntime.ts';
 import { askAboutRefusedIssues } from '../explorer/reportGates.ts';
 import { ExplorerTurn } from '../explorer/types.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
 import { LoopEvidence } from '../loop/loopEvidence.ts';
-import { describeHungPage } from '../lostPage.ts';
 import { callTool, say } from '../runtime/runtime.fixture.ts';
 import {
   maybeRejectBlockedNegativeState,

@@ -12,7 +12,7 @@ import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '
 import { messageOf } from '../errors/errorText.ts';
 import { deniesSomething } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
-import { messageHostOf, postModelMessage } from '../runtime/postMessage.ts';
+import { messageHostOf, postModelMessage } from '../ground/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';

@@ -9,9 +9,9 @@ import type {
   LanguageModelV3ToolCall,
 } from '@ai-sdk/provider';
 import { APICallError, asSchema, createIdGenerator, jsonSchema, type Schema } from 'ai';
-import { pause, unlessAborted } from '../abort.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { LONGEST_LIMIT_MS, mayPass, waitAskedFor } from '../errors/providerLimits.ts';
+import { pause, unlessAborted } from '../ground/abort.ts';
 import type { AiToolDefinition } from '../tools/defineTool.ts';
 import {
   type AssistantModelMessage,

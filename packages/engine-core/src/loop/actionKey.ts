@@ -1,7 +1,7 @@
 // When two calls count as the same action, although a model rarely repeats itself to the letter.
 import { actionsOf, browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall } from '../contracts/loop.ts';
-import { checksum } from '../runtime/quickHash.ts';
+import { checksum } from '../reading/quickHash.ts';
 import { actionFingerprint } from './actionFingerprint.ts';
 
 /** Give time to the app. */

@@ -9,8 +9,8 @@ import type {
   ProgressMilestone,
 } from '../contracts/guards.ts';
 import type { LoopDetectorUpdate, ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import { quickHash } from '../reading/quickHash.ts';
 import { textOf } from '../reading/words.ts';
-import { quickHash } from '../runtime/quickHash.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { buildKey, LEAVES_NO_TRACE, LOOKS, WAITS } from './actionKey.ts';
 import { loopStopMessages, loopWarnings } from './loopMessages.ts';

@@ -1,8 +1,8 @@
 import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { pageKey } from '../explorer/text.ts';
-import { lossIn } from '../lostPage.ts';
+import { lossIn } from '../errors/lostPage.ts';
+import { pageKey } from '../reading/urls.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { retainEvidencePageSnapshot } from '../trace/snapshotTexts.ts';

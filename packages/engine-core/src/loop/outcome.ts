@@ -2,7 +2,7 @@
 import { readableTexts } from '../actions/readableTexts.ts';
 import type { EnvStateMetadata, PageChange } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { pageKey } from '../explorer/text.ts';
+import { pageKey } from '../reading/urls.ts';
 import { textOf, withoutNumbers } from '../reading/words.ts';
 import { canvasPixelProgressEnabled, hashScreenshotSample } from '../supervision/canvasProgress.ts';
 import { isBrowserAction } from '../tools/browserTools.ts';

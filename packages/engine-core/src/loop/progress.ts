@@ -1,7 +1,7 @@
 import type { PageChange } from '../contracts/browserService.ts';
 import type { ProgressMilestone } from '../contracts/guards.ts';
+import { checksum } from '../reading/quickHash.ts';
 import { withoutNumbers } from '../reading/words.ts';
-import { checksum } from '../runtime/quickHash.ts';
 import { isTicking, type Outcome } from './outcome.ts';
 
 export interface Gain {

@@ -3,9 +3,9 @@ import type { InlineDataPart, TraceEntry } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { isOddRefusal } from '../errors/llmErrorText.ts';
 import { isContextLimitErrorMessage, refusesPicture } from '../errors/modelErrors.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import type { ModelAnswer } from '../llm/modelClient.ts';
 import { readsPictures, shrunkPicture } from '../llm/pictures.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
 import { isInlineDataPart } from '../trace/parts.ts';
 import type { LoopHost } from './loopHost.ts';
 

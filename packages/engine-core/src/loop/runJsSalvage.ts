@@ -1,6 +1,6 @@
 // A discovery run that reads the same page by script over and over ends with what the page shows, not with nothing.
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { extractVisibleControlsFromSnapshot } from '../trace/snapshotTexts.ts';
 import { captureScreen, type LoopEnd, type LoopRun, pictureParts } from './loopRun.ts';
 

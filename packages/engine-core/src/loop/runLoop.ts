@@ -1,9 +1,9 @@
 // The loop that all agents share: ask the model, run the tools it calls, and again, until somebody has the last word.
 import { newId } from '@zorvanta/shared-types';
 import type { RunLoopOptions, RunLoopResult } from '../contracts/loop.ts';
-import { processMemory } from '../env.ts';
+import { processMemory } from '../ground/env.ts';
+import { addMessage, postModelMessage } from '../ground/postMessage.ts';
 import type { ModelAnswer } from '../llm/modelClient.ts';
-import { addMessage, postModelMessage } from '../runtime/postMessage.ts';
 import { modelToGeminiMessages } from '../trace/messageAdapter.ts';
 import { stripOldPageSnapshots, stripOldScreenshots } from '../trace/upkeep.ts';
 import { endedByBackstop } from './backstopCheck.ts';

@@ -3,8 +3,8 @@
 import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallAnswer, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
+import { addMessage } from '../ground/postMessage.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
-import { addMessage } from '../runtime/postMessage.ts';
 import { maybeStartSupervisorEvaluation } from '../supervision/periodicSupervisor.ts';
 import { buildVetoResponse, steeringVetoEnabled } from '../supervision/steeringVeto.ts';
 import { applySupervisorVerdict } from '../supervision/verdictApplication.ts';

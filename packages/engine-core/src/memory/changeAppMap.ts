@@ -1,6 +1,6 @@
 import type { AppMap } from '@zorvanta/shared-types';
-import { pause } from '../abort.ts';
 import type { AppMapRepo } from '../contracts/services.ts';
+import { pause } from '../ground/abort.ts';
 import { EMPTY_APP_MAP } from './appMap.ts';
 
 /** The latest change of each project's map. */

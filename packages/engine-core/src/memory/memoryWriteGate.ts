@@ -1,7 +1,7 @@
 // How much an agent may add to a project's memory by itself.
 import { DEFAULT_THRESHOLD, isDuplicateMemory } from './memoryDedup.ts';
 
-export { memoryWritebackEnabled } from '../featureFlags.ts';
+export { memoryWritebackEnabled } from '../ground/featureFlags.ts';
 
 export const FROZEN_NEAR_DUP_THRESHOLD = DEFAULT_THRESHOLD;
 export const PROVISIONAL_MEMORY_WRITE_CAP_PER_RUN = 3;

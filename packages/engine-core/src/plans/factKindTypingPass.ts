@@ -5,8 +5,8 @@ import { z } from 'zod';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { killSwitchEnabled } from '../featureFlags.ts';
 import { isAuthoredFactKind } from '../grading/screens/escalation.ts';
+import { killSwitchEnabled } from '../ground/featureFlags.ts';
 import { askForAnswer, escapeMarkup } from '../llm/askForAnswer.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
 

@@ -1,8 +1,9 @@
 // Whether a passing grade really saw the value that its check pins. Models copy the value from the plan and call it seen, so
 // a pass has to cite it.
 import type { CriterionResult, PlanCriterion } from '@zorvanta/shared-types';
-import { killSwitchDisabled } from '../featureFlags.ts';
 import { compareNote, compareTyped } from '../grading/values/compareTyped.ts';
+import { killSwitchDisabled } from '../ground/featureFlags.ts';
+import { resolveTokens } from '../ground/textTokens.ts';
 import { checkTextAssertsAbsence, wantsValueGone } from '../reading/absence.ts';
 import { citationSubstantiates } from '../reading/citations.ts';
 import { expectedEndsWithCountryName, foldCountryTokens } from '../reading/countryFold.ts';
@@ -10,7 +11,6 @@ import { amountOf, compareAmounts } from '../reading/money.ts';
 import { denialsIn, isDeniedAt, matcherOf } from '../reading/negation.ts';
 import { runsIn, tokensOf } from '../reading/tokens.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
-import { resolveTokens } from '../textTokens.ts';
 import { type ReportedGrade, renderedCheckMatchesCriterion } from './planCriteria.ts';
 
 /** The pinned value with this run's tokens; none when the check pins nothing. */

@@ -1,9 +1,9 @@
 // The checks of a plan on their way to the model, and its grades on their way back. Grades name their check by the number
 // that the plan printed; models miscount, and then the text that they repeat tells which check they mean.
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { resolveTokens } from '../ground/textTokens.ts';
 import { wantsValueGone } from '../reading/absence.ts';
 import { textOf } from '../reading/words.ts';
-import { resolveTokens } from '../textTokens.ts';
 import { contentTokens } from './userChecks.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 

@@ -3,7 +3,7 @@ import type { AttachmentMeta, PlanStep } from '@zorvanta/shared-types';
 import type { IAttachmentStorageService } from '../contracts/files.ts';
 import type { ChatRepo } from '../contracts/services.ts';
 import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
-import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../featureFlags.ts';
+import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../ground/featureFlags.ts';
 import { storedPathOf } from '../runtime/attachments.ts';
 import type { RuntimeLog } from '../runtime/runtimeLog.ts';
 import { type PinArgs, pinVerbatimInputStepsWithDiagnostics } from './verbatimInputPin.ts';

@@ -1,5 +1,5 @@
 import type { TestingEmailPolicy } from '@zorvanta/shared-types';
-import { credentialGuardEnabled } from '../featureFlags.ts';
+import { credentialGuardEnabled } from '../ground/featureFlags.ts';
 import { section } from './section.ts';
 
 export interface EmailPromptOptions {

@@ -1,4 +1,5 @@
 // The addresses that a text names, and when two of them are the same.
+import { withoutTrailing } from './words.ts';
 
 const ADDRESS = '[^\\s"\'`<>()[\\]{}]';
 const URL_LITERAL = new RegExp(
@@ -43,3 +44,12 @@ export const normalizeProductHost = (host: string): string =>
     .toLowerCase()
     .replace(/\.$/, '')
     .replace(/^www\./, '');
+
+/** What two addresses of the same page have in common; nothing for a text that is no web address. */
+export function pageKey(address: string): string | undefined {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  // Some applications keep their page in the fragment, and all their pages would pass for one.
+  const route = /^#!?\//.test(url.hash) ? url.hash : '';
+  return url.origin + withoutTrailing('/', url.pathname) + withoutTrailing('/', route);
+}

@@ -70,3 +70,10 @@ function isInNumber(text: string, position: number): boolean {
 }
 
 const isDigit = (character = ''): boolean => character >= '0' && character <= '9';
+
+// No pattern: one that looks for the end of a text tries every run of these marks on its way there.
+export function withoutTrailing(marks: string, text: string): string {
+  let end = text.length;
+  while (end > 0 && marks.includes(text[end - 1]!)) end -= 1;
+  return text.slice(0, end);
+}

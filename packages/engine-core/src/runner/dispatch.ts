@@ -2,8 +2,8 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { handleReadSourceDocument } from '../runtime/fileTools.ts';
+import { refsFromTestPlan } from '../runtime/sourceDocumentReader.ts';
 import { answer, answerFailures, endTurnWith } from '../runtime/toolAnswer.ts';
-import { refsFromTestPlan } from '../sourceDocumentReader.ts';
 import { handleRunWithCredentialRole } from './chat/oneRunRole.ts';
 import { handleProposeUpdate } from './chat/proposals.ts';
 import { demandEvidence, isolateVerifyMarker, reuseEvidence, tellStepText } from './evidence/gates.ts';

@@ -1,7 +1,7 @@
 // An app under test of a few pages, behind a browser that answers as the real one does.
 import type { BrowserActionRequest, EnvState, IComputerUseService } from '../contracts/browserService.ts';
+import { waitNotFoundError } from '../errors/waitToolCoaching.ts';
 import { lineContainsTarget } from '../evidence/verificationEvidence.ts';
-import { waitNotFoundError } from '../waitToolCoaching.ts';
 
 export interface FakePage {
   /** As the browser outlines it. Fields show what was typed into them. */

@@ -14,10 +14,10 @@ import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { PlanRunner, RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
+import { type MessageHost, messageHostOf } from '../ground/postMessage.ts';
 import type { IssueLedger, RefusedIssue } from '../issues/issueHost.ts';
 import type { Admission } from '../runtime/admission.ts';
 import type { BaseRuntime } from '../runtime/baseRuntime.ts';
-import { type MessageHost, messageHostOf } from '../runtime/postMessage.ts';
 import type { ShownPage } from '../runtime/startState.ts';
 
 /** The app as one action's answer showed it. */

@@ -1,4 +1,4 @@
-import { resolveTokens } from '../textTokens.ts';
+import { resolveTokens } from '../ground/textTokens.ts';
 import type { PlanRun } from './planRun.ts';
 
 /** For whoever judges whether the run gets on: the whole plan, and where in it the agent is. */

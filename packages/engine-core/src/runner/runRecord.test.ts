@@ -1,6 +1,6 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
-import { pause } from '../abort.ts';
+import { pause } from '../ground/abort.ts';
 import { newRunner } from './runner.fixture.ts';
 import { beginStep, book, closeRecord, type RunOutcome } from './runRecord.ts';
 

@@ -8,11 +8,11 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import { unlessAborted, within } from '../abort.ts';
 import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { postModelMessage } from '../runtime/postMessage.ts';
+import { unlessAborted, within } from '../ground/abort.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
 import { transcriptOf } from './transcript.ts';
 import { unjudgedSteps } from './unjudgedSteps.ts';

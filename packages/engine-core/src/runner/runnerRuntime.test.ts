@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { within } from '../abort.ts';
+import { within } from '../ground/abort.ts';
 import { HONEST_RUN, newRunner, type RunnerOptions } from './runner.fixture.ts';
 
 beforeEach(() => {

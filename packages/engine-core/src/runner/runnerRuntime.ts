@@ -5,11 +5,11 @@ import type {
   TestPlanRecord,
   TraceEntry,
 } from '@zorvanta/shared-types';
-import { within } from '../abort.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { within } from '../ground/abort.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { Admission } from '../runtime/admission.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';

@@ -1,6 +1,6 @@
-import { within } from '../abort.ts';
 import type { AgentSessionEvents, TesterDeps } from '../contracts/runtime.ts';
-import type { TypedEmitter } from '../emitter.ts';
+import { within } from '../ground/abort.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
 import type { RunState } from './runState.ts';
 
 export interface AdmissionHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'> {

@@ -27,8 +27,8 @@ import type {
   StopReason,
 } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { TypedEmitter } from '../emitter.ts';
-import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '../featureFlags.ts';
+import { TypedEmitter } from '../ground/emitter.ts';
+import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '../ground/featureFlags.ts';
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { LoopEvidence } from '../loop/loopEvidence.ts';
 import { runLoop } from '../loop/runLoop.ts';

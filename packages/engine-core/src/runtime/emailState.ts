@@ -1,13 +1,13 @@
 import type { ChatSession, SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
-import { pause, unlessAborted } from '../abort.ts';
 import { htmlToComparableText } from '../accounts/emailVerificationGate.ts';
 import { getTestingEmailPolicy } from '../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { IEmailService, InboxEmail } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import { resolvePositiveIntEnv } from '../env.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { pause, unlessAborted } from '../ground/abort.ts';
+import { resolvePositiveIntEnv } from '../ground/env.ts';
 import type { ToolSet } from '../llm/modelClient.ts';
 
 export const MAX_FETCHED_EMAIL_ENTRIES = 5;

@@ -11,15 +11,15 @@ import type {
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isNamedFile } from '../scope/userPlaces.ts';
+import { inlineAttachment, MAX_IMAGE_INLINE_BYTES, storedPathOf } from './attachments.ts';
+import type { RuntimeLog } from './runtimeLog.ts';
+import { type SourceDocumentHost, sourceDocumentLlm } from './sourceDocument.ts';
 import {
   handleReadSourceDocumentCall,
   readSourceDocumentBytes,
   type SourceDocumentRef,
   type SourceDocumentStores,
-} from '../sourceDocumentReader.ts';
-import { inlineAttachment, MAX_IMAGE_INLINE_BYTES, storedPathOf } from './attachments.ts';
-import type { RuntimeLog } from './runtimeLog.ts';
-import { type SourceDocumentHost, sourceDocumentLlm } from './sourceDocument.ts';
+} from './sourceDocumentReader.ts';
 import { answer, textArgument } from './toolAnswer.ts';
 
 export interface FileToolsHost {

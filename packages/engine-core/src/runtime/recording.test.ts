@@ -2,7 +2,7 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ScreencastFrame } from '../contracts/browserService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
-import { TypedEmitter } from '../emitter.ts';
+import { TypedEmitter } from '../ground/emitter.ts';
 import { Recording, type RecordingHost } from './recording.ts';
 
 const session = { id: 's1', projectId: 'p1', config: {} } as ChatSession;

@@ -1,10 +1,10 @@
 import type { ChatSession } from '@zorvanta/shared-types';
-import { pause, unlessAborted } from '../abort.ts';
 import type { AgentSessionEvents, BaseDeps, ScreencastState } from '../contracts/runtime.ts';
 import type { ActionMarker, VideoRecorder } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { pause, unlessAborted } from '../ground/abort.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
 
 const STOP_PATIENCE_MS = 1000;
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { EndMechanism } from '../contracts/guards.ts';
 import type { AgentSessionEvents, StopReason } from '../contracts/runtime.ts';
-import { TypedEmitter } from '../emitter.ts';
+import { TypedEmitter } from '../ground/emitter.ts';
 import { RunState, type RunStateHost } from './runState.ts';
 
 class Host extends TypedEmitter<AgentSessionEvents> implements RunStateHost {

@@ -2,8 +2,8 @@ import { newId } from '@zorvanta/shared-types';
 import type { EndMechanism, SessionEndKind, TerminationReason } from '../contracts/guards.ts';
 import type { AgentSessionEvents, StopReason } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
-import type { TypedEmitter } from '../emitter.ts';
 import { messageOf } from '../errors/errorText.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
 import type { Recording } from './recording.ts';
 
 export interface RunStateHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'> {

@@ -1,6 +1,5 @@
 // The app as a turn finds it, in the words that the agent reads first.
 import type { ChatSession, MobileConfig, ProjectMemoryItem } from '@zorvanta/shared-types';
-import { unlessAborted } from '../abort.ts';
 import {
   type InitialBrowserStateOptions,
   resolveInitialBrowserState,
@@ -15,6 +14,7 @@ import type {
   MobileSessionInitResult,
 } from '../contracts/mobileService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
+import { unlessAborted } from '../ground/abort.ts';
 import type { RuntimeLog } from './runtimeLog.ts';
 
 export interface StartState {

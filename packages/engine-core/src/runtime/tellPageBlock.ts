@@ -1,6 +1,6 @@
 import type { PageBlock } from '../errors/pageBlocks.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import type { BaseRuntime } from './baseRuntime.ts';
-import { postModelMessage } from './postMessage.ts';
 
 /** Tells the user, and the diagnostics, of a page that let no test in. */
 export async function tellPageBlock(

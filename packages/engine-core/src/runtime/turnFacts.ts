@@ -1,6 +1,6 @@
 import type { RevealedFact } from '@zorvanta/shared-types';
 import type { AgentSessionEvents, BaseDeps, StartupPhase } from '../contracts/runtime.ts';
-import type { TypedEmitter } from '../emitter.ts';
+import type { TypedEmitter } from '../ground/emitter.ts';
 
 export interface TurnFactsHost extends Pick<TypedEmitter<AgentSessionEvents>, 'emit'> {
   readonly sessionId: string;

@@ -1,4 +1,4 @@
-export { canvasPixelProgressEnabled } from '../featureFlags.ts';
+export { canvasPixelProgressEnabled } from '../ground/featureFlags.ts';
 
 export const SCREENSHOT_SAMPLE_POINTS = 512;
 

@@ -1,6 +1,6 @@
 import type { TraceEntry } from '@zorvanta/shared-types';
 import type { LogLevel } from '../contracts/sink.ts';
-import { canvasStrategyEnabled } from '../featureFlags.ts';
+import { canvasStrategyEnabled } from '../ground/featureFlags.ts';
 import { CANVAS_STRATEGY_PROMPT } from '../prompts/canvasStrategy.ts';
 import type { LoopGuards } from './loopGuards.ts';
 

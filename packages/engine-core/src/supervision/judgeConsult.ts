@@ -1,8 +1,8 @@
-import { unlessAborted } from '../abort.ts';
 import type { JudgeContext, LoopBreakerDifferential, LoopBreakerOutcome } from '../contracts/guards.ts';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
+import { unlessAborted } from '../ground/abort.ts';
 import type { LoopGuards } from './loopGuards.ts';
 
 /** What a judge's consult needs of the runtime. */

@@ -9,7 +9,7 @@ import type {
 import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import type { SupervisorVerdictSinkEvent } from '../contracts/sink.ts';
 import { errorText } from '../errors/errorText.ts';
-import { canvasPixelProgressEnabled, loopVisionDifferentialEnabled } from '../featureFlags.ts';
+import { canvasPixelProgressEnabled, loopVisionDifferentialEnabled } from '../ground/featureFlags.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';
 import { ensureSentenceEnd } from './stopMessage.ts';
 import { hasTaskUnitDelta } from './verdictFreshness.ts';

@@ -11,11 +11,11 @@ import type {
 } from '../contracts/guards.ts';
 import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import { errorText } from '../errors/errorText.ts';
-import { type MessageHost, postModelMessage } from '../runtime/postMessage.ts';
+import { type MessageHost, postModelMessage } from '../ground/postMessage.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';
 import { postStopMessage } from './stopMessage.ts';
 
-export { runProgressBackstopEnabled } from '../featureFlags.ts';
+export { runProgressBackstopEnabled } from '../ground/featureFlags.ts';
 
 export const RUN_BACKSTOP_WALL_CLOCK_MS = 12 * 60_000;
 export const RUN_BACKSTOP_MAX_ITERATIONS = 200;

@@ -1,7 +1,7 @@
 import { actionsOf } from '../contracts/actionKinds.ts';
 import { actionFingerprint } from '../loop/actionFingerprint.ts';
 
-export { steeringVetoEnabled } from '../featureFlags.ts';
+export { steeringVetoEnabled } from '../ground/featureFlags.ts';
 
 /** How many of the latest calls count as what the agent was cycling through. */
 export const RECENT_WINDOW = 6;

@@ -1,4 +1,4 @@
-import { type MessageHost, postModelMessage } from '../runtime/postMessage.ts';
+import { type MessageHost, postModelMessage } from '../ground/postMessage.ts';
 
 /** Why a guard ended the run, and what the user can do about it. */
 export function postStopMessage(

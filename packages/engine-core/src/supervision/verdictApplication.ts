@@ -1,7 +1,7 @@
 import type { SupervisorVerdict } from '../contracts/guards.ts';
 import type { ToolCallAnswer } from '../contracts/loop.ts';
-import { sameGoalAbortEnabled } from '../featureFlags.ts';
-import type { MessageHost } from '../runtime/postMessage.ts';
+import { sameGoalAbortEnabled } from '../ground/featureFlags.ts';
+import type { MessageHost } from '../ground/postMessage.ts';
 import type { JudgeHost } from './judgeConsult.ts';
 import { verdictMessage } from './periodicSupervisor.ts';
 import { SAME_GOAL_ABORT_THRESHOLD } from './sameGoalAbort.ts';

@@ -3,7 +3,7 @@
 import { VERBATIM_INPUT_ROLES } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { BrowserActionArgs, BrowserActionName } from '../contracts/browserActions.ts';
-import { VERBATIM_INPUT_SOURCE_ENABLED } from '../featureFlags.ts';
+import { VERBATIM_INPUT_SOURCE_ENABLED } from '../ground/featureFlags.ts';
 import { type DefinedTool, defineTool, toToolSet, withIntentFields } from './defineTool.ts';
 
 /** Only the runtime reads these; the browser never gets to see them. */

@@ -1,5 +1,5 @@
 // What every outline loses: endless texts, endless lists, and on giant pages whatever is only text.
-import { resolvePositiveIntEnv } from '../env.ts';
+import { resolvePositiveIntEnv } from '../ground/env.ts';
 import {
   isBlank,
   isInside,

@@ -1,6 +1,6 @@
 // Page outlines are by far the longest part of a conversation. This file cuts them down to what a model still needs by
 // their age: the newest page stays nearly whole, earlier ones in short.
-import { resolvePositiveIntEnv } from '../env.ts';
+import { resolvePositiveIntEnv } from '../ground/env.ts';
 import { rememberPage } from './earlierPage.ts';
 import {
   isBlank,

@@ -15,9 +15,6 @@ const FAILED_ACTION =
   /\b(?:save|create|send|submit|update|confirm|complete)\b.{0,20}\b(?:failed|error|unsuccessful)\b/;
 const FEEDBACK_CHECK = /\b(?:feedback|confirmation|notification|toast|message)\b/;
 
-type Normalize = (text: string) => string;
-const toLowerCase: Normalize = text => text.toLowerCase();
-
 export function formatTransientDomAnnotation(text: string, details: string): string {
   // Readers take one line and the text up to the next quotation mark, so neither may stand inside the text.
   const quotable = text.replace(/\s+/g, ' ').trim().replaceAll('"', "'");
@@ -40,18 +37,14 @@ export function transientAnnotationText(line: string): string {
   return QUOTED_TEXT.exec(line)?.[1] ?? line;
 }
 
-/** The normaliser has to give lower case. */
-export function isPositiveTransientFeedbackText(text: string, normalize: Normalize = toLowerCase): boolean {
-  const normalized = normalize(text);
+export function isPositiveTransientFeedbackText(text: string): boolean {
+  const normalized = text.toLowerCase();
   return SUCCESS.test(normalized) && !NEGATED_SUCCESS.test(normalized) && !FAILED_ACTION.test(normalized);
 }
 
-export function transientAnnotationLinesContainPositiveFeedback(
-  value?: string | null,
-  normalize?: Normalize,
-): boolean {
+export function transientAnnotationLinesContainPositiveFeedback(value?: string | null): boolean {
   return getTransientDomAnnotationLines(value).some(line =>
-    isPositiveTransientFeedbackText(transientAnnotationText(line), normalize),
+    isPositiveTransientFeedbackText(transientAnnotationText(line)),
   );
 }
 

@@ -1,5 +1,5 @@
 // Models name keys as people do. The driver has one name for each, and presses what a keyboard of the US has.
-import { getPlatformInfo } from '../../hostPlatform.ts';
+import { getPlatformInfo } from '../../ground/hostPlatform.ts';
 
 const COMMAND = getPlatformInfo().multiSelectModifier;
 export const MODIFIERS = ['Control', 'Meta', 'Alt', 'Shift', 'ControlOrMeta'];

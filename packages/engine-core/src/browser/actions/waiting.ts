@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { waitCanvasNotVisibleError, waitNotFoundError } from '../../errors/waitToolCoaching.ts';
 import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../evidence/verificationEvidence.ts';
-import { waitCanvasNotVisibleError, waitNotFoundError } from '../../waitToolCoaching.ts';
 import { noteLateDownload } from '../activity/settle.ts';
 import { DOMINANT_SHARE } from '../capture/captureState.ts';
 import { inOneLine } from '../guards/quote.ts';

@@ -1,5 +1,5 @@
 import type { Download } from 'playwright-core';
-import { CLICK_EFFECT_SETTLE_MS } from '../../clickEffect.ts';
+import { CLICK_EFFECT_SETTLE_MS } from '../../errors/clickEffect.ts';
 import type { Rest } from '../../inPage/changes/rest.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';

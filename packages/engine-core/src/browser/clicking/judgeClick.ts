@@ -1,6 +1,6 @@
-import { CLICK_NO_EFFECT_ADVISORY, isPropertyOnlyEffectTarget } from '../../clickEffect.ts';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { clickAtInteractiveDescendEnabled, clickEffectMode } from '../../featureFlags.ts';
+import { CLICK_NO_EFFECT_ADVISORY, isPropertyOnlyEffectTarget } from '../../errors/clickEffect.ts';
+import { clickAtInteractiveDescendEnabled, clickEffectMode } from '../../ground/featureFlags.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { PlannedClick } from './planClick.ts';
 

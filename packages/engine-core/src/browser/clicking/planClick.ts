@@ -1,7 +1,10 @@
 import type { Page } from 'playwright-core';
 import type { ClickAffordance, ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
-import { clickAffordanceCaptureEnabled, clickAtInteractiveDescendEnabled } from '../../featureFlags.ts';
+import {
+  clickAffordanceCaptureEnabled,
+  clickAtInteractiveDescendEnabled,
+} from '../../ground/featureFlags.ts';
 import { aimAt, aimBeside, type PageAim } from '../targets/aimAt.ts';
 import type { ResolvedTarget } from '../targets/target.ts';
 import { hasClickListener } from './clickListener.ts';

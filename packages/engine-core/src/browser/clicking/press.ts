@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { getPlatformInfo } from '../../hostPlatform.ts';
+import { getPlatformInfo } from '../../ground/hostPlatform.ts';
 import type { PressReport } from '../../inPage/clicking/pressGuard.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';

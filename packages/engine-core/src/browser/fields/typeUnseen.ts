@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { canvasTypeGroundingEnabled } from '../../featureFlags.ts';
+import { canvasTypeGroundingEnabled } from '../../ground/featureFlags.ts';
 import type { KeyReport } from '../../inPage/fields/keyGuard.ts';
 import { TimeLimitError } from '../limits.ts';
 import { askPage } from '../pageTools.ts';

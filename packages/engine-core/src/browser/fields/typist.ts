@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { typeNewlineSafeEnabled } from '../../featureFlags.ts';
+import { typeNewlineSafeEnabled } from '../../ground/featureFlags.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 

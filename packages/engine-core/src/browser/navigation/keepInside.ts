@@ -1,5 +1,5 @@
 import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/browserService.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import type { BoundaryAssessmentKind, BoundaryDecision } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { acceptArrival, assess, originUnderTest, resolveContainmentAction } from './boundary.ts';

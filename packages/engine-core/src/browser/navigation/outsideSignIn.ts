@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/browserService.ts';
 import { ThirdPartyIdpLoginError } from '../../errors/blockErrors.ts';
-import { killSwitchEnabled } from '../../featureFlags.ts';
+import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import {
   applyExternalLoginNecessity,
   type ExternalLoginDecision,

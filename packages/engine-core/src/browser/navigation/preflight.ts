@@ -2,8 +2,8 @@
 // up, and explains the failure when there is one.
 import { lookup } from 'node:dns/promises';
 import { connect } from 'node:net';
-import { readEnv } from '../../env.ts';
 import { classifyHost, type PreflightFailure, reasonToMessage } from '../../errors/preflightErrors.ts';
+import { readEnv } from '../../ground/env.ts';
 import { withLimit } from '../limits.ts';
 
 const STEP_LIMIT_MS = 3_000;

@@ -1,5 +1,5 @@
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { decideScopedNavigation } from '../../scope/navigationScope.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { assess, originUnderTest, resolveContainmentAction } from './boundary.ts';

@@ -1,5 +1,5 @@
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
-import { describeHungPage } from '../../lostPage.ts';
+import { describeHungPage } from '../../errors/lostPage.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { openStartPage } from '../navigation/startPage.ts';
 import type { HeldSession } from './heldSession.ts';

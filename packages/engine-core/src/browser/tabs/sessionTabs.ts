@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { describeCrash } from '../../lostPage.ts';
+import { describeCrash } from '../../errors/lostPage.ts';
 import { withLimit } from '../limits.ts';
 import type { SessionSettings } from '../sessions/settings.ts';
 import { PageDialogs, type WindowHost } from './dialogs.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Frame, Page } from 'playwright-core';
-import { labelClickTwinCollapseEnabled } from '../../featureFlags.ts';
+import { labelClickTwinCollapseEnabled } from '../../ground/featureFlags.ts';
 import type { NamedControls } from '../../inPage/clicking/namedControls.ts';
 import { withLimit } from '../limits.ts';
 import { askElement, askPage } from '../pageTools.ts';

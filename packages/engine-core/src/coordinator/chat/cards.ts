@@ -1,6 +1,6 @@
 import { type ChatMessage, isRecord, newId } from '@zorvanta/shared-types';
 import type { CheckpointMessageArgs, FindingsIssue } from '../../contracts/checkpoints.ts';
-import { addMessage } from '../../runtime/postMessage.ts';
+import { addMessage } from '../../ground/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 

@@ -1,6 +1,6 @@
 // What the Coordinator says in its own voice, outside of its model's answers.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
 import { addEntry, ensureCoordinatorTraceLoaded } from './openConversation.ts';
 

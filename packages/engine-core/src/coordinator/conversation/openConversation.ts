@@ -1,6 +1,6 @@
 // The conversation that the model sees: loaded once, opened with the system prompt, and fit for the next turn.
 import type { ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
-import { memoryWritebackEnabled } from '../../featureFlags.ts';
+import { memoryWritebackEnabled } from '../../ground/featureFlags.ts';
 import { isFunctionCallPart, isTextPart } from '../../trace/parts.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { pause } from '../../abort.ts';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { pause } from '../../ground/abort.ts';
 import { keepChildResult } from '../chat/unfinishedWork.ts';
 import { callTool, newCoordinator } from '../coordinator.fixture.ts';
 import { DEFERRED, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';

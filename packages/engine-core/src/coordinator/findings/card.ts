@@ -4,7 +4,7 @@ import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
-import { revisionCriteriaCarryOverEnabled } from '../../featureFlags.ts';
+import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { cardsOf, postCard } from '../chat/cards.ts';

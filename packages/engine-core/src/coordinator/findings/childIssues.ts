@@ -1,8 +1,8 @@
 // Defects and doubts that a child's result shows although the child filed no issue about them.
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
+import { stripWaitToolCoaching } from '../../errors/waitToolCoaching.ts';
 import { issueCombinedText } from '../../issues/sameIssues.ts';
-import { stripWaitToolCoaching } from '../../waitToolCoaching.ts';
 import { wordsOfName } from '../project/areaNames.ts';
 import { stableIssueIdFromText } from '../project/stableIds.ts';
 import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';

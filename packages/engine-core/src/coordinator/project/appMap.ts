@@ -1,7 +1,7 @@
 // What the project's map learns: from the model, from scope cards and from focused tests.
 import type { AppMap, AppMapDelta, AppMapPatch, AppMapSurface, ChatSession } from '@zorvanta/shared-types';
 import type { ScopeCheckpointData } from '../../contracts/checkpoints.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { applyAppMapPatch } from '../../memory/appMapPatch.ts';
 import { changeAppMap } from '../../memory/changeAppMap.ts';
 import { partitionSurfacesByGrounding } from '../../scope/scopeGrounding.ts';

@@ -1,6 +1,5 @@
 // The app has sent a verification mail, and it is not there yet.
 import type { ChatSession } from '@zorvanta/shared-types';
-import { pause, unlessAborted } from '../../abort.ts';
 import {
   EMAIL_WAIT_QUESTION_OPTIONS,
   emailWaitRetryAttempts,
@@ -11,7 +10,8 @@ import { getTestingEmailPolicy } from '../../accounts/testingEmailPolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
 import type { InboxEmail } from '../../contracts/services.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { pause, unlessAborted } from '../../ground/abort.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
 import { askUser, continueTask, type ResumeOutcome } from './continueTask.ts';
 

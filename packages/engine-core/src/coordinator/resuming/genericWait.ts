@@ -1,13 +1,13 @@
 // The app is still busy with something: a report, an import, a payment.
 import type { ChatSession } from '@zorvanta/shared-types';
-import { pause } from '../../abort.ts';
 import {
   EMAIL_WAIT_QUESTION_OPTIONS,
   emailWaitRetryMs,
   formatWaitDuration,
 } from '../../accounts/emailWaitResumePolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { pause } from '../../ground/abort.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
 import { askUser, continueTask, type ResumeOutcome } from './continueTask.ts';
 

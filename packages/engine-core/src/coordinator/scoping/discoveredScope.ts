@@ -1,7 +1,7 @@
 // The model makes a scope of what an agent has seen in the whole app.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { resultFirstDiscoveryEnabled } from '../../featureFlags.ts';
+import { resultFirstDiscoveryEnabled } from '../../ground/featureFlags.ts';
 import { runModelLoop } from '../conversation/modelLoop.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';

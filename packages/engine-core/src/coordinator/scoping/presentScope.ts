@@ -2,7 +2,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ToolCallResult, ToolResponse } from '../../contracts/loop.ts';
-import { resultFirstDiscoveryEnabled } from '../../featureFlags.ts';
+import { resultFirstDiscoveryEnabled } from '../../ground/featureFlags.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { postCard } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';

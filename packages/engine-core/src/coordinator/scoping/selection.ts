@@ -1,7 +1,7 @@
 // Which plans of a scope are tested first when nobody has approved it yet. The others stay for later, each with its reason.
 import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ApprovedPlan } from '../../contracts/coordinator.ts';
-import { scopeProvenanceEnabled } from '../../featureFlags.ts';
+import { scopeProvenanceEnabled } from '../../ground/featureFlags.ts';
 import { findAreaExactFirst, planIsUserNamed } from '../project/areaNames.ts';
 import { DEFERRED, NEEDS_CREDENTIALS } from './leftOut.ts';
 import { isBehindLogin } from './signIn.ts';

@@ -8,7 +8,7 @@ import {
 } from '@zorvanta/shared-types';
 import { getUserProvidedTestEmail } from '../../accounts/testingEmailPolicy.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { broadenScopeForCapability } from '../../scope/navigationScope.ts';
 import { decideSpawnScopeGrounding } from '../../scope/scopeGrounding.ts';

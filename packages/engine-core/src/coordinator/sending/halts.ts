@@ -4,7 +4,6 @@ import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { browserErrorToEngineReachability, type ClassifiedBrowserError } from '../../errors/browserErrors.ts';
 import { type DeviceInitError, deviceInitErrorUserMessage } from '../../errors/deviceErrors.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import {
   ASSISTANT_V2_FALLBACK_OFFERED_EVENT,
   type AssistantV2FallbackOffer,
@@ -12,7 +11,8 @@ import {
   buildAssistantV2FallbackOfferedTelemetry,
   classifyAssistantV2Fallback,
   urlToTargetHostKind,
-} from '../../fallbackOffer.ts';
+} from '../../errors/fallbackOffer.ts';
+import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import type { LeadAgent } from '../lead.ts';

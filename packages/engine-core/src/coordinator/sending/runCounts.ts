@@ -1,7 +1,7 @@
 // How saved plans fared stands in the records of their runs. The model explains it, and never counts.
 import type { RunVerdict, TraceEntry } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { resultsEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import { verdictOf } from './child/testedAreas.ts';

@@ -2,7 +2,7 @@ import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorva
 import { expect, test, vi } from 'vitest';
 import type { PlanRunner, RunnerDeps } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
-import { TypedEmitter } from '../../emitter.ts';
+import { TypedEmitter } from '../../ground/emitter.ts';
 import { newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { childRunStepPayload } from './child/runSteps.ts';

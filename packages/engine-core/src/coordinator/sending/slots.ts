@@ -1,6 +1,7 @@
 // Places for the children that work side by side, and the one signal by which everybody hears of them.
-import { unlessAborted } from '../../abort.ts';
+
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { unlessAborted } from '../../ground/abort.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 

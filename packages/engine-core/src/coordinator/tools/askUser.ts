@@ -1,6 +1,6 @@
 import type { AskUserMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import type { LeadAgent } from '../lead.ts';
 

@@ -8,6 +8,7 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
 import {
   backfillUploadStepFileAssets,
@@ -19,7 +20,6 @@ import {
   collectUserProvenanceCorpus,
   pinVerbatimTexts,
 } from '../../plans/userTexts.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import { saveTestPlan } from '../../tools/coordinatorToolDefs.ts';

@@ -14,7 +14,7 @@ import type {
 import type { MeteringContext } from '../../contracts/metering.ts';
 import type { LogLevel } from '../../contracts/sink.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { predicateBasisVerifyEnabled } from '../../featureFlags.ts';
+import { predicateBasisVerifyEnabled } from '../../ground/featureFlags.ts';
 import { renderObservation, semanticToSpectrum } from '../screens/spectrum.ts';
 import { classificationFor, deriveConcept } from './concept.ts';
 import { evaluate } from './evaluate.ts';

@@ -1,5 +1,5 @@
 import type { ExtensionManifest } from '../../contracts/files.ts';
-import { readEnv } from '../../env.ts';
+import { readEnv } from '../../ground/env.ts';
 import { section } from '../section.ts';
 
 /** Set while a wallet is installed and used to unlock it in later sessions, so it must not change in between. */

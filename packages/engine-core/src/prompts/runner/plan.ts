@@ -1,7 +1,7 @@
 // The plan of a Runner and what goes with it, for runs and for the talk between them.
 import { type PlanCriterion, type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
+import { resolveTokens } from '../../ground/textTokens.ts';
 import { criteriaOf, renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
-import { resolveTokens } from '../../textTokens.ts';
 import { section } from '../section.ts';
 
 export interface PrintedStep {

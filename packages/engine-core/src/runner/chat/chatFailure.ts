@@ -4,7 +4,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isContextLimitErrorMessage } from '../../errors/modelErrors.ts';
 import { describePageBlock } from '../../errors/pageBlocks.ts';
 import { recoverPreflightError } from '../../errors/preflightErrors.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { tellPageBlock } from '../../runtime/tellPageBlock.ts';
 import { wordsFor } from '../end/runFailure.ts';
 import type { PlanTurn } from '../planRun.ts';

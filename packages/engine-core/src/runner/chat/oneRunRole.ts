@@ -11,8 +11,8 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '../../contracts/loop.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { matcherOf } from '../../reading/negators.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import type { PlanTurn, Runner } from '../planRun.ts';
 

@@ -10,13 +10,13 @@ import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { namingKeptAccount, secretsInAnswer, typedAccountIn } from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { postUserMessage } from '../../ground/postMessage.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
 import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
 } from '../../plans/planFileAssets.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
-import { postUserMessage } from '../../runtime/postMessage.ts';
 import { emitSessionEnd, emitSessionStart } from '../../runtime/sessionRecords.ts';
 import { readMobileStartState, readWebStartState, surfaceOf } from '../../runtime/startState.ts';
 import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';

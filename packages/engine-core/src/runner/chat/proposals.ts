@@ -1,8 +1,8 @@
 // Changes to the plan, which the user approves before they count.
 import { isRecord, type PlanStep, type TestPlanRecord, typedCredentialRole } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanChat, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';

@@ -2,7 +2,7 @@
 import type { RunLoopResult, ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { hasUnresponsiveControlEvidence } from '../../evidence/issueEvidenceGate.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { generate } from '../../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
 import { surfaceOf } from '../../runtime/startState.ts';

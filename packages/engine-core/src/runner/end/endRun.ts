@@ -1,8 +1,9 @@
 // Every way out of a run leads through here.
-import { within } from '../../abort.ts';
+
 import type { RunLoopResult } from '../../contracts/loop.ts';
 import type { ScreencastState } from '../../contracts/runtime.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { within } from '../../ground/abort.ts';
 import { emitSessionEnd } from '../../runtime/sessionRecords.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import type { PlanRun } from '../planRun.ts';

@@ -1,7 +1,6 @@
 // Checks that a page, or a judge who looks at a picture, can decide.
 import type { PlanCriterion } from '@zorvanta/shared-types';
 import type { AssertionKind, EscalationReason } from '../../contracts/grading.ts';
-import { groundedStateFactKindAuthoredEnabled, groundedStateNlTriggerEnabled } from '../../featureFlags.ts';
 import { captureModeGroundsAbsence } from '../../grading/screens/captureFidelity.ts';
 import { checkTextAssertsCount, checkTextAssertsModification } from '../../grading/screens/changes.ts';
 import {
@@ -9,6 +8,10 @@ import {
   factKindToAssertionKind,
   isAuthoredFactKind,
 } from '../../grading/screens/escalation.ts';
+import {
+  groundedStateFactKindAuthoredEnabled,
+  groundedStateNlTriggerEnabled,
+} from '../../ground/featureFlags.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { checkTextAssertsAbsence } from '../../reading/absence.ts';

@@ -2,7 +2,7 @@
 import { hasReadableInbox } from '../../accounts/testingEmailPolicy.ts';
 import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
+import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';

@@ -3,7 +3,7 @@ import { pageTextOf } from '../../actions/browserActionResponse.ts';
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
-import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
+import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { lookAtPage } from '../../issues/issueCapture.ts';
 import { readsPictures } from '../../llm/pictures.ts';
 import { isStaticVerifyStep, pageSnapshotMatchesVerifyStep } from '../../plans/verifySteps.ts';

@@ -9,7 +9,7 @@ import {
   pageSnapshotSatisfiesTarget,
   verificationFailureText,
 } from '../../evidence/verificationEvidence.ts';
-import { interactionClearsPresenceOracleEnabled, verifyGatedDoneEnabled } from '../../featureFlags.ts';
+import { interactionClearsPresenceOracleEnabled, verifyGatedDoneEnabled } from '../../ground/featureFlags.ts';
 import { criteriaOf } from '../../plans/planCriteria.ts';
 import {
   waitLiteralAuthoredOnStep,

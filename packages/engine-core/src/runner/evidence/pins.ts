@@ -1,7 +1,7 @@
 // Values that the plan expects, looked up on the pages of the run.
 import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { killSwitchDisabled, reobserveWithholdEnabled } from '../../featureFlags.ts';
+import { killSwitchDisabled, reobserveWithholdEnabled } from '../../ground/featureFlags.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { criteriaOf } from '../../plans/planCriteria.ts';
 import { needsEyes } from '../../reading/appearance.ts';

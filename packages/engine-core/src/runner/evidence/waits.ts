@@ -4,7 +4,7 @@ import {
   isVerificationFailureResult,
   isVerificationOracleAction,
 } from '../../evidence/verificationEvidence.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { waitLiteralAuthoredOnStep } from '../../plans/planLiterals.ts';
 import { verifyWaitTargetMatchesOracle } from '../../plans/verifySteps.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';

@@ -1,9 +1,9 @@
 // Where a value is looked for, a part of the page will not do.
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { killSwitchDisabled, killSwitchEnabled } from '../../featureFlags.ts';
+import { killSwitchDisabled, killSwitchEnabled } from '../../ground/featureFlags.ts';
+import { addMessage } from '../../ground/postMessage.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
-import { addMessage } from '../../runtime/postMessage.ts';
 import { isMobileAction } from '../../tools/mobileTools.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { bookLook, isLooking, isWaiting, lookOf, stepsAhead } from './observations.ts';

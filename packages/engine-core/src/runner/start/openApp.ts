@@ -1,8 +1,8 @@
 // Brings the app under test before the agent, signed in where the browser has kept that.
 import type { AuthCheck, ChatSession } from '@zorvanta/shared-types';
-import { within } from '../../abort.ts';
 import { pageOfAuthCheck } from '../../accounts/authRecipe.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { within } from '../../ground/abort.ts';
 import { readMobileStartState, readWebStartState } from '../../runtime/startState.ts';
 import type { PlanRun } from '../planRun.ts';
 import { OPENING, type Opening } from './opening.ts';

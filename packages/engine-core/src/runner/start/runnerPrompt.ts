@@ -6,7 +6,7 @@ import {
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { ToolSetRequest } from '../../contracts/loop.ts';
-import { stepMarkerFoldEnabled } from '../../featureFlags.ts';
+import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { resolveUploads } from '../../plans/uploadFiles.ts';
 import { buildBrowserActingSection, buildBrowserTroubleSection } from '../../prompts/browser/acting.ts';
 import { buildKnownIssuesSection } from '../../prompts/knownIssues.ts';

@@ -1,5 +1,5 @@
 // All stages of a start share one span of time.
-import { unlessAborted, within } from '../../abort.ts';
+import { unlessAborted, within } from '../../ground/abort.ts';
 import { ownNotes, type PlanRun } from '../planRun.ts';
 
 const START_PATIENCE_MS = 45_000;

@@ -1,10 +1,10 @@
 // From the request for a run to the first question to its model: admission, then the stages of the start as one list.
 import { applyCredentialRoleOverrides, type ChatSession, type TestPlanRecord } from '@zorvanta/shared-types';
-import { unlessAborted, within } from '../../abort.ts';
 import { typedPasswordsIn, withoutTypedPasswords } from '../../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { killSwitchEnabled } from '../../featureFlags.ts';
+import { unlessAborted, within } from '../../ground/abort.ts';
+import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { normalizeEnvKey } from '../../plans/planAddresses.ts';
 import { surfaceOf } from '../../runtime/startState.ts';
 import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';

@@ -7,8 +7,8 @@ import {
 } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { addMessage } from '../../ground/postMessage.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
-import { addMessage } from '../../runtime/postMessage.ts';
 import { emitSessionStart } from '../../runtime/sessionRecords.ts';
 import { surfaceOf } from '../../runtime/startState.ts';
 import { freeBrowser, type RunEnd } from '../end/endRun.ts';

@@ -4,9 +4,9 @@ import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { namingKeptAccount, secretsInAnswer } from '../../accounts/typedAccounts.ts';
 import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
+import { addMessage } from '../../ground/postMessage.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
 import { textOf } from '../../reading/words.ts';
-import { addMessage } from '../../runtime/postMessage.ts';
 import type { PlanRun, UserAnswer } from '../planRun.ts';
 
 const BLOCKED = 'exploration_blocked';

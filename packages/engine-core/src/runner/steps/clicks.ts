@@ -2,7 +2,7 @@
 import { hasSucceeded } from '../../actions/typedValues.ts';
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { findNamedControl } from '../../plans/controlNames.ts';
 import { criteriaOf } from '../../plans/planCriteria.ts';
 import { matcherOf } from '../../reading/negators.ts';

@@ -8,7 +8,7 @@ import {
 } from '../../accounts/credentialBinding.ts';
 import { WRITTEN_ARGUMENT, writtenText } from '../../accounts/testingEmailPolicy.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { textOf } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { isCredentialAction } from '../../tools/browserTools.ts';

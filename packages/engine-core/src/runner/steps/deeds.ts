@@ -1,15 +1,16 @@
 // What was done to the app, and which step it may have been for. Markers come late or not at all, so a deed may belong
 // to a neighbour of the step that was active.
-import { isPropertyOnlyEffectTarget } from '../../clickEffect.ts';
+
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
+import { isPropertyOnlyEffectTarget } from '../../errors/clickEffect.ts';
 import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
+import { resolveTokens } from '../../ground/textTokens.ts';
 import { isTicking } from '../../loop/outcome.ts';
 import { findNamedControl, unusedControls } from '../../plans/controlNames.ts';
 import { quotedControlsForStep, type StepControls } from '../../plans/stepControls.ts';
 import { remembering } from '../../reading/remembering.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
-import { resolveTokens } from '../../textTokens.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { type AnsweredDialog, answerWanted, dialogsIn, isAnsweredSo } from './dialogSteps.ts';
 

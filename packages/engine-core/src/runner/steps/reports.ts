@@ -7,11 +7,11 @@ import {
   decideTransientEnvRetry,
   transientEnvRetryInstruction,
 } from '../../evidence/transientFailure.ts';
-import { killSwitchEnabled } from '../../featureFlags.ts';
+import { killSwitchEnabled } from '../../ground/featureFlags.ts';
+import { postModelMessage } from '../../ground/postMessage.ts';
 import { maybeRejectBlockedNegativeState } from '../../issues/issueRejection.ts';
 import { handleReportIssue as reportIssue, storedPart } from '../../issues/reportIssue.ts';
 import { normalizeNegativeStateText, textOf } from '../../reading/words.ts';
-import { postModelMessage } from '../../runtime/postMessage.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
 import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';

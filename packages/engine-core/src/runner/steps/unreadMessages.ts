@@ -1,6 +1,7 @@
 // What the user writes while the model gives its last answer. The run must not end before the model has read it.
-import { within } from '../../abort.ts';
+
 import type { ToolCallResult } from '../../contracts/loop.ts';
+import { within } from '../../ground/abort.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import type { PlanRun } from '../planRun.ts';
 import type { Stage } from '../verdicts/report.ts';

@@ -2,7 +2,7 @@
 import { writtenText } from '../../accounts/testingEmailPolicy.ts';
 import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { verbatimInputPinEnabled } from '../../featureFlags.ts';
+import { verbatimInputPinEnabled } from '../../ground/featureFlags.ts';
 import { isIdentifyingFingerprint } from '../../plans/verbatimInputPin.ts';
 import { readOutline } from '../../reading/outline.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';

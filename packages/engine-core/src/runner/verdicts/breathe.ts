@@ -1,5 +1,5 @@
 // A long run is judged by hundreds of pages, and the window has to draw and take clicks meanwhile.
-import { pause } from '../../abort.ts';
+import { pause } from '../../ground/abort.ts';
 
 const LONGEST_WORK_MS = 20;
 

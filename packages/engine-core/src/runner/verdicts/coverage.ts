@@ -1,7 +1,7 @@
 // Whether the report speaks of all that has to be judged.
 
 import { SKIPPED_SIGN_IN_NOTE } from '../../accounts/authPrepass.ts';
-import { runCompletenessAllStatusesEnabled } from '../../featureFlags.ts';
+import { runCompletenessAllStatusesEnabled } from '../../ground/featureFlags.ts';
 import { expectationOf } from '../../plans/planCriteria.ts';
 import {
   type Coverage,

@@ -1,6 +1,5 @@
 // What the run itself saw sets a floor under every verdict.
 import { isStrict } from '@zorvanta/shared-types';
-import { killSwitchDisabled, killSwitchEnabled } from '../../featureFlags.ts';
 import {
   buildTerminalErrorReadQuestion,
   describePlanSteps,
@@ -20,12 +19,13 @@ import {
   findOtherValue,
   recognizeTypedAtom,
 } from '../../grading/values/typedAtoms.ts';
+import { killSwitchDisabled, killSwitchEnabled } from '../../ground/featureFlags.ts';
+import { resolveTokens } from '../../ground/textTokens.ts';
 import { boundGateText } from '../../plans/observedValues.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { addressesOn, evaluateUrlHostFloor, promoteCheckTextUrlPin } from '../../plans/planAddresses.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { wordsOnly } from '../../reading/words.ts';
-import { resolveTokens } from '../../textTokens.ts';
 import { isReadable, pageOf } from '../evidence/outlines.ts';
 import type { Look, PlanRun } from '../planRun.ts';
 import { askOnce } from './judges/askOnce.ts';

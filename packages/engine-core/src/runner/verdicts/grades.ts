@@ -1,6 +1,6 @@
 // Every check of the plan gets its own grade, and no others count.
 import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
-import { killSwitchEnabled, zeroGradeVerifyBounceEnabled } from '../../featureFlags.ts';
+import { killSwitchEnabled, zeroGradeVerifyBounceEnabled } from '../../ground/featureFlags.ts';
 import { crossStepPinSubstantiated, pinOf } from '../../plans/pinnedValues.ts';
 import { criteriaOf } from '../../plans/planCriteria.ts';
 import { contentTokens } from '../../plans/userChecks.ts';

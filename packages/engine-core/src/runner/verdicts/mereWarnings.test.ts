@@ -1,6 +1,6 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { waitNotFoundError } from '../../waitToolCoaching.ts';
+import { waitNotFoundError } from '../../errors/waitToolCoaching.ts';
 import { noteMissingText } from '../evidence/openChecks.ts';
 import type { PlanRun } from '../planRun.ts';
 import { grade, insist, LAMP, type Row, row, verify } from './reports.fixture.ts';

@@ -1,5 +1,5 @@
 // Steps that were carried out in another way than the plan says, or not at all.
-import { killSwitchDisabled } from '../../featureFlags.ts';
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { quotedControlsForStep } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { type Bypass, deviationsOf, findBypass, wasDone } from '../steps/clicks.ts';

@@ -1,5 +1,5 @@
 // The picture that each step was judged by.
-import { killSwitchEnabled } from '../../featureFlags.ts';
+import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import type { Stage } from './report.ts';
 
 export const attachPictures: Stage = ({ steps }) => {

@@ -1,13 +1,13 @@
 // Checks that a page bears out by itself, so that they hold without a judge: a value with the words that it belongs to, a
 // control in its state, a text that is there or gone. All else is in doubt.
 import type { PlanCriterion } from '@zorvanta/shared-types';
+import { resolveTokens } from '../../ground/textTokens.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { checkTextAssertsAbsence } from '../../reading/absence.ts';
 import { needsEyes } from '../../reading/appearance.ts';
 import { snapshotShowsLoadFailure } from '../../reading/loadFailure.ts';
 import { matcherOf } from '../../reading/negators.ts';
 import { unifyQuotes } from '../../reading/words.ts';
-import { resolveTokens } from '../../textTokens.ts';
 import { isReadable, pageOf } from '../evidence/outlines.ts';
 import type { Look, PlanRun } from '../planRun.ts';
 import { isNamedOn, wantedGone } from './goneTexts.ts';

@@ -1,8 +1,8 @@
 // Rules that watch first: unless their flag is on they only log what they would have done.
 import { isStrict } from '@zorvanta/shared-types';
-import { killSwitchEnabled } from '../../featureFlags.ts';
 import { strictPassLacksSubstantiation } from '../../grading/notes/selfContradiction.ts';
 import { findGhostSetupNotes } from '../../grading/notes/setupNotes.ts';
+import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { boundGateText } from '../../plans/observedValues.ts';
 import { pinOf } from '../../plans/pinnedValues.ts';
 import { checkTextAssertsAbsence } from '../../reading/absence.ts';

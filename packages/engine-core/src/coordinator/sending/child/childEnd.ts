@@ -1,10 +1,11 @@
 // Every kind of end leads here: nothing that a child found gets lost, and nobody waits for it any longer.
-import { unlessAborted, within } from '../../../abort.ts';
+
 import type { ChildState, ChildStatus } from '../../../contracts/coordinator.ts';
 import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.ts';
 import { messageOf } from '../../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
 import { buildInterruptedDraftTestCase } from '../../../explorer/interruptedDraft.ts';
+import { unlessAborted, within } from '../../../ground/abort.ts';
 import { keepChildResult } from '../../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { SMOKE_PREFIX } from '../../project/areaNames.ts';

@@ -2,9 +2,9 @@
 import { type ChatMessage, type ChildInfo, newId } from '@zorvanta/shared-types';
 import type { ChildState } from '../../../contracts/coordinator.ts';
 import type { AgentSessionEvents } from '../../../contracts/runtime.ts';
-import type { TypedEmitter } from '../../../emitter.ts';
 import { messageOf } from '../../../errors/errorText.ts';
-import { addMessage } from '../../../runtime/postMessage.ts';
+import type { TypedEmitter } from '../../../ground/emitter.ts';
+import { addMessage } from '../../../ground/postMessage.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { EnteredChild, Sender } from '../order.ts';
 import { verdictOf } from './testedAreas.ts';

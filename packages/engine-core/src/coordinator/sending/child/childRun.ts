@@ -1,6 +1,7 @@
 // An agent at work, until it is done, its time is up or its turn is over.
-import { unlessAborted, within } from '../../../abort.ts';
+
 import type { StopReason } from '../../../contracts/runtime.ts';
+import { unlessAborted, within } from '../../../ground/abort.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { CoordinatorTurn } from '../../turn.ts';
 

@@ -1,8 +1,8 @@
 // A run that its agent has praised and a missing text has failed is shown as an issue, too.
 import { type IssueRecord, newId } from '@zorvanta/shared-types';
-import { unlessAborted, within } from '../../../abort.ts';
-import { postModelMessage } from '../../../runtime/postMessage.ts';
-import { clientWaitFailureEvidence } from '../../../waitToolCoaching.ts';
+import { clientWaitFailureEvidence } from '../../../errors/waitToolCoaching.ts';
+import { unlessAborted, within } from '../../../ground/abort.ts';
+import { postModelMessage } from '../../../ground/postMessage.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import { STORE_PATIENCE_MS } from '../../runRecord.ts';
 import type { Report, Stage, StepReport } from '../report.ts';

@@ -1,8 +1,8 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ISupervisorService } from '../../../contracts/services.ts';
+import { waitNotFoundError } from '../../../errors/waitToolCoaching.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
-import { waitNotFoundError } from '../../../waitToolCoaching.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { callTool, newRunner, say } from '../../runner.fixture.ts';
 import { cart, grade, insist, LAMP, look, lookedAt, row, TOTAL, verify } from '../reports.fixture.ts';

@@ -6,7 +6,7 @@ import {
   verifyConflictWithholdEnabled,
   verifyLiteralProvenanceStepScopedEnabled,
   verifyPlanLiteralCriteriaDegradeEnabled,
-} from '../../../featureFlags.ts';
+} from '../../../ground/featureFlags.ts';
 import { locatePlanLiteralMatch } from '../../../plans/planLiterals.ts';
 import type { PlanRun } from '../../planRun.ts';
 import type { StepReport } from '../report.ts';

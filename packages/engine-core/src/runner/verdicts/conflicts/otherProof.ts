@@ -1,11 +1,11 @@
 // Whether a step holds although a text that somebody waited for never came.
-import { killSwitchDisabled } from '../../../featureFlags.ts';
+import { killSwitchDisabled } from '../../../ground/featureFlags.ts';
+import { resolveTokens } from '../../../ground/textTokens.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
 import { waitLiteralAuthoredOnStep, waitLiteralHasSignificantTokens } from '../../../plans/planLiterals.ts';
 import { checkTextAssertsAbsence } from '../../../reading/absence.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import { quotesIn, unifyQuotes } from '../../../reading/words.ts';
-import { resolveTokens } from '../../../textTokens.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import type { PlanRun, StepFacts } from '../../planRun.ts';
 import type { Grade, Report, StepReport } from '../report.ts';

@@ -3,7 +3,7 @@ import {
   absenceAwareVerifyEnabled,
   killSwitchDisabled,
   verifyConflictReconcileSnapshotEnabled,
-} from '../../../featureFlags.ts';
+} from '../../../ground/featureFlags.ts';
 import { locatePlanLiteralMatch, waitLiteralAuthoredOnStep } from '../../../plans/planLiterals.ts';
 import { pinPresentInPage } from '../../../reading/citations.ts';
 import { snapshotShowsLoadFailure } from '../../../reading/loadFailure.ts';

@@ -1,11 +1,11 @@
 // Values that a pass has to name and a page of the run has to have shown: those of the plan, and those that the agent gives.
 import { recognizeTypedAtom } from '../../../grading/values/typedAtoms.ts';
+import { resolveTokens } from '../../../ground/textTokens.ts';
 import { extractCitedObservedValueDetail } from '../../../plans/observedValues.ts';
 import { absentPinOf, pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
 import { waitLiteralHasSignificantTokens } from '../../../plans/planLiterals.ts';
 import { checkTextAssertsAbsence } from '../../../reading/absence.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
-import { resolveTokens } from '../../../textTokens.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import type { Objection } from '../askToLook.ts';
 import {

@@ -1,8 +1,9 @@
 // What an agent's own words, or those of a page, seem to say against a pass. Wording misleads, so this fails nothing: the
 // judge of passes hears the objection.
-import { noteRefutesCriterionEnabled } from '../../../featureFlags.ts';
+
 import { admitsGuess } from '../../../grading/notes/guesses.ts';
 import { detectCriterionSelfContradiction } from '../../../grading/notes/selfContradiction.ts';
+import { noteRefutesCriterionEnabled } from '../../../ground/featureFlags.ts';
 import { absentPinOf } from '../../../plans/pinnedValues.ts';
 import { isReadable, pagesFor } from '../../evidence/outlines.ts';
 import type { PlanRun, StepFacts } from '../../planRun.ts';

@@ -1,7 +1,8 @@
 // Questions to judges, who may be slow or fail.
-import { unlessAborted, within } from '../../../abort.ts';
+
 import type { MeteringContext } from '../../../contracts/metering.ts';
 import { messageOf } from '../../../errors/errorText.ts';
+import { unlessAborted, within } from '../../../ground/abort.ts';
 import { keepsTime } from '../../../llm/asides.ts';
 import { ownNotes, type PlanRun } from '../../planRun.ts';
 

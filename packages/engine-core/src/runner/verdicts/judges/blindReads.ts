@@ -1,7 +1,7 @@
 // A judge who does not know what is expected looks at the pictures. Both stages only act under flags of their own.
 import { isStrict } from '@zorvanta/shared-types';
 import type { CriterionRegrader } from '../../../contracts/grading.ts';
-import { killSwitchEnabled } from '../../../featureFlags.ts';
+import { killSwitchEnabled } from '../../../ground/featureFlags.ts';
 import { absentPinOf, pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import type { PlanRun } from '../../planRun.ts';

@@ -2,7 +2,7 @@
 // has to say.
 import type { DriftItem, DriftJudge, DriftVerdict } from '../../../contracts/grading.ts';
 import { pickLines } from '../../../evidence/claims/evidenceLines.ts';
-import { killSwitchEnabled } from '../../../featureFlags.ts';
+import { killSwitchEnabled } from '../../../ground/featureFlags.ts';
 import {
   boundGateText,
   extractCitedObservedValueDetail,
@@ -13,7 +13,7 @@ import { pinOf } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
 import { amountOf } from '../../../reading/money.ts';
 import { readOutline } from '../../../reading/outline.ts';
-import { quickHash } from '../../../runtime/quickHash.ts';
+import { quickHash } from '../../../reading/quickHash.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun } from '../../planRun.ts';
 import { breathe } from '../breathe.ts';

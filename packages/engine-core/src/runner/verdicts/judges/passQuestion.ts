@@ -2,9 +2,9 @@
 
 import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
+import { resolveTokens } from '../../../ground/textTokens.ts';
 import { absentPinOf, pinOf } from '../../../plans/pinnedValues.ts';
 import { needsEyes } from '../../../reading/appearance.ts';
-import { resolveTokens } from '../../../textTokens.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';

@@ -4,7 +4,6 @@ import type {
   PredicateBasisCompiler,
   PredicateBasisDecision,
 } from '../../../contracts/grading.ts';
-import { predicateBasisVerifyEnabled } from '../../../featureFlags.ts';
 import {
   appendPredicateBasisNote,
   runPredicateBasisVerify,
@@ -14,7 +13,8 @@ import { deriveDifferentialTarget } from '../../../grading/screens/changes.ts';
 import { isBlindAbsenceFail, routeDomVerify } from '../../../grading/screens/outlineFacts.ts';
 import { deriveTargetDescriptor } from '../../../grading/screens/presence.ts';
 import { compareTyped } from '../../../grading/values/compareTyped.ts';
-import { resolveTokens } from '../../../textTokens.ts';
+import { predicateBasisVerifyEnabled } from '../../../ground/featureFlags.ts';
+import { resolveTokens } from '../../../ground/textTokens.ts';
 import { type CheckCandidate, candidatesOf, kindOfCheck } from '../../evidence/candidates.ts';
 import type { PlanRun } from '../../planRun.ts';
 import type { Stage, StepReport } from '../report.ts';

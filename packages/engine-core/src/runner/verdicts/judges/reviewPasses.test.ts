@@ -1,8 +1,8 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { pause } from '../../../abort.ts';
 import type { ToolCallContext } from '../../../contracts/loop.ts';
 import type { ISupervisorService } from '../../../contracts/services.ts';
+import { pause } from '../../../ground/abort.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
 import { recordLook } from '../../evidence/observations.ts';
 import { callTool, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';

@@ -6,14 +6,6 @@ import type {
   StateExtractionOutcome,
   StateExtractor,
 } from '../../../contracts/grading.ts';
-import {
-  groundedStateDifferentialEnabled,
-  groundedStateExtractEnabled,
-  groundedStateFineTuneMetricEnabled,
-  groundedStateInconclusiveEnabled,
-  groundedStateUnifiedEnabled,
-  groundedStateVerifierEnabled,
-} from '../../../featureFlags.ts';
 import { buildExtractionQuestion } from '../../../grading/judges/stateExtractor.ts';
 import { compareDifferential, deriveDifferentialTarget } from '../../../grading/screens/changes.ts';
 import { buildVerifierEscalation } from '../../../grading/screens/escalation.ts';
@@ -23,7 +15,15 @@ import {
   newFineTuneMetric,
 } from '../../../grading/screens/extractorMetric.ts';
 import { comparePresence, deriveTargetDescriptor } from '../../../grading/screens/presence.ts';
-import { resolveTokens } from '../../../textTokens.ts';
+import {
+  groundedStateDifferentialEnabled,
+  groundedStateExtractEnabled,
+  groundedStateFineTuneMetricEnabled,
+  groundedStateInconclusiveEnabled,
+  groundedStateUnifiedEnabled,
+  groundedStateVerifierEnabled,
+} from '../../../ground/featureFlags.ts';
+import { resolveTokens } from '../../../ground/textTokens.ts';
 import { type CheckCandidate, candidatesOf } from '../../evidence/candidates.ts';
 import type { Look, PlanRun } from '../../planRun.ts';
 import type { Stage } from '../report.ts';

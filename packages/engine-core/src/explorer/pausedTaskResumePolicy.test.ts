@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatWaitDuration } from './accounts/emailWaitResumePolicy.ts';
+import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
 import {
   askForSuppliedInput,
   buildWaitMarker,

@@ -1,7 +1,7 @@
 // What an agent that stops to wait tells about it, and when a long wait means that the page hangs.
-import { actionsOf } from './contracts/actionKinds.ts';
-import type { UserPause } from './contracts/explorer.ts';
-import { readEnv } from './env.ts';
+import { actionsOf } from '../contracts/actionKinds.ts';
+import type { UserPause } from '../contracts/explorer.ts';
+import { readEnv } from '../ground/env.ts';
 
 const MAX_WAITING_FOR_CHARS = 120;
 const UNKNOWN_RESULT = 'the result';

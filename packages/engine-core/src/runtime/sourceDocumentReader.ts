@@ -1,10 +1,10 @@
 // Documents that the user supplied, read into fields, so that the app's values are compared with what is printed there.
 import { type AttachmentMeta, base64Of, type TestPlanRecord } from '@zorvanta/shared-types';
-import type { IAttachmentStorageService, ITestAssetStorageService } from './contracts/files.ts';
-import type { ToolResponse } from './contracts/loop.ts';
-import type { SourceDocumentLlm } from './contracts/runtime.ts';
-import { messageOf } from './errors/errorText.ts';
-import { readJsonAnswer } from './llm/jsonAnswer.ts';
+import type { IAttachmentStorageService, ITestAssetStorageService } from '../contracts/files.ts';
+import type { ToolResponse } from '../contracts/loop.ts';
+import type { SourceDocumentLlm } from '../contracts/runtime.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { readJsonAnswer } from '../llm/jsonAnswer.ts';
 
 export const MAX_SOURCE_DOCUMENT_BYTES = 8 * 1024 * 1024;
 const MAX_RAW_TEXT_LENGTH = 20_000;

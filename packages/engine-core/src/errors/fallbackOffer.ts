@@ -1,6 +1,6 @@
 // When the managed engine cannot test a target, the user is offered the same test from their own machine.
-import type { EngineReachability } from './errors/browserErrors.ts';
-import { classifyHost } from './errors/preflightErrors.ts';
+import type { EngineReachability } from './browserErrors.ts';
+import { classifyHost } from './preflightErrors.ts';
 
 /** Who can reach the tested site. */
 export type AssistantV2TargetHostKind = 'loopback' | 'private' | 'tunnel' | 'public' | 'unknown';
