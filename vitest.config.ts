@@ -12,6 +12,8 @@ const SECOND_ATTEMPT = { retry: 1 };
 export default defineConfig({
   test: {
     setupFiles: ['tests/eachFile.ts'],
+    // Whoever looks for a failure is to read what that test has said, and not thousands of lines of all others.
+    silent: 'passed-only',
     // What a test waits for comes late on a busy machine. Nobody promised it within the usual second.
     expect: { poll: { timeout: 15_000 } },
     projects: [

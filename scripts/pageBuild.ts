@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { loadBundler } from './bundler.ts';
 import { buildInPageScripts } from './inPageBuild.ts';
 
 const projectFolder = fileURLToPath(new URL('..', import.meta.url));
@@ -61,8 +62,7 @@ export async function forUsers(build: () => Promise<void>): Promise<void> {
 }
 
 async function buildPage(): Promise<void> {
-  // Loaded only now: the bundler would slow down every start that has nothing to build.
-  const { build } = await import('vite');
+  const { build } = await loadBundler();
   await Promise.all([
     buildInPageScripts(),
     build({

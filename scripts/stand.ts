@@ -22,7 +22,7 @@ To let the application use the scripted model, enter in its settings:
 
 To test the shop on a phone, make a project with the target type "Mobile":
   Device              Connected Device, ${phone.serial} (it needs adb: \`adb devices\` lists it)
-  App                 ${SHOP_APP}
+  App                 ${SHOP_APP}, or an edition of it: /defects/lamp/b is com.stand.lamp.b
 
 Ctrl+C ends all of them, the phone included.`);
 

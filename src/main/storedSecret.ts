@@ -34,9 +34,16 @@ export async function readStoredSecret(
   }
 }
 
-/** The settings page shows this text, and on Linux the user can do something about it. */
+/** The settings page shows this text: mostly the user can do something about it. */
 export function encryptionMissing(platform: string = process.platform): string {
   const failure = 'Encryption not available on this system';
+  if (platform === 'win32') {
+    // The keychain's native part cannot be loaded then, and a fresh Windows comes without.
+    return (
+      `${failure}. Mostly Microsoft's Visual C++ Redistributable is missing: install it from ` +
+      `https://aka.ms/vs/17/release/vc_redist.${process.arch}.exe and try again.`
+    );
+  }
   if (platform !== 'linux') return failure;
   return (
     `${failure}: no keyring is running, or it is locked. Start and unlock one (GNOME Keyring or KWallet) and try ` +

@@ -1,13 +1,13 @@
 // The life of the application as the desktop sees it: where its data lies, how it starts, how it ends.
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { APPLICATION_NAME, PAGE_ORIGIN } from '@zorvanta/shared/settings';
-import { type Chromium, PROFILE_IN_USE, startChromium } from './chromium.ts';
+import { type Chromium, startChromium } from './chromium.ts';
 import { openDialogs } from './dialogs.ts';
+import { explainFailure } from './failedStart.ts';
 import { endHangs } from './hungPage.ts';
 import { findPageFile, PAGE_PATH, servePages } from './pages.ts';
-import { type Shell, ShellError, type ShellWindow, WindowClosedError, type WindowOptions } from './shell.ts';
+import { type Shell, ShellError, type ShellWindow, type WindowOptions } from './shell.ts';
 import { Transport } from './transport.ts';
 import { ChromiumWindow, claimWindow, type WindowTarget } from './window.ts';
 
@@ -58,8 +58,9 @@ export function startShell(
   { userData, headless, debuggingPort }: ShellOptions,
   platform: string = process.platform,
 ): Shell {
+  const profile = join(userData, 'Chromium');
   const chromium = startChromium({
-    profile: join(userData, 'Chromium'),
+    profile,
     headless,
     firstPage: FIRST_PAGE,
     size: SIZE,
@@ -71,30 +72,11 @@ export function startShell(
         const messages = join(userData, 'Messages');
         return await openWindow(chromium, { ...options, messages, headless, platform });
       } catch (error) {
-        throw error instanceof ShellError ? error : await explainFailure(error, chromium);
+        throw error instanceof ShellError ? error : await explainFailure(error, chromium, profile);
       }
     },
     end: () => end(chromium),
   };
-}
-
-/** It then never had a window that the user could have closed. */
-const NEVER_ANSWERED = [
-  'Chromium ended by itself before the window opened.',
-  `Start ${APPLICATION_NAME} again, from a terminal without administrator's rights.`,
-  'If that does not help, set ZORVANTA_CHROMIUM to the path of another Chromium or Chrome.',
-].join(' ');
-
-/** Messages to Chromium fail a moment before it has ended, and only its end tells why. */
-async function explainFailure(failure: unknown, { answered, exited }: Chromium): Promise<unknown> {
-  const exit = await Promise.race([exited, pause(END_LIMIT_MS)]);
-  if (!exit) return failure;
-  if (exit.code === 0) return (await answered) ? new WindowClosedError() : new ShellError(NEVER_ANSWERED);
-  return new ShellError(
-    exit.code === PROFILE_IN_USE
-      ? `${APPLICATION_NAME} is running already.`
-      : `Chromium ended before the window opened.\n${exit.words}`,
-  );
 }
 
 async function openWindow(

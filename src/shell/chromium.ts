@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { browserEnvironment } from './browserEnvironment.ts';
 import { CdpConnection } from './cdp.ts';
 import { findChromium, missingChromium } from './findChromium.mjs';
+import { cannotWrite } from './instance.ts';
 import { prepareProfile } from './preferences.ts';
 import { ShellError } from './shell.ts';
 
@@ -31,12 +32,20 @@ export interface Chromium {
 export interface ChromiumExit {
   /** 0 after its last window was closed; null when it was killed or never ran. */
   code: number | null;
-  /** The last lines of its error output. */
+  /** The end of its error output. */
   words: string;
+  /** It was ended because it had not answered. */
+  silent: boolean;
 }
 
-/** Chromium's exit code when another process uses the same profile. */
-export const PROFILE_IN_USE = 21;
+/** A first start from a slow disk, with a virus scanner beside it, takes some seconds. */
+const ANSWER_LIMIT_MS = 30_000;
+
+/** What it says when it will never answer: a policy keeps the debugging pipe shut. */
+const NEVER_ANSWERS = 'remote debugging is disallowed';
+
+/** A crash prints a page of addresses after its reason. */
+const LONGEST_WORDS = 20_000;
 
 const FLAGS = [
   '--remote-debugging-pipe=cbor',
@@ -76,7 +85,11 @@ const FLAGS = [
 export function startChromium(options: ChromiumOptions): Chromium {
   const program = findChromium();
   if (!program) throw new ShellError(missingChromium());
-  prepareProfile(options.profile);
+  try {
+    prepareProfile(options.profile);
+  } catch (error) {
+    throw cannotWrite(options.profile, error);
+  }
   const child = spawn(program, chromiumArguments(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // On Linux, the empty window has the colour of the GTK theme.
@@ -84,13 +97,14 @@ export function startChromium(options: ChromiumOptions): Chromium {
   });
   const [, , , input, output] = child.stdio;
   const connection = new CdpConnection(input as Writable, output as Readable);
+  const answered = connection.browser.send('Browser.getVersion').then(
+    () => true,
+    () => false,
+  );
   return {
     connection,
-    answered: connection.browser.send('Browser.getVersion').then(
-      () => true,
-      () => false,
-    ),
-    exited: exitOf(child),
+    answered,
+    exited: exitOf(child, answered),
     kill: () => child.kill('SIGKILL'),
   };
 }
@@ -111,13 +125,25 @@ function chromiumArguments({ profile, headless, firstPage, size, debuggingPort }
   ];
 }
 
-function exitOf(child: ChildProcess): Promise<ChromiumExit> {
+function exitOf(child: ChildProcess, answered: Promise<boolean>): Promise<ChromiumExit> {
   let words = '';
+  let waiting = true;
+  let silent = false;
+  const giveUp = () => {
+    silent = true;
+    child.kill('SIGKILL');
+  };
+  const patience = setTimeout(giveUp, ANSWER_LIMIT_MS);
+  void answered.then(() => {
+    waiting = false;
+    clearTimeout(patience);
+  });
   child.stderr?.on('data', data => {
-    words = (words + data).slice(-2000);
+    words = (words + data).slice(-LONGEST_WORDS);
+    if (waiting && words.includes(NEVER_ANSWERS)) giveUp();
   });
   return new Promise(resolve => {
-    child.on('error', error => resolve({ code: null, words: error.message }));
-    child.on('close', code => resolve({ code, words: words.trim() }));
+    child.on('error', error => resolve({ code: null, words: error.message, silent }));
+    child.on('close', code => resolve({ code, words, silent }));
   });
 }

@@ -2,4 +2,5 @@ type Environment = Record<string, string | undefined>;
 
 export function findChromium(environment?: Environment, platform?: string): string | undefined;
 export function borrowsBrowser(environment?: Environment, platform?: string): boolean;
-export function missingChromium(environment?: Environment): string;
+export function needsPackagedBrowser(settings?: string, isRoot?: boolean): boolean;
+export function missingChromium(environment?: Environment, platform?: string): string;

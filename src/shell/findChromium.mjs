@@ -1,7 +1,7 @@
-// Finds the Chromium that the window, the agents' browser and the tests use. Runs on Node 18 and later.
-import { accessSync, constants, existsSync, statSync } from 'node:fs';
+// Finds the Chromium that the window, the agents' browser and the tests use.
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
 
 const NAMES = {
   linux: [
@@ -17,7 +17,7 @@ const NAMES = {
 };
 
 const PLACES = {
-  linux: ['/usr/bin/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium'],
+  linux: ['/usr/bin/chromium', '/opt/google/chrome/chrome'],
   darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'].map(
     name => `/Applications/${name}.app/Contents/MacOS/${name}`,
   ),
@@ -41,8 +41,35 @@ const runs = path => {
   }
 };
 
+/** A snap may not write to the application's folder. Some systems start theirs by a small script, as Ubuntu does. */
+const isSnap = path =>
+  basename(realpathSync(path)) === 'snap' ||
+  (statSync(path).size < 10_000 && readFileSync(path, 'latin1').includes('/snap/bin/'));
+
+const suits = path => runs(path) && !isSnap(path);
+
+/** With these values, programs that the system does not know cannot build a sandbox. */
+const BARS = {
+  'kernel/apparmor_restrict_unprivileged_userns': '1',
+  'kernel/unprivileged_userns_clone': '0',
+  'user/max_user_namespaces': '0',
+};
+
+/** Whether a downloaded browser would find no sandbox here, and refuse to start. Root's runs without one anyway. */
+export function needsPackagedBrowser(settings = '/proc/sys', isRoot = process.getuid?.() === 0) {
+  const isSet = ([name, value]) => {
+    try {
+      return readFileSync(join(settings, name), 'utf8').trim() === value;
+    } catch {
+      return false;
+    }
+  };
+  return !isRoot && Object.entries(BARS).some(isSet);
+}
+
 /** The Chromium that the browser driver has downloaded for itself. */
 function driversOwn() {
+  if (needsPackagedBrowser()) return undefined;
   try {
     const program = createRequire(import.meta.url)('playwright-core').chromium.executablePath();
     // A download that was broken off may have left the program without the rest.
@@ -61,7 +88,7 @@ function installed(environment, platform) {
     .split(delimiter)
     .filter(Boolean)
     .flatMap(folder => names.map(name => join(folder, name)));
-  return [...onPath, ...(PLACES[platform] ?? PLACES.linux)].find(runs);
+  return [...onPath, ...(PLACES[platform] ?? PLACES.linux)].find(suits);
 }
 
 /**
@@ -71,7 +98,7 @@ function installed(environment, platform) {
  */
 export function findChromium(environment = process.env, platform = process.platform) {
   const chosen = environment.ZORVANTA_CHROMIUM;
-  if (chosen) return runs(chosen) ? chosen : undefined;
+  if (chosen) return suits(chosen) ? chosen : undefined;
   return platform === 'darwin'
     ? (driversOwn() ?? installed(environment, platform))
     : (installed(environment, platform) ?? driversOwn());
@@ -82,10 +109,22 @@ export function borrowsBrowser(environment = process.env, platform = process.pla
   return platform === 'darwin' && !environment.ZORVANTA_CHROMIUM && !driversOwn();
 }
 
+const CHROME = 'Google Chrome from https://www.google.com/chrome';
+
+const ADVICE = {
+  linux: `Install ${CHROME}. Your system's own package of Chromium will do as well (on Debian: sudo apt-get install chromium), but not a snap, which is what Ubuntu offers.`,
+  darwin: `Install ${CHROME} into the Applications folder.`,
+  win32: `Install ${CHROME}.`,
+};
+
 /** Says, for the user, why `findChromium` finds none. */
-export function missingChromium(environment = process.env) {
+export function missingChromium(environment = process.env, platform = process.platform) {
   const chosen = environment.ZORVANTA_CHROMIUM;
-  return chosen
-    ? `ZORVANTA_CHROMIUM names no program that can be started: ${chosen}`
-    : 'Zorvanta needs Chromium or Chrome. Install one (on Debian: sudo apt-get install chromium), or set ZORVANTA_CHROMIUM to the path of its program.';
+  if (!chosen) {
+    const advice = ADVICE[platform] ?? ADVICE.linux;
+    return `Zorvanta needs Chrome or Chromium. ${advice} If you have one in another place, set ZORVANTA_CHROMIUM to the path of its program.`;
+  }
+  return runs(chosen)
+    ? `ZORVANTA_CHROMIUM names a snap, which may not write to Zorvanta's folder: ${chosen}`
+    : `ZORVANTA_CHROMIUM names no program that can be started: ${chosen}`;
 }

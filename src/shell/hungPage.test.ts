@@ -29,7 +29,7 @@ function newPage() {
   return { page, sent, hang, tell: (event: string) => listeners.get(event)?.() };
 }
 
-test('a page that hangs loses its script after a minute, then itself; one that is slow or asks loses nothing', async () => {
+test('a page that hangs is ended after a minute; one that is slow or asks loses nothing', async () => {
   const { page, sent, hang, tell } = newPage();
   endHangs(page);
   for (let slow = 0; slow < 3; slow++) {
@@ -44,7 +44,5 @@ test('a page that hangs loses its script after a minute, then itself; one that i
   expect(sent).toEqual([]);
   tell('Page.javascriptDialogClosed');
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(sent).toEqual(['Runtime.terminateExecution']);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(sent).toEqual(['Runtime.terminateExecution', 'Page.crash']);
+  expect(sent).toEqual(['Page.crash']);
 });

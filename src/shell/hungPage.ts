@@ -6,7 +6,10 @@ const PAUSE_MS = 5000;
 /** In a row. No work of the page takes a second, but a busy machine may leave it without a processor for long. */
 const MOST_MISSES = 12;
 
-/** Ends a script that never ends, and the page itself when that does not help. Gives the function that ends the watch. */
+/**
+ * Ends a page that hangs; it is loaded anew then, and tells which work was interrupted. To end its script alone would leave
+ * agents standing who wait for what that script had begun. Gives the function that ends the watch.
+ */
 export function endHangs(page: CdpSession, pauseMs = PAUSE_MS): () => void {
   let misses = 0;
   let isAsking = false;
@@ -20,9 +23,7 @@ export function endHangs(page: CdpSession, pauseMs = PAUSE_MS): () => void {
   const look = () => {
     if (isAsking && !isDialogOpen) misses += 1;
     if (misses === MOST_MISSES) {
-      console.error('[shell] The page has stopped answering: its script is ended.');
-      page.send('Runtime.terminateExecution').catch(() => {});
-    } else if (misses === 2 * MOST_MISSES) {
+      console.error('[shell] The page has stopped answering.');
       page.send('Page.crash').catch(() => {});
     }
     if (isAsking) return;

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -56,6 +56,8 @@ function start(platform: string, name = '') {
 
 /** Windows removes a pipe with its process. On other systems its name is that of a file in the working folder. */
 function removePipe() {
+  // The last application may end after its folder is gone.
+  if (!existsSync(userData)) return;
   const pipes = readdirSync(userData).filter(name => name.includes('pipe'));
   for (const pipe of pipes) rmSync(join(userData, pipe));
 }

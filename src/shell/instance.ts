@@ -71,10 +71,14 @@ function openFolder(userData: string): void {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     accessSync(userData, constants.W_OK);
   } catch (error) {
-    throw new ShellError(
-      `${APPLICATION_NAME} keeps your work in ${userData} and cannot write there (${codeOf(error)}). Give yourself the right to, then start again.`,
-    );
+    throw cannotWrite(userData, error);
   }
+}
+
+export function cannotWrite(place: string, error: unknown): ShellError {
+  return new ShellError(
+    `${APPLICATION_NAME} keeps your work in ${place} and cannot write there (${codeOf(error)}). Give yourself the right to, then start again.`,
+  );
 }
 
 /** Where later starts look for the running application. */

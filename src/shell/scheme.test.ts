@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -51,7 +51,10 @@ it.for([
     skip(process.platform !== 'linux' || missing !== undefined, `${missing} is not installed`);
     const path = join(home, script);
     await writeProgram(path);
-    await registerScheme([process.execPath, path]);
+    // The project's own folder may have no simple path.
+    const node = join(home, 'node');
+    await symlink(process.execPath, node);
+    await registerScheme([node, path]);
     await promisify(execFile)(opener, [...parameters, LINK]);
     expect(await readStart()).toEqual([path, LINK]);
   },
