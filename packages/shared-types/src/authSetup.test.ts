@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { processorTime } from '../../../tests/processorTime.ts';
-import { detectAuthMethod, detectCredential, normalizeAuthSetup } from './authSetup.ts';
+import { detectCredential, normalizeAuthSetup } from './authSetup.ts';
 import type { PlanStep } from './records/plans.ts';
 
 const login = (text: string, credentialRole?: string): PlanStep => ({
@@ -13,35 +13,30 @@ const pay: PlanStep = { type: 'action', text: 'Pay' };
 
 test.each<[string, PlanStep[], PlanStep[]]>([
   [
-    'one sign-in in two steps',
-    [login('Open the login page'), login('Type email anna@shop.test and the password, submit'), pay],
-    [login("Sign in with Email/Password as 'anna@shop.test'"), pay],
+    'one sign-in in several steps',
+    [login('Open the login page'), login('Type anna@shop.test and the password.'), login('Submit'), pay],
+    [login('Open the login page. Type anna@shop.test and the password. Submit'), pay],
+  ],
+  [
+    'a sign-in that leads somewhere',
+    [login('Log in as admin'), login('Choose the Acme workspace')],
+    [login('Log in as admin. Choose the Acme workspace')],
   ],
   [
     'a typed role beside a step without one',
     [login('Open the site'), login('Continue with Google', 'Buyer')],
-    [login("Sign in with Google as 'Buyer'", 'Buyer')],
+    [login('Open the site. Continue with Google', 'Buyer')],
   ],
   [
     'the same role in two spellings',
-    [login('a', 'Admin'), login('b', 'admin')],
-    [login("Log in as 'Admin'", 'Admin')],
+    [login('Log in', 'Admin'), login('Log in', 'admin')],
+    [login('Log in', 'Admin')],
   ],
   [
-    'a sign-in through the buttons of its form',
-    [login("Type the e-mail and click 'Next'"), login("Type the password and click 'Sign in'")],
-    [login('Log in')],
+    'a sign-in with a check',
+    [{ ...login('Log in'), criteria: [{ check: 'The dashboard opens' }] }, login('Go on', 'Admin')],
+    [{ ...login('Log in'), criteria: [{ check: 'The dashboard opens' }] }, login('Go on', 'Admin')],
   ],
-  ...[
-    login('Open https://shop.test/admin/login'),
-    login("Choose the workspace 'North'"),
-    { ...login('Log in'), criteria: [{ check: 'The dashboard opens' }] },
-  ].map((step): [string, PlanStep[], PlanStep[]] => [
-    `more than signing in: ${step.text}`,
-    [step, login('Log in', 'Admin')],
-    [step, login('Log in', 'Admin')],
-  ]),
-  ['nothing that is known', [login('a'), login('b'), login('c')], [login('Log in')]],
   [
     'two identities',
     [login('a', 'admin'), login('b', 'viewer')],
@@ -62,17 +57,6 @@ test('a plan that tests signing in keeps every step, and one without sign-in get
 });
 
 test.each([
-  ['Type the email address or continue with Google', 'Email/Password'],
-  ['Enter email / password', 'Email/Password'],
-  ['Sign in through Entra ID', 'Microsoft'],
-  ['Open the central page and enter the password', undefined],
-  ['Use SSO', 'SSO'],
-  ['Type the password after the\n email', 'Email/Password'],
-])('%s means %s', (text, method) => {
-  expect(detectAuthMethod([{ text }])).toBe(method);
-});
-
-test.each([
   ['Sign in as "Shop Admin" with credential \'x\'', 'Shop Admin'],
   ["Type 'anna@shop.test', then sign in as 'Admin'", 'anna@shop.test'],
   ['Mail bob@shop.test. Sign in with credential `Admin`', 'Admin'],
@@ -85,10 +69,7 @@ test.each([
 test('long texts of a careless model are read in no time', () => {
   const texts = ['a'.repeat(200_000), `'${'@'.repeat(200_000)}`, `email${' '.repeat(200_000)}`];
   const time = processorTime(() => {
-    for (const text of texts) {
-      detectCredential([{ text }]);
-      detectAuthMethod([{ text }]);
-    }
+    for (const text of texts) detectCredential([{ text }]);
   });
   expect(time).toBeLessThan(1000);
 });

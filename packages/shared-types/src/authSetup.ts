@@ -34,38 +34,24 @@ export function canonicalizeSetupBlock(steps: readonly PlanStep[]): PlanStep[] {
   return [...result, ...canonicalizeLoginRun(loginRun)];
 }
 
-export function canonicalizeLoginRun(loginSteps: PlanStep[]): PlanStep[] {
-  if (loginSteps.length <= 1 || signsInSeveralIdentities(loginSteps) || loginSteps.some(saysMore)) {
+function canonicalizeLoginRun(loginSteps: PlanStep[]): PlanStep[] {
+  const holdsMore = ({ criteria, verbatimInput, fileAssets }: PlanStep) =>
+    criteria?.length || verbatimInput || fileAssets?.length;
+  if (loginSteps.length <= 1 || signsInSeveralIdentities(loginSteps) || loginSteps.some(holdsMore)) {
     return loginSteps;
   }
-
-  const typedRole = loginSteps.map(roleOf).find(role => role !== null);
-  const credential = typedRole ?? detectCredential(loginSteps);
-  const method = detectAuthMethod(loginSteps);
-  const text = method ? `Sign in with ${method}` : 'Log in';
+  const credentialRole = loginSteps.map(roleOf).find(role => role !== null);
+  // Any word of them may count: an account, a page with the right form, a workspace to choose.
+  const sentences = new Set(loginSteps.map(({ text }) => text.trim().replace(/[.;,]$/, '')));
   return [
     {
-      text: credential ? `${text} as '${credential}'` : text,
+      text: [...sentences].filter(Boolean).join('. '),
       type: 'setup',
       authRole: 'login',
-      ...(typedRole && { credentialRole: typedRole }),
+      ...(credentialRole && { credentialRole }),
     },
   ];
 }
-
-/** A sentence about the sign-in would lose it: the page with the right form, a workspace to choose, a check. */
-function saysMore({ text, criteria, verbatimInput, fileAssets }: PlanStep): boolean {
-  if (criteria?.length || verbatimInput || fileAssets?.length || SPECIAL_PAGE.test(text)) return true;
-  const named = Array.from(text.matchAll(QUOTED), ([, , name = '']) => name);
-  const account = detectCredential([{ text }]);
-  return named.some(name => name !== account && !OF_SIGN_IN_FORM.test(name));
-}
-
-/** The application leads to its usual sign-in page by itself. */
-const SPECIAL_PAGE = /https?:\/\/[^\s/'"`]+\/(?!(?:(?:log|sign)-?in\/?)?(?:[\s'"`.,;)]|$))/i;
-const QUOTED = /(?<![\p{L}\p{N}])(['"`])([^'"`]{1,200})\1(?![\p{L}\p{N}])/gu;
-const OF_SIGN_IN_FORM =
-  /sign[ -]?(?:in|on)|log[ -]?(?:in|on)|authenticate|password|e-?mail|user|continue|next|submit|enter|google|microsoft|okta|sso|@/i;
 
 export function signsInSeveralIdentities(loginSteps: readonly PlanStep[]): boolean {
   const identities = loginSteps.map(step => roleOf(step) ?? detectCredential([step]) ?? '');
@@ -74,22 +60,6 @@ export function signsInSeveralIdentities(loginSteps: readonly PlanStep[]): boole
 
 function roleOf(step: PlanStep): string | null {
   return normalizeCredentialRole(step.credentialRole);
-}
-
-export type AuthMethod = 'Email/Password' | 'Microsoft' | 'Google' | 'SSO';
-
-/** The first that fits counts: a page with an e-mail form often offers the others as well. */
-const AUTH_METHODS: readonly [method: AuthMethod, named: RegExp][] = [
-  ['Email/Password', /email\s*(?:\/\s*)?password|sign in with email|email address/i],
-  ['Microsoft', /microsoft|azure ad|\bentra\b/i],
-  ['Google', /google/i],
-  ['SSO', /\bsso\b|saml|okta|single sign/i],
-  ['Email/Password', /email.{0,80}?password|password.{0,80}?email/is],
-];
-
-export function detectAuthMethod(loginSteps: readonly Pick<PlanStep, 'text'>[]): AuthMethod | undefined {
-  const text = joinStepTexts(loginSteps);
-  return AUTH_METHODS.find(([, named]) => named.test(text))?.[0];
 }
 
 /** The account that the steps name first: in quotes, or else as a bare e-mail address. */

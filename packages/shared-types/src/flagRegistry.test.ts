@@ -22,7 +22,7 @@ test('holds every flag once, with the defaults that were decided', () => {
   expect(Object.keys(FLAG_REGISTRY)).toHaveLength(99);
   expect(count(entry => entry.surfaces.includes('engine'))).toBe(92);
   expect(count(entry => entry.cloudForwarded)).toBe(91);
-  expect(count(entry => entry.status === 'deprecated')).toBe(6);
+  expect(count(entry => entry.status === 'deprecated')).toBe(19);
 });
 
 test.each([

@@ -33,13 +33,23 @@ test.each<PlanStep>([
 
 test.each([
   ['Upload the CV', true],
+  ['Upload "cv.pdf" without a cover letter', true],
+  ['Choose "cv.pdf" and upload it', true],
+  ['Click Browse to upload the CV', true],
+  ['Drag photo.png onto the upload area', true],
   ['Lade den Lebenslauf hoch', true],
   ['Das Foto auswählen und hochladen', true],
   ['Téléversez la facture', true],
   ['Sube el archivo factura.pdf', true],
+  ['Delete "invoice.pdf" from the upload list', false],
+  ['Open the upload page and download template.csv', false],
+  ['Click "Upload" without choosing a file', false],
+  ['Continue without choosing a file to upload', false],
+  ['Try to upload without a file', false],
+  ['Wait for the upload of photo.png to finish', false],
   ['Open the uploaded CV', false],
   ['Öffne das hochgeladene Foto', false],
   ['Sube hasta el principio de la página', false],
-])('"%s" is an upload step: %s', (text, expected) => {
+])('"%s" puts in a file: %s', (text, expected) => {
   expect(isUploadStep({ type: 'action', text })).toBe(expected);
 });

@@ -48,15 +48,18 @@ export function lintTestPlan(
 
 type StepText = Pick<PlanStep, 'type' | 'text'>;
 
-/** Checks that only mention an upload do not count. */
+/** 'Click "Upload"', "Open the upload page" and "Go on without a file to upload" put in no file. */
 export function isUploadStep({ type, text }: StepText): boolean {
-  return type !== 'verify' && UPLOADS.test(text);
+  return type !== 'verify' && UPLOADS.test(text.replace(QUOTED, '""'));
 }
+
+const QUOTED = /(?<![\p{L}\p{N}])["'`“„«‘][^"'`”“»’]{0,200}["'`”“»’]/gu;
 
 /** Plans are written in the language of the user. */
 const UPLOADS = new RegExp(
-  `(?<![\\p{L}\\p{N}_])(?:${[
-    'upload',
+  `(?<![\\p{L}\\p{N}_]|(?<!\\p{L})(?:without|not|never|don['’]t|ohne|nicht|sans|sin) [^.,;]{0,200})(?:${[
+    '(?<=^\\s*|[.,;:!?(]\\s*|\\b(?:and|then|or|please|now|to|you) )(?:re-?)?upload(?! (?:without|nothing|no)\\b)',
+    '(?:attach|choose|select|pick|drag|drop|add) (?:[^.;]|\\.(?=\\S)){1,200}? upload',
     'hochladen|hochzuladen|lade[nt]? .{1,200} hoch',
     'téléverse[rz]?',
     '(?:sub(?:e|ir|a)|carg(?:ar?|ue)) (?:\\p{L}+ )?(?:archivo|fichero|documento|imagen|foto)s?',

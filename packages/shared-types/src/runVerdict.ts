@@ -1,7 +1,7 @@
 // What a run says of the app under test. Every mark, colour, count and sentence about a run follows from this, on the
 // screens and in what the operating system shows.
 import { deriveStepStatusFromCriteria } from './planGrades.ts';
-import type { StepStatus, TestPlanV2Run, TestPlanV2StepResult } from './records/runs.ts';
+import type { StepStatus, TestPlanRunStatus, TestPlanV2Run, TestPlanV2StepResult } from './records/runs.ts';
 
 /** Only the first three say anything of the app. `warned`: it passed, and somebody should look at some of its steps. */
 export type RunVerdict = 'pass' | 'warned' | 'fail' | 'inconclusive' | 'infra' | 'excluded' | 'running';
@@ -82,18 +82,18 @@ export function resolveRunBannerReason(
     case 'blocked_by_issue':
       if (run.status === 'blocked') return undefined;
   }
-  switch (run.status) {
-    case 'failed':
-    case 'error':
-      return run.status;
-    case 'blocked':
-      return 'supervisor_halted';
-    case 'running':
-      return isLost ? 'orphaned' : undefined;
-    case 'passed':
-      return undefined;
-  }
+  return run.status === 'running' && isLost ? 'orphaned' : REASONS[run.status];
 }
+
+/** Where the run itself does not tell why it ended. */
+const REASONS: Readonly<Record<TestPlanRunStatus, RunBannerReason | undefined>> = {
+  running: undefined,
+  passed: undefined,
+  failed: 'failed',
+  blocked: 'supervisor_halted',
+  error: 'error',
+  cancelled: 'user_stopped',
+};
 
 const TITLES: Readonly<Record<RunBannerReason, string>> = {
   user_stopped: 'Run stopped',

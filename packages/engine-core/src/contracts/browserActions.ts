@@ -61,19 +61,15 @@ export interface BrowserActionArgs {
   go_back: object;
   go_forward: object;
   key_combination: DialogOptions & { keys: string[] };
-  set_focused_input_value: TestingEmailContext & {
-    value: string;
-    /** Write only when the focused element has this fingerprint. */
-    expectedElementFingerprint?: string;
-  };
+  set_focused_input_value: TestingEmailContext & { value: string };
   drag_and_drop: ActionTarget & {
     destinationLabel?: string;
     destinationRef?: string;
     destinationX?: number;
     destinationY?: number;
   };
-  /** Absolute paths. `clearStaleMarker` forgets the file input that an earlier click chose. */
-  upload_file: { filePaths: string[]; clearStaleMarker?: boolean };
+  /** Absolute paths. */
+  upload_file: { filePaths: string[] };
   switch_tab: { tab: 'tab1' | 'tab2' };
   close_tab: object;
   http_request: {

@@ -97,6 +97,8 @@ export interface UserPlaces {
   hosts: string[];
   /** Whatever follows the beginning of a path in its line, and the names of files without one. */
   files: string[];
+  /** Where the user's stored secrets may go, the app itself included. Absent: into the app, whoever has named its address. */
+  secretHosts?: string[];
 }
 
 /** The wait for writes that the page had sent to its own origin. */

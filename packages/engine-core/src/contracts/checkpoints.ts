@@ -28,20 +28,25 @@ export interface ScopeCheckpointData {
   hasExistingCredentials?: boolean;
 }
 
+export const AREA_RISKS = ['high', 'medium', 'low'] as const;
+/** Named by the user, or found beyond the request. */
+export const AREA_ORIGINS = ['user_scope', 'discovered'] as const;
+
 export interface ScopeArea {
   name: string;
   url: string;
-  risk: 'high' | 'medium' | 'low';
+  risk: (typeof AREA_RISKS)[number];
   reason: string;
   requires_auth: boolean;
-  /** Named by the user, or found beyond the request. */
-  origin?: 'user_scope' | 'discovered';
+  origin?: (typeof AREA_ORIGINS)[number];
 }
+
+export const NEED_TYPES = ['credentials', 'api_access', 'test_data'] as const;
 
 /** What the user should provide before the test. */
 export interface ScopeNeed {
   description: string;
-  type: 'credentials' | 'api_access' | 'test_data';
+  type: (typeof NEED_TYPES)[number];
   /** What the page calls the field for the account's name, and the one for its secret. */
   nameLabel?: string;
   secretLabel?: string;
@@ -74,9 +79,11 @@ export interface FindingsCheckpointData {
   hasExistingCredentials?: boolean;
 }
 
+export const TESTED_AREA_STATUSES = ['clean', 'issues_found', 'partial', 'blocked'] as const;
+
 export interface TestedArea {
   name: string;
-  status: 'clean' | 'issues_found' | 'partial' | 'blocked';
+  status: (typeof TESTED_AREA_STATUSES)[number];
   /** Can be saved as a test plan. */
   draft_steps?: (PlanStep & { area?: string })[];
   /** What its author calls that plan, where it is not the area's name. */
@@ -87,8 +94,16 @@ export interface TestedArea {
   layout?: LayoutPreset;
 }
 
+export const RECOMMENDATIONS = [
+  'ship',
+  'ship_with_known_risks',
+  'conditional_ship',
+  'inconclusive',
+  'do_not_ship',
+] as const;
+
 export interface FindingsVerdict {
-  recommendation: 'ship' | 'ship_with_known_risks' | 'conditional_ship' | 'inconclusive' | 'do_not_ship';
+  recommendation: (typeof RECOMMENDATIONS)[number];
   /** One sentence. */
   rationale: string;
   not_tested: { area: string; reason: string }[];
@@ -98,10 +113,12 @@ export interface FindingsVerdict {
   is_held_back?: true;
 }
 
+/** "test": agents can run it; "ask": only the user can answer it. */
+export const SUGGESTION_TYPES = ['test', 'ask'] as const;
+
 export interface FindingsSuggestion {
   text: string;
-  /** "test": agents can run it; "ask": only the user can answer it. */
-  type: 'test' | 'ask';
+  type: (typeof SUGGESTION_TYPES)[number];
   /** Address or area. */
   retestScope?: string;
   viewport?: { width: number; height: number };

@@ -78,6 +78,8 @@ export interface ChildState extends ChildInfo {
   /** Of a Runner. */
   run?: EndedRun;
   error?: string;
+  /** Issues that stand in the chat until a card tells of them: their ids, with those of the messages. */
+  shownIssues?: Readonly<Record<string, string>>;
   /** Ended in an earlier turn, whose findings nobody has shown yet. */
   isEarlier?: true;
 }

@@ -3,12 +3,13 @@ import type { ActionEventDigest, CaptureMode, FileAsset, SnapshotKind } from '@z
 
 export type { CaptureMode, SnapshotKind };
 
-/** The page after an action. Screenshot, outline and canvas flag show the same moment. */
+/** The app after an action. Screenshot, outline and canvas flag show the same moment. */
 export interface EnvState {
   /** Base64 PNG; empty when none could be taken. */
   screenshot: string;
+  /** Empty on a phone. */
   url: string;
-  /** Accessibility outline; absent when nothing changed, or for the reason that `unread` gives. */
+  /** Accessibility outline; absent when nothing changed, or for the reason that `unread` gives. Of a phone, its elements. */
   aiSnapshot?: string;
   /** Nothing could be read, so that no earlier outline holds: the page gave none in time, or an empty one. */
   unread?: 'late' | 'blank';
@@ -39,7 +40,7 @@ export interface PageChange {
   after?: string;
 }
 
-/** The model reads these fields, down to the mark. */
+/** Which of these the model reads, `actions/actionResponse.ts` says. */
 export interface EnvStateMetadata {
   error?: string;
   note?: string;
@@ -87,18 +88,12 @@ export interface EnvStateMetadata {
   navigateMeta?: NavigateMeta;
   events?: PageEvents;
 
-  // Only the runtime reads the rest.
-
   /** Navigations: the page reached a ready DOM in time. */
   pageSettled?: boolean;
   /** A click at a point that hit nothing interactive and changed nothing. A wrong true invents a dead control. */
   noObservedEffect?: boolean;
   /** Whether a click had an effect; absent when nobody looked. */
   effectObserved?: boolean;
-  /** Identity of the element that has focus after a write, however it was addressed. */
-  elementFingerprint?: string;
-  /** The write was bound to another element than the focused one, so nothing was written. */
-  verbatimGuardMismatch?: boolean;
 }
 
 /** The element that a click reached. */

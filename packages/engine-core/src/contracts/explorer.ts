@@ -27,7 +27,7 @@ export interface ExplorerDeps extends TesterDeps {
 export interface ExplorerResult {
   /**
    * How the turn ended, which is no verdict on the app: a turn can complete without a report, or with one that
-   * says the agent was blocked. `reportedStatus`, `coverage` and `observationCount` tell what was tested.
+   * says the agent was blocked. `deeds`, `reportedStatus` and `coverage` tell what was tested.
    */
   status: 'completed' | 'blocked' | 'interrupted' | 'error';
   /** What the agent itself said in its report; absent when the turn ended without one. */
@@ -37,6 +37,8 @@ export interface ExplorerResult {
   /** It was searched for faults that nobody filed, and there are none. */
   isSummaryClear?: true;
   issues: ReportedIssue[];
+  /** What it has done with the app, as recorded, or looked at where that was enough. Without any it has tested nothing. */
+  deeds?: string[];
   discoveredAreas?: DiscoveredArea[];
   coverage?: CoverageEntry[];
   /** Facts the agent noted about the screens it saw. Without any, and without coverage, its area is not tested. */
@@ -59,7 +61,8 @@ export interface ExplorerResult {
   notices?: SessionNotice[];
 }
 
-export type ExplorerReportStatus = 'ok' | 'blocked' | 'needs_user' | 'done';
+export const REPORT_STATUSES = ['ok', 'blocked', 'needs_user', 'done'] as const;
+export type ExplorerReportStatus = (typeof REPORT_STATUSES)[number];
 
 /** What stood in the way: the site's own barrier, or the guard that ended the loop. */
 export type ExplorerBlockKind = 'captcha' | 'cloudflare' | 'credentials' | LoopBlockKind;

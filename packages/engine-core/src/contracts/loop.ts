@@ -1,11 +1,9 @@
 // One run of the agent loop: what it is given, what a tool call brings back, and what the loop remembers of it.
 import type {
-  CaptureMode,
   ChatMessage,
   ChatSession,
   IssueEvidenceAction,
   SessionConfig,
-  SnapshotKind,
   TracePart,
   VerbatimInputSource,
 } from '@zorvanta/shared-types';
@@ -75,7 +73,7 @@ export interface ToolCallContext extends ToolSetRequest {
   lastScreenshotBase64?: string;
   /** Calls of this loop so far, this one included. */
   stepIndex: number;
-  /** Whole seconds, fixed for the loop, so that time tokens keep their value throughout. */
+  /** Fixed for the loop, so that tokens keep their value throughout. */
   turnTimestamp: number;
 }
 
@@ -85,6 +83,7 @@ export interface ToolResponse {
   error?: string;
   errorClass?: string;
   url?: string;
+  /** The page as text. Old conversations have it under this name, too. */
   pageSnapshot?: string;
   /** The page did not keep the value that was typed. */
   valueMismatch?: boolean;
@@ -96,11 +95,23 @@ export interface ToolResponse {
   [member: string]: unknown;
 }
 
-export interface ToolCallResult extends GroundingSideChannel {
+/** What carrying out an action on the app brings. */
+export interface ActionExecution {
+  /** The app as the action has left it, for the engine itself. Screenshot and URL are empty after a failure. */
+  observation: EnvState;
+  /** The same in the form in which the model reads it. */
   response: ToolResponse;
-  /** Stored and shown as the step's chat message. */
+  /** Stored and shown as the step's chat message. Absent when a mobile action failed. */
   message?: ChatMessage;
-  screenshotBase64?: string;
+  /** Absent when the action waited for no writes. */
+  drainResult?: DrainResult;
+  /** What a check really looked for, its tokens filled in and nothing hidden. For comparisons, never to be stored. */
+  awaitedText?: string;
+}
+
+/** Calls that have reached the app bring all that their action brought. */
+export interface ToolCallResult extends Partial<ActionExecution> {
+  response: ToolResponse;
   /** More for the model to see, such as the screenshot. */
   parts?: TracePart[];
   /** Ends the loop after this call. */
@@ -112,11 +123,6 @@ export interface ToolCallResult extends GroundingSideChannel {
   supervisorEntry?: SupervisorActionEntry;
   /** What the agent has found out and kept, in its own words: an accepted issue, or noted facts. */
   finding?: string;
-  loopDetectorUpdate?: LoopDetectorUpdate;
-  /** The click changed nothing that could be observed. */
-  noObservedEffect?: boolean;
-  /** What is other on the page than at the last look. */
-  changes?: PageChange[];
 }
 
 /** One row of the action log that the judges read. */
@@ -133,39 +139,6 @@ export interface SupervisorActionEntry {
   /** Set when the call was answered without touching the page. */
   skipped?: 'meta';
   skippedReason?: string;
-}
-
-/** What the Runner's grading reads of a browser action and the model never sees. */
-export interface GroundingSideChannel {
-  /** How a full-page screenshot was taken. */
-  captureMode?: CaptureMode;
-  groundingSnapshot?: string;
-  /** Belongs to `groundingSnapshot`: an explicit false says that its capture was no canvas page. */
-  groundingCanvasDominant?: boolean;
-  groundingSnapshotKind?: SnapshotKind;
-  /** Why there is no `groundingSnapshot`, unless the page is the same as before. */
-  groundingUnread?: EnvState['unread'];
-  documentId?: EnvState['documentId'];
-  /** False means that the effect was looked for and not found. */
-  effectObserved?: boolean;
-  /** Identity of the element that was written to. */
-  writeElementFingerprint?: string;
-  /** A corrective write was declined because focus had left its element. */
-  writeGuardMismatch?: boolean;
-  /** What a check really looked for, its tokens filled in and nothing hidden. For comparisons, never to be stored. */
-  awaitedText?: string;
-}
-
-/** What an action showed, for the loop detector. */
-export interface LoopDetectorUpdate {
-  /** Empty on a phone. */
-  url: string;
-  screenContent?: string;
-  /** Length of the base64 text: equal pictures have equal lengths. Absent when no picture was taken. */
-  screenshotSize?: number;
-  canvasDominant?: boolean;
-  /** Absent when the action waits for no writes. */
-  drainTimedOut?: boolean;
 }
 
 /** The answer to one tool call, as it goes into the trace. */
@@ -197,6 +170,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   heldKeys?: string[];
   /** False when the page did not react at once. */
   effectObserved?: boolean;
+  /** What the browser told the agent besides, such as how it has answered a dialog. */
+  note?: string;
   /** What the action did to the page, late effects included. Absent for actions that only look. */
   changes?: PageChange[];
   /** The page has not survived the action: how, and the last picture before that in base64. */
@@ -240,15 +215,6 @@ export interface MobileActionContext extends ActionContext {
   skipScreenshot: boolean;
 }
 
-export interface ActionExecution extends Pick<GroundingSideChannel, 'awaitedText'> {
-  /** Screenshot and URL are empty after a failure. */
-  result: EnvState;
-  response: ToolResponse;
-  /** Absent when a mobile action failed. */
-  message?: ChatMessage;
-  drainResult?: DrainResult;
-}
-
 /** Ordinary failures come back as an error response; only errors that must end the turn are thrown. */
 export interface IBrowserActionExecutor {
   execute(
@@ -261,8 +227,8 @@ export interface IBrowserActionExecutor {
   ): Promise<ActionExecution>;
 }
 
-/** Throws only when its signal has ended it. */
 export interface IMobileActionExecutor {
+  /** Throws only when its signal has ended it, or when the phone is gone. */
   execute(
     sessionId: string,
     actionName: string,
@@ -271,4 +237,6 @@ export interface IMobileActionExecutor {
     config: SessionConfig,
     context: MobileActionContext,
   ): Promise<ActionExecution>;
+  /** The screen as it is now. Throws when no picture can be had. */
+  look(sessionId: string, signal?: AbortSignal): Promise<EnvState>;
 }

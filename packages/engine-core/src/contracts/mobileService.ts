@@ -23,8 +23,37 @@ export interface IMobileMcpService {
   /** As the device lay in its last picture. */
   getScreenSize(sessionId: string, signal?: AbortSignal): Promise<ScreenSize>;
   getActiveDevice(sessionId: string): Promise<ActiveDevice>;
-  /** Does nothing on iOS. Never throws. */
-  clearFocusedInput(sessionId: string, signal?: AbortSignal): Promise<void>;
+  /** The id under which a virtual device runs, if it does. */
+  findRunningAvd?(avdName: string): Promise<string | null>;
+}
+
+/**
+ * One thing on a screen, as "mobile_list_elements_on_screen" lists it. Android, iPhones and simulators each tell other
+ * parts of it.
+ */
+export interface ScreenElement {
+  /** Such as "android.widget.Button" or "StaticText". */
+  type?: string;
+  text?: string;
+  /** What it is called, or what an empty field asks for. */
+  label?: string;
+  name?: string;
+  value?: string;
+  focused?: boolean;
+  checked?: boolean;
+  selected?: boolean;
+  enabled?: boolean;
+  clickable?: boolean;
+  /** In the device's own pixels. */
+  rect?: Rectangle;
+  coordinates?: Rectangle;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
 }
 
 export interface ScreenSize {

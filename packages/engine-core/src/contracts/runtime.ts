@@ -20,6 +20,7 @@ import type {
   CreateVideoRecorder,
   EmailPolicyResolver,
   ErrorReporter,
+  IAuthorship,
   IAuthService,
   IEmailService,
   IImageStorageService,
@@ -59,6 +60,8 @@ export interface BaseDeps {
   emailPolicyResolver?: EmailPolicyResolver;
   imageStorageService?: IImageStorageService;
   secretsService?: ISecretsService;
+  /** Without it, nobody but the user writes in the projects. */
+  authorship?: IAuthorship;
 }
 
 /** What the agents that test an app themselves are given besides. */

@@ -103,6 +103,17 @@ export interface TestPlanRunRepo {
   list?(testPlanId: string): Promise<TestPlanV2Run[]>;
 }
 
+/** Who has written what a project's records say. */
+export interface IAuthorship {
+  /** Whether others write in the project as well. */
+  isShared(projectId: string): Promise<boolean>;
+  /** The project's address, unless somebody else has put it there since the user stored accounts for it. */
+  ownAddress(projectId: string): Promise<string | undefined>;
+  /** Those of the texts that the user has written in the project's records by hand, or has allowed agents to write there. */
+  writtenAmong(projectId: string, texts: readonly string[]): Promise<string[]>;
+  noteWritten(projectId: string, texts: readonly string[]): Promise<void>;
+}
+
 // ---- Pictures and video
 
 export interface IImageStorageService {

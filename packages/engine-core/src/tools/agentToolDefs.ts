@@ -1,4 +1,5 @@
 // What an Explorer can do besides acting on the app under test.
+import { ISSUE_CATEGORIES, ISSUE_SEVERITIES, type IssueSeverity } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { assistant_v2_report } from './assistantReportTool.ts';
 import {
@@ -99,6 +100,12 @@ export const askUser = defineTool(
 
 // ---- Issues ----
 
+const SEVERITY_MEANS: Readonly<Record<IssueSeverity, string>> = {
+  high: 'people cannot do what they came for, or money, data or access is wrong.',
+  medium: 'they can, but by a detour or misled.',
+  low: 'looks or wording.',
+};
+
 export const report_issue_schema = z.object({
   title: z.string().trim().min(1),
   description: z
@@ -107,12 +114,10 @@ export const report_issue_schema = z.object({
       'What you did, with each control by its label; what the page showed then, quoted letter by letter; what would have been right, and how one can tell',
     ),
   severity: z
-    .enum(['high', 'medium', 'low'])
-    .describe(
-      'high: people cannot do what they came for, or money, data or access is wrong. medium: they can, but by a detour or misled. low: looks or wording.',
-    ),
+    .enum(ISSUE_SEVERITIES)
+    .describe(ISSUE_SEVERITIES.map(severity => `${severity}: ${SEVERITY_MEANS[severity]}`).join(' ')),
   category: z
-    .enum(['visual', 'content', 'logical', 'ux', 'environment'])
+    .enum(ISSUE_CATEGORIES)
     .describe(
       '"logical": wrong behaviour or data. "environment": the network or an outside service, not the app.',
     ),

@@ -1,18 +1,23 @@
 // How the lead agent adds to the project's map of the app under test.
-import type { AppMapPatch } from '@zorvanta/shared-types';
+import {
+  type AppMapPatch,
+  ENDPOINT_METHODS,
+  ENTITY_TRAITS,
+  FLOW_EVALUATIONS,
+  INTERACTION_MODELS,
+  SURFACE_KINDS,
+} from '@zorvanta/shared-types';
 import { z } from 'zod';
 
 const surface = z.object({
   id: z.string(),
   name: z.string(),
   url: z.string().optional(),
-  kind: z.enum(['page', 'modal', 'panel', 'tab', 'drawer']),
+  kind: z.enum(SURFACE_KINDS),
   auth_required: z.boolean(),
   parent: z.string().optional().describe('Id of the surface that contains it'),
   entities: z.array(z.string()).optional().describe('Entity ids'),
-  interaction_model: z
-    .enum(['form', 'conversation', 'canvas', 'media', 'gesture', 'real_time_feed'])
-    .optional(),
+  interaction_model: z.enum(INTERACTION_MODELS).optional(),
 });
 
 const entityState = z.object({
@@ -26,19 +31,7 @@ const entity = z.object({
   name: z.string(),
   states: z.array(entityState),
   key_attributes: z.array(z.string()).optional(),
-  traits: z
-    .array(
-      z.enum([
-        'deterministic',
-        'non_deterministic',
-        'time_dependent',
-        'external_dependent',
-        'visual_output',
-        'accumulating',
-        'monetary',
-      ]),
-    )
-    .optional(),
+  traits: z.array(z.enum(ENTITY_TRAITS)).optional(),
 });
 
 const flow = z.object({
@@ -48,12 +41,12 @@ const flow = z.object({
   entity: z.string().optional().describe('Entity id'),
   state_transition: z.object({ from: z.string(), to: z.string() }).optional(),
   prerequisites: z.array(z.string()).optional(),
-  evaluation_type: z.enum(['functional', 'qualitative', 'visual', 'constraint_based']).optional(),
+  evaluation_type: z.enum(FLOW_EVALUATIONS).optional(),
 });
 
 const serviceEndpoint = z.object({
   name: z.string().describe('Such as "Create refunded order"'),
-  method: z.enum(['GET', 'POST', 'PUT', 'DELETE']),
+  method: z.enum(ENDPOINT_METHODS),
   url: z.string().describe('Complete'),
   body: z.record(z.string(), z.unknown()).optional(),
   sets_state: z.string().describe('Name of the state that the call brings about'),

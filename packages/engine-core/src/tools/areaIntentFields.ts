@@ -1,7 +1,13 @@
 // How an area is to be approached. A planned area and the child agent sent there say it in the same fields.
+import {
+  AUTH_MODES,
+  AUTH_SURFACE_KINDS,
+  EXTERNAL_CAPABILITIES,
+  IDENTITY_POSTURES,
+} from '@zorvanta/shared-types';
 import { z } from 'zod';
 
-export const authMode = z.enum(['precondition', 'under_test']);
+export const authMode = z.enum(AUTH_MODES);
 
 export const areaIntentFields = {
   authMode: authMode
@@ -10,18 +16,18 @@ export const areaIntentFields = {
       '"under_test": signing in, out or up is what is tested, so the child starts signed out. "precondition": it only has to be signed in to get there.',
     ),
   authSurfaceKind: z
-    .enum(['login', 'signup', 'logout', 'password_reset', 'authenticated_area'])
+    .enum(AUTH_SURFACE_KINDS)
     .optional()
     .describe('Only for areas that have to do with accounts'),
   identityPosture: z
-    .enum(['project_credential', 'canonical_test_identity', 'user_provided_identity'])
+    .enum(IDENTITY_POSTURES)
     .optional()
     .describe(
       'Who signs in or up: a stored account, the address that agents register with, or the one that the user gave for this chat',
     ),
   requiredCapabilities: z
     .object({
-      capabilities: z.array(z.enum(['email_verification', 'oauth_redirect', 'sms_verification'])),
+      capabilities: z.array(z.enum(EXTERNAL_CAPABILITIES)),
     })
     .optional()
     .describe(

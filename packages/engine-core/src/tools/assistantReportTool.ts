@@ -1,5 +1,6 @@
 // The report with which an Explorer ends its turn.
 import { z } from 'zod';
+import { REPORT_STATUSES } from '../contracts/explorer.ts';
 import { observed_control_malfunction_schema } from './controlMalfunctionSchema.ts';
 import { defineTool, toToolSet } from './defineTool.ts';
 import { simple_step_schema, step_schema } from './planStepSchemas.ts';
@@ -26,7 +27,7 @@ const coverage_entry_schema = z.object({
 
 const endFields = {
   status: z
-    .enum(['ok', 'blocked', 'needs_user', 'done'])
+    .enum(REPORT_STATUSES)
     .describe(
       '"done": the task is finished. "blocked": it is not. "needs_user": you need an answer to `question` first.',
     ),
@@ -53,7 +54,7 @@ export const assistant_v2_report_schema = z.object({
     .array(coverage_entry_schema)
     .nullable()
     .optional()
-    .describe('Each area that you tested, in plain words'),
+    .describe('Each area that you tested, in plain words. All else counts as untested'),
   observedControlMalfunctions: z
     .array(observed_control_malfunction_schema)
     .max(5)

@@ -20,15 +20,13 @@ type Fields<Name extends BrowserActionName> = WriteNotes & {
   [Field in keyof ModelArgs<Name>]: z.ZodType<ModelArgs<Name>[Field]>;
 };
 
-function browserTool<Name extends BrowserActionName>(
-  name: Name,
-  label: string | undefined,
+type Row<Name extends BrowserActionName> = [
+  /** What the user reads while it works. */
+  label: string,
   description: string,
   fields: Fields<Name>,
-  declaration: DefinedTool['declaration'] = {},
-): DefinedTool {
-  return defineTool(name, description, z.object(fields), { label, declaration });
-}
+  declaration?: DefinedTool['declaration'],
+];
 
 // ---- Where to act, and what is written ----
 
@@ -62,21 +60,18 @@ const TYPING_DEFAULTS = { pressEnter: false, clearBeforeTyping: true };
 
 // ---- The tools ----
 
-export const browserActionTools: DefinedTool[] = [
-  browserTool('open_web_browser', 'Opening browser', 'Open the browser.', {}),
-  browserTool('screenshot', 'Taking screenshot', 'See the page as it is now.', {}),
-  browserTool('full_page_screenshot', 'Capturing full page', 'See the whole page at once.', {}),
-  browserTool(
-    'switch_layout',
+/** In the order in which models read them. */
+const TOOLS: { [Name in BrowserActionName]: Row<Name> } = {
+  open_web_browser: ['Opening browser', 'Open the browser.', {}],
+  screenshot: ['Taking screenshot', 'See the page as it is now.', {}],
+  full_page_screenshot: ['Capturing full page', 'See the whole page at once.', {}],
+  switch_layout: [
     'Switching viewport',
     'Change the size of the view, in pixels: phone 390x844, tablet 834x1112, laptop 1366x768 or 1440x900.',
     { width: z.number(), height: z.number() },
-  ),
-  browserTool('navigate', 'Navigating', 'Open an address. The one where you are is loaded anew.', {
-    url: z.string(),
-  }),
-  browserTool(
-    'click_at',
+  ],
+  navigate: ['Navigating', 'Open an address. The one where you are is loaded anew.', { url: z.string() }],
+  click_at: [
     'Clicking',
     'Click a control. Native selects and file inputs open nothing, but the answer tells their options or which files they take. Downloads are noticed, not saved.',
     {
@@ -87,24 +82,21 @@ export const browserActionTools: DefinedTool[] = [
         .describe('Keys to hold meanwhile'),
       dialogAnswer,
     },
-  ),
-  browserTool(
-    'double_click_at',
+  ],
+  double_click_at: [
     'Double-clicking',
     'Double-click, e.g. to edit a cell or shape that a click only selects.',
     target,
-  ),
-  browserTool('right_click_at', 'Right-clicking', 'Open a context menu.', target),
-  browserTool('hover_at', 'Hovering', 'Rest the pointer on a control.', target),
-  browserTool(
-    'type_text_at',
+  ],
+  right_click_at: ['Right-clicking', 'Open a context menu.', target],
+  hover_at: ['Hovering', 'Rest the pointer on a control.', target],
+  type_text_at: [
     'Typing text',
     'Fill in a field of any kind, in place of what it holds: a text, an option of a select (several with commas), a date as 2026-02-15, a time as 14:30, a date with a time as 2026-02-15T14:30. The answer names the field (`typedIntoField`), and what it holds (`valueAfter`) if that is another text. Line breaks never submit.',
     { ...target, text: z.string(), ...typingOptions, inputRole, fieldPurpose },
     { omit: ['fieldPurpose'], defaults: TYPING_DEFAULTS },
-  ),
-  browserTool(
-    'type_project_credential_at',
+  ],
+  type_project_credential_at: [
     'Entering credentials',
     "Type the secret of a stored credential, which you never see, into a password field: without a target, into the page's only one.",
     {
@@ -113,19 +105,20 @@ export const browserActionTools: DefinedTool[] = [
       ...typingOptions,
     },
     { defaults: TYPING_DEFAULTS },
-  ),
-  browserTool('scroll_document', 'Scrolling page', 'Scroll the page.', { direction }),
-  browserTool('scroll_to_bottom', 'Scrolling to bottom', 'Scroll to the end of the page.', {}),
-  browserTool('scroll_at', 'Scrolling', 'Scroll a part of the page.', {
-    ...target,
-    direction,
-    magnitude: z.number().optional().describe('In thousandths of the view'),
-  }),
-  browserTool('wait', 'Waiting', 'Wait, then see the page.', {
-    seconds: z.number().optional().describe('1 to 30, else 2'),
-  }),
-  browserTool(
-    'wait_for_element',
+  ],
+  scroll_document: ['Scrolling page', 'Scroll the page.', { direction }],
+  scroll_to_bottom: ['Scrolling to bottom', 'Scroll to the end of the page.', {}],
+  scroll_at: [
+    'Scrolling',
+    'Scroll a part of the page.',
+    { ...target, direction, magnitude: z.number().optional().describe('In thousandths of the view') },
+  ],
+  wait: [
+    'Waiting',
+    'Wait, then see the page.',
+    { seconds: z.number().optional().describe('1 to 30, else 2') },
+  ],
+  wait_for_element: [
     'Waiting for element',
     'Wait until the page shows a text, and so check that it does.',
     {
@@ -134,46 +127,39 @@ export const browserActionTools: DefinedTool[] = [
         .describe('A part of it, letter by letter: "Order confirmed" or "DOC-77310", not "Order"'),
       timeoutSeconds: z.number().optional().describe('Up to 30, else 5'),
     },
-  ),
-  browserTool('go_back', 'Going back', "The browser's Back.", {}),
-  browserTool('go_forward', 'Going forward', "The browser's Forward.", {}),
-  browserTool(
-    'key_combination',
+  ],
+  go_back: ['Going back', "The browser's Back.", {}],
+  go_forward: ['Going forward', "The browser's Forward.", {}],
+  key_combination: [
     'Pressing keys',
     'Press keys together, e.g. ["Control", "A"] or ["Escape"].',
-    {
-      keys: z.array(z.string()),
-      dialogAnswer,
-    },
-  ),
-  browserTool(
-    'set_focused_input_value',
+    { keys: z.array(z.string()), dialogAnswer },
+  ],
+  set_focused_input_value: [
     'Setting input value',
     'Fill in the field that has the focus, as `type_text_at` does. `valueAfter` is what it holds then.',
-    {
-      value: z.string(),
-      inputRole,
-      fieldPurpose,
-    },
+    { value: z.string(), inputRole, fieldPurpose },
     { omit: ['fieldPurpose'] },
-  ),
-  browserTool('drag_and_drop', 'Dragging element', 'Drag a thing to a destination.', {
-    ...target,
-    destinationLabel: z.string().optional(),
-    destinationRef: z.string().optional(),
-    destinationX: z.number().optional(),
-    destinationY: z.number().optional(),
-  }),
-  browserTool(
-    'upload_file',
+  ],
+  drag_and_drop: [
+    'Dragging element',
+    'Drag a thing to a destination.',
+    {
+      ...target,
+      destinationLabel: z.string().optional(),
+      destinationRef: z.string().optional(),
+      destinationX: z.number().optional(),
+      destinationY: z.number().optional(),
+    },
+  ],
+  upload_file: [
     'Uploading file',
     'Put files into a file input. Click the input or the upload area first; a hidden input is found by itself.',
     { filePaths: z.array(z.string()).describe('Absolute paths') },
-  ),
-  browserTool('switch_tab', 'Switching tab', 'Go to the other tab.', { tab: z.enum(['tab1', 'tab2']) }),
-  browserTool('close_tab', 'Closing tab', 'Close tab2 and go back to tab1.', {}),
-  browserTool(
-    'http_request',
+  ],
+  switch_tab: ['Switching tab', 'Go to the other tab.', { tab: z.enum(['tab1', 'tab2']) }],
+  close_tab: ['Closing tab', 'Close tab2 and go back to tab1.', {}],
+  http_request: [
     'Making HTTP request',
     "Send a request with the browser's cookies, e.g. to see what the server stored or to set up data. Up to 50 KB of the answer are shown.",
     {
@@ -182,32 +168,26 @@ export const browserActionTools: DefinedTool[] = [
       headers: z.record(z.string(), z.string()).optional(),
       body: z.string().optional(),
     },
-  ),
-  browserTool(
-    'run_js',
+  ],
+  run_js: [
     'Running JavaScript',
     'Run a script in the page, as a last resort: to read what the page hides, or to clear its storage. What a script does proves nothing about what a user can do. Never write sign-in, role or session state: that is refused.',
     { code: z.string().describe('Up to 4000 characters; up to 5000 of its result are shown') },
-  ),
-];
-
-/** Stands in for the screenshots of a session whose model gets page outlines only. */
-const snapshot = browserTool(
-  'snapshot',
-  undefined,
-  'See the outline of the whole page, with fresh refs.',
-  {},
-  false,
-);
+  ],
+  /** Stands in for the screenshots of a session whose model gets page outlines only. */
+  snapshot: ['snapshot', 'See the outline of the whole page, with fresh refs.', {}, false],
+};
 
 // ---- The sets ----
 
-export const SNAPSHOT_ONLY_EXCLUDED: ReadonlySet<string> = new Set(['screenshot', 'full_page_screenshot']);
+const tools = Object.entries(TOOLS).map(([name, [label, description, fields, declaration]]) =>
+  defineTool(name, description, z.object(fields), { label, declaration }),
+);
 
-export const browserActionToolsSnapshotOnly: DefinedTool[] = [
-  ...browserActionTools.filter(({ name }) => !SNAPSHOT_ONLY_EXCLUDED.has(name)),
-  snapshot,
-];
+export const browserActionTools = tools.filter(({ name }) => name !== 'snapshot');
+
+const PICTURES: ReadonlySet<string> = new Set(['screenshot', 'full_page_screenshot']);
+export const browserActionToolsSnapshotOnly = tools.filter(({ name }) => !PICTURES.has(name));
 
 export const BROWSER_TOOL_SET_WITH_INTENT = toToolSet(browserActionTools.map(withIntentFields));
 export const BROWSER_TOOL_SET_WITH_INTENT_SNAPSHOT_ONLY = toToolSet(

@@ -1,6 +1,16 @@
 // What the lead agent lays before the user: the scope of its work, the plan of an area, and the findings.
 import { z } from 'zod';
-import type { FindingsCheckpointData, PlanItem, ScopeCheckpointData } from '../contracts/checkpoints.ts';
+import {
+  AREA_ORIGINS,
+  AREA_RISKS,
+  type FindingsCheckpointData,
+  NEED_TYPES,
+  type PlanItem,
+  RECOMMENDATIONS,
+  type ScopeCheckpointData,
+  SUGGESTION_TYPES,
+  TESTED_AREA_STATUSES,
+} from '../contracts/checkpoints.ts';
 import { areaIntentFields } from './areaIntentFields.ts';
 import { withoutDescriptions } from './defineTool.ts';
 import { draft_step_schema } from './planStepSchemas.ts';
@@ -10,11 +20,11 @@ import { draft_step_schema } from './planStepSchemas.ts';
 export const scope_area_schema = z.object({
   name: z.string(),
   url: z.string().describe('As it was found, or letter by letter as the user gave it'),
-  risk: z.enum(['high', 'medium', 'low']),
+  risk: z.enum(AREA_RISKS),
   reason: z.string().describe('For the risk'),
   requires_auth: z.boolean(),
   origin: z
-    .enum(['user_scope', 'discovered'])
+    .enum(AREA_ORIGINS)
     .optional()
     .describe(
       '"user_scope": the user named it, be it ever so small. "discovered": found beyond that. Decides what is tested first.',
@@ -23,7 +33,7 @@ export const scope_area_schema = z.object({
 
 export const scope_need_schema = z.object({
   description: z.string(),
-  type: z.enum(['credentials', 'api_access', 'test_data']),
+  type: z.enum(NEED_TYPES),
   nameLabel: z
     .string()
     .optional()
@@ -60,7 +70,7 @@ export const plan_checkpoint_schema = z.object({
 
 export const findings_tested_area_schema = z.object({
   name: z.string(),
-  status: z.enum(['clean', 'issues_found', 'partial', 'blocked']),
+  status: z.enum(TESTED_AREA_STATUSES),
   draft_steps: z
     .array(draft_step_schema)
     .optional()
@@ -69,7 +79,7 @@ export const findings_tested_area_schema = z.object({
 
 export const findings_verdict_schema = z.object({
   recommendation: z
-    .enum(['ship', 'ship_with_known_risks', 'conditional_ship', 'inconclusive', 'do_not_ship'])
+    .enum(RECOMMENDATIONS)
     .describe(
       '"ship": everything that was to be tested was tested, and nothing went wrong. "do_not_ship": a defect keeps users from what they came for. "ship_with_known_risks": lesser defects. "conditional_ship": only after something named. "inconclusive": too little could be tested, which is no defect.',
     ),
@@ -90,7 +100,7 @@ export const findings_checkpoint_schema = z.object({
       z.object({
         text: z.string(),
         type: z
-          .enum(['test', 'ask'])
+          .enum(SUGGESTION_TYPES)
           .describe('"test": an order that agents could carry out. "ask": a question to the user.'),
         retestScope: z.string().optional().describe('For a test: the address or area'),
         viewport: z

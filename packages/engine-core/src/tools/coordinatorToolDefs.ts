@@ -1,5 +1,7 @@
 // What the lead agent can do. It never drives a browser itself.
+import { LAYOUT_PRESETS } from '@zorvanta/shared-types';
 import { z } from 'zod';
+import type { CheckpointMessageArgs } from '../contracts/checkpoints.ts';
 import { update_app_map_schema } from './appMapSchemas.ts';
 import { areaIntentFields, authMode } from './areaIntentFields.ts';
 import {
@@ -42,7 +44,7 @@ export const spawn_agent_schema = z.object({
     .optional()
     .describe('What earlier children have learned and this one needs, such as the way to a page'),
   layout: z
-    .enum(['mobile', 'tablet', 'small_laptop', 'big_laptop'])
+    .enum(LAYOUT_PRESETS)
     .optional()
     .describe('Size of its view, only when the user wants another one than the current viewport'),
   max_iterations: z
@@ -75,12 +77,18 @@ Answers with the result when the child is done. With \`background\` it answers a
 
 // ---- The user ----
 
+type CheckpointType = CheckpointMessageArgs['type'];
+
+const CHECKPOINTS = {
+  scope: scope_checkpoint_schema,
+  plan: plan_checkpoint_schema,
+  findings: findings_checkpoint_schema,
+} satisfies Record<CheckpointType, z.ZodType>;
+
 export const present_checkpoint_schema = z.object({
-  type: z.enum(['scope', 'plan', 'findings']),
+  type: z.enum(Object.keys(CHECKPOINTS) as CheckpointType[]),
   title: z.string(),
-  data: z
-    .union([scope_checkpoint_schema, plan_checkpoint_schema, findings_checkpoint_schema])
-    .describe('Follows `type`'),
+  data: z.union(Object.values(CHECKPOINTS)).describe('Follows `type`'),
 });
 export const presentCheckpoint = coordinatorTool(
   'present_checkpoint',

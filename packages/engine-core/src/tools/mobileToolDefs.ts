@@ -24,6 +24,8 @@ const submit = z.boolean().optional().describe('Press Enter afterwards, which al
 
 const IOS_BUTTON_ENUM = ['HOME', 'ENTER', 'VOLUME_UP', 'VOLUME_DOWN'] as const;
 
+const TOKENS = '"{{unique}}" (letters) and "{{timestamp}}" (digits) in the text become new in every run.';
+
 export const mobileActionTools: DefinedTool[] = [
   mobileTool('mobile_screenshot', 'Taking screenshot', 'See the screen as it is now.'),
   mobileTool('mobile_tap', 'Tapping', 'Tap.', pointFields),
@@ -45,7 +47,7 @@ export const mobileActionTools: DefinedTool[] = [
   mobileTool(
     'mobile_type_text',
     'Typing text',
-    'Type into the focused field, in place of what it holds. "{{unique}}" (letters) and "{{timestamp}}" (digits) in the text become new in every run.',
+    `Type into the focused field, in place of what it holds. ${TOKENS} A line break presses Enter. Android has keys for English letters, digits and signs only: "ü" or "é" cannot be typed.`,
     { text: z.string(), submit },
   ),
   mobileTool('mobile_press_button', 'Pressing button', 'Press a button of the device.', {
@@ -63,11 +65,15 @@ export const mobileActionTools: DefinedTool[] = [
     'Type the secret of a stored credential, which you never see, into the focused field.',
     { credentialName: z.string().describe('As PROJECT MEMORY lists it'), submit },
   ),
-  mobileTool('mobile_uninstall_app', 'Uninstalling app', 'Remove the app under test.'),
+  mobileTool(
+    'mobile_uninstall_app',
+    'Uninstalling app',
+    "Remove the app under test and all that it knows. Only if the project's file brings it back.",
+  ),
   mobileTool(
     'mobile_install_app',
     'Installing app',
-    "Install the app under test from the project's file. Remove it first if it is there.",
+    "Install the app under test from the project's file, over the installed one and without loss.",
   ),
   mobileTool(
     'mobile_clear_app_data',
@@ -87,13 +93,16 @@ export const mobileActionTools: DefinedTool[] = [
 
 const IOS_EXCLUDED_TOOLS: ReadonlySet<string> = new Set(['mobile_clear_app_data']);
 
+const ON_IOS: Partial<Record<string, Partial<DefinedTool>>> = {
+  mobile_press_button: { inputSchema: z.object({ button: z.enum(IOS_BUTTON_ENUM) }) },
+  mobile_type_text: {
+    description: `Type into the focused field, behind what it holds. ${TOKENS} A line break presses Enter.`,
+  },
+};
+
 export const iosActionTools = mobileActionTools
   .filter(({ name }) => !IOS_EXCLUDED_TOOLS.has(name))
-  .map(tool =>
-    tool.name === 'mobile_press_button'
-      ? { ...tool, inputSchema: z.object({ button: z.enum(IOS_BUTTON_ENUM) }) }
-      : tool,
-  );
+  .map(tool => ({ ...tool, ...ON_IOS[tool.name] }));
 
 // ---- The sets ----
 

@@ -1,5 +1,11 @@
 // The steps of a test plan as each agent may write them. All of them end up in one stored `PlanStep`.
-import { FACT_KINDS, type PlanStep } from '@zorvanta/shared-types';
+import {
+  AUTH_CHECK_KINDS,
+  AUTH_ROLES,
+  FACT_KINDS,
+  PLAN_STEP_TYPES,
+  type PlanStep,
+} from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { withoutDescriptions } from './defineTool.ts';
 
@@ -33,10 +39,10 @@ export const MISSING_CRITERIA = 'A "verify" step needs a criterion that says wha
 
 // ---- Fields that all steps share ----
 
-const stepType = z.enum(['setup', 'action', 'verify']);
+const stepType = z.enum(PLAN_STEP_TYPES);
 
 export const auth_check_schema = z.object({
-  kind: z.enum(['urlMatches', 'textVisible', 'textAbsent']),
+  kind: z.enum(AUTH_CHECK_KINDS),
   pattern: z.string().optional().describe('A regex for an address that only signed-in users see'),
   text: z
     .string()
@@ -46,13 +52,21 @@ export const auth_check_schema = z.object({
 
 const signInFields = {
   authRole: z
-    .enum(['probe', 'login'])
+    .enum(AUTH_ROLES)
     .optional()
     .describe(
       'For setup steps of a plan that tests something else than signing in or up: "login" signs in, "probe" finds out by authCheck whether that is needed',
     ),
   authCheck: auth_check_schema.optional(),
   credentialRole: z.string().trim().min(1).optional().describe('The account role that a "login" step uses'),
+};
+
+const stepFields = {
+  text: z.string(),
+  type: stepType,
+  verbatimInput: z.string().optional(),
+  criteria: z.array(criteria_schema).optional(),
+  ...signInFields,
 };
 
 /** Takes a step as the model wrote it. The step's type is not asked: sign-in can stand among the actions too. */
@@ -73,19 +87,11 @@ function checkCredentialRole(step: Partial<PlanStep>, context: z.RefinementCtx):
 
 // ---- The Explorer's draft ----
 
-export const step_schema = z
-  .object({
-    text: z.string(),
-    type: stepType,
-    verbatimInput: z.string().optional(),
-    criteria: z.array(criteria_schema).optional(),
-    ...signInFields,
-  })
-  .superRefine((step, context) => {
-    if (step.type === 'verify' && !step.criteria?.length)
-      context.addIssue({ code: 'custom', path: ['criteria'], message: MISSING_CRITERIA });
-    checkCredentialRole(step, context);
-  }) satisfies z.ZodType<PlanStep>;
+export const step_schema = z.object(stepFields).superRefine((step, context) => {
+  if (step.type === 'verify' && !step.criteria?.length)
+    context.addIssue({ code: 'custom', path: ['criteria'], message: MISSING_CRITERIA });
+  checkCredentialRole(step, context);
+}) satisfies z.ZodType<PlanStep>;
 
 /** For plans that only open pages. */
 export const simple_step_schema = z.object({
@@ -97,13 +103,7 @@ export const simple_step_schema = z.object({
 // ---- The Runner's edits of a saved plan ----
 
 export const step_with_criteria_schema = z
-  .object({
-    text: z.string(),
-    type: stepType,
-    verbatimInput: z.string().optional(),
-    criteria: z.array(criteria_schema).optional(),
-    ...signInFields,
-  })
+  .object(stepFields)
   .superRefine(checkCredentialRole) satisfies z.ZodType<PlanStep>;
 
 const further_step_schema = withoutDescriptions(step_with_criteria_schema);
@@ -150,11 +150,9 @@ export function checkUpdatedSteps(
 /** Loose as its criteria are: a plan that is loaded, changed and saved keeps the files and sources of its steps. */
 export const saved_step_schema = z
   .looseObject({
-    text: z.string(),
+    ...stepFields,
     type: stepType.optional(),
-    verbatimInput: z.string().optional(),
     criteria: z.array(saved_criteria_schema).optional(),
-    ...signInFields,
   })
   .superRefine(checkCredentialRole) satisfies z.ZodType<Omit<PlanStep, 'type'>>;
 

@@ -1,4 +1,5 @@
 // What a Runner can do besides acting on the app under test.
+import { STEP_STATUSES } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { blockFields, checkEmail, readSourceDocument, reportIssue } from './agentToolDefs.ts';
 import {
@@ -29,7 +30,7 @@ export const criteria_result_schema = z.object({
 export const step_result_schema = z.object({
   stepIndex: z.number(),
   status: z
-    .enum(['passed', 'failed', 'warning', 'skipped'])
+    .enum(STEP_STATUSES)
     .describe('"warning", not "failed", if only checks marked "(warning only)" are missed: the run may pass'),
   note: z.string().optional(),
   criteriaResults: z

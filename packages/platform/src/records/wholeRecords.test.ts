@@ -23,6 +23,12 @@ test.each([
     },
   },
   {
+    what: 'a step of a newer version, which nobody passes without a look',
+    store: 'test-plans',
+    damaged: { steps: [{ type: 'compare', text: 'The total is right' }] },
+    whole: { steps: [{ type: 'verify', text: 'The total is right' }] },
+  },
+  {
     what: 'an exact value among the words of its check',
     store: 'testPlansV2',
     damaged: {
@@ -44,6 +50,7 @@ test.each([
     damaged: { status: 'fine', stepResults: [null, { stepIndex: 1, criteriaResults: [{ passed: 'yes' }] }] },
     whole: {
       status: 'error',
+      errorMessage: expect.stringContaining('"fine"'),
       stepResults: [{ stepIndex: 1, status: 'skipped', criteriaResults: [{ check: '', passed: false }] }],
     },
   },

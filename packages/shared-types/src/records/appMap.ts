@@ -1,15 +1,25 @@
+export const SURFACE_KINDS = ['page', 'modal', 'panel', 'tab', 'drawer'] as const;
+export const INTERACTION_MODELS = [
+  'form',
+  'conversation',
+  'canvas',
+  'media',
+  'gesture',
+  'real_time_feed',
+] as const;
+
 /** A page or a part of one. */
 export interface AppMapSurface {
   id: string;
   name: string;
   url?: string;
-  kind: 'page' | 'modal' | 'panel' | 'tab' | 'drawer';
+  kind: (typeof SURFACE_KINDS)[number];
   auth_required: boolean;
   /** Id of the surface that contains it. */
   parent?: string;
   /** Entity ids; a surface that came without any may lack the list. */
   entities?: string[];
-  interaction_model?: 'form' | 'conversation' | 'canvas' | 'media' | 'gesture' | 'real_time_feed';
+  interaction_model?: (typeof INTERACTION_MODELS)[number];
   description?: string;
   business_purpose?: string;
   /** Session that first brought the item into the map. */
@@ -22,10 +32,12 @@ export interface AppMapEntityState {
   setup_hint?: string;
 }
 
+export const ENDPOINT_METHODS = ['GET', 'POST', 'PUT', 'DELETE'] as const;
+
 /** A call that puts an entity into a state which is hard to reach through the app itself. */
 export interface ServiceEndpoint {
   name: string;
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  method: (typeof ENDPOINT_METHODS)[number];
   url: string;
   body?: Record<string, unknown>;
   /** Name of the entity state it sets up. */
@@ -34,14 +46,15 @@ export interface ServiceEndpoint {
   auth?: string;
 }
 
-export type EntityTrait =
-  | 'deterministic'
-  | 'non_deterministic'
-  | 'time_dependent'
-  | 'external_dependent'
-  | 'visual_output'
-  | 'accumulating'
-  | 'monetary';
+export const ENTITY_TRAITS = [
+  'deterministic',
+  'non_deterministic',
+  'time_dependent',
+  'external_dependent',
+  'visual_output',
+  'accumulating',
+  'monetary',
+] as const;
 
 /** A thing the app deals with, such as an order. */
 export interface AppMapEntity {
@@ -49,10 +62,12 @@ export interface AppMapEntity {
   name: string;
   states: AppMapEntityState[];
   key_attributes?: string[];
-  traits?: EntityTrait[];
+  traits?: (typeof ENTITY_TRAITS)[number][];
   service_endpoints?: ServiceEndpoint[];
   lastSeenInSession?: string;
 }
+
+export const FLOW_EVALUATIONS = ['functional', 'qualitative', 'visual', 'constraint_based'] as const;
 
 /** A task that leads over several surfaces. */
 export interface AppMapFlow {
@@ -64,7 +79,7 @@ export interface AppMapFlow {
   entity?: string;
   state_transition?: { from: string; to: string };
   prerequisites?: string[];
-  evaluation_type?: 'functional' | 'qualitative' | 'visual' | 'constraint_based';
+  evaluation_type?: (typeof FLOW_EVALUATIONS)[number];
   lastSeenInSession?: string;
 }
 

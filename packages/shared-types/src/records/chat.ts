@@ -21,12 +21,14 @@ export interface ChatAttachment {
 /** `incremental` holds only what changed since the last full outline. */
 export type SnapshotKind = 'full' | 'incremental';
 
+export const MESSAGE_ROLES = ['user', 'model', 'system'] as const;
+
 /** One message of a chat; a tool step is a message with an `actionName`. */
 export interface ChatMessage {
   /** Unique within its session; also names the stored screenshot. */
   id: string;
   sessionId: string;
-  role: 'user' | 'model' | 'system';
+  role: (typeof MESSAGE_ROLES)[number];
   text?: string;
   /** Milliseconds. */
   timestamp: number;

@@ -1,14 +1,23 @@
-export type IssueSeverity = 'high' | 'medium' | 'low';
+/** The worst first. */
+export const ISSUE_SEVERITIES = ['high', 'medium', 'low'] as const;
+export type IssueSeverity = (typeof ISSUE_SEVERITIES)[number];
 
-/** Mildest first. Models also write "critical", which no record has. */
-const SEVERITIES = ['low', 'medium', 'high', 'critical'];
+/** Models also write "critical", which no record has. */
+const SEVERITY_WORDS: readonly string[] = [...ISSUE_SEVERITIES.toReversed(), 'critical'];
 /** The higher, the worse; 0 for what is no severity. */
-export const severityRank = (severity = ''): number => SEVERITIES.indexOf(severity.trim().toLowerCase()) + 1;
+export const severityRank = (word?: string): number =>
+  SEVERITY_WORDS.indexOf(word?.trim().toLowerCase() ?? '') + 1;
+/** What a record has for a model's word. Nothing for what is no severity. */
+export const knownSeverity = (word?: string): IssueSeverity | undefined =>
+  ISSUE_SEVERITIES.find(severity => severityRank(severity) <= severityRank(word));
 
 /** `environment` marks a fault of the surroundings, not of the app under test. */
-export type IssueCategory = 'visual' | 'content' | 'logical' | 'ux' | 'environment';
+export const ISSUE_CATEGORIES = ['visual', 'content', 'logical', 'ux', 'environment'] as const;
+export type IssueCategory = (typeof ISSUE_CATEGORIES)[number];
+
 /** `draft` waits in a child agent's report, `pending` for the user's decision. */
-export type IssueStatus = 'draft' | 'pending' | 'confirmed' | 'dismissed' | 'resolved';
+export const ISSUE_STATUSES = ['draft', 'pending', 'confirmed', 'dismissed', 'resolved'] as const;
+export type IssueStatus = (typeof ISSUE_STATUSES)[number];
 
 /** What the browser reported around one action. */
 export interface ActionEventDigest {
@@ -54,6 +63,8 @@ export interface IssueEvidence {
   actions: IssueEvidenceAction[];
   retry?: EnvironmentRetry;
   measuredElapsed?: MeasuredElapsed;
+  /** The model that compares reports with what the pages showed gave no answer. */
+  isUnweighed?: true;
 }
 
 /** A defect of the app under test that an agent reported. */
@@ -82,7 +93,7 @@ export interface IssueRecord {
   evidence?: IssueEvidence;
   /** Kept when the issue is reopened. */
   resolvedAt?: number;
-  /** By the user. Agents dismiss what they have taken back themselves. */
+  /** By the user; 0 when the agent that reported it has taken it back. */
   dismissedAt?: number;
   createdAt: number;
   updatedAt: number;

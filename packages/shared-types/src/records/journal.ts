@@ -30,6 +30,8 @@ export interface JournalFindings {
   steps?: JournalStep[];
 }
 
+export const SMART_ACTION_KINDS = ['reverify_finding', 'cover_gap', 'next_test', 'rerun'] as const;
+
 /** A proposal for the next test, resting on a fact of its journal entry. */
 export interface SmartAction {
   label: string;
@@ -37,7 +39,7 @@ export interface SmartAction {
   /** Sent as the user's message when the proposal is picked. */
   prompt: string;
   entryId: string;
-  kind: 'reverify_finding' | 'cover_gap' | 'next_test' | 'rerun';
+  kind: (typeof SMART_ACTION_KINDS)[number];
 }
 
 export interface AppMapDelta {

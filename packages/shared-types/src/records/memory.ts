@@ -1,4 +1,12 @@
-export type MemoryCategory = 'navigation' | 'interaction' | 'data' | 'auth' | 'general';
+/** The name of each, in the order in which they are listed. */
+export const MEMORY_CATEGORIES = {
+  navigation: 'Navigation',
+  interaction: 'Interaction',
+  data: 'Data',
+  auth: 'Auth',
+  general: 'General',
+} as const;
+export type MemoryCategory = keyof typeof MEMORY_CATEGORIES;
 
 /** One fact that a project's agents remember. */
 export interface ProjectMemoryItem {

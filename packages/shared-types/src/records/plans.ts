@@ -1,7 +1,8 @@
 import type { SessionConfig } from './sessionConfig.ts';
 import type { AuthMode } from './turnIntent.ts';
 
-export type PlanStepType = 'setup' | 'action' | 'verify';
+export const PLAN_STEP_TYPES = ['setup', 'action', 'verify'] as const;
+export type PlanStepType = (typeof PLAN_STEP_TYPES)[number];
 
 /** Why a value was written into a field, judged by the purpose of the field, not by the look of the value. */
 export const VERBATIM_INPUT_ROLES = [
@@ -61,9 +62,11 @@ export interface VerbatimInputSource {
   fieldIdentity?: string;
 }
 
+export const AUTH_CHECK_KINDS = ['urlMatches', 'textVisible', 'textAbsent'] as const;
+
 /** Tells without a model whether the session is signed in. */
 export interface AuthCheck {
-  kind: 'urlMatches' | 'textVisible' | 'textAbsent';
+  kind: (typeof AUTH_CHECK_KINDS)[number];
   /** For `urlMatches`: a regular expression that fits a signed-in address. */
   pattern?: string;
   /** For `textVisible`: text shown only when signed in; for `textAbsent`: only when signed out. */
@@ -79,6 +82,9 @@ export interface FileAsset {
   r2Url?: string;
 }
 
+/** What a set-up step does that only prepares sign-in: `probe` carries `authCheck`, `login` signs in. */
+export const AUTH_ROLES = ['probe', 'login'] as const;
+
 /** One step of a test plan. Tools and run results name it by its position, counted from 1. */
 export interface PlanStep {
   /** What to do, as an instruction to a user. */
@@ -89,8 +95,7 @@ export interface PlanStep {
   verbatimInputSource?: VerbatimInputSource;
   /** At least one on a verify step. */
   criteria?: TestPlanV2Criterion[];
-  /** Marks a set-up step that only prepares sign-in: `probe` carries `authCheck`, `login` signs in. */
-  authRole?: 'probe' | 'login';
+  authRole?: (typeof AUTH_ROLES)[number];
   authCheck?: AuthCheck;
   /** Logical account that a `login` step signs in as. */
   credentialRole?: string;

@@ -1,7 +1,11 @@
 import type { ChatMessage } from './chat.ts';
 import type { PlanStep } from './plans.ts';
 
-export type TestPlanRunStatus = 'running' | 'passed' | 'failed' | 'blocked' | 'error' | 'cancelled';
+export const RUN_STATUSES = ['running', 'passed', 'failed', 'blocked', 'error', 'cancelled'] as const;
+export type TestPlanRunStatus = (typeof RUN_STATUSES)[number];
+
+/** Where a run can be started. */
+export const RUN_ORIGINS = ['web', 'desktop', 'cli'] as const;
 
 export type RunTerminationReason =
   | 'completed'
@@ -78,7 +82,8 @@ export interface CriterionResult {
   healProposal?: HealProposal;
 }
 
-export type StepStatus = 'passed' | 'failed' | 'warning' | 'skipped';
+export const STEP_STATUSES = ['passed', 'failed', 'warning', 'skipped'] as const;
+export type StepStatus = (typeof STEP_STATUSES)[number];
 
 /** The verdict on one step. A step that the model reported twice has two. */
 export interface TestPlanV2StepResult {
@@ -118,8 +123,8 @@ export interface TestPlanV2Run {
   projectId: string;
   sessionId: string;
   status: TestPlanRunStatus;
-  /** Where it was started; only the first write of a record can set it. */
-  origin?: 'web' | 'desktop' | 'cli';
+  /** Only the first write of a record can set it. */
+  origin?: (typeof RUN_ORIGINS)[number];
   /** Engine session of the abandoned attempt that this run repeats; only the first write can set it. */
   retryOfSessionId?: string;
   createdAt: number;

@@ -52,6 +52,7 @@ export const LAYOUT_SIZES = {
   big_laptop: { width: 1440, height: 900 },
 } as const;
 export type LayoutPreset = keyof typeof LAYOUT_SIZES;
+export const LAYOUT_PRESETS = Object.keys(LAYOUT_SIZES) as LayoutPreset[];
 
 /** As configurations have it. */
 export function screenOf(
@@ -62,7 +63,8 @@ export function screenOf(
 }
 
 /** Something outside the app under test that a flow may need. */
-export type ExternalCapability = 'email_verification' | 'oauth_redirect' | 'sms_verification';
+export const EXTERNAL_CAPABILITIES = ['email_verification', 'oauth_redirect', 'sms_verification'] as const;
+export type ExternalCapability = (typeof EXTERNAL_CAPABILITIES)[number];
 export interface CapabilitySet {
   capabilities: ExternalCapability[];
 }
@@ -92,6 +94,8 @@ export interface SessionConfig {
   layoutPreset?: LayoutPreset;
   /** `about:blank` when the project has no address. */
   initialUrl?: string;
+  /** The project's address, in whose place the user has named `initialUrl` for this chat. */
+  replacedUrl?: string;
   /** Kept with every chat for hosts whose agents search the web. Nothing here reads it. */
   searchEngineUrl?: string;
   highlightMouse?: boolean;

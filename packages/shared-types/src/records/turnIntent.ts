@@ -1,9 +1,24 @@
 import type { ExternalCapability, LayoutPreset } from './sessionConfig.ts';
 
-export type AuthMode = 'precondition' | 'under_test';
-export type AuthSurfaceKind = 'login' | 'signup' | 'logout' | 'password_reset' | 'authenticated_area';
+export const AUTH_MODES = ['precondition', 'under_test'] as const;
+export type AuthMode = (typeof AUTH_MODES)[number];
+
+export const AUTH_SURFACE_KINDS = [
+  'login',
+  'signup',
+  'logout',
+  'password_reset',
+  'authenticated_area',
+] as const;
+export type AuthSurfaceKind = (typeof AUTH_SURFACE_KINDS)[number];
+
 /** Whose account a child agent signs in with. */
-export type IdentityPosture = 'project_credential' | 'canonical_test_identity' | 'user_provided_identity';
+export const IDENTITY_POSTURES = [
+  'project_credential',
+  'canonical_test_identity',
+  'user_provided_identity',
+] as const;
+export type IdentityPosture = (typeof IDENTITY_POSTURES)[number];
 
 /** Which source decided each field of an `AreaIntent`. */
 export interface AreaIntentProvenance {
