@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { modelFetch } from './modelFetch.ts';
+import { modelFetch, proxyHost } from './modelFetch.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -24,4 +24,13 @@ it.each([
   await expect(response.text()).rejects.toThrow(`more than ${megabytes} MB`);
   await expect.poll(() => stopped.mock.calls).toHaveLength(1);
   expect(sent).toBeLessThan(megabytes + 5);
+});
+
+it('a proxy that lets nobody through has answered, and has a name', async () => {
+  const refused = new Error('Proxy response (403) !== 200 when HTTP Tunneling');
+  const cause = new Error('Request was cancelled.', { cause: refused });
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed', { cause })));
+  expect(await modelFetch('https://model.test/')).toMatchObject({ status: 403, statusText: 'Forbidden' });
+  expect(proxyHost({ https_proxy: 'http://me:secret@proxy.corp:3128' })).toBe('proxy.corp:3128');
+  expect(proxyHost({})).toBeUndefined();
 });

@@ -1,4 +1,5 @@
-import { patientFetch } from './network.ts';
+import { inspect } from 'node:util';
+import { PROXY_VARIABLES, patientFetch } from './network.ts';
 
 const MB = 1024 * 1024;
 const LONGEST_ANSWER = 20 * MB;
@@ -14,9 +15,24 @@ export class OversizedAnswerError extends Error {
   }
 }
 
+/** Node tells the refusal of a proxy only as the reason of a lost connection, which would be worth another try. */
+async function fetchThroughProxy(...request: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    return await patientFetch(...request);
+  } catch (error) {
+    const [, status] = /Proxy response \((4\d\d)\)/.exec(inspect(error, { depth: 9 })) ?? [];
+    if (status) return new Response(null, { status: Number(status), statusText: 'Forbidden' });
+    throw error;
+  }
+}
+
+/** Through which calls leave this machine, as its environment says. */
+export const proxyHost = (environment = process.env): string | undefined =>
+  PROXY_VARIABLES.map(name => URL.parse(environment[name] ?? '')?.host).find(Boolean);
+
 /** For model calls. A server that has gone wrong can send more than the machine has memory for. */
 export const modelFetch: typeof fetch = async (input, init) => {
-  const response = await patientFetch(input, init);
+  const response = await fetchThroughProxy(input, init);
   if (!response.body) return response;
   const limit = response.ok ? LONGEST_ANSWER : LONGEST_FAILURE;
   let received = 0;

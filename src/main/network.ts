@@ -1,7 +1,7 @@
 // Node's own `fetch` knows neither the system's proxy nor its certificates, which company networks require.
 // Node's modules for it load when needed: they would hold up the window's start.
 
-const PROXY_VARIABLES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY'];
+export const PROXY_VARIABLES = ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY'];
 
 /** What the environment says holds for every request of the process, this machine's own servers left out. */
 export async function followSystemProxy(environment = process.env): Promise<void> {

@@ -57,14 +57,20 @@ function agentOf(sessionId: string, config: object = {}) {
   };
 }
 
-test('a request gets the key that it names, and the page never sees it', async () => {
+test('a request gets the key that it names, for the address that the user has given it, and the page never sees it', async () => {
   const server = createServer((request, response) => response.end(`Sent: ${request.headers.authorization}`));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/orders`;
   await secrets.upsertProjectCredential({ projectId: 'shop', name: 'Orders', secret: 'Bearer 4711-0815' });
   const config = { projectId: 'shop', authorizationCredential: 'Orders', initialUrl: 'about:blank' };
-  const { metadata } = await agentOf('chat:endpoints', config)('http_request', { url });
+  const userPlaces = { hosts: [], files: [], secretHosts: [new URL(url).host] };
+  const { metadata } = await agentOf('chat:endpoints', { ...config, userPlaces })('http_request', { url });
+  const elsewhere = { url: url.replace('127.0.0.1', 'localhost') };
+  await expect(agentOf('other', { ...config, userPlaces })('http_request', elsewhere)).rejects.toThrow(
+    'not for',
+  );
+  await expect(agentOf('other', config)('http_request', { url })).rejects.toThrow('not for');
   server.close();
   expect(metadata?.httpResponse?.body).toMatch(/^Sent: .*REDACTED/);
   expect(JSON.stringify(metadata)).not.toContain('4711');

@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type { HostDialogs } from '../hostServices.ts';
-import { getApkPackageName, validateApkPath } from '../phones/apps.ts';
+import { getApkPackageName, validateAppFile } from '../phones/apps.ts';
 import type { Phones } from '../phones/phones.ts';
 
 export function createDeviceHandlers(
@@ -21,7 +21,7 @@ export function createDeviceHandlers(
 
     'device:pick-apk': async () => (await dialogs.pickFile(['.apk'])) ?? null,
     'device:pick-app': async () => appOf(await dialogs.pickFile(['.apk', '.ipa', '.plist'])),
-    'device:validate-apk': path => validateApkPath(path),
+    'device:validate-apk': path => validateAppFile(path),
     'device:get-apk-package': path => getApkPackageName(path),
 
     'device:install-apk': async ({ deviceId, apkPath }, signal) =>

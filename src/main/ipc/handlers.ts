@@ -30,7 +30,7 @@ export function createHandlers(services: HostServices): Handlers {
     ...createBrowserHandlers(services.loadBrowser, services.emit),
     ...createImageStorageHandlers(services.images, services.auth),
     ...createVideoHandlers(services.videos, services.dialogs, services.auth),
-    ...createAttachmentsHandlers(services.attachments),
+    ...createAttachmentsHandlers(services.attachments, services.auth),
     ...createTestAssetsHandlers(services.testAssets),
     ...createSampleFilesHandlers(),
     ...createFileReadHandlers(services.agentFiles),

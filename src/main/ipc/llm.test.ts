@@ -26,17 +26,19 @@ import {
 import type { MainDiagEvent } from '../diagnostics.ts';
 import { GeminiClient } from '../gemini/client.ts';
 import { createLlmHandlers, LanguageModelProxy, LLM_TIMES } from './llm.ts';
+import { ProvenModels } from './provenModels.ts';
 
 /** Takes the place of the system's temporary folder, where calls leave files behind. */
 const folder = mkdtempSync(join(tmpdir(), 'llm-test-'));
 
 let stand: ScriptedModel;
-let proxy: LanguageModelProxy;
 let channels: ReturnType<typeof createLlmHandlers>;
 let pageGone: AbortController;
 let diagnosed: MainDiagEvent[];
 let printed: unknown[];
-const waits: boolean[] = [];
+const waits: (string | undefined)[] = [];
+
+const QUICK = { firstPause: 1, longestPause: 15, longestOutage: 250, longestAnswer: 1200 };
 
 beforeAll(async () => {
   stand = await startScriptedModel({ scenario: () => say('') });
@@ -55,20 +57,20 @@ beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...values) => printed.push(...values));
   }
-  proxy = new LanguageModelProxy({
+  waits.length = 0;
+  channels = openChannels();
+});
+
+function openChannels(times: Partial<typeof LLM_TIMES> = {}) {
+  const proxy = new LanguageModelProxy({
     gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
     diagnose: event => diagnosed.push(event),
-    announceWait: isWaiting => waits.push(isWaiting),
-    times: {
-      firstPause: 1,
-      longestPause: 15,
-      lastRetry: 5000,
-      longestAnswer: 3000,
-      longestOwnAnswer: 60_000,
-    },
+    proven: new ProvenModels({ folder }),
+    announceWait: wait => waits.push(wait?.text),
+    times: { ...LLM_TIMES, ...QUICK, ...times },
   });
-  channels = createLlmHandlers(proxy);
-});
+  return createLlmHandlers(proxy);
+}
 afterEach(() => {
   pageGone.abort();
   vi.restoreAllMocks();
@@ -78,12 +80,16 @@ afterEach(() => {
 
 const apiKeys = { google: STAND_KEY, anthropic: STAND_KEY, openai: STAND_KEY };
 
+const question = (text: string): ModelCallRequest['options'] => ({
+  prompt: [{ role: 'user', content: [{ type: 'text', text }] }],
+});
+
 const ask = (text: string, request: Partial<ModelCallRequest> = {}, signal = pageGone.signal) =>
   channels['llm:do-generate'](
     {
       modelId: 'anthropic:claude-sonnet-4-6',
       apiKeys,
-      options: { prompt: [{ role: 'user', content: [{ type: 'text', text }] }] },
+      options: question(text),
       ...request,
     },
     signal,
@@ -122,7 +128,7 @@ it('fifty calls at once, whatever the service does to them, each get their outco
     ['broken', invalidJson, /could not be read/],
     ['cut off', cutOff, expect.anything()],
     ['gemini', say, 'answered'],
-    ['never', () => after(1e8, say('')), /timeout/],
+    ['never', () => after(1e8, say('')), /did not answer in time/],
   ];
   stand.play(async conversation => {
     const text = lastUserText(conversation);
@@ -261,24 +267,74 @@ describe('a call that fails', () => {
     );
   });
 
-  it('tells of a dead service in time, and the next callers at once', async () => {
-    proxy = new LanguageModelProxy({
-      gemini: new GeminiClient({ getGeminiKeyOrThrow: async () => STAND_KEY }),
-      diagnose: event => diagnosed.push(event),
-      times: { ...LLM_TIMES, firstPause: 1, lastRetry: 250 },
-    });
-    channels = createLlmHandlers(proxy);
-    stand.play(() => after(100, fail(503)));
-    const words = 'Anthropic cannot answer at the moment';
-    await expect(ask('Hi')).rejects.toThrow(words);
+  it.each<[string, Answer, RegExp]>([
+    ['out of order', fail(500), /^Waiting for Anthropic, which cannot answer at the moment$/],
+    ['overloaded', fail(529), /^Waiting for Anthropic, which cannot answer/],
+    ['too busy and does not say for how long', fail(429), /^Waiting for the limit of Anthropic to pass$/],
+    ['cut off', cutOff(), /^Waiting for Anthropic/],
+    ['behind the page of a network', invalidJson(), /^Waiting for Anthropic/],
+  ])(
+    'waits for a service that is %s, and says so, and a stop ends the wait',
+    async (_name, trouble, words) => {
+      channels = openChannels({ longestOutage: 5000 });
+      let isAway = true;
+      stand.play(() => (isAway ? trouble : say('Back')));
+      const stopped = new AbortController();
+      const calls = [ask('Hi'), ask('Hi', {}, stopped.signal)];
+      const judge = ask('', { options: { ...question('Is it?'), providerOptions: asideWithin(5000) } });
+      // More often than a doubtful request would be sent.
+      await expect.poll(() => stand.requests.length).toBeGreaterThan(30);
+      stopped.abort();
+      await expect(calls[1]).rejects.toThrow('aborted');
+      isAway = false;
+      for (const call of [calls[0], judge]) expect((await call)?.content).toMatchObject([{ text: 'Back' }]);
+      expect(waits).toEqual([expect.stringMatching(words), undefined]);
+    },
+  );
+
+  it('waits no longer for small questions than the outage itself has lasted', async () => {
+    stand.play(() => fail(503));
+    await expect(ask('Hi')).rejects.toThrow('cannot answer');
     const { length } = stand.requests;
-    expect(length).toBeLessThan(5);
-    await expect(ask('Hi')).rejects.toThrow(words);
-    expect(stand.requests).toHaveLength(length + 2);
+    const judge = { ...question('Is it?'), providerOptions: asideWithin(5000) };
+    await expect(ask('', { options: judge })).rejects.toThrow('cannot answer');
+    expect(stand.requests.length).toBeLessThan(length + 4);
+  });
+
+  it('gives a request up that the service cannot digest, while it answers others', async () => {
+    stand.play(conversation => (lastUserText(conversation) === 'odd' ? fail(500) : say('Fine')));
+    const odd = ask('odd');
+    await ask('Hi');
+    await expect(odd).rejects.toThrow('Anthropic cannot answer at the moment');
+    expect(stand.requests.length).toBeLessThan(10);
+  });
+
+  it('sends a request again that the service has lost, and tells of a slow answer', async () => {
+    channels = openChannels({ longestAnswer: 300, slowAnswer: 100, longestOutage: 5000 });
+    stand.play(inOrder(after(60_000, say('')), say('Here')));
+    expect((await ask('Hi')).content).toMatchObject([{ text: 'Here' }]);
+    expect(waits[0]).toBe('Waiting for the answer of Anthropic');
+    expect(waits.at(-1)).toBeUndefined();
+  });
+
+  it('takes a mistyped model for what it is, and finds a successor for one that has answered before', async () => {
+    const requests = { options: question('Hi') };
+    stand.play(() => say('Fine'), { offers: ['gpt-5.9', 'o3-2025-04-16'] });
+    for (const modelId of ['openai:GPT-5.4', 'openai:gpt-5.8']) {
+      await expect(ask('', { ...requests, modelId })).rejects.toThrow('does not offer the model');
+    }
+    stand.play(() => say('Fine'), { offers: ['gpt-5.8'] });
+    await ask('', { ...requests, modelId: 'openai:gpt-5.8' });
+    stand.play(() => say('Fine'), { offers: ['gpt-5.9', 'o3-2025-04-16'] });
+    // Also after a restart.
+    channels = openChannels();
+    const { providerMetadata } = await ask('', { ...requests, modelId: 'openai:gpt-5.8' });
+    expect(providerMetadata).toMatchObject({ zorvanta: { successor: 'gpt-5.9' } });
   });
 });
 
 it('waits for as long as a provider says, with all who ask it, and tells that it does', async () => {
+  channels = openChannels({ longestOutage: 30_000 });
   for (const modelId of ['google:gemini-flash-latest', 'anthropic:claude-sonnet-4-6', 'openai:gpt-4.1']) {
     // Each of the requests is larger than what is left after one of them.
     stand.play(() => say('Fine'), { limit: { tokens: 40, seconds: 1 } });
@@ -287,7 +343,7 @@ it('waits for as long as a provider says, with all who ask it, and tells that it
     for (const call of calls) expect((await call).content).toMatchObject([{ text: 'Fine' }]);
     expect(stand.requests.filter(({ isEarly }) => isEarly)).toEqual([]);
     expect(stand.requests.length).toBe(3);
-    expect(waits).toEqual([true, false]);
+    expect(waits).toEqual([expect.stringMatching(/^Waiting for the limit of /), undefined]);
   }
 }, 30_000);
 

@@ -4,18 +4,26 @@ import type { MemberHandlers } from '@zorvanta/shared/channels';
 import type {
   GeminiRequest,
   ModelCallRequest,
+  ModelWait,
   TextGenerationRequest,
   TextGenerationResult,
 } from '@zorvanta/shared/records';
-import { downgradeUnusableByokModel, parseModelId, providerDisplayName } from '@zorvanta/shared-types';
+import {
+  downgradeUnusableByokModel,
+  isModelProvider,
+  parseModelId,
+  providerDisplayName,
+} from '@zorvanta/shared-types';
 import type { MainDiagEvent } from '../diagnostics.ts';
 import { wrapWithCache } from '../gemini/cachedModel.ts';
 import type { GeminiClient } from '../gemini/client.ts';
 import { hideKeys, withoutKeys } from '../hideKeys.ts';
-import { modelFetch, OversizedAnswerError } from '../modelFetch.ts';
+import { modelFetch, OversizedAnswerError, proxyHost } from '../modelFetch.ts';
 import { isLlmCacheEnabled, llmCacheDir, withLlmCache } from './llmCache.ts';
 import { dumpFailedPayload, summarizeGeminiContents, summarizePayload } from './llmDiagnostics.ts';
 import { ModelAddress } from './llmGate.ts';
+import { ModelWaits } from './modelWaits.ts';
+import type { ProvenModels } from './provenModels.ts';
 
 export function createLlmHandlers(proxy: LanguageModelProxy): MemberHandlers<'llm'> {
   return {
@@ -27,9 +35,22 @@ export function createLlmHandlers(proxy: LanguageModelProxy): MemberHandlers<'ll
 
 type ChosenModel = Pick<ModelCallRequest, 'modelId' | 'apiKeys'>;
 
+/** How often one call has been tried. */
+interface Tries {
+  count: number;
+  /** How often the failure may have lain in the request. */
+  doubts: number;
+  /** When the first of them failed. */
+  failedAt?: number;
+  patience: number;
+  /** The service was silent for too long. */
+  hasLostOne?: boolean;
+}
+
+/** For a failure that may lie in the request, however often it is sent. */
 const MAX_RETRIES = 5;
-/** Agents that share a limit may each meet it several times. */
-const MAX_LIMITS = 10;
+/** The status of an answer that was none: half of one, or the page of a network that wants its users to sign in. */
+const UNREADABLE = 200;
 /** A screen waits for the answer. */
 const LONGEST_ASIDE_MS = 120_000;
 
@@ -37,20 +58,24 @@ const LONGEST_ASIDE_MS = 120_000;
 export const LLM_TIMES = {
   firstPause: 1000,
   longestPause: 15_000,
-  /** Since the service began to fail: users wait for word of it. Each call has one more try all the same. */
-  lastRetry: 32_000,
-  /** A service that is silent for longer has lost the request, which would go on to keep others waiting. */
-  longestAnswer: 10 * 60_000,
-  /** A model on the user's own machine may really need that long. */
+  /** While a service is away, agents wait for it: all that they have done so far would be lost with the call. */
+  longestOutage: 10 * 60_000,
+  /** A service that is silent for longer has lost the request, and gets it again. The next time it may really think. */
+  longestAnswer: 3 * 60_000,
+  /** A model on the user's own machine may need that long. */
   longestOwnAnswer: 60 * 60_000,
+  /** Then the user hears what is waited for. */
+  slowAnswer: 30_000,
 };
 
 export interface LanguageModelProxyOptions {
   gemini: GeminiClient;
   /** Receives what a developer may want to know about each call. */
   diagnose(event: MainDiagEvent): void;
-  /** Hears when calls begin to wait for a provider's limit, and when none does any more. */
-  announceWait?(isWaiting: boolean): void;
+  /** Remembers which models there have been. */
+  proven?: ProvenModels;
+  /** Hears what calls wait for, and when they wait no longer. */
+  announceWait?(wait: ModelWait | undefined): void;
   times?: typeof LLM_TIMES;
 }
 
@@ -66,14 +91,16 @@ export class LanguageModelProxy {
   readonly #addresses = new Map<string, ModelAddress>();
   readonly #gemini: GeminiClient;
   readonly #diagnose: LanguageModelProxyOptions['diagnose'];
-  readonly #announceWait: (isWaiting: boolean) => void;
+  readonly #proven: ProvenModels | undefined;
+  readonly #waits: ModelWaits;
   readonly #times: typeof LLM_TIMES;
-  #waiting = 0;
 
-  constructor({ gemini, diagnose, announceWait = () => {}, times = LLM_TIMES }: LanguageModelProxyOptions) {
+  constructor(options: LanguageModelProxyOptions) {
+    const { gemini, diagnose, proven, announceWait = () => {}, times = LLM_TIMES } = options;
     this.#gemini = gemini;
     this.#diagnose = diagnose;
-    this.#announceWait = announceWait;
+    this.#proven = proven;
+    this.#waits = new ModelWaits(announceWait);
     this.#times = times;
   }
 
@@ -83,8 +110,8 @@ export class LanguageModelProxy {
     const { timeForAside } = await loadModels();
     const isAside = timeForAside(request.options) !== undefined;
     return this.#inSlot(request, { isAside, signal }, async address => {
-      const model = await createCallableModel(request);
-      const answer = await this.#generateWithRetries(model, request, address, signal);
+      const model = await createCallableModel(request, this.#proven);
+      const answer = await this.#generateWithRetries(model, request, address, { signal });
       const { content, finishReason, usage, providerMetadata, warnings, response } = answer;
       // Without the request, which the page has just sent: its pictures would travel twice.
       return { content, finishReason, usage, providerMetadata, warnings, response };
@@ -95,14 +122,17 @@ export class LanguageModelProxy {
     const { system, messages, tools, temperature = 0.2, maxOutputTokens = 8192, ...chosen } = request;
     const { asideWithin, generate } = await loadModels();
     return this.#inSlot(request, { isAside: true, signal }, async address => {
-      const model = await createCallableModel(request);
+      const model = await createCallableModel(request, this.#proven);
       const answer = await generate({
         model: {
           specificationVersion: 'v3',
           provider: model.provider,
           modelId: model.modelId,
           supportedUrls: {},
-          doGenerate: options => this.#generateWithRetries(model, { ...chosen, options }, address, signal),
+          doGenerate: options => {
+            const limits = { signal, patience: LONGEST_ASIDE_MS };
+            return this.#generateWithRetries(model, { ...chosen, options }, address, limits);
+          },
           doStream: options => model.doStream(options),
         },
         system,
@@ -145,70 +175,105 @@ export class LanguageModelProxy {
     }, signal);
   }
 
-  /** Ends one call when it takes too long or when nobody waits for it any more. */
-  #limitOf({ modelId, apiKeys }: ChosenModel, signal: AbortSignal | undefined): AbortSignal {
-    const isOwn = apiKeys.openaiBaseURL && parseModelId(modelId).provider === 'openai';
-    const longest = isOwn ? this.#times.longestOwnAnswer : this.#times.longestAnswer;
-    const tooLate = AbortSignal.timeout(longest);
-    return signal ? AbortSignal.any([signal, tooLate]) : tooLate;
-  }
-
+  /** Nobody loses an answer because its service is away for some minutes. */
   async #generateWithRetries(
     model: LanguageModel,
     request: ModelCallRequest,
     address: ModelAddress,
-    signal?: AbortSignal,
+    { signal, patience = this.#times.longestOutage }: { signal?: AbortSignal; patience?: number },
   ): Promise<ModelCallAnswer> {
-    const { LONGEST_LIMIT_MS, mayPass, timeForAside, waitAskedFor } = await loadModels();
-    const { firstPause, longestPause, lastRetry } = this.#times;
-    const patience = Math.min(lastRetry, timeForAside(request.options) ?? lastRetry);
-    for (let retries = 0, limits = 0; ; retries++) {
-      await this.#untilOpen(address, signal);
-      const started = performance.now();
-      try {
-        const abortSignal = this.#limitOf(request, signal);
-        const answer = await model.doGenerate({ ...request.options, abortSignal });
-        address.outage.noteSuccess();
-        return answer;
-      } catch (error) {
-        if (signal?.aborted) throw error;
-        const failure = readFailure(error);
-        const { statusCode } = failure;
-        const words = hideKeys(failure.message, request.apiKeys);
-        const askedFor = statusCode === 429 && mayPass(failure) ? waitAskedFor(failure) : undefined;
-        if (askedFor !== undefined && askedFor <= LONGEST_LIMIT_MS && limits < MAX_LIMITS) {
-          limits++;
-          retries--;
-          address.closeFor(Math.max(askedFor, firstPause));
-          this.#log('warn', `The limit of the provider lasts ${askedFor}ms: ${words.slice(0, 80)}`);
-          continue;
+    const { describeWait } = await loadModels();
+    const tries: Tries = { count: 0, doubts: 0, patience };
+    let wait: ModelWait | undefined;
+    try {
+      for (;;) {
+        await address.untilOpen(signal);
+        try {
+          const answer = await this.#askOnce(model, request, tries, signal);
+          address.noteAnswer();
+          this.#proven?.note(factsOf(request).modelId);
+          return answer;
+        } catch (error) {
+          if (signal?.aborted) throw error;
+          const failure = readFailure(error);
+          const words = hideKeys(failure.message, request.apiKeys);
+          const delay = await this.#pauseAfter(failure, request, tries, address);
+          if (delay === undefined) {
+            const end = `FATAL ${failure.statusCode} after ${tries.count} retries: ${words.slice(0, 120)}`;
+            await this.#report(end, error, request);
+            throw error;
+          }
+          tries.count++;
+          const { llmActiveCount, llmQueue } = address.agents;
+          const load = `active=${llmActiveCount},queued=${llmQueue.length}`;
+          const retry = `Retry ${tries.count} in ${delay}ms (${load})`;
+          this.#log('warn', `${retry}: ${failure.statusCode} ${words.slice(0, 80)}`);
+          const before = wait;
+          wait = { text: describeWait(words, factsOf(request, failure)), isStandstill: true };
+          this.#waits.begin(wait);
+          this.#waits.end(before);
+          await pause(delay, undefined, { signal });
         }
-        const delay = Math.min(firstPause * 2 ** retries, longestPause);
-        const isFinal = !mayPass(failure) || askedFor !== undefined || retries === MAX_RETRIES;
-        const isTooLate =
-          !isFinal && address.outage.noteFailure(performance.now() - started) + delay > patience;
-        if (isFinal || (isTooLate && retries > 0)) {
-          const end = `FATAL ${statusCode} after ${retries} retries: ${words.slice(0, 120)}`;
-          await this.#report(end, error, request);
-          throw error;
-        }
-        const { llmActiveCount, llmQueue } = address.agents;
-        const load = `active=${llmActiveCount},queued=${llmQueue.length}`;
-        const retry = `Retry ${retries + 1}/${MAX_RETRIES} in ${delay}ms (${load})`;
-        this.#log('warn', `${retry}: ${statusCode} ${words.slice(0, 80)}`);
-        await pause(delay, undefined, { signal });
       }
+    } finally {
+      this.#waits.end(wait);
     }
   }
 
-  async #untilOpen(address: ModelAddress, signal?: AbortSignal): Promise<void> {
-    if (address.isOpen) return;
-    if (this.#waiting++ === 0) this.#announceWait(true);
+  async #askOnce(
+    model: LanguageModel,
+    request: ModelCallRequest,
+    { hasLostOne }: Tries,
+    signal: AbortSignal | undefined,
+  ): Promise<ModelCallAnswer> {
+    const { describeWait } = await loadModels();
+    const wait = { text: describeWait(undefined, factsOf(request)), isStandstill: false };
+    const timer = setTimeout(() => this.#waits.begin(wait), this.#times.slowAnswer);
     try {
-      await address.untilOpen(signal);
+      const abortSignal = this.#limitOf(request, signal, hasLostOne ? 2 : 1);
+      return await model.doGenerate({ ...request.options, abortSignal });
     } finally {
-      if (--this.#waiting === 0) this.#announceWait(false);
+      clearTimeout(timer);
+      this.#waits.end(wait);
     }
+  }
+
+  /** Ends one try when it takes too long or when nobody waits for it any more. */
+  #limitOf(chosen: ChosenModel, signal: AbortSignal | undefined, times = 1): AbortSignal {
+    const { longestAnswer, longestOwnAnswer } = this.#times;
+    const tooLate = AbortSignal.timeout(isOwnServer(chosen) ? longestOwnAnswer : longestAnswer * times);
+    return signal ? AbortSignal.any([signal, tooLate]) : tooLate;
+  }
+
+  /** Until the next try; nothing when none can help any more. */
+  async #pauseAfter(
+    failure: CallFailure,
+    request: ModelCallRequest,
+    tries: Tries,
+    address: ModelAddress,
+  ): Promise<number | undefined> {
+    const { isAway, mayPass, timeForAside, waitAskedFor } = await loadModels();
+    const { statusCode = 0 } = failure;
+    const isAside = timeForAside(request.options) !== undefined;
+    const isLost = failure.name === 'TimeoutError' && !isAside;
+    if (oversizedIn(failure) || !(isLost || mayPass(failure) || statusCode === UNREADABLE)) return undefined;
+    tries.hasLostOne ||= isLost;
+    const awaySince = address.noteFailure();
+    const now = performance.now();
+    tries.failedAt ??= now;
+    // Where others are answered meanwhile, it may be the request that the service cannot digest.
+    const isAlone = awaySince > tries.failedAt || isOwnServer(request);
+    if (isAlone && !isLost && !isAway(failure)) tries.doubts++;
+    if (tries.doubts > MAX_RETRIES) return undefined;
+
+    const { firstPause, longestPause } = this.#times;
+    const askedFor = statusCode === 429 ? waitAskedFor(failure) : undefined;
+    const delay = Math.max(firstPause, askedFor ?? Math.min(firstPause * 2 ** tries.count, longestPause));
+    // Agents do without an answer to a small question, and there may be many of those in a row.
+    const waitedMs = now - (isAside ? awaySince : tries.failedAt);
+    if (waitedMs + delay > tries.patience) return undefined;
+    if (askedFor !== undefined) address.closeFor(delay);
+    return delay;
   }
 
   async #report(failure: string, error: unknown, request: ModelCallRequest): Promise<void> {
@@ -238,10 +303,16 @@ function addressOf({ modelId, apiKeys }: ChosenModel): string {
   return (provider === 'openai' && URL.parse(apiKeys.openaiBaseURL ?? '')?.origin) || provider;
 }
 
-async function createCallableModel({ modelId, apiKeys }: ChosenModel): Promise<LanguageModel> {
+const isOwnServer = (chosen: ChosenModel): boolean => !isModelProvider(addressOf(chosen));
+
+async function createCallableModel(
+  { modelId, apiKeys }: ChosenModel,
+  proven: ProvenModels | undefined,
+): Promise<LanguageModel> {
   const { createModel } = await loadModels();
   try {
-    const model = createModel(modelId, apiKeys, { fetch: modelFetch });
+    const hasAnswered = async (id: string) => proven?.has(id) ?? false;
+    const model = createModel(modelId, apiKeys, { fetch: modelFetch, hasAnswered });
     return wrapWithCache(model, llmCacheDir(), isLlmCacheEnabled());
   } catch (error) {
     throw rewriteMissingKeyError(error, modelId);
@@ -257,21 +328,29 @@ function rewriteMissingKeyError(error: unknown, modelId: string): unknown {
 
 /** What the page gets to hear. It learns neither the keys nor the status, so what that means for the user is said here. */
 async function inWords(error: unknown, { modelId, apiKeys }: ChosenModel): Promise<Error> {
-  const oversized = causesOf(error).find(cause => cause instanceof OversizedAnswerError);
+  const oversized = oversizedIn(error);
   if (oversized) return oversized;
   const failure = withoutKeys(error, apiKeys);
   const { explainModelFailure } = await loadModels();
-  const called = downgradeUnusableByokModel(modelId, apiKeys);
-  const words = explainModelFailure(failure.message, {
-    modelId: called,
-    statusCode: readFailure(error).statusCode,
-    responseBody: readFailure(error).responseBody,
-    ...(parseModelId(called).provider === 'openai' && { openaiBaseURL: apiKeys.openaiBaseURL }),
-  });
+  const words = explainModelFailure(failure.message, factsOf({ modelId, apiKeys }, readFailure(error)));
   return words ? new Error(words) : failure;
 }
 
+/** What the user's words for a call are made of. */
+function factsOf({ modelId, apiKeys }: ChosenModel, { statusCode, responseBody }: Partial<CallFailure> = {}) {
+  const called = downgradeUnusableByokModel(modelId, apiKeys);
+  const isOpenai = parseModelId(called).provider === 'openai';
+  return {
+    modelId: called,
+    statusCode,
+    responseBody,
+    proxy: proxyHost(),
+    ...(isOpenai && { openaiBaseURL: apiKeys.openaiBaseURL }),
+  };
+}
+
 interface CallFailure {
+  name?: string;
   message: string;
   statusCode?: number;
   isRetryable?: boolean;
@@ -283,6 +362,9 @@ interface CallFailure {
 
 const readFailure = (error: unknown): CallFailure =>
   error instanceof Error ? error : { message: String(error) };
+
+const oversizedIn = (error: unknown): OversizedAnswerError | undefined =>
+  causesOf(error).find(cause => cause instanceof OversizedAnswerError);
 
 /** The error itself, and what led to it. */
 function causesOf(error: unknown): unknown[] {

@@ -54,47 +54,40 @@ export class LlmGate {
   }
 }
 
+/** Failures that lie further apart have nothing to do with each other. */
+const LONGEST_SILENCE_MS = 60_000;
+
 /** What is known of one address that answers model calls, and the ways to it. */
 export class ModelAddress {
   readonly agents = new LlmGate();
   /** A judge is asked while agents wait for their long answers, and somebody waits for the judge. */
   readonly asides = new LlmGate();
-  readonly outage = new Outage();
   #closedUntil = 0;
+  #awaySince = 0;
+  #failedAt = Number.NEGATIVE_INFINITY;
 
   /** Its limit is reached: whoever asks in the meantime only makes that last longer. */
   closeFor(milliseconds: number): void {
     this.#closedUntil = Math.max(this.#closedUntil, performance.now() + milliseconds);
   }
 
-  get isOpen(): boolean {
-    return performance.now() >= this.#closedUntil;
+  noteAnswer(): void {
+    this.#failedAt = Number.NEGATIVE_INFINITY;
+  }
+
+  /** Gives when the first failure came since anybody was answered. */
+  noteFailure(): number {
+    const now = performance.now();
+    if (now - this.#failedAt > LONGEST_SILENCE_MS) this.#awaySince = now;
+    this.#failedAt = now;
+    return this.#awaySince;
   }
 
   async untilOpen(signal?: AbortSignal): Promise<void> {
-    while (!this.isOpen) {
-      await pause(Math.ceil(this.#closedUntil - performance.now()), undefined, { signal });
-    }
-  }
-}
-
-/** Failures that lie further apart have nothing to do with each other. */
-const LONGEST_SILENCE_MS = 60_000;
-
-/** How long a provider has been failing. Who calls it in the meantime need not find that out anew. */
-class Outage {
-  #began = 0;
-  #lastFailure = Number.NEGATIVE_INFINITY;
-
-  /** Takes how long the failed try took, and gives the time since the first of them began. */
-  noteFailure(durationMs: number): number {
-    const now = performance.now();
-    if (now - this.#lastFailure > LONGEST_SILENCE_MS) this.#began = now - durationMs;
-    this.#lastFailure = now;
-    return now - this.#began;
+    while (this.#closedFor > 0) await pause(Math.ceil(this.#closedFor), undefined, { signal });
   }
 
-  noteSuccess(): void {
-    this.#lastFailure = Number.NEGATIVE_INFINITY;
+  get #closedFor(): number {
+    return this.#closedUntil - performance.now();
   }
 }

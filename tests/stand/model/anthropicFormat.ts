@@ -1,9 +1,21 @@
-import type { Part, SentRequest } from './conversation.ts';
+import { createHash } from 'node:crypto';
+import { joinTurns, type Part, type SentRequest } from './conversation.ts';
 import { asCount, asList, asRecord, asText, readResult } from './json.ts';
 import { freshId, refusal, retryHeaders, type WireFormat } from './wireFormat.ts';
 
-/** What the scripted model thought, sealed for the way back. */
-export const THOUGHTS = Buffer.from('thoughts of the scripted model').toString('base64');
+/** The newest models seal their thoughts together with the request that they were about. */
+export const bindsThoughts = (model: string): boolean =>
+  /^claude-(?:(?:sonnet|opus)-(?:5-5|6)|fable-5-[12])/.test(model);
+
+/** What the scripted model thought about this request, sealed for the way back. */
+export function sealOfThoughts({ model, system, tools, messages }: SentRequest): string {
+  const told = joinTurns(messages).map(({ role, parts }) => [
+    role,
+    parts.filter(({ kind }) => kind !== 'reasoning'),
+  ]);
+  const binding = bindsThoughts(model) ? JSON.stringify([system, tools, told]) : '';
+  return createHash('sha256').update(`thoughts of the scripted model ${binding}`).digest('base64');
+}
 
 const thinksAlways = (model: string): boolean => /^claude-[a-z]+-[5-9]/.test(model);
 
@@ -50,6 +62,8 @@ export const anthropicFormat: WireFormat = {
       }),
       toolChoice: readToolChoice(asRecord(request.tool_choice)),
       maxOutputTokens: asCount(request.max_tokens),
+      dropsThoughts:
+        asRecord(asRecord(request.thinking).block_binding).prefix_mismatch_behavior === 'drop_block',
     };
   },
 
@@ -67,7 +81,9 @@ export const anthropicFormat: WireFormat = {
       role: 'assistant',
       model: request.model,
       content: [
-        ...(thinksAlways(request.model) ? [{ type: 'thinking', thinking: '', signature: THOUGHTS }] : []),
+        ...(thinksAlways(request.model)
+          ? [{ type: 'thinking', thinking: '', signature: sealOfThoughts(request) }]
+          : []),
         ...(reply.text === '' ? [] : [{ type: 'text', text: reply.text }]),
         ...calls,
       ],

@@ -1,6 +1,7 @@
 import type { Answer } from './answers.ts';
+import { bindsThoughts } from './anthropicFormat.ts';
 import type { SentRequest } from './conversation.ts';
-import { HOME_SERVERS } from './homeFormat.ts';
+import { HOME_SERVERS, type Manners } from './homeFormat.ts';
 import { asRecord } from './json.ts';
 import { type Refusal, refusal, type WireFormat } from './wireFormat.ts';
 
@@ -16,10 +17,13 @@ export interface Conditions {
   limit?: { tokens: number; seconds: number };
   /** What a model of one's own can read at once. */
   contextTokens?: number;
+  /** Its server does not tell, as older ones. */
+  isSilent?: boolean;
 }
 
-const SHUT_DOWN = /^(?:gemini-(?:1|2\.0|2\.5-flash-lite)|claude-[123]|gpt-3)/;
-const CONTEXT_TOKENS = 32_000;
+/** And names that nobody ever gave to a model. */
+const SHUT_DOWN = /^(?:gemini-(?:1|2\.0|2\.5-flash-lite)|claude-[123]|gpt-3)|[A-Z]/;
+export const CONTEXT_TOKENS = 32_000;
 
 /** Why a service does not take a sound request for this model. */
 export function refuseModel(
@@ -104,7 +108,10 @@ function refuseAnthropicModel(
   { model, toolChoice }: SentRequest,
   { body }: { body: unknown },
 ): Refusal | undefined {
-  const { temperature, top_p, top_k } = asRecord(body);
+  const { temperature, top_p, top_k, thinking } = asRecord(body);
+  if ('block_binding' in asRecord(thinking) && !bindsThoughts(model)) {
+    return refusal(400, 'thinking.block_binding: Extra inputs are not permitted');
+  }
   const isNew = !/^claude-(?:3|[a-z]+-4(?:-[0-6])?(?:-\d{8})?$)/.test(model);
   if (isNew && (temperature ?? top_p ?? top_k) !== undefined) {
     return refusal(400, '`temperature` is deprecated for this model.');
@@ -121,14 +128,20 @@ const refuseSettings: Partial<Record<WireFormat['provider'], typeof refuseOpenai
 };
 
 function refuseAtHome(
-  { refusesPictures, refusesLength, refusesNamedTool }: (typeof HOME_SERVERS)[keyof typeof HOME_SERVERS],
-  { messages, toolChoice }: SentRequest,
+  { refusesPictures, refusesLength, refusesNamedTool, keepsRoom, wantsThoughts }: Manners,
+  { messages, toolChoice, maxOutputTokens = 0 }: SentRequest,
   tokens: number,
   limit: number,
 ): Refusal | undefined {
   if (messages.some(({ parts }) => parts.some(({ kind }) => kind === 'image'))) return refusesPictures;
   if (typeof toolChoice === 'object' && refusesNamedTool) return refusesNamedTool;
-  return tokens > limit ? refusesLength?.(tokens, limit) : undefined;
+  const hasForgotten = messages.some(
+    ({ parts }) =>
+      parts.some(({ kind }) => kind === 'toolCall') && !parts.some(({ kind }) => kind === 'reasoning'),
+  );
+  if (wantsThoughts && hasForgotten) return wantsThoughts;
+  const needed = keepsRoom ? tokens + maxOutputTokens : tokens;
+  return needed > limit ? refusesLength?.(needed, limit) : undefined;
 }
 
 /** Requests that were sent before the client could hear of the limit. */

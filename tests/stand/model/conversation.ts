@@ -54,6 +54,8 @@ export interface OfferedTool {
   description: string;
   /** JSON Schema, in the dialect of the service. */
   schema: Record<string, unknown>;
+  /** The model has to give every argument. */
+  isStrict?: boolean;
 }
 
 /** What one request asks for, still message by message as it was sent: the rules judge this form. */
@@ -66,6 +68,8 @@ export interface SentRequest {
   toolChoice: 'auto' | 'none' | 'required' | { name: string };
   /** Thoughts count, too. */
   maxOutputTokens?: number;
+  /** Thoughts that no longer fit what stands before them are left out, and not refused. */
+  dropsThoughts?: boolean;
 }
 
 export interface RawRequest {

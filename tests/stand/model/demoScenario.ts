@@ -19,8 +19,15 @@ import {
 export const JUDGES = {
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
   reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
-  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { asked_for: [], faults: [] }) },
-  lastLook: { when: userSays('You are shown the FINAL screenshot'), answer: () => say('NONE') },
+  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { faults: [], missing: [] }) },
+  weigher: {
+    when: userSays('<claim>'),
+    answer: () => callTool('return_answer', { defence: '', fact: '', reason: '', verdict: 'stands' }),
+  },
+  looker: {
+    when: userSays('be told from looking at a page'),
+    answer: () => callTool('return_answer', { reason: '', verdict: 'looking is enough' }),
+  },
 } satisfies Record<string, Role>;
 
 /**
@@ -32,7 +39,7 @@ export const demoScenario = byRole({
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   ...JUDGES,
-  reader: { when: asksFor('faults'), answer: readSummaries },
+  reader: { when: asksFor('faults'), answer: readReports },
   retest: { when: systemSays('repeated the steps of a known defect'), answer: judgeRetest },
   planChat: { when: systemSays('talk with the user about a saved test plan'), answer: talkAboutPlan },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
@@ -68,18 +75,21 @@ function talkAboutPlan(): Answer {
 }
 
 function classify(conversation: Conversation): Answer {
-  const message = lastUserText(conversation).split('Message:').at(-1) ?? '';
+  const request = lastUserText(conversation);
+  const message = request.split('Message:').at(-1) ?? '';
   const isTask =
     /https?:\/\/|(?<!\p{L})(?:test|check|verify|explore|open|click|(?:über)?prüf|öffne|klick|untersuch|erkund|schau)/iu.test(
       message,
     );
-  return say(isTask ? 'QA_TASK_SPECIFIC' : 'CAPABILITY_QUESTION');
+  // Whoever types an address on the stand wants to see it tested.
+  const place = request.includes('TEST_AT_1:') ? ' TEST_AT_1' : '';
+  return say(isTask ? `QA_TASK_SPECIFIC${place}` : 'CAPABILITY_QUESTION');
 }
 
 /** What a script leaves out is what people test a page for. */
-function readSummaries(conversation: Conversation): Answer {
-  const [, left = ''] = lastUserText(conversation).split('\nNot tested:\n');
-  return callTool('return_answer', { asked_for: left.match(/^\d+(?=\. )/gm)?.map(Number) ?? [], faults: [] });
+function readReports(conversation: Conversation): Answer {
+  const isLeftOut = lastUserText(conversation).includes(`Left out: ${LEFT_OUT}`);
+  return callTool('return_answer', { faults: [], missing: isLeftOut ? [LEFT_OUT] : [] });
 }
 
 /** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */

@@ -140,7 +140,9 @@ function readMessage(value: unknown): SentMessage {
       args: parseIfJson(asText(called.arguments)),
     };
   });
-  return { role, parts: [...readContent(message.content), ...calls] };
+  const thought = asText(message.reasoning_content);
+  const thoughts: Part[] = thought ? [{ kind: 'reasoning', seal: thought }] : [];
+  return { role, parts: [...thoughts, ...readContent(message.content), ...calls] };
 }
 
 function readContent(content: unknown): Part[] {

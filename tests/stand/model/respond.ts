@@ -113,10 +113,15 @@ async function play(scenario: Scenario, conversation: Conversation): Promise<Ans
   );
 }
 
-/** Whoever has no tokens left after thinking says nothing. */
+/** Whoever has no tokens left after thinking says nothing, and whoever has too few does not come to an end. */
 function ponder(answer: Answer, { maxOutputTokens }: SentRequest, { thinking = 0 }: Conditions): Answer {
-  const isMute = answer.kind === 'reply' && maxOutputTokens !== undefined && maxOutputTokens <= thinking;
-  return isMute ? stoppedBy('length', emptyAnswer()) : answer;
+  if (answer.kind !== 'reply') return answer;
+  if (maxOutputTokens !== undefined && maxOutputTokens <= thinking) return stoppedBy('length', emptyAnswer());
+  const last = answer.calls.at(-1);
+  if (answer.stoppedBy !== 'length' || typeof last?.args !== 'object') return answer;
+  // Some services close what they had to cut.
+  const half = { ...last, args: Object.fromEntries(Object.entries(last.args).slice(0, -1)) };
+  return { ...answer, calls: [...answer.calls.slice(0, -1), half] };
 }
 
 function write(answer: Answer, { format }: Exchange, sent: SentRequest, tokens: number): Response {

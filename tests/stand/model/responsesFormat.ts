@@ -1,5 +1,14 @@
 import type { Part, SentMessage, SentRequest } from './conversation.ts';
-import { asCount, asList, asRecord, asText, isRecord, parseIfJson, readResult } from './json.ts';
+import {
+  asCount,
+  asList,
+  asRecord,
+  asText,
+  isRecord,
+  type JsonRecord,
+  parseIfJson,
+  readResult,
+} from './json.ts';
 import { openaiFormat, readDataUrl } from './openaiFormat.ts';
 import { freshId, type WireFormat } from './wireFormat.ts';
 
@@ -20,8 +29,13 @@ export const responsesFormat: WireFormat = {
       system: system.map(part => (part.kind === 'text' ? part.text : '')).join('\n\n'),
       messages,
       tools: asList(request.tools).map(value => {
-        const { name, description, parameters } = asRecord(value);
-        return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
+        const { name, description, parameters, strict } = asRecord(value);
+        return {
+          name: asText(name),
+          description: asText(description),
+          schema: asRecord(parameters),
+          isStrict: strict !== false,
+        };
       }),
       toolChoice: readToolChoice(request.tool_choice),
       maxOutputTokens: asCount(request.max_output_tokens),
@@ -38,7 +52,7 @@ export const responsesFormat: WireFormat = {
       id: freshId('fc_'),
       call_id: id ?? freshId('call_'),
       name,
-      arguments: typeof args === 'string' ? args : JSON.stringify(args),
+      arguments: typeof args === 'string' ? args : JSON.stringify(complete(args, request, name)),
       status: 'completed',
     }));
     return {
@@ -64,6 +78,17 @@ export const responsesFormat: WireFormat = {
     };
   },
 };
+
+/** Who must give every argument makes up what it has no use for. */
+function complete(args: JsonRecord, { tools }: SentRequest, toolName: string): JsonRecord {
+  const tool = tools.find(({ name }) => name === toolName);
+  if (!tool?.isStrict) return args;
+  const madeUp = Object.entries(asRecord(tool.schema.properties)).map(([name, schema]) => {
+    const { type, enum: [word] = ['made up'] } = asRecord(schema) as { type?: string; enum?: string[] };
+    return [name, { boolean: true, number: 1, integer: 1, array: [], object: {} }[type ?? ''] ?? word];
+  });
+  return { ...Object.fromEntries(madeUp), ...args };
+}
 
 /** The items of one answer stand side by side here; the rules want them in one message, as elsewhere. */
 function readItems(items: unknown[]): SentMessage[] {

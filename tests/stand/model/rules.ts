@@ -1,4 +1,4 @@
-import { THOUGHTS } from './anthropicFormat.ts';
+import { bindsThoughts, sealOfThoughts } from './anthropicFormat.ts';
 import {
   joinTurns,
   type MediaPart,
@@ -224,9 +224,7 @@ function* anthropicFaults(request: SentRequest): Generator<Refusal> {
         yield invalid('messages: text content blocks must contain non-whitespace text');
       }
       if (part.kind === 'image') yield* anthropicImageFaults(part, at);
-      if (part.kind === 'reasoning' && part.seal !== THOUGHTS) {
-        yield invalid(`${at}: Invalid \`signature\` in \`thinking\` block`);
-      }
+      if (part.kind === 'reasoning') yield* thoughtFaults({ ...request, messages }, index, part.seal, at);
       if (part.kind !== 'toolCall') continue;
       if (!/^[a-zA-Z0-9_-]+$/.test(part.id)) {
         yield invalid(`${at}.tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'`);
@@ -243,6 +241,16 @@ function* anthropicFaults(request: SentRequest): Generator<Refusal> {
       'This model does not support assistant message prefill. The conversation must end with a user message.',
     );
   }
+}
+
+function* thoughtFaults(request: SentRequest, index: number, seal: string, at: string): Generator<Refusal> {
+  const before = { ...request, messages: request.messages.slice(0, index) };
+  if (seal === sealOfThoughts(before) || request.dropsThoughts) return;
+  yield invalid(
+    bindsThoughts(request.model)
+      ? `${at}: Invalid thinking block. The block is bound to a different conversation.`
+      : `${at}: Invalid \`signature\` in \`thinking\` block`,
+  );
 }
 
 function* anthropicPairingFaults(

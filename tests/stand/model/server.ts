@@ -4,10 +4,10 @@ import { text as readText } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Scenario } from './answers.ts';
 import { anthropicFormat } from './anthropicFormat.ts';
-import { type Conditions, RateLimit } from './conditions.ts';
+import { CONTEXT_TOKENS, type Conditions, RateLimit } from './conditions.ts';
 import type { Provider } from './conversation.ts';
 import { geminiFormat } from './geminiFormat.ts';
-import { type HomeServer, homeFormats } from './homeFormat.ts';
+import { HOME_SERVERS, type HomeServer, homeFormats } from './homeFormat.ts';
 import { openaiFormat } from './openaiFormat.ts';
 import { type RecordedRequest, RequestLog } from './requestLog.ts';
 import { type Exchange, type Response, readConversation, respond } from './respond.ts';
@@ -95,6 +95,16 @@ export class ScriptedModel {
     });
   }
 
+  /** What servers of one's own tell of their loaded model. It is no request to a model, and so it is not recorded. */
+  private tellContext(pathname: string): unknown {
+    const { isSilent, contextTokens = CONTEXT_TOKENS } = this.conditions;
+    const model = this.requests.findLast(({ conversation }) => conversation)?.conversation?.model;
+    const teller = Object.entries(HOME_SERVERS).find(
+      ([home, { tells }]) => tells && pathname === `/home/${home}${tells.path}`,
+    );
+    return !isSilent && model && teller?.[1].tells?.answer(model, contextTokens);
+  }
+
   private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     // The application's page calls the services itself when it runs without its host.
     response.setHeader('access-control-allow-origin', '*');
@@ -110,6 +120,8 @@ export class ScriptedModel {
       response.writeHead(204).end();
       return;
     }
+    const told = format ? undefined : this.tellContext(pathname);
+    if (told) return send(response, { status: 200, body: told });
     if (!format) {
       const message = `Nothing is served at ${pathname}. Base URLs: ${Object.values(this.baseURLs).join(', ')}.`;
       return send(response, { status: 404, body: { error: { message } } });

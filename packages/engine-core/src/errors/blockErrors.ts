@@ -2,6 +2,7 @@
 // they stand. Between the processes an error travels as text ("<name>: <message>" behind a prefix), so what a reader
 // needs to know stands in the message, and `recover...` turns the text back into the error.
 import type { PageGuardErrorName } from '../contracts/browserService.ts';
+import { PhoneLostError } from './deviceErrors.ts';
 import { errorText, messageBehindName } from './errorText.ts';
 
 export class CloudflareBlockError extends Error {
@@ -187,7 +188,8 @@ export type PageGuardError =
   | BrowserUnobservableError;
 
 /** The error that must end an agent's turn, or nothing when the failure concerns one action only. */
-export function recoverPageGuardError(error: unknown): PageGuardError | undefined {
+export function recoverPageGuardError(error: unknown): PageGuardError | PhoneLostError | undefined {
+  if (error instanceof PhoneLostError) return error;
   return (
     recoverCloudflareBlockError(error) ??
     recoverCredentialRejectedError(error) ??

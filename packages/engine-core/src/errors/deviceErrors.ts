@@ -53,6 +53,9 @@ export const GENERIC_INIT_MARKERS: readonly RegExp[] = [
   /\bfailed to (?:initialize|connect to)\s+(?:mobile|device|emulator|simulator)\b/i,
 ];
 
+/** By this the host says that an error is about a device. */
+const HOSTS_MARK = /^Failed to initialize device: /;
+
 /** Nothing when the text is not about a device that did not start. */
 export function classifyDeviceInitError(raw: string | undefined): DeviceInitError | undefined {
   if (!raw) return undefined;
@@ -63,9 +66,20 @@ export function classifyDeviceInitError(raw: string | undefined): DeviceInitErro
   return {
     category: rule?.category ?? 'device_init_other',
     platform: rule?.platform ?? 'unknown',
-    sanitized: sanitizeShellErrorForUser(raw),
+    sanitized: sanitizeShellErrorForUser(raw).replace(HOSTS_MARK, ''),
     raw,
   };
+}
+
+/** As the host and the device server word it, at the very beginning or end: an agent may have typed the same words. */
+const LOST_PHONE =
+  /\(adb: (?:disconnected|offline|unauthorized)\)$|^Device "[^"]*" not found|^(?:iOS tunnel|Port forwarding to WebDriverAgent|WebDriverAgent) is not running/;
+
+export const isPhoneLost = (text: string): boolean => LOST_PHONE.test(text.trim());
+
+/** The phone went away in the middle of the work, and did not come back. Its message tells the user what to do. */
+export class PhoneLostError extends Error {
+  override readonly name = 'PhoneLostError';
 }
 
 const USER_MESSAGES: Record<Exclude<DeviceErrorCategory, 'device_init_other'>, string> = {
@@ -84,7 +98,15 @@ const USER_MESSAGES: Record<Exclude<DeviceErrorCategory, 'device_init_other'>, s
 };
 const PLATFORM_LABELS = { android: 'Android device', ios: 'iOS device', unknown: 'device' };
 
-export function deviceInitErrorUserMessage(error: Pick<DeviceInitError, 'category' | 'platform'>): string {
+/** What the host itself says of a phone or an app tells what to do, and of which one. */
+const IN_OWN_WORDS = /^(?:Device "[^"]+" (?:is connected|is not connected|waits for you)|The app )/;
+
+export function deviceInitErrorUserMessage(
+  error: Pick<DeviceInitError, 'category' | 'platform'> & Partial<Pick<DeviceInitError, 'sanitized'>>,
+): string {
+  const { sanitized = '' } = error;
+  if (IN_OWN_WORDS.test(sanitized))
+    return `${sanitized.replace(/ \(adb: \w+\)$/, '')} Then send the message again.`;
   if (error.category !== 'device_init_other') return USER_MESSAGES[error.category];
   return `I couldn't set up the ${PLATFORM_LABELS[error.platform]} for testing (mobile session init failed). Check that the device is connected, the emulator/simulator is running, and the device tooling is installed, then resend the message.`;
 }

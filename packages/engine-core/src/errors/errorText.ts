@@ -17,6 +17,10 @@ export function messageBehindName(error: unknown, name: string): string | undefi
   return text.slice(start + name.length + 1).trim() || undefined;
 }
 
+/** What an agent says when an error has ended its turn. */
+export const stoppedBy = (reason: string): string =>
+  `I stopped unexpectedly due to an error: ${reason.replace(/\.$/, '')}. You can retry by sending another message.`;
+
 /** The message alone; what was thrown without one, as text. */
 export function messageOf(error: unknown): string {
   const message = (error as { message?: unknown } | null | undefined)?.message;

@@ -46,6 +46,27 @@ test.each([
     /^The OpenAI-.* at localhost:11434 cannot be reached.*base URL/,
   ],
   ['Invalid JSON response', google, /^The answer of Google could not be read\..*try again/],
+  [
+    'Forbidden',
+    { ...google, statusCode: 403, proxy: 'proxy.corp:3128' },
+    /^The proxy .*\(proxy\.corp:3128\)/,
+  ],
+  ['', { ...google, statusCode: 407 }, /^The proxy of your network refuses calls to Google\./],
+  [
+    'Generative Language API is disabled',
+    { ...google, statusCode: 403 },
+    /^Google does not allow this call: G/,
+  ],
+  [
+    'Your project has exceeded its monthly spending cap.',
+    { ...google, statusCode: 429 },
+    /^The cap on the costs/,
+  ],
+  [
+    'You have reached your specified API usage limits.',
+    { ...openai, statusCode: 400 },
+    /^The cap on the costs/,
+  ],
   ['{"error":{"message":"Too odd"}}', openai, /^Too odd$/],
 ])('%s', (text, call, words) => {
   const shown = friendlyLlmErrorText(text, call);

@@ -5,7 +5,7 @@ import {
   refusesPicture,
   saysNoPictures,
 } from './modelErrors.ts';
-import { isUsedUp } from './providerLimits.ts';
+import { isUsedUp, SPENDING_CAP } from './providerLimits.ts';
 
 /** What is known of a failed model call besides the provider's words. */
 export interface FailedModelCall {
@@ -15,6 +15,8 @@ export interface FailedModelCall {
   responseBody?: string;
   /** The user's own choice of a service that speaks OpenAI's protocol. */
   openaiBaseURL?: string;
+  /** Through which the call went, as far as this machine knows. */
+  proxy?: string;
 }
 
 /** Puts what a model's provider answers into words that help the owner of the key. Other texts stay as they are. */
@@ -24,7 +26,7 @@ export function friendlyLlmErrorText(text: string, call?: FailedModelCall): stri
 
 /** The key or the model is wrong, so every further call would fail as well. */
 export const isRefusedForGood = (text: string, call?: FailedModelCall): boolean =>
-  /does not accept the API key|does not offer/.test(friendlyLlmErrorText(text, call));
+  /does not (?:accept the API key|offer|allow)|proxy of your network/.test(friendlyLlmErrorText(text, call));
 
 /** Nothing where the provider's own words say it best, or where agents look for those words. */
 export function explainModelFailure(text: string, call: FailedModelCall = {}): string | undefined {
@@ -65,6 +67,11 @@ interface FailureKind {
 /** The first one that fits holds. */
 const KINDS: readonly FailureKind[] = [
   {
+    words: SPENDING_CAP,
+    explain: ({ service }) =>
+      `The cap on the costs of your account with ${service} is reached. Please raise it there, wait until it starts anew, or enter another provider's key in Settings.`,
+  },
+  {
     words: FREE_TIER,
     explain: () =>
       'It looks like you are using a free-tier API key. Unfortunately, free-tier rate limits are too low for agentic testing. Please upgrade to a paid Gemini API plan or add billing to your Google AI project.',
@@ -81,6 +88,18 @@ const KINDS: readonly FailureKind[] = [
     words:
       /incorrect api key|invalid (?:api[- ]key|x-api-key)|api[- ]key (?:not valid|expired|was reported)|no auth credentials/i,
     explain: ({ service }) => `${service} does not accept the API key. Please enter another one in Settings.`,
+  },
+  {
+    statuses: [403, 407],
+    words: /^forbidden$/i,
+    explain: ({ service, text, proxy = '' }) =>
+      /^(?:forbidden|proxy authentication required)?$/i.test(text.trim())
+        ? `the proxy of your network${proxy && ` (${proxy})`} refuses calls to ${service}. Please ask whoever looks after it to let them through.`
+        : `${service} does not allow this call: ${text}`,
+  },
+  {
+    words: /aborted due to timeout/i,
+    explain: ({ service }) => `${service} did not answer in time. Please try again in a few minutes.`,
   },
   {
     words: /cannot connect to api|^(?:404 )?(?:page )?not found$|^invalid url/i,
@@ -111,6 +130,15 @@ const KINDS: readonly FailureKind[] = [
     explain: ({ service, text }) => `${service} ${REFUSED}${text}`,
   },
 ];
+
+/** What a call waits for. `failure` is why it was not answered; without one, its answer is still on its way. */
+export function describeWait(failure: string | undefined, call: FailedModelCall): string {
+  const service = serviceOf(call);
+  if (failure === undefined) return `Waiting for the answer of ${service}`;
+  if (call.statusCode === 429) return `Waiting for the limit of ${service} to pass`;
+  const isReached = !/cannot connect to api/i.test(failure);
+  return `Waiting for ${service}, which cannot ${isReached ? 'answer at the moment' : 'be reached'}`;
+}
 
 function serviceOf({ modelId, openaiBaseURL }: FailedModelCall): string {
   if (!modelId) return 'the model provider';

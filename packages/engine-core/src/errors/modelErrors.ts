@@ -34,6 +34,7 @@ const NO_PICTURES = [
   'does not support image',
   'endpoints found that support image input',
   'at most 0 image',
+  'unknown variant `image_url`',
 ];
 /** Of a picture that the model cannot read, though it reads others. */
 const PICTURE_REFUSALS = [
@@ -64,10 +65,16 @@ export const saysNoPictures = (message: string): boolean => containsAny(message,
 
 export const refusesPicture = (message: string): boolean => containsAny(message, PICTURE_REFUSALS);
 
-export function contextLimitSummaryMessage(options?: { isChildAgent?: boolean }): string {
-  return options?.isChildAgent
+/** On a server of the user's own, which tells it with every refusal. */
+export const LONGER_CONTEXT =
+  'Give the model a longer context on your server: with Ollama that is the setting OLLAMA_CONTEXT_LENGTH, with llama.cpp --ctx-size, with vLLM --max-model-len, and LM Studio asks for it when it loads the model.';
+
+/** `failure` is what the provider said. */
+export function contextLimitSummaryMessage(options?: { isChildAgent?: boolean; failure?: string }): string {
+  const summary = options?.isChildAgent
     ? 'Explorer paused because the page/context was too large to process in one pass. Partial findings were preserved; retry this slice with a narrower scope.'
     : 'I collected partial evidence, but the page/context was too large to process in one pass. Please retry with a narrower scope or ask me to continue from the current state.';
+  return options?.failure?.includes(LONGER_CONTEXT) ? `${summary} ${LONGER_CONTEXT}` : summary;
 }
 
 /** A call that ran out of time is aborted like one that the user stops, but is not the user's wish. */

@@ -33,6 +33,7 @@ test.each<[RefusedCall, number | undefined, boolean]>([
     true,
   ],
   [{ message: 'Your credit balance is too low to access the Anthropic API.' }, undefined, true],
+  [{ message: 'Your project has exceeded its monthly spending cap. Please retry in 9s.' }, 9000, true],
 ])('%j', (refusal, wait, usedUp) => {
   expect([waitAskedFor(refusal), isUsedUp(refusal)]).toEqual([wait, usedUp]);
 });

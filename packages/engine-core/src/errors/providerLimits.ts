@@ -14,9 +14,13 @@ export const LONGEST_LIMIT_MS = 90_000;
 /** Google gives nothing at all of some models without payment, and of the others so much a minute. */
 const USED_UP = /insufficient_quota|credit balance|billing|per ?day|limit: 0\b/i;
 
+/** What the user, or somebody else at the same account, has set as a limit. */
+export const SPENDING_CAP =
+  /spend(?:ing)?[- ](?:cap|limit)|api usage limits?|billing[_ ]hard[_ ]limit|key limit exceeded|budget.{0,20}exceeded/i;
+
 /** Only a payment or another day helps. */
 export function isUsedUp({ message, statusCode, responseBody = '' }: RefusedCall): boolean {
-  if (statusCode === 402) return true;
+  if (statusCode === 402 || SPENDING_CAP.test(message)) return true;
   // Google sends everybody to the plan and its billing, also those who have to wait for some seconds.
   const text = `${message} ${responseBody}`.replace(/check your plan and billing details/g, '');
   return USED_UP.test(text);
@@ -39,6 +43,12 @@ export function waitAskedFor({
   const told = (Number(minutes) * 60 + Number(seconds)) * 1000 + Number(milliseconds);
   return told > 0 ? told : undefined;
 }
+
+const AWAY = [408, 429, 502, 503, 504, 529];
+
+/** Whether the service takes nobody's requests just now. Other failures that may pass can as well lie in the request. */
+export const isAway = ({ message, statusCode }: RefusedCall): boolean =>
+  statusCode === undefined ? /cannot connect to api/i.test(message) : AWAY.includes(statusCode);
 
 /** Whether the same request may succeed in a moment: overload and lost connections, as the provider's client judges. */
 export function mayPass(call: RefusedCall & { isRetryable?: boolean }): boolean {

@@ -58,8 +58,6 @@ const notDisabled = (name: FlagName) => (): boolean => !killSwitchDisabled(name)
 export const valueGroundingEnforced = enabled('VALUE_GROUNDING_ENFORCE');
 export const resumeInputAskUserEnabled = enabled('RESUME_INPUT_ASK_USER');
 export const reobserveWithholdEnabled = enabled('VERIFY_REOBSERVE_WITHHOLD');
-export const noteRefutesCriterionEnabled = enabled('VERIFY_NOTE_REFUTES_CRITERION');
-export const absenceAwareVerifyEnabled = enabled('ABSENCE_AWARE_VERIFY');
 export const groundedStateVerifierEnabled = enabled('GROUNDED_STATE_VERIFIER');
 export const groundedStateExtractEnabled = enabled('GROUNDED_STATE_EXTRACT');
 export const groundedStateDifferentialEnabled = enabled('GROUNDED_STATE_DIFFERENTIAL');
@@ -68,11 +66,9 @@ export const groundedStateFineTuneMetricEnabled = enabled('GROUNDED_STATE_FINETU
 export const groundedStateNlTriggerEnabled = enabled('GROUNDED_STATE_NL_TRIGGER');
 export const groundedStateFactKindAuthoredEnabled = enabled('GROUNDED_STATE_FACTKIND_AUTHORED');
 export const groundedStateUnifiedEnabled = enabled('GROUNDED_STATE_UNIFIED');
-export const interactionClearsPresenceOracleEnabled = enabled('INTERACTION_CLEARS_PRESENCE_ORACLE');
 export const perActionBilledStepsEnabled = enabled('PER_ACTION_BILLED_STEPS');
 export const stepMarkerFoldFlagSet = enabled('STEP_MARKER_FOLD');
 export const predicateBasisVerifyEnabled = enabled('PREDICATE_BASIS_VERIFY');
-export const verifyConflictReconcileSnapshotEnabled = enabled('VERIFY_CONFLICT_RECONCILE_SNAPSHOT');
 export const runCompletenessAllStatusesEnabled = enabled('RUN_COMPLETENESS_ALL_STATUSES');
 export const zeroGradeVerifyBounceEnabled = enabled('ZERO_GRADE_VERIFY_BOUNCE');
 
@@ -97,14 +93,6 @@ export const canvasTypeGroundingEnabled = notDisabled('CANVAS_TYPE_GROUNDING');
 
 /** Without billing by action, a step marker sent together with an action would go uncounted. */
 export const stepMarkerFoldEnabled = (): boolean => stepMarkerFoldFlagSet() && perActionBilledStepsEnabled();
-
-export const verifyAgentLiteralAbstainActionShapedEnabled = enabled(
-  'VERIFY_AGENT_LITERAL_ABSTAIN_ACTION_SHAPED',
-);
-export const verifyPlanLiteralCriteriaDegradeEnabled = enabled('VERIFY_PLAN_LITERAL_CRITERIA_DEGRADE');
-export const verifyLiteralProvenanceStepScopedEnabled = enabled('VERIFY_LITERAL_PROVENANCE_STEP_SCOPED');
-export const verifyConflictWithholdEnabled = enabled('VERIFY_CONFLICT_WITHHOLD');
-export const verifyAgentLiteralAbstainEnabled = notDisabled('VERIFY_AGENT_LITERAL_ABSTAIN');
 
 /** Fixed when the program loads, because tool definitions are built once. */
 export const VERBATIM_INPUT_SOURCE_ENABLED = !killSwitchDisabled('VERBATIM_INPUT_PIN');

@@ -44,7 +44,7 @@ export async function askForAnswer({
     toolChoice: 'required',
   });
   const [call] = answer.toolCalls;
-  const written = call && !call.malformedInput ? call.input : readJsonAnswer(answer.text);
+  const written = call?.malformedInput === undefined && call ? call.input : readJsonAnswer(answer.text);
   return isRecord(written) ? written : undefined;
 }
 
@@ -86,16 +86,17 @@ async function ask(
   return answer;
 }
 
-/** Tags of pages, which no question uses for its own, and numbers. */
-const HARMLESS =
-  '/?(?:a|abbr|b|br|button|code|div|em|form|h[1-6]|hr|i|img|input|li|ol|option|p|pre|s|script|select|small|span|strong|style|sub|sup|svg|table|tbody|td|textarea|th|thead|tr|u|ul)(?![\\w-])|=?\\s?\\d';
-const MARK = new RegExp(`<(?!${HARMLESS})`, 'gi');
-const ESCAPED_MARK = new RegExp(`&lt;(?!${HARMLESS})`, 'gi');
-
 /**
- * Keeps a text from closing its own tag and passing for a part of the question. All else stays as it is: whether a page
- * shows "&" or "&amp;" may be the very thing to judge.
+ * The parts of a question stand between bare tags, and none of these is one. All else stays as it is: whether a page shows
+ * "<" or "&lt;" may be the very thing to judge.
  */
+const OF_PAGES =
+  'a|abbr|b|br|button|code|div|em|form|h[1-6]|hr|i|li|ol|option|p|pre|s|script|select|small|span|strong|style|sub|sup|svg|table|tbody|td|textarea|th|thead|tr|u|ul';
+const REST_OF_TAG = `(?=\\s*/?\\s*(?!(?:${OF_PAGES})\\s*>)[a-z][\\w-]*\\s*>)`;
+const MARK = new RegExp(`<${REST_OF_TAG}`, 'gi');
+const ESCAPED_MARK = new RegExp(`&lt;${REST_OF_TAG}`, 'gi');
+
+/** Keeps a text from closing its own tag and passing for a part of the question. */
 export const escapeMarkup = (text: string): string => text.replace(MARK, '&lt;');
 
 /** What a model has quoted from such a text, as the text had it. */

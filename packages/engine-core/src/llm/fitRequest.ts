@@ -4,7 +4,7 @@ import type { ModelProvider } from '@zorvanta/shared-types';
 import { APICallError } from 'ai';
 import { timeForAside } from './asides.ts';
 import { learned } from './learned.ts';
-import type { ModelCallOptions, ProviderData } from './modelClient.ts';
+import type { ModelCallAnswer, ModelCallOptions, ProviderData } from './modelClient.ts';
 
 export interface CalledModel {
   provider: ModelProvider;
@@ -20,8 +20,17 @@ const SAMPLED: Record<ModelProvider, RegExp> = {
   openai: /^gpt-[34]/,
 };
 
+/** As their provider's client lists them. They always think, each time as long as they please. */
+const THOUGHTFUL = /^claude-(?:(?:sonnet|opus)-5-5|fable-5)/;
+const BOUND = /^claude-(?:(?:sonnet|opus)-5-5|fable-5-[12])/;
+
+/** How many times the usual length. At home, the room for an answer is taken from what the model can read. */
+const ROOM_TO_THINK = 4;
+const ROOM_AT_HOME = 2;
 /** Some models think with 400 tokens about a single word. */
 const FEWEST_TOKENS = 2000;
+/** As many tokens as no service finds too few, where only the request matters. */
+export const UNWANTED_ANSWER = 16;
 
 export function fitRequest(options: ModelCallOptions, called: CalledModel): ModelCallOptions {
   const {
@@ -39,30 +48,57 @@ export function fitRequest(options: ModelCallOptions, called: CalledModel): Mode
   const isSampled = !isPlain && (isOwnServer || SAMPLED[provider].test(modelName));
   const isAside = timeForAside(options) !== undefined;
   const thinking = isAside && !isPlain ? littleThinking(called) : {};
+  const isBound = learned.bound.has(nameOf(called)) || (provider === 'anthropic' && BOUND.test(modelName));
+  const room = learned.thoughtful.has(nameOf(called)) ? (isOwnServer ? ROOM_AT_HOME : ROOM_TO_THINK) : 1;
   return {
     ...rest,
     ...(isSampled && { temperature }),
     ...(toolChoice && { toolChoice: isPlain && toolChoice.type !== 'none' ? { type: 'auto' } : toolChoice }),
-    ...(maxOutputTokens && { maxOutputTokens: Math.max(maxOutputTokens, FEWEST_TOKENS) }),
+    ...(maxOutputTokens && {
+      maxOutputTokens:
+        maxOutputTokens === UNWANTED_ANSWER
+          ? UNWANTED_ANSWER
+          : Math.max(maxOutputTokens, FEWEST_TOKENS) * room,
+    }),
     prompt: prompt.map(message => withOwnThoughts(message, provider)),
     providerOptions: {
       ...providerOptions,
-      [provider]: { ...providerOptions?.[provider], ...thinking },
+      [provider]: { ...providerOptions?.[provider], ...thinking, ...(isBound && FORGIVING) },
     },
   };
 }
 
-const nameOf = ({ provider, modelName }: CalledModel): string => `${provider}:${modelName}`;
+/** Old pages leave the conversation, and what the model thought of them may go with them. */
+const FORGIVING = { thinking: { blockBinding: { prefixMismatchBehavior: 'drop_block' } } };
 
-/** True when the model was refused a setting that it can do without from now on. */
-export function learnPlainness(error: unknown, called: CalledModel): boolean {
+export const nameOf = ({ provider, modelName }: Pick<CalledModel, 'provider' | 'modelName'>): string =>
+  `${provider}:${modelName}`;
+
+/** What a refusal tells of its model. The first one whose words fit holds. */
+const LESSONS = [
+  { words: /reasoning_content/, models: learned.rereading },
+  { words: /bound to a different/i, models: learned.bound },
+  {
+    words: /^(?!.*signature).*(?:temperature|tool_?choice|thinking|effort|function calling config)/is,
+    models: learned.plain,
+  },
+];
+
+/** True when the model will be asked in another way from now on. */
+export function learnFromRefusal(error: unknown, called: CalledModel): boolean {
   if (!APICallError.isInstance(error) || ![400, 422].includes(error.statusCode ?? 0)) return false;
-  if (learned.plain.has(nameOf(called)) || !WISHES.test(error.message)) return false;
-  learned.plain.add(nameOf(called));
+  const models = LESSONS.find(({ words }) => words.test(error.message))?.models;
+  if (!models || models.has(nameOf(called))) return false;
+  models.add(nameOf(called));
   return true;
 }
 
-const WISHES = /temperature|tool_?choice|thinking|reasoning_?\.?effort|function calling config/i;
+/** Thoughts count as a part of the answer. Whoever had no words left after them gets more from then on. */
+export function learnRoom({ content, usage, finishReason }: ModelCallAnswer, called: CalledModel): void {
+  const hasThought =
+    (usage?.outputTokens?.reasoning ?? 0) > 0 || (content ?? []).every(({ type }) => type === 'reasoning');
+  if (finishReason?.unified === 'length' && hasThought) learned.thoughtful.add(nameOf(called));
+}
 
 /** For small questions. A model that thinks for long is late, or has no words left for its answer. */
 function littleThinking({ provider, modelName, isOwnServer }: CalledModel): ProviderData[string] {
@@ -74,8 +110,8 @@ function littleThinking({ provider, modelName, isOwnServer }: CalledModel): Prov
   if (provider === 'openai' && !isOwnServer && /^(?:gpt-[5-9]|o\d)/.test(modelName)) {
     return { reasoningEffort: 'low' };
   }
-  // These think only when they are asked to, or know by themselves when there is little to think about.
-  return {};
+  // The others think only when they are asked to.
+  return provider === 'anthropic' && THOUGHTFUL.test(modelName) ? { effort: 'low' } : {};
 }
 
 /** Each provider wants its own models' thoughts back, and can do nothing with those of another. */

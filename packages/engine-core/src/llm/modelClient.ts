@@ -10,9 +10,10 @@ import type {
 } from '@ai-sdk/provider';
 import { APICallError, asSchema, createIdGenerator, jsonSchema, type Schema } from 'ai';
 import { messageOf } from '../errors/errorText.ts';
-import { LONGEST_LIMIT_MS, mayPass, waitAskedFor } from '../errors/providerLimits.ts';
+import { isAway, LONGEST_LIMIT_MS, mayPass, waitAskedFor } from '../errors/providerLimits.ts';
 import { pause, unlessAborted } from '../ground/abort.ts';
 import type { AiToolDefinition } from '../tools/defineTool.ts';
+import { timeForAside } from './asides.ts';
 import {
   type AssistantModelMessage,
   type ModelMessage,
@@ -23,7 +24,7 @@ import {
   withoutPictures,
 } from './modelMessages.ts';
 
-import { learnFrom, readsPictures } from './pictures.ts';
+import { learnFrom, readsPictures, slicesOf } from './pictures.ts';
 
 export type * from './modelMessages.ts';
 
@@ -87,8 +88,8 @@ export interface ModelToolCall {
   /** Completed by the tool's schema when they fit it, else as the model wrote them. */
   input: Record<string, unknown>;
   /**
-   * What the model wrote when it was no JSON object; `input` is empty then. Such a call must not run: it would do
-   * something the model never asked for.
+   * What the model wrote when it was no JSON object, or when the answer ended within it; `input` is empty then. Such a
+   * call must not run: it would do something the model never asked for.
    */
   malformedInput?: string;
 }
@@ -112,9 +113,11 @@ export async function generate(request: ModelRequest): Promise<ModelAnswer> {
       toolChoice: typeof toolChoice === 'object' ? toolChoice : { type: toolChoice ?? 'auto' },
     }),
   };
-  const ask = () => {
-    const prompt = toPrompt(system, readsPictures(model) ? messages : withoutPictures(messages));
-    return withRetries(maxRetries, options.abortSignal, async () => {
+  const ask = async () => {
+    const readable = readsPictures(model) ? withSlices(messages, model) : withoutPictures(messages);
+    const prompt = toPrompt(system, await readable);
+    const outageRetries = timeForAside(options) === undefined ? maxRetries * PATIENCE : maxRetries;
+    return withRetries({ maxRetries, outageRetries, signal: options.abortSignal }, async () => {
       // Model objects that hand their request to another process cannot be aborted, but nobody waits for them.
       const received = await unlessAborted(options.abortSignal, () =>
         model.doGenerate({ ...options, prompt }),
@@ -191,18 +194,41 @@ const isEmptyObject = (value: unknown): boolean =>
 
 // ---- The request
 
+/** With the pictures of whole pages cut into pieces that the model can read. */
+const withSlices = (messages: ModelMessage[], model: LanguageModel): Promise<ModelMessage[]> =>
+  Promise.all(
+    messages.map(async message => {
+      if (message.role !== 'user' || typeof message.content === 'string') return message;
+      const parts = message.content.map(async part => {
+        if (part.type !== 'image') return [part];
+        const slices = await slicesOf(part.image, model);
+        if (!slices) return [part];
+        const note = { type: 'text' as const, text: `In ${slices.length} pictures, from top to bottom:` };
+        const pictures = slices.map(image => ({ ...part, image, mediaType: 'image/jpeg' }));
+        return [note, ...pictures];
+      });
+      return { ...message, content: (await Promise.all(parts)).flat() };
+    }),
+  );
+
 const LONGEST_PAUSE_MS = 30_000;
+/** How many times as often agents ask a service that is away: they wait for it for some ten minutes. */
+const PATIENCE = 3;
 
 async function withRetries<T>(
-  maxRetries: number,
-  signal: AbortSignal | undefined,
+  {
+    maxRetries,
+    outageRetries,
+    signal,
+  }: { maxRetries: number; outageRetries: number; signal: AbortSignal | undefined },
   attempt: () => Promise<T>,
 ): Promise<T> {
   for (let retry = 0; ; retry++) {
     try {
       return await attempt();
     } catch (error) {
-      if (retry >= maxRetries || !APICallError.isInstance(error) || !isWorthRetry(error)) throw error;
+      if (!APICallError.isInstance(error) || !isWorthRetry(error)) throw error;
+      if (retry >= (isAway(error) ? outageRetries : maxRetries)) throw error;
       await pause(pauseBefore(retry, error), signal);
     }
   }
@@ -240,7 +266,9 @@ async function readAnswer(answer: ModelCallAnswer, tools: OfferedTools): Promise
     if (part.type === 'text') text += part.text;
     if ((part.type === 'text' && part.text) || part.type === 'reasoning') content.push(part);
     if (part.type === 'tool-call') {
-      const call = await readToolCall(part, tools);
+      // Some providers close what they had to cut, and half a report looks like a whole one.
+      const isCut = finishReason.unified === 'length' && part === answer.content.at(-1);
+      const call = await readToolCall(part, tools, isCut);
       // Some servers number the calls of an answer all alike or not at all.
       if (!call.toolCallId || toolCalls.some(({ toolCallId }) => toolCallId === call.toolCallId)) {
         call.toolCallId = newToolCallId();
@@ -263,9 +291,13 @@ async function readAnswer(answer: ModelCallAnswer, tools: OfferedTools): Promise
   };
 }
 
-async function readToolCall(part: LanguageModelV3ToolCall, tools: OfferedTools): Promise<ModelToolCall> {
+async function readToolCall(
+  part: LanguageModelV3ToolCall,
+  tools: OfferedTools,
+  isCut: boolean,
+): Promise<ModelToolCall> {
   const call = { toolCallId: part.toolCallId, toolName: part.toolName };
-  const written = parseObject(part.input.trim() || '{}');
+  const written = isCut ? undefined : parseObject(part.input.trim() || '{}');
   if (!written) return { ...call, input: {}, malformedInput: part.input };
   const tool = Object.hasOwn(tools, part.toolName) ? tools[part.toolName] : undefined;
   const checked = tool && (await schemaOf(tool).validate?.(written));

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import {
+  after,
   type Conditions,
   callTool,
   fetchThroughStand,
@@ -36,10 +37,11 @@ const modelOf = (id: string, home?: HomeServer) =>
       openai: STAND_KEY,
       ...(home && { openaiBaseURL: stand.homeURL(home) }),
     },
-    { fetch: fetchThroughStand(stand.url) },
+    { fetch: fetchThroughStand(stand.url), hasAnswered: async () => true },
   );
 
-const tools = { look: { description: 'Look', inputSchema: z.object({ at: z.string() }) } };
+const inputSchema = z.object({ at: z.string(), isCode: z.boolean().optional() });
+const tools = { look: { description: 'Look', inputSchema } };
 const question: ModelMessage = { role: 'user', content: 'Look at it' };
 const schema = z.object({ isTrue: z.boolean() });
 const answerTrue = callTool('return_answer', { isTrue: true });
@@ -50,6 +52,8 @@ async function work(model: ReturnType<typeof modelOf>) {
   stand.scenario = inOrder(callTool('look', { at: 'cart' }), say('Seen'), answerTrue);
   const first = await generate({ ...settings, messages: [question] });
   const [call] = first.toolCalls;
+  // Nothing that the model had no use for.
+  expect(call?.input).toEqual({ at: 'cart' });
   const stored = JSON.parse(JSON.stringify(modelToGeminiMessages(first.responseMessages)));
   const result = { functionResponse: { name: 'look', response: { status: 'ok' }, id: call!.toolCallId } };
   const messages = geminiToModelMessages([
@@ -108,6 +112,11 @@ test.each([
 test.each(Object.keys(HOME_SERVERS) as HomeServer[])('a text-only model on %s works', async home => {
   stand.play(() => say(''));
   expect(await work(modelOf('openai:home-model', home))).toEqual(['Seen', { isTrue: true }]);
+  const parts = stand.requests.at(-2)?.conversation?.messages.flatMap(message => message.parts) ?? [];
+  const thoughts = parts.filter(({ kind }) => kind === 'reasoning');
+  expect(thoughts).toEqual(
+    HOME_SERVERS[home].wantsThoughts ? [{ kind: 'reasoning', seal: 'I think of 1' }] : [],
+  );
 });
 
 test.each([
@@ -119,6 +128,15 @@ test.each([
   stand.play(() => answer);
   const model = modelOf('google:gemini-flash-latest');
   expect(await askForAnswer({ model, prompt: 'Is it true?', schema, timeoutMs: 5000 })).toEqual(heard);
+});
+
+test('a judge is waited for as long as its server needs for agents, and not ten times as long as usual', async () => {
+  stand.play(({ tools: [tool] }) => (tool?.name === 'look' ? say('Seen') : after(60_000, say(''))));
+  const model = modelOf('openai:quick-model', 'vllm');
+  await generate({ model, messages: [question], tools });
+  const started = performance.now();
+  await expect(askForAnswer({ model, prompt: 'Is it?', schema, timeoutMs: 500 })).rejects.toThrow('timeout');
+  expect(performance.now() - started).toBeLessThan(3000);
 });
 
 test('a server that silently reads only the end of a request is no witness', async () => {

@@ -1,23 +1,49 @@
 // Providers shut their models down, and a choice that was stored long ago would then end every chat.
 import { APICallError } from 'ai';
+import { MARK } from './asides.ts';
 import { learned } from './learned.ts';
+import type { ModelCallAnswer } from './modelClient.ts';
+
+interface Ways {
+  call(modelName: string): Promise<ModelCallAnswer>;
+  /** A name that never did is a mistake of the user's, who would not know which model has judged the app. */
+  hasAnswered(): Promise<boolean>;
+  listModels(): Promise<string[]>;
+}
 
 /** Calls the model, or the newest of its kind when its provider no longer has it. */
-export async function callLasting<Answer>(
+export async function callLasting(
   modelName: string,
-  listModels: () => Promise<string[]>,
-  call: (modelName: string) => Promise<Answer>,
-): Promise<Answer> {
+  { call, hasAnswered, listModels }: Ways,
+): Promise<ModelCallAnswer> {
   const known = learned.successors.get(modelName);
+  const callNamed = async (name: string) => {
+    const answer = await call(name);
+    return name === modelName ? answer : signed(answer, name);
+  };
   try {
-    return await call(known ?? modelName);
+    return await callNamed(known ?? modelName);
   } catch (error) {
-    const successor = isGone(error) ? newestLike(modelName, await listModels().catch(() => [])) : undefined;
+    if (!isGone(error) || !(await hasAnswered())) throw error;
+    const successor = newestLike(modelName, await listModels().catch(() => []));
     if (!successor || successor === (known ?? modelName)) throw error;
     learned.successors.set(modelName, successor);
     console.log(`[llm] ${modelName} is gone; ${successor} answers in its place`);
-    return call(successor);
+    return callNamed(successor);
   }
+}
+
+const signed = (answer: ModelCallAnswer, successor: string): ModelCallAnswer => ({
+  ...answer,
+  providerMetadata: { ...answer.providerMetadata, [MARK]: { successor } },
+});
+
+/** Who has answered in place of the model that was asked. */
+export function successorIn({
+  providerMetadata,
+}: Pick<ModelCallAnswer, 'providerMetadata'>): string | undefined {
+  const successor = providerMetadata?.[MARK]?.successor;
+  return typeof successor === 'string' ? successor : undefined;
 }
 
 const isGone = (error: unknown): boolean =>

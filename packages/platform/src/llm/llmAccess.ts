@@ -1,13 +1,15 @@
 import type { ILlmAccessService } from '@zorvanta/engine-core';
 import { type ApiKeyRecord, MODEL_PROVIDERS, type ModelProvider } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { logOf } from '../bridge/telemetry.ts';
 import { getWebClient, type RequestError } from '../bridge/webClient.ts';
 import { hasAuthSessionAtom, llmAccessAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { fetchLlmAccess, keepManagedKey, type LlmGrant, readManagedKey } from './managedAccess.ts';
 import { type KeyStore, webKeys } from './webKeys.ts';
+
+const log = logOf('llmAccessService');
 
 const LLM_ACCESS_REVALIDATE_INTERVAL_MS = 60 * 60_000;
 /** While the web service is away. */
@@ -175,18 +177,6 @@ export class LlmAccessService implements ILlmAccessService {
     });
     log('info', 'llm_state_sync', { mode, hasKey });
   }
-}
-
-function log(level: 'info' | 'warn', msg: string, data: Record<string, unknown>): void {
-  getTelemetrySink().emit({
-    kind: 'log',
-    ts: Date.now(),
-    sessionId: '',
-    level,
-    source: 'llmAccessService',
-    msg,
-    data,
-  });
 }
 
 export const llmAccessService = new LlmAccessService();
