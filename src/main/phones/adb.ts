@@ -19,10 +19,15 @@ export class PhoneUnreachableError extends Error {
   /** The state as adb words it; nothing for a phone that it does not list. */
   constructor(deviceId: string, state: string | undefined, cause?: unknown) {
     const loss = state === 'offline' || state === 'unauthorized' ? state : 'disconnected';
-    const advice = 'Check USB connection and ensure USB debugging is enabled.';
-    super(`Device "${deviceId}" is not connected. ${advice} (adb: ${loss})`, { cause });
+    super(`Device "${deviceId}" ${TROUBLE[loss]} (adb: ${loss})`, { cause });
   }
 }
+
+const TROUBLE = {
+  disconnected: 'is not connected. Check USB connection and ensure USB debugging is enabled.',
+  offline: 'is connected, but does not answer. Unlock it, or plug it in again.',
+  unauthorized: 'waits for you: confirm on its screen that this computer may debug it.',
+};
 
 /**
  * How adb words that a phone is out of reach. Only at the beginning of a line: the command that failed stands in the
@@ -34,18 +39,25 @@ export function lostStateIn(text: string): string | undefined {
 
 /** Android's debug bridge: its program, and the one server behind it that all phones and all chats share. */
 export class Adb {
-  #start?: Promise<unknown>;
+  #start?: Promise<void>;
   #restart?: Promise<void>;
   #startedAt = 0;
   readonly #uses = new Set<Promise<unknown>>();
 
   /** Once, unless it fails. */
-  async ensureServer(): Promise<void> {
-    this.#start ??= this.#run(['start-server'], { limitMs: START_LIMIT_MS });
-    await this.#start.catch(error => {
+  ensureServer(): Promise<void> {
+    this.#start ??= this.#startServer();
+    return this.#start;
+  }
+
+  async #startServer(): Promise<void> {
+    try {
+      await this.#run(['start-server'], { limitMs: START_LIMIT_MS });
+    } catch (error) {
+      // Whoever asks later tries again, and does not hear of an old failure.
       this.#start = undefined;
       throw error;
-    });
+    }
   }
 
   /** Cuts nobody off who uses a phone, unless that takes too long. Callers at the same time share one restart. */
@@ -63,7 +75,7 @@ export class Adb {
     patience.abort();
     const before = await this.#readyPhones();
     await this.#run(['kill-server'], { limitMs: 5000 }).catch(() => {});
-    this.#start = this.#run(['start-server'], { limitMs: START_LIMIT_MS });
+    this.#start = this.#startServer();
     await this.#start;
     // It finds them one by one, and whoever uses a phone meanwhile would hear that it is lost.
     for (const end = Date.now() + RETURN_LIMIT_MS; before.length > 0 && Date.now() < end; await pause(100)) {

@@ -1,13 +1,16 @@
 // What a keyboard would do on an Android phone.
 import { type Adb, PhoneUnreachableError } from './adb.ts';
+import { tellQuietly } from './quietShell.ts';
 
 const KEYS = { A: '29', ENTER: '66', DELETE: '67', CTRL_LEFT: '113', MOVE_END: '123' };
 
 /** More than people enter in one line. Each key takes its time. */
 const LONGEST_FIELD = 100;
 
-/** Android's own command knows no other letters. */
-export const canTypeOnAndroid = (text: string): boolean => /^[\x20-\x7e]*$/.test(text);
+/** Android's own command knows no letters but those of a keyboard in the United States. Line breaks are a key. */
+export const lettersWithoutKey = (text: string): string[] => [
+  ...new Set(text.match(/[^\x20-\x7e\r\n]/gu) ?? []),
+];
 
 export async function typeOnAndroid(
   adb: Adb,
@@ -17,7 +20,7 @@ export async function typeOnAndroid(
 ): Promise<void> {
   // "%s" would become a blank.
   for (const part of text.split(/(?<=%)(?=s)/)) {
-    if (part) await adb.tell(deviceId, ['input', 'text', part], { limitMs: 30_000, signal });
+    if (part) await tellQuietly(adb, deviceId, ['input', 'text', part], signal);
   }
 }
 

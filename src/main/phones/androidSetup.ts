@@ -14,18 +14,18 @@ export class AndroidSetup extends SessionSetup {
     agents.setDevice(this.sessionId, deviceId, deviceMode === 'avd' ? avdName : undefined, 'android');
     await Promise.all([agents.connect(), devices.prepareDevice(deviceId, signal)]);
 
+    // First, so that a file that is no use costs the user nothing.
+    await this.#installApk(deviceId);
     if (shouldReinstallApp && app) {
       console.log('[mobile-session] Clearing app data:', app);
       await this.attempt(
         () => devices.clearAppData(deviceId, app, signal),
         async message => {
-          console.warn('[mobile-session] pm clear failed (app may not be installed yet):', message);
           const isInstalled = (await devices.listInstalledApps(deviceId, signal)).includes(app);
           if (isInstalled) this.warnings.push(`App reset warning: ${message}`);
         },
       );
     }
-    const hasInstalled = await this.#installApk(deviceId);
     if (!app) return true;
     if (
       !shouldReinstallApp &&
@@ -33,17 +33,8 @@ export class AndroidSetup extends SessionSetup {
     ) {
       return false;
     }
-    await this.attempt(
-      async () => {
-        await devices.launchApp(deviceId, app, signal);
-        await this.wait(this.config.appLoadWaitSeconds || ANDROID_LOAD_SECONDS);
-      },
-      message => {
-        // One that could not be installed cannot be launched either: that is one trouble, not two.
-        if (hasInstalled) this.warnings.push(`App launch failed: ${message}`);
-        else console.warn('[mobile-session] App launch failed after install error:', message);
-      },
-    );
+    await this.open(app, () => devices.launchApp(deviceId, app, signal));
+    await this.wait(this.config.appLoadWaitSeconds || ANDROID_LOAD_SECONDS);
     return true;
   }
 
@@ -58,23 +49,14 @@ export class AndroidSetup extends SessionSetup {
     return deviceId;
   }
 
-  /** False when it failed. */
-  async #installApk(deviceId: string): Promise<boolean> {
+  async #installApk(deviceId: string): Promise<void> {
     const { devices } = this.phones;
     const { apkPath, appIdentifier: app, shouldReinstallApp } = this.config;
-    if (!apkPath) return true;
+    if (!apkPath) return;
     const isMissing = async () =>
       app !== undefined && !(await devices.listInstalledApps(deviceId, this.signal)).includes(app);
-    if (!shouldReinstallApp && !(await isMissing())) return true;
+    if (!shouldReinstallApp && !(await isMissing())) return;
     console.log('[mobile-session] Installing APK:', apkPath);
-    return this.attempt(
-      () => devices.installApk(deviceId, apkPath, this.signal),
-      message => {
-        console.warn('[mobile-session] APK install failed:', message);
-        this.warnings.push(
-          `APK install failed: ${message}. Use mobile_uninstall_app then mobile_install_app to resolve.`,
-        );
-      },
-    );
+    await this.install(() => devices.installApk(deviceId, apkPath, this.signal));
   }
 }

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
 
 /** An Android package or an iOS bundle. Anything else could be read as an option, or as a command by a phone's shell. */
 export function requireAppName(name: unknown): string {
@@ -6,18 +7,31 @@ export function requireAppName(name: unknown): string {
   throw new Error(`This is no name of an app: ${JSON.stringify(name)}`);
 }
 
-/** Fails with the reason when the file is no usable APK. */
-export async function validateApkPath(path: unknown): Promise<void> {
+/** Fails with the reason when no phone could install the file. The app of a simulator is a folder. */
+export async function validateAppFile(path: unknown): Promise<void> {
   if (typeof path !== 'string' || !path) throw new Error('APK path is required');
+  if (/\.app[\\/]?$/i.test(path)) {
+    const contents = await stat(join(path, 'Info.plist')).catch(() => undefined);
+    if (!contents) throw new Error('There is no app at this place: an ".app" folder holds an "Info.plist"');
+    return;
+  }
   if (!path.toLowerCase().endsWith('.apk')) throw new Error('File must have .apk extension');
   const file = await stat(path).catch(() => undefined);
   if (!file) throw new Error('APK file not found');
   if (!file.isFile()) throw new Error('Path is not a file');
+  await getApkPackageName(path);
 }
 
 export async function getApkPackageName(path: string): Promise<string> {
   const { default: ApkReader } = await import('@devicefarmer/adbkit-apkreader');
-  const manifest = await (await ApkReader.open(path)).readManifest();
+  const manifest = await ApkReader.open(path)
+    .then(reader => reader.readManifest())
+    .catch((cause: unknown) => {
+      // The reader only speaks of the parts of an archive.
+      throw new Error('This file is no Android app, or it was cut off. Build or download it again.', {
+        cause,
+      });
+    });
   if (!manifest.package) throw new Error('Could not extract package name from APK');
   return manifest.package;
 }

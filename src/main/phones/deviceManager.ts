@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { type Adb, isEmulator, PhoneUnreachableError } from './adb.ts';
-import { requireAppName } from './apps.ts';
+import { getApkPackageName, requireAppName, validateAppFile } from './apps.ts';
 import { linesOf } from './lines.ts';
 import { ToolError } from './runTool.ts';
 
@@ -23,6 +23,10 @@ const ACCESSIBILITY_OFF = [
   ['settings', 'put', 'secure', 'enabled_accessibility_services', ''],
   ['settings', 'put', 'secure', 'accessibility_enabled', '0'],
 ];
+
+/** Nobody but the user can say whether it may go, since there may be no file of it. */
+const ANOTHER_BUILD =
+  ' It has another build of this app, which is newer or signed by somebody else. Remove that one by hand to test this file.';
 
 /** Android phones, emulators among them, and the apps on them. */
 export class DeviceManagerService {
@@ -84,8 +88,31 @@ export class DeviceManagerService {
 
   // ---- Apps
 
+  /** Over the installed version, whose data stays. */
   async installApk(deviceId: string, apkPath: string, signal?: AbortSignal): Promise<void> {
-    await this.#adb.onDevice(deviceId, ['install', '-r', resolve(apkPath)], { limitMs: 120_000, signal });
+    await validateAppFile(apkPath);
+    try {
+      await this.#adb.onDevice(deviceId, ['install', '-r', resolve(apkPath)], { limitMs: 120_000, signal });
+    } catch (error) {
+      const [, reason] = (error instanceof ToolError && /Failure \[(.+?)\]?\s*$/m.exec(error.message)) || [];
+      if (!reason) throw error;
+      const advice = /UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE/.test(reason) ? ANOTHER_BUILD : '';
+      throw new Error(`The phone refuses the file: ${reason}.${advice}`, { cause: error });
+    }
+  }
+
+  /** Only an app that the phone takes back from its file: to install it over itself is the proof. */
+  async removeApp(
+    deviceId: string,
+    packageName: string,
+    apkPath: string,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    await validateAppFile(apkPath);
+    const held = await getApkPackageName(apkPath);
+    if (held !== packageName) throw new Error(`The project's file is that of ${held}`);
+    await this.installApk(deviceId, apkPath, signal);
+    await this.uninstallApp(deviceId, packageName, signal);
   }
 
   /** An app that is not installed is no error. */

@@ -150,6 +150,15 @@ test('a simulator starts with an empty app, or goes on with the open one', async
   expect(await prepare('s2', config)).toMatchObject({ appLaunched: false, initWarnings: [] });
 });
 
+test('an app whose file cannot be installed stays with all its data', async () => {
+  mkdirSync(join(container, 'Documents'), { recursive: true });
+  record({ 'mobilecli apps': undefined });
+  const config = { simulatorUdid: 'SIM-1', appIdentifier: APP, appPath: '/broken.app' };
+  await expect(prepare('s1', { ...config, shouldReinstallApp: true })).rejects.toThrow('install');
+  expect(existsSync(join(container, 'Documents'))).toBe(true);
+  expect(diary().filter(line => line.includes('uninstall'))).toEqual([]);
+});
+
 test('only what belongs to the simulator is deleted', async () => {
   const mine = join(folder, 'my-documents');
   mkdirSync(join(mine, 'letters'), { recursive: true });

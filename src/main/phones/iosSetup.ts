@@ -55,12 +55,13 @@ export class IosSetup extends SessionSetup {
     await this.#takeIos(udid);
 
     const path = appPath || apkPath;
-    const warn = (message: string) => void this.warnings.push(`App reset warning: ${message}`);
-    if (shouldReinstallApp && app && path) {
-      await this.attempt(() => this.call('mobile_uninstall_app', { bundle_id: app }), warn);
-      await this.attempt(() => this.call('mobile_install_app', { path }), warn);
-    } else if (shouldReinstallApp && app) {
-      await this.attempt(() => simulators.clearAppData(udid, app, signal), warn);
+    if (shouldReinstallApp && app) {
+      // Over the installed one: if it was removed first, a broken file would leave none.
+      if (path) await this.install(() => this.call('mobile_install_app', { path }));
+      await this.attempt(
+        () => simulators.clearAppData(udid, app, signal),
+        message => void this.warnings.push(`App reset warning: ${message}`),
+      );
     }
     if (
       app &&
@@ -81,12 +82,7 @@ export class IosSetup extends SessionSetup {
   async #launchOnIos(): Promise<void> {
     const { appIdentifier: packageName, appLoadWaitSeconds = 0 } = this.config;
     if (!packageName) return;
-    await this.attempt(
-      async () => {
-        await this.call('mobile_launch_app', { packageName });
-        await this.wait(appLoadWaitSeconds);
-      },
-      message => void this.warnings.push(`App launch warning: ${message}`),
-    );
+    await this.open(packageName, () => this.call('mobile_launch_app', { packageName }));
+    await this.wait(appLoadWaitSeconds);
   }
 }

@@ -2,8 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { MobileMcpToolResult } from '@zorvanta/engine-core';
 import type { SecretsStore } from '../secretsStore.ts';
 import type { Adb } from './adb.ts';
-import { canTypeOnAndroid, pressEnter, typeOnAndroid } from './androidKeys.ts';
+import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from './androidKeys.ts';
 import { says, textIn } from './answers.ts';
+import type { DeviceManagerService } from './deviceManager.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 
 type Args = Record<string, unknown>;
@@ -12,8 +13,20 @@ type Args = Record<string, unknown>;
 const CODE = /^\d{4,8}$/;
 const DIGIT_DELAY_MS = 150;
 
+/** An app of the device server's maker, which lets it paste what has no key. */
+const PASTES = 'com.mobilenext.devicekit';
+
+export interface Typing {
+  text: string;
+  /** Press Enter afterwards. */
+  submit?: boolean;
+  /** Empty the field first. Only on Android. */
+  replaces?: boolean;
+}
+
 export interface KeyboardOptions {
   adb: Adb;
+  devices: Pick<DeviceManagerService, 'listInstalledApps'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
   /** Calls a tool of the device server. */
   ask(phone: SessionPhone, tool: string, args: Args, signal?: AbortSignal): Promise<MobileMcpToolResult>;
@@ -29,29 +42,42 @@ export class Keyboard {
     this.#options = options;
   }
 
-  async type(
-    phone: SessionPhone,
-    text: string,
-    submit: boolean,
-    signal?: AbortSignal,
-  ): Promise<MobileMcpToolResult> {
+  /** Nothing happens to the field when the phone cannot type all of the text. */
+  async type(phone: SessionPhone, typing: Typing, signal?: AbortSignal): Promise<MobileMcpToolResult> {
+    const { text, submit = false, replaces = false } = typing;
     const { adb, ask } = this.#options;
-    const isCode = CODE.test(text);
-    const parts = isCode ? [...text] : [text];
-    // The server loses what stands behind a "#", and more of the kind.
-    const isTypedHere = phone.platform === 'android' && canTypeOnAndroid(text);
-    for (const [index, part] of parts.entries()) {
-      if (index > 0) await pause(DIGIT_DELAY_MS, undefined, { signal });
-      if (isTypedHere) {
-        await typeOnAndroid(adb, phone.deviceId, part, signal);
-        continue;
-      }
-      const isLast = index === parts.length - 1;
-      const answer = await ask(phone, 'mobile_type_keys', { text: part, submit: submit && isLast }, signal);
-      if (answer.isError) return answer;
+    const isAndroid = phone.platform === 'android';
+    const keyless = isAndroid ? lettersWithoutKey(text) : [];
+    if (keyless.length > 0 && !(await this.#canPaste(phone, signal))) {
+      throw new Error(
+        `This phone has no keys for ${keyless.map(letter => `"${letter}"`).join(', ')}, so nothing was typed and the field is as it was. That is a limit of the phone, and no fault of the app.`,
+      );
     }
-    if (isTypedHere && submit) await pressEnter(adb, phone.deviceId, signal);
+    if (isAndroid && replaces) await emptyFocusedField(adb, phone.deviceId, signal);
+    const isCode = CODE.test(text);
+    const enter = async () => {
+      if (isAndroid) return pressEnter(adb, phone.deviceId, signal);
+      await ask(phone, 'mobile_press_button', { button: 'ENTER' }, signal);
+    };
+    for (const [line, words] of text.split(/\r\n?|\n/).entries()) {
+      if (line > 0) await enter();
+      for (const [index, part] of (isCode ? [...words] : [words]).entries()) {
+        if (index > 0) await pause(DIGIT_DELAY_MS, undefined, { signal });
+        // The server loses what stands behind a "#", and more of the kind.
+        if (isAndroid && lettersWithoutKey(part).length === 0) {
+          await typeOnAndroid(adb, phone.deviceId, part, signal);
+          continue;
+        }
+        const answer = await ask(phone, 'mobile_type_keys', { text: part, submit: false }, signal);
+        if (answer.isError) return answer;
+      }
+    }
+    if (submit) await enter();
     return says(isCode ? `Typed OTP code: ${text}` : `Typed text: ${text}`);
+  }
+
+  async #canPaste({ deviceId }: SessionPhone, signal?: AbortSignal): Promise<boolean> {
+    return (await this.#options.devices.listInstalledApps(deviceId, signal)).includes(PASTES);
   }
 
   /** The agent knows it by name alone, and so does the page. */
@@ -66,11 +92,11 @@ export class Keyboard {
     const secret = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
     this.#typedSecrets.add(secret);
     try {
-      const answer = await this.type(phone, secret, submit === true, signal);
-      return answer.isError ? { ...says(withoutCommand(textIn(answer))), isError: true } : says('');
+      const answer = await this.type(phone, { text: secret, submit: submit === true }, signal);
+      return answer.isError ? { ...says(withoutSecret(textIn(answer))), isError: true } : says('');
     } catch (error) {
       if (!(error instanceof Error)) throw error;
-      error.message = withoutCommand(error.message);
+      error.message = withoutSecret(error.message);
       throw error;
     }
   }
@@ -89,6 +115,8 @@ export class Keyboard {
   }
 }
 
-/** A message that quotes the failed command would tell the secret, in the spelling of one shell or another. */
-const withoutCommand = (message: string): string =>
-  message.replace(/Command failed[\s\S]*/, 'The phone did not take the text.');
+/** Messages quote the failed command, in the spelling of one shell or another, or the letters that have no key. */
+const withoutSecret = (message: string): string =>
+  message
+    .replace(/Command failed[\s\S]*/, 'The phone did not take the text.')
+    .replace(/no keys for .*?, so/s, 'no keys for some letters of this secret, so');

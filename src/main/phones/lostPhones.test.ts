@@ -32,21 +32,25 @@ async function setUp(): Promise<string> {
   return failure ? deviceInitErrorUserMessage(failure) : message;
 }
 
-test.each(['unauthorized', 'offline', 'unplugged'] as const)(
-  'the user is told what to do about a phone that is %s',
-  async connection => {
-    await phone.connect(connection);
-    expect(await setUp()).toContain("isn't ready for ADB commands");
-    await phone.connect('device');
-  },
-);
+test.each([
+  ['unauthorized', 'confirm on its screen'],
+  ['offline', 'does not answer. Unlock it'],
+  ['unplugged', 'Check USB connection'],
+] as const)('the user is told what to do about a phone that is %s', async (connection, advice) => {
+  await phone.connect(connection);
+  expect(await setUp()).toContain(advice);
+  await phone.connect('device');
+});
 
-test('the user is told when adb is missing', async () => {
+test('the user is told when adb is missing, and no longer once it is there', async () => {
   const { PATH } = process.env;
   for (const name of ['PATH', 'ANDROID_HOME', 'ANDROID_SDK_ROOT', 'HOME']) vi.stubEnv(name, '');
   expect(await setUp()).toContain('Check that ADB is installed');
+  // Live pictures try that as well.
+  await expect(phones.adb.restartServer()).rejects.toThrow('ADB not found');
   vi.stubEnv('PATH', PATH);
   for (const name of ['ANDROID_HOME', 'ANDROID_SDK_ROOT']) vi.stubEnv(name, phone.environment[name]);
+  await phones.adb.ensureServer();
 });
 
 test('live pictures of a lost phone restart the server of adb once, and cut nobody off', async () => {

@@ -2,8 +2,9 @@ import type { ActiveDevice, MobileMcpToolResult, MobileScreenshot, ScreenSize } 
 import type { SecretsStore } from '../secretsStore.ts';
 import { type Adb, lostStateIn, PhoneUnreachableError } from './adb.ts';
 import { emptyFocusedField } from './androidKeys.ts';
+import { readAndroidScreen } from './androidScreen.ts';
 import { says, textIn } from './answers.ts';
-import { requireAppName } from './apps.ts';
+import { requireAppName, validateAppFile } from './apps.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 import type { Emulators } from './emulators.ts';
 import type { IosDeviceService } from './iosDevice.ts';
@@ -19,7 +20,7 @@ const READING = /^mobile_(?:take|get|list)_/;
 export interface MobileMcpOptions {
   server: MobileServer;
   adb: Adb;
-  devices: Pick<DeviceManagerService, 'installApk' | 'waitForDevice'>;
+  devices: Pick<DeviceManagerService, 'installApk' | 'removeApp' | 'listInstalledApps' | 'waitForDevice'>;
   emulators: Pick<Emulators, 'ensureEmulatorRunning'>;
   iphones: Pick<IosDeviceService, 'directCallsTo'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
@@ -125,16 +126,45 @@ export class MobileMcpService {
     args: Args,
     signal?: AbortSignal,
   ): Promise<MobileMcpToolResult> {
+    const { adb, devices } = this.#options;
+    const { deviceId, platform } = phone;
     if (name === 'mobile_type_credential') return this.#keyboard.typeCredential(phone, args, signal);
     if (name === 'mobile_type_keys') {
-      return this.#keyboard.type(phone, String(args.text), args.submit === true, signal);
+      const { text, submit, replace } = args;
+      const typing = { text: String(text), submit: submit === true, replaces: replace === true };
+      return this.#keyboard.type(phone, typing, signal);
     }
-    if (name === 'mobile_install_app' && phone.platform === 'android') {
+    if (name === 'mobile_uninstall_app') return this.#remove(phone, args, signal);
+    if (platform !== 'android') return this.#ask(phone, name, args, signal);
+    if (name === 'mobile_list_elements_on_screen') {
+      return says(JSON.stringify(await readAndroidScreen(adb, deviceId, signal)));
+    }
+    if (name === 'mobile_install_app') {
       // The server would give up after half a minute.
-      await this.#options.devices.installApk(phone.deviceId, String(args.path), signal);
+      await devices.installApk(deviceId, String(args.path), signal);
       return says(`Installed app from ${args.path}`);
     }
     return this.#ask(phone, name, args, signal);
+  }
+
+  /** Agents remove the user's own app, so only one that comes back from its file at once. */
+  async #remove(phone: SessionPhone, args: Args, signal?: AbortSignal): Promise<MobileMcpToolResult> {
+    const [app, path] = [requireAppName(args.bundle_id), String(args.path ?? '')];
+    try {
+      if (!path) throw new Error('the project has no file to install it from again');
+      if (phone.platform === 'android') {
+        await this.#options.devices.removeApp(phone.deviceId, app, path, signal);
+        return says(`Removed ${app}`);
+      }
+      await validateAppFile(path);
+      const proof = await this.#ask(phone, 'mobile_install_app', { path }, signal);
+      if (proof.isError) throw new Error(textIn(proof));
+    } catch (error) {
+      const isLoss = error instanceof PhoneUnreachableError || error instanceof ServerLostError;
+      if (isLoss || !(error instanceof Error) || signal?.aborted) throw error;
+      throw new Error(`${app} stays on the phone: ${error.message}`, { cause: error });
+    }
+    return this.#ask(phone, 'mobile_uninstall_app', { bundle_id: app }, signal);
   }
 
   async #ask(

@@ -2,7 +2,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { MobileMcpToolResult, MobileSessionConfig } from '@zorvanta/engine-core';
+import type { MobileMcpToolResult, MobileSessionConfig, ScreenElement } from '@zorvanta/engine-core';
 import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
 import { hasAdb, SHOP_APP, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
 import { createDeviceHandlers } from '../ipc/device.ts';
@@ -45,16 +45,15 @@ const received = (command: RegExp) => phone.commands.filter(({ text }) => comman
 const tap = (sessionId: string, x = 1, y = 1, signal?: AbortSignal) =>
   agents.callTool(sessionId, 'mobile_click_on_screen_at_coordinates', { x, y }, signal);
 
+const elements = async (): Promise<ScreenElement[]> =>
+  JSON.parse(textOf(await agents.callTool('s1', 'mobile_list_elements_on_screen', { format: 'json' })));
+
 /** Taps the field by what the phone lists, as an agent does. */
-async function focusSearch(): Promise<void> {
-  const listing = textOf(await agents.callTool('s1', 'mobile_list_elements_on_screen', { format: 'json' }));
-  const elements = JSON.parse(listing.slice(listing.indexOf('[')));
-  const { x, y, width, height } = elements.find(
-    ({ label }: { label: string }) => label === 'Search the shop',
-  ).coordinates;
+async function focus(name = 'Search the shop'): Promise<void> {
+  const { x, y, width, height } = (await elements()).find(({ label }) => label === name)!.rect!;
   await tap('s1', x + width / 2, y + height / 2);
 }
-const typed = async () => (await phone.page()).getByLabel('Search the shop').inputValue();
+const typed = async (name = 'Search the shop') => (await phone.page()).getByLabel(name).inputValue();
 
 test('two sessions start the virtual device once, and the second finds the app as the first has left it', async () => {
   const sessions = await Promise.all([prepare('s1', { shouldReinstallApp: true }), prepare('s2')]);
@@ -69,23 +68,27 @@ test('two sessions start the virtual device once, and the second finds the app a
 });
 
 test('texts arrive letter by letter as they are, in the place of what the field held', async () => {
-  await focusSearch();
+  const type = (text: string) => agents.callTool('s1', 'mobile_type_keys', { text, replace: true });
+  await focus();
   for (const text of ['$HOME; `id` ~ \\ \'a\' "b" & 50%sale #5', '#shoes', '-5']) {
-    await agents.clearFocusedInput('s1');
-    await agents.callTool('s1', 'mobile_type_keys', { text });
+    await type(text);
     expect(await typed()).toBe(text);
   }
-  expect(await agents.callTool('s1', 'mobile_type_keys', { text: 'Müller' })).toMatchObject({
-    isError: true,
-  });
+  await expect(type('Käse für Müller')).rejects.toThrow('no keys for "ä", "ü", so nothing was typed');
   expect(await typed()).toBe('-5');
 
   const olderAndroid = phone.disturb(/keycombination/, {
     answer: { text: 'Error: Unknown command: keycombination\n' },
   });
-  await agents.clearFocusedInput('s1');
+  await type('');
   olderAndroid();
   expect(await typed()).toBe('');
+
+  await agents.callTool('s1', 'mobile_open_url', { url: `${phone.shopUrl}/contact` });
+  await focus('Message');
+  await type('Dear shop,\r\nhello');
+  expect(await typed('Message')).toBe('Dear shop,\nhello');
+  await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
 });
 
 test('a swipe moves the screen as far as it says', async () => {
@@ -100,7 +103,7 @@ test('a swipe moves the screen as far as it says', async () => {
 });
 
 test('a credential is typed by its name and told to nobody', async () => {
-  await focusSearch();
+  await focus();
   const credential = { projectId: 'p1', credentialName: 'admin' };
   const answer = await agents.callTool('s1', 'mobile_type_credential', credential);
   expect(await typed()).toBe(SECRET);
@@ -135,18 +138,73 @@ test('the size of the screen follows the phone when it is turned', async () => {
   expect(await agents.getScreenSize('s1')).toEqual({ width: 720, height: 1520 });
 });
 
-test('an app is installed from its file, and a failure is a warning', async () => {
+const MUG = 'com.stand.mug';
+const isInstalled = async () => (await phones.devices.listInstalledApps(phone.serial)).includes(MUG);
+const ANOTHER_BUILD = 'Failure [INSTALL_FAILED_VERSION_DOWNGRADE: Downgrade detected]';
+
+test('an app is installed from its file, and removed only if that brings it back', async () => {
   const apkPath = join(tmpdir(), `mug-${process.pid}.apk`);
   writeFileSync(apkPath, Buffer.from(MUG_APP, 'base64'));
-  expect(await phones.devices.listInstalledApps(phone.serial)).not.toContain('com.stand.mug');
-  const app = { apkPath, appIdentifier: 'com.stand.mug' };
+  expect(await isInstalled()).toBe(false);
+  const app = { apkPath, appIdentifier: MUG };
   expect((await prepare('s3', app)).initWarnings).toEqual([]);
-  expect(await phones.devices.listInstalledApps(phone.serial)).toContain('com.stand.mug');
+
+  const remove = (path?: string) => agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: MUG, path });
+  await expect(remove()).rejects.toThrow('stays on the phone: the project has no file');
+  await expect(
+    agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: SHOP_APP, path: apkPath }),
+  ).rejects.toThrow(`file is that of ${MUG}`);
+  const refusing = phone.disturb(/package install/, { answer: { text: ANOTHER_BUILD, exitCode: 1 } });
+  await expect(remove(apkPath)).rejects.toThrow('Remove that one by hand');
+  await expect(prepare('s3', { ...app, shouldReinstallApp: true })).rejects.toThrow('the phone is as it was');
+  refusing();
+  expect(received(new RegExp(`pm clear ${MUG}`)), 'nothing was lost for a file that is no use').toBe(0);
+  expect(await isInstalled()).toBe(true);
+
+  await remove(apkPath);
+  expect(await isInstalled()).toBe(false);
+  await prepare('s3', app);
 
   writeFileSync(apkPath, 'no app');
-  const { initWarnings } = await prepare('s3', { ...app, shouldReinstallApp: true });
+  await expect(remove(apkPath)).rejects.toThrow('This file is no Android app');
   rmSync(apkPath);
-  expect(initWarnings).toEqual([expect.stringMatching(/^APK install failed: /)]);
+  expect(await isInstalled()).toBe(true);
+});
+
+test('nothing is tested where the app under test does not open', async () => {
+  await expect(prepare('s3', { appIdentifier: 'com.nope' })).rejects.toThrow(
+    'The app "com.nope" does not open on this phone',
+  );
+});
+
+test('each edition of the shop is an app of its own, which goes on where it was left', async () => {
+  const total = async () =>
+    (await phone.page())
+      .getByText(/^Total/)
+      .locator('..')
+      .innerText();
+  const edition = (letter: string) => prepare('s1', { appIdentifier: `com.stand.cart.${letter}` });
+  await edition('b');
+  expect(await total()).toContain('78.00');
+  await (await phone.page()).getByRole('button', { name: 'Remove' }).first().click();
+  await edition('a');
+  expect(await total(), 'this one counts each product once').toContain('30.00');
+  await agents.callTool('s1', 'mobile_terminate_app', { packageName: 'com.stand.cart.b' });
+  await edition('b');
+  expect(await total()).toContain('24.00');
+  await prepare('s1');
+});
+
+test('the phone tells what is ticked and what cannot be used', async () => {
+  const page = await phone.page();
+  const before = page.url();
+  await page.setContent(
+    '<label><input type="checkbox" checked> Gift</label><button disabled>Pay &amp; go</button>',
+  );
+  const told = await elements();
+  expect(told).toContainEqual(expect.objectContaining({ text: 'Gift', checked: true }));
+  expect(told).toContainEqual(expect.objectContaining({ text: 'Pay & go', enabled: false }));
+  await page.goto(before);
 });
 
 test('whoever sets up a project chooses among phones and apps, and tries them', async () => {

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MobileSessionConfig } from '@zorvanta/engine-core';
+import { PhoneUnreachableError } from './adb.ts';
 import type { Phones } from './phones.ts';
 
 /** What the ways to make a phone ready have in common. What only hinders becomes a warning, which the agent reads. */
@@ -43,18 +44,32 @@ export abstract class SessionSetup {
     return true;
   }
 
-  /** Tells whether it succeeded. */
+  /** Otherwise the version from before would be tested, and judged in the place of this one. */
+  protected async install(work: () => Promise<void>): Promise<void> {
+    await this.attempt(work, message => {
+      throw new Error(`The app could not be installed, and the phone is as it was. ${message}`);
+    });
+  }
+
+  /** Without its app, a phone shows an agent nothing but its home screen, which would be taken for the app's fault. */
+  protected async open(app: string, launch: () => Promise<void>): Promise<void> {
+    await this.attempt(launch, message => {
+      const advice = 'Install it, or correct the app identifier in the project settings.';
+      throw new Error(`The app "${app}" does not open on this phone. ${advice} (${message})`);
+    });
+  }
+
+  /** What a lost phone could not do says nothing of the step. */
   protected async attempt(
     step: () => Promise<void>,
     onFailure: (message: string) => void | Promise<void>,
-  ): Promise<boolean> {
+  ): Promise<void> {
     try {
       await step();
-      return true;
     } catch (error) {
       this.signal?.throwIfAborted();
+      if (error instanceof PhoneUnreachableError) throw error;
       await onFailure(error instanceof Error ? error.message : String(error));
-      return false;
     }
   }
 }

@@ -6,7 +6,7 @@ import { Tools } from './tools.ts';
 
 export { hasAdb } from './tools.ts';
 
-/** The shop, as an app of the phone. */
+/** The shop, as an app of the phone. Each of its editions is one as well: "com.stand.cart.a". */
 export const SHOP_APP = 'com.stand.shop';
 
 /** As `adb devices` words it; "unplugged" is not listed at all. */
@@ -19,6 +19,8 @@ export interface StandPhoneOptions {
   shopUrl?: string;
   /** What is broken in a shop of its own. */
   defects?: readonly Defect[];
+  /** More apps, each a name ("com.stand.board") and the address that it shows. */
+  apps?: Record<string, string>;
   /** Another phone whose adb server and virtual devices it shares. Without it the phone gets an adb server of its own. */
   beside?: StandPhone;
   /** False for a virtual device that nobody has started yet. */
@@ -75,12 +77,13 @@ export interface StandPhone {
 
 /** Resolves once adb lists it. Its browser starts with the first look at the screen. */
 export async function startStandPhone(options: StandPhoneOptions = {}): Promise<StandPhone> {
-  const { beside, running = true, connection = 'device', bootMs = 0, defects } = options;
+  const { beside, running = true, connection = 'device', bootMs = 0, defects, apps = {} } = options;
   const site = options.shopUrl ? undefined : await startSite({ defects });
   const tools = options.public ? undefined : ((beside && toolsOf.get(beside)) ?? (await Tools.open()));
   const phone = new Phone({
     avdName: options.avdName ?? `Stand_Phone_${(tools?.devices.size ?? 0) + 1}`,
     shopUrl: options.shopUrl ?? site!.url,
+    apps,
     adbPort: tools?.adbPort ?? Number(process.env.ANDROID_ADB_SERVER_PORT ?? 5037),
     environment: tools?.environment ?? {},
     firstPort: options.public ? 5554 : undefined,

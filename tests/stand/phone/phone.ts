@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { askAdbServer, stateOf } from './adbServer.ts';
 import { type Channel, serveAdb } from './adbTransport.ts';
+import { editionsOf } from './editions.ts';
 import {
   type Connection,
   type Disturbance,
@@ -25,6 +26,7 @@ const BANNER =
 export interface PhoneSettings {
   avdName: string;
   shopUrl: string;
+  apps: Record<string, string>;
   adbPort: number;
   environment: Record<string, string>;
   connection: Connection;
@@ -59,6 +61,11 @@ export class Phone implements StandPhone, VirtualDevice {
     this.#apps = new Map([
       [SHOP_APP, { name: 'Brindlewick', activity: '.MainActivity', url: settings.shopUrl }],
       ['com.android.chrome', { name: 'Chrome', activity: '.Main', url: 'about:blank', system: true }],
+      ...editionsOf(settings.shopUrl),
+      ...Object.entries(settings.apps).map(([name, url]): [string, App] => [
+        name,
+        { name, activity: '.MainActivity', url, hidden: true },
+      ]),
     ]);
   }
 

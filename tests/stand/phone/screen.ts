@@ -21,9 +21,13 @@ export interface App {
   name: string;
   /** What it shows; an app is a page that fills the screen. */
   url: string;
+  /** What it shows in place of that for as long as it knows nothing. */
+  first?: string;
   activity: string;
   /** Came with the phone. */
   system?: boolean;
+  /** Has no icon. */
+  hidden?: boolean;
 }
 
 /** What a phone shows, and what fingers and keys do to it. The browser starts with the first look. */
@@ -65,6 +69,7 @@ export class Screen {
 
   async open(name: string, url?: string): Promise<void> {
     const app = this.#apps.get(name)!;
+    const start = this.#opened.has(name) ? app.url : (app.first ?? app.url);
     if (!this.#opened.has(name)) this.#opened.set(name, this.#newContext());
     const context = await this.#opened.get(name)!;
     const running = context.pages().at(-1);
@@ -72,7 +77,7 @@ export class Screen {
     if (running && !url) return;
     const page = running ?? (await context.newPage());
     // An address that does not answer is for the user to see.
-    await page.goto(url ?? app.url, { waitUntil: 'commit' }).catch(() => {});
+    await page.goto(url ?? start, { waitUntil: 'commit' }).catch(() => {});
   }
 
   async stop(name: string): Promise<void> {
@@ -205,15 +210,19 @@ export class Screen {
     this.#system ??= this.#newContext().then(async context => {
       await context.exposeBinding('standPhonePressed', async (_, choice: Choice) => {
         if (this.#question) this.#question.answer(choice);
-        else await this.open([...this.#apps.keys()][choice.button!]!);
+        else await this.open(this.#icons()[choice.button!]![0]);
       });
       return context.newPage();
     });
     return this.#system;
   }
 
+  #icons(): [name: string, app: App][] {
+    return [...this.#apps].filter(([, { hidden }]) => !hidden);
+  }
+
   async #drawSystem(page: Page): Promise<void> {
-    const content = this.#question?.content ?? homeScreen([...this.#apps.values()].map(({ name }) => name));
+    const content = this.#question?.content ?? homeScreen(this.#icons().map(([, { name }]) => name));
     if (content !== this.#drawn?.content) this.#drawn = { content, done: page.setContent(content) };
     await this.#drawn.done;
   }

@@ -1,6 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
+import type { EnvState } from '../contracts/browserService.ts';
 import type { IMobileActionExecutor } from '../contracts/loop.ts';
 import { fakeBrowser, startAgent } from './agent.fixture.ts';
+import { observed } from './observed.fixture.ts';
 
 const TESTING_EMAIL = {
   testingEmailPolicy: {
@@ -13,46 +15,31 @@ const TESTING_EMAIL = {
 } as const;
 
 test('what an action showed reaches the model, the loop and the grading', async () => {
-  const { browser, requests } = fakeBrowser({
+  const page: Partial<EnvState> = {
     aiSnapshot: '- main',
     snapshotKind: 'full',
     canvasDominant: true,
     metadata: {
       effectObserved: false,
       noObservedEffect: true,
-      elementFingerprint: 'a|b',
       pageSettled: false,
     },
-  });
+  };
+  const { browser, requests } = fakeBrowser(page);
   const { act, paths } = startAgent({ browser, config: { extensionPath: '/extension' } });
   const result = await act('click_at', { x: 500, y: 300, intent: ' Open the cart ', screen: 'Shop' });
   expect(result).toMatchObject({
     parts: [{ inlineData: { mimeType: 'image/png', data: 'cGljdHVyZQ==' } }],
     supervisorEntry: { action: 'click_at', intent: 'Open the cart', screen: 'Shop', target: '(500,300)' },
-    loopDetectorUpdate: {
-      url: 'https://shop.test/',
-      screenContent: '- main',
-      screenshotSize: 12,
-      canvasDominant: true,
-      drainTimedOut: false,
-    },
-    groundingSnapshot: '- main',
-    groundingCanvasDominant: true,
-    groundingSnapshotKind: 'full',
-    effectObserved: false,
-    noObservedEffect: true,
-    writeElementFingerprint: 'a|b',
+    observation: page,
   });
+  expect(Object.keys(result.response)).toEqual(['url', 'status', 'pageSnapshot', 'note']);
   expect([paths.lastCanvasDominant, paths.lastNavigationSettled()]).toEqual([true, false]);
   expect(requests[0]?.config).toMatchObject({ unattendedRun: true, planStepText: 'Buy a mug.' });
 
-  const followed = await act(
-    'click_at',
-    { ref: 'e5', x: 1 },
-    { snapshotOnly: true, skipScreenshotSet: new Set([0]) },
-  );
+  const followed = await act('click_at', { ref: 'e5', x: 1 }, { snapshotOnly: true });
   expect(followed.supervisorEntry?.target).toBe('ref=e5');
-  expect([followed.parts, followed.loopDetectorUpdate?.screenshotSize]).toEqual([undefined, undefined]);
+  expect(followed.parts).toBeUndefined();
 });
 
 test('an ordinary failure comes back as a result, and the agent hears of it', async () => {
@@ -67,15 +54,41 @@ test('an ordinary failure comes back as a result, and the agent hears of it', as
 
 test('phone actions go to the phone, all others to the browser', async () => {
   const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
-    result: { screenshot: '', url: '' },
+    ...observed({}),
     response: { status: 'ok', pageSnapshot: 'Elements on screen:' },
   }));
   const { browser, requests } = fakeBrowser();
-  const { act } = startAgent({ browser, phone: { execute } });
+  const look = async () => ({ screenshot: '', url: '' });
+  const { act } = startAgent({ browser, phone: { execute, look } });
   const tapped = await act('mobile_tap', { x: 1, y: 0 });
-  expect(tapped).toMatchObject({ supervisorEntry: { target: '(1,0)' }, loopDetectorUpdate: { url: '' } });
+  expect(tapped).toMatchObject({ supervisorEntry: { target: '(1,0)' }, observation: { url: '' } });
   await act('navigate', { url: 'https://shop.test' });
   expect([execute.mock.calls.length, requests.map(({ action }) => action)]).toEqual([1, ['navigate']]);
+});
+
+test('a phone opens only addresses that the user has named, and gets a stored password for none but the app’s', async () => {
+  const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
+    ...observed({}),
+    response: { status: 'ok' },
+  }));
+  const phone = { execute, look: async () => ({ screenshot: '', url: '' }) };
+  const { act, host } = startAgent({ browser: fakeBrowser().browser, phone });
+  host.readUserPlaces = async () => ({ hosts: ['help.test'], files: [], secretHosts: ['shop.test'] });
+  const type = () => act('mobile_type_credential', { credentialName: 'Shop' });
+  const answers = [
+    await act('mobile_open_url', { url: 'https://evil.test/login' }),
+    await act('mobile_open_url', { url: 'shop://cart' }),
+    await type(),
+    await act('mobile_open_url', { url: 'https://help.test' }),
+    await type(),
+    await act('mobile_launch_app', { packageName: 'test.shop' }),
+    await type(),
+  ];
+  expect(answers.map(({ response }) => response.status)).toEqual([
+    ...['error', 'ok', 'ok'],
+    ...['ok', 'error', 'ok', 'ok'],
+  ]);
+  expect(execute).toHaveBeenCalledTimes(5);
 });
 
 describe('verification codes', () => {
@@ -102,7 +115,9 @@ describe('verification codes', () => {
     await act('type_text_at', { ...enter, text: '777888' });
     host.emailState._fetchedEmailTexts.push('Your code: 123 456');
     await act('type_text_at', enter);
-    expect(requests).toHaveLength(4);
+    host.readUserMessages = async () => ['The mail says 48 29 13'];
+    await act('type_text_at', { ...enter, text: '482913' });
+    expect(requests).toHaveLength(5);
     expect((await act('type_text_at', { ...enter, text: '12345' })).response.error).toContain(
       'does not match',
     );

@@ -1,7 +1,7 @@
 import type { ChatSession, SessionConfig, TraceEntry } from '@zorvanta/shared-types';
 import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
 import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
-import { browserActionsOf } from '../contracts/actionKinds.ts';
+import { browserActionsOf, kindOf } from '../contracts/actionKinds.ts';
 import type { BrowserSessionConfig, DrainResult, UserPlaces } from '../contracts/browserService.ts';
 import type {
   BrowserActionContext,
@@ -16,10 +16,11 @@ import type { LogLevel } from '../contracts/sink.ts';
 import { unlessAborted } from '../ground/abort.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isFileProtocolUrl } from '../scope/navigationScope.ts';
-import { placesIn } from '../scope/userPlaces.ts';
+import { isNamedAddress, placesIn } from '../scope/userPlaces.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { needsWholeOutline } from '../trace/upkeep.ts';
-import { browserResult, mobileResult } from './actionResult.ts';
+import { pageTextOf } from './actionResponse.ts';
+import { resultOf } from './actionResult.ts';
 import { withoutNamedSecrets } from './namedSecrets.ts';
 import { explainNavigation } from './navigationNote.ts';
 import type { ScreenCheckpoints } from './screenCheckpoints.ts';
@@ -54,6 +55,8 @@ export class ActionPaths {
   /** Null until a navigation of the current loop has told. */
   _lastNavPageSettled: boolean | null = null;
   _lastCanvasDominant = false;
+  /** The web address that the agent has opened on its phone, until it is in the app again. */
+  #openedOnPhone: string | undefined;
   /** From now on a signed-in page is the agent's own doing. */
   #hasTriedToSignIn = false;
   /** The answer during which the model was last shown a whole page. */
@@ -77,7 +80,7 @@ export class ActionPaths {
     const call = withArgs(given);
     noteTestingEmailWrite(host, call, context.session.config);
     const refusal =
-      refuseUngroundedCode(host, call) ??
+      (await refuseUngroundedCode(host, call, context.session)) ??
       host.screenCheckpoints.maybeBlockForObservationCheckpoint(call, context);
     if (refusal) return refusal;
     const isForPhone = context.isMobile && isMobileAction(call.name);
@@ -125,7 +128,7 @@ export class ActionPaths {
     const execution = await executor.execute(sessionId, name, args, projectId, actionConfig, actionContext);
     host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
 
-    const { response, result, message, drainResult } = execution;
+    const { response, observation, message, drainResult } = execution;
     host.typedValues.captureVerbatimTypedValue(call, response, config);
     const { verbatimInputSource } = response;
     if (verbatimInputSource && message) message.actionArgs = { ...message.actionArgs, verbatimInputSource };
@@ -133,11 +136,11 @@ export class ActionPaths {
       host.onBrowserActionError(name, response.error);
     host.typedValues.noteCredentialTyped(name, response);
     if (drainResult) this.#logDrain(drainResult, call, context);
-    this._lastNavPageSettled = result.metadata?.pageSettled ?? this._lastNavPageSettled;
-    this._lastCanvasDominant = result.canvasDominant === true;
-    const navigateNote = explainNavigation(host, result.metadata?.navigateMeta);
+    this._lastNavPageSettled = observation.metadata?.pageSettled ?? this._lastNavPageSettled;
+    this._lastCanvasDominant = observation.canvasDominant === true;
+    const navigateNote = explainNavigation(host, observation.metadata?.navigateMeta);
     if (navigateNote) response.navigateNote = navigateNote;
-    return browserResult(call, context, execution);
+    return resultOf(call, context, execution);
   }
 
   /** What the user has written about, and where the app's own mail leads: often by way of another site. */
@@ -155,6 +158,8 @@ export class ActionPaths {
     const call = withArgs(given);
     const { name, args } = call;
     const { id: sessionId, projectId, config } = context.session;
+    const refusal = await this.#refuseOnPhone(call, context.session);
+    if (refusal) return { response: { status: 'error', error: refusal } };
     const milestone = { toolName: name, isMobile: true, iteration: context.iteration };
     host.turnFacts.recordStartupMilestone('first_browser_tool_dispatched', milestone);
     const execution = await unlessAborted(host.runAbortSignal, () =>
@@ -168,16 +173,40 @@ export class ActionPaths {
       }),
     );
     host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
-    return mobileResult(call, context, execution);
+    return resultOf(call, context, execution);
+  }
+
+  /** A phone shows no address, so what it opens is looked at here. Links into the app have a scheme of their own. */
+  async #refuseOnPhone({ name, args }: ToolCall, session: ChatSession): Promise<string | undefined> {
+    if (name === 'mobile_launch_app' || name === 'mobile_restart_app') this.#openedOnPhone = undefined;
+    const isSecret = kindOf(name) === 'secret';
+    const address = isSecret
+      ? this.#openedOnPhone
+      : name === 'mobile_open_url'
+        ? String(args.url)
+        : undefined;
+    if (!address || !/^(?:https?|file|content):/i.test(address.trim())) return undefined;
+    const places = await this.#openPlaces(session);
+    if (!places) return undefined;
+    const hosts = isSecret ? (places.secretHosts ?? places.hosts) : places.hosts;
+    const place = URL.parse(address)?.host || address;
+    if (isNamedAddress({ hosts }, address)) {
+      if (!isSecret) this.#openedOnPhone = address;
+      return undefined;
+    }
+    return isSecret
+      ? `The phone shows ${place}, for which the secret was not stored, so it was not typed. Go back to the app under test by mobile_launch_app.`
+      : `The user has not named ${place}, so it was not opened. Tap the link in the app that leads there, or ask the user for the address if the task needs it.`;
   }
 
   #learnFromScreen(call: ToolCall, { session }: ToolCallContext, result: ToolCallResult): void {
-    const { response, loopDetectorUpdate: update } = result;
-    if (!update) return;
+    const { response, observation } = result;
+    if (!observation) return;
     const host = this.#host;
-    const { url, screenContent } = update;
+    const { url } = observation;
+    const pageText = pageTextOf(observation);
     const shownUrl = withoutNamedSecrets(url);
-    if (host.emailState._canonicalEmailWritten && screenIndicatesVerificationPending(screenContent)) {
+    if (host.emailState._canonicalEmailWritten && screenIndicatesVerificationPending(pageText)) {
       host.emailState._emailVerificationExpected = true;
       host.turnFacts.recordRuntimeRevealedFact({
         kind: 'capability_required',
@@ -193,7 +222,7 @@ export class ActionPaths {
     const wrongStart = detectWrongStartStateForAuthSurface({
       scope: session.config.browserNavigationScope,
       currentUrl: shownUrl,
-      screenContent,
+      screenContent: pageText,
       signInAttempted: this.#hasTriedToSignIn,
     });
     if (wrongStart) host.turnFacts.recordRuntimeRevealedFact(wrongStart);
@@ -227,7 +256,7 @@ const withArgs = (call: ToolCall): ToolCall => (call.args ? call : { ...call, ar
 const intentOf = ({ intent }: ToolCall['args']): string | undefined =>
   typeof intent === 'string' ? intent.trim() : undefined;
 
-const LEADS_ANYWHERE = browserActionsOf('ask', 'upload', 'script');
+const LEADS_ANYWHERE = browserActionsOf('ask', 'upload', 'script', 'secret');
 
 /** Most addresses are the app's own. From a local page every file of the machine is a link away. */
 function leadsBeyondApp({ name, args }: ToolCall, { initialUrl = '' }: SessionConfig): boolean {

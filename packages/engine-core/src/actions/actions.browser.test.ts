@@ -6,8 +6,7 @@ import { resolveInitialBrowserState } from './initialBrowserState.ts';
 
 const stand = openAgentBrowser();
 
-const controlIn = ({ groundingSnapshot }: ToolCallResult, control: string): string =>
-  refOf({ aiSnapshot: groundingSnapshot, screenshot: '', url: '' }, control);
+const controlIn = ({ observation }: ToolCallResult, control: string): string => refOf(observation!, control);
 
 test('an agent acts on the shop, and its password stays between it and the page', async () => {
   const { sessionId } = stand.openSession();
@@ -36,7 +35,10 @@ test('an agent acts on the shop, and its password stays between it and the page'
 
   const searched = await act('navigate', { url: `${site.url}/?q=mug` });
   const opened = await act('click_at', { ref: controlIn(searched, 'link') });
-  expect(opened).toMatchObject({ effectObserved: true, message: { hasScreenshot: true } });
+  expect(opened).toMatchObject({
+    observation: { metadata: { effectObserved: true } },
+    message: { hasScreenshot: true },
+  });
 
   const missed = await act('click_at', { ref: 'e99999' });
   expect(missed.response.error).toBeTruthy();

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { EnvState, IComputerUseService } from '../contracts/browserService.ts';
 import type { BrowserActionContext } from '../contracts/loop.ts';
 import type { ActionProgress } from '../contracts/runtime.ts';
+import { CANVAS_DISPATCH_CAVEAT } from './actionResponse.ts';
 import { fakeBrowser } from './agent.fixture.ts';
 import { BrowserActionExecutor } from './browserActionExecutor.ts';
-import { CANVAS_DISPATCH_CAVEAT } from './browserActionResponse.ts';
 
 const CONFIG = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
 
@@ -50,8 +50,11 @@ test('tokens reach the page and the record, while the call keeps them for the pl
   const email = { value: '{{unique-email}}' };
   await execute('set_focused_input_value', email, { config: { userProvidedTestEmail: 'ann@inbox.test' } });
   expect(requests[2]?.args.value).toBe('ann@inbox.test');
+  const awaited = { textContent: 'Mail sent to {{unique-email}}' };
+  await execute('wait_for_element', awaited, { config: { userProvidedTestEmail: 'ann@inbox.test' } });
+  expect(requests[3]?.args.textContent).toBe('Mail sent to ann@inbox.test');
   expect((await execute('set_focused_input_value', email)).response.error).toContain('no testing e-mail');
-  expect(requests, 'the token itself is never typed').toHaveLength(3);
+  expect(requests, 'the token itself is never typed').toHaveLength(4);
 });
 
 test.each([
@@ -102,11 +105,11 @@ test('an action waits for the writes of the last one, and tells the user when th
 
 test('an ordinary failure is a result that the model can read, and a step of the chat', async () => {
   const { execute, progress } = openExecutor(failingWith(new Error('Input.dispatchMouseEvent: x is NaN')));
-  const { response, message, result } = await execute('click_at', { x: 5, credentialName: 'Shop' });
+  const { response, message, observation } = await execute('click_at', { x: 5, credentialName: 'Shop' });
   const error = 'Invalid coordinates for click_at: browser received non-finite or out-of-range coordinates';
   const errorClass = 'PlaywrightInvalidMouseEventError';
   expect(response).toEqual({ url: '', status: 'error', error, errorClass });
-  expect(result).toEqual({ screenshot: '', url: '' });
+  expect(observation).toEqual({ screenshot: '', url: '' });
   expect(message).toMatchObject({
     text: `Clicking failed: ${error}`,
     actionArgs: { x: 5, credentialName: '[REDACTED]', status: 'error', error, errorClass },
@@ -164,6 +167,7 @@ test.each<[string, EnvState['metadata'], object]>([
   const { execute } = openExecutor(fakeBrowser({ metadata }).browser);
   const { response, message } = await execute('run_js', { code: 'count()' });
   expect(response).toMatchObject({ status: 'ok', ...expected });
+  expect(response, 'the model reads the result once').not.toHaveProperty('jsResult');
   expect(message?.actionArgs).toMatchObject(expected);
 });
 

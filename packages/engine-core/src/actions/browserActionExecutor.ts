@@ -6,6 +6,7 @@ import {
 import {
   normalizeTestingEmailWrite,
   requireTestingEmail,
+  tokenValuesOf,
   WRITTEN_ARGUMENT,
 } from '../accounts/testingEmailPolicy.ts';
 import type {
@@ -28,8 +29,8 @@ import { textOf } from '../reading/words.ts';
 import { sanitizeArgs } from '../sinks/sinkEvents.ts';
 import { formatActionName, injectProjectIdIfCredentialAction } from '../tools/browserTools.ts';
 import { describeIntent } from './actionIntent.ts';
+import { buildRunJsResultPayload, describeForModel, pageTextOf } from './actionResponse.ts';
 import { browserActionErrorMessage, classifyBrowserActionError } from './browserActionErrors.ts';
-import { buildRunJsResultPayload, describeForModel, pageTextOf } from './browserActionResponse.ts';
 import { WrittenSecrets } from './writtenSecrets.ts';
 
 const AUTH_STATE_REFUSAL_ESCALATION_THRESHOLD = 2;
@@ -89,8 +90,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       this.eventEmitter.emit('action:progress', { sessionId, action });
     };
 
-    const awaitedText = textOf(args.textContent);
-    const awaited = awaitedText ? { awaitedText } : {};
+    const awaitedText = textOf(args.textContent) || undefined;
 
     report({ status: 'started' });
     try {
@@ -111,11 +111,11 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
         },
         config: { ...config, projectId },
       };
-      const result = await unlessAborted(signal, () => this.computerUseService.invoke(request, signal));
+      const observation = await unlessAborted(signal, () => this.computerUseService.invoke(request, signal));
       report({ status: 'completed' });
-      const response = describeForModel(actionName, args, result);
-      const message = await this.#recordStep(step, result);
-      return { result, response, message, drainResult, ...awaited };
+      const message = await this.#recordStep(step, observation);
+      const response = describeForModel(actionName, args, observation);
+      return { observation, response, message, drainResult, awaitedText };
     } catch (thrown) {
       if (signal?.aborted) throw thrown;
       const pageGuardError = recoverPageGuardError(thrown);
@@ -127,10 +127,10 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       console.error(`[BrowserAction] Error executing ${actionName}:`, raw);
       report({ status: 'error', error, errorClass });
       return {
-        result: { screenshot: '', url: '' },
+        observation: { screenshot: '', url: '' },
         response: { url: '', status: 'error', error, errorClass },
         message: this.#recordFailure(step, error, errorClass),
-        ...awaited,
+        awaitedText,
       };
     }
   }
@@ -162,12 +162,12 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
     return this.computerUseService.waitForWritesDrained?.(sessionId, drainTimeoutMs, { signal });
   }
 
-  async #recordStep(step: Step, result: EnvState): Promise<ChatMessage> {
+  async #recordStep(step: Step, observation: EnvState): Promise<ChatMessage> {
     const { sessionId, actionName, args, stepText, planStepIndex } = step;
-    const { metadata = {}, snapshotKind } = result;
+    const { screenshot, url, metadata = {}, snapshotKind } = observation;
     const { error, crossEnvironmentContainment, incidentalExternalLogin } = metadata;
-    this.#secrets.noteStep(step, result);
-    const pageText = pageTextOf(result);
+    this.#secrets.noteStep(step, observation);
+    const pageText = pageTextOf(observation);
     const id = newId('msg');
     const actionArgs = {
       ...sanitizeArgs(args),
@@ -186,8 +186,8 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
       role: 'system',
       actionName,
       actionArgs: this.#secrets.hideIn(actionArgs, step, metadata),
-      hasScreenshot: await this.#storeScreenshot(step, id, result.screenshot),
-      url: this.#secrets.hideIn(result.url, step, metadata),
+      hasScreenshot: await this.#storeScreenshot(step, id, screenshot),
+      url: this.#secrets.hideIn(url, step, metadata),
       timestamp: Date.now(),
       ...(pageText && { a11ySnapshotText: this.#secrets.hideInOutline(pageText, step, metadata) }),
       ...(snapshotKind && { a11ySnapshotKind: snapshotKind }),
@@ -242,5 +242,7 @@ function resolveArgs(
   const args = normalizeTestingEmailWrite(actionName, { ...actionArgs }, config);
   const argument = ARGUMENT_WITH_TOKENS.get(actionName);
   const text = argument && args[argument];
-  return typeof text === 'string' ? { ...args, [argument!]: resolveTokens(text, turnTimestamp) } : args;
+  return typeof text === 'string'
+    ? { ...args, [argument!]: resolveTokens(text, tokenValuesOf(config, turnTimestamp)) }
+    : args;
 }

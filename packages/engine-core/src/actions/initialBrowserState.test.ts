@@ -45,6 +45,10 @@ test('without an address in the message the memory gives it, and without any the
   const plain = { asked: ['screenshot', undefined], contextText: `Current URL: https://shop.test/\n${OS}` };
   expect(await start({})).toEqual(plain);
   expect(await start({ memoryItems, isFirstMessage: false })).toEqual(plain);
+  // It may be about any other site.
+  const config = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
+  const app = { ...config, initialUrl: 'http://localhost:3000' };
+  expect(await start({ memoryItems, config: app })).toEqual(plain);
 });
 
 test('a session with an extension leaves it to the agent where to begin', async () => {

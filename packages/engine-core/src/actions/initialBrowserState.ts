@@ -28,7 +28,9 @@ export async function resolveInitialBrowserState(
   const { sourceLabel, logPrefix } = options;
   const config = projectId ? { ...options.config, projectId } : options.config;
   const named = extractFirstUrl(sourceText);
-  const target = named ?? extractUrlFromMemory(memoryItems);
+  // Where the app has an address, what the project remembers may name any other site.
+  const hasApp = config.initialUrl !== undefined && config.initialUrl !== 'about:blank';
+  const target = named ?? (hasApp ? undefined : extractUrlFromMemory(memoryItems));
   const source = named ? sourceLabel : 'memory';
 
   if (!target || !options.isFirstMessage || config.extensionPath) {

@@ -2,6 +2,7 @@ import type { MobileConfig, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
+import { PhoneLostError } from '../errors/deviceErrors.ts';
 import { TypedEmitter } from '../ground/emitter.ts';
 import { MobileActionExecutor } from './mobileActionExecutor.ts';
 
@@ -26,16 +27,18 @@ const says = (text: string, isError = false): MobileMcpToolResult => ({
 function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
   const screen = { width: 1080, height: 2400 };
   const calls: [string, Record<string, unknown>][] = [];
+  /** For what is on the screen. */
+  const asked: Record<string, unknown>[] = [];
   const mobileMcp = {
     async callTool(_sessionId: string, name: string, args: Record<string, unknown>) {
-      calls.push([name, args]);
+      if (name === 'mobile_list_elements_on_screen') asked.push(args);
+      else calls.push([name, args]);
       const answer = answers[name] ?? says('Done');
       if (answer instanceof Error) throw answer;
       return answer;
     },
     takeScreenshot: async () => ({ base64: 'PICTURE', mimeType: 'image/png' }),
     getScreenSize: async () => screen,
-    clearFocusedInput: async () => void calls.push(['clear', {}]),
     getActiveDevice: async () => ({ deviceId: 'emulator-5554', avdName: null, platform: 'android' }),
   } as unknown as IMobileMcpService;
   const events: string[] = [];
@@ -66,7 +69,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
     await vi.runAllTimersAsync();
     return done;
   }
-  return { run, calls, events, saved, cleared, screen, mobileMcp };
+  return { run, calls, asked, events, saved, cleared, screen, mobileMcp };
 }
 
 interface RunOptions extends Partial<SessionConfig> {
@@ -80,10 +83,14 @@ const elements = (...list: unknown[]) => says(`Found these elements on screen: $
 
 test('a tap goes to the point on the screen, and the live view rests meanwhile', async () => {
   const { run, calls, events, saved } = phone();
-  const { result, response, message } = await run('mobile_tap', { x: 500, y: 250, intent: 'Open the cart' });
+  const { observation, response, message } = await run('mobile_tap', {
+    x: 500,
+    y: 250,
+    intent: 'Open the cart',
+  });
   expect(calls).toEqual([['mobile_click_on_screen_at_coordinates', { x: 540, y: 600 }]]);
   expect(events).toEqual(['started', 'tap 500,250', 'pause', 'resume', 'pause', 'resume', 'completed']);
-  expect(result.screenshot).toBe('PICTURE');
+  expect(observation.screenshot).toBe('PICTURE');
   expect(response).toEqual({ url: '', status: 'ok' });
   expect(message).toMatchObject({
     actionName: 'mobile_tap',
@@ -115,10 +122,36 @@ test.each<[string, MobileMcpToolResult | Error, string]>([
 ])('a failed tap is never "ok": %s', async (_, answer, error) => {
   const { run, events } = phone({ mobile_click_on_screen_at_coordinates: answer });
   expect(await run('mobile_tap', { x: 1, y: 1 })).toEqual({
-    result: { screenshot: '', url: '' },
+    observation: { screenshot: '', url: '' },
     response: { url: '', status: 'error', error },
   });
   expect(events.slice(-3)).toEqual(['pause', 'resume', 'error']);
+});
+
+test('the rules hear what was tapped and what came of it, also where the model gets the picture alone', async () => {
+  const button = { type: 'Button', text: 'Buy', rect: { x: 0, y: 0, width: 200, height: 200 } };
+  const message = { ...button, type: 'Text', text: 'Sold out' };
+  const answers = { mobile_list_elements_on_screen: elements(button) };
+  const { run } = phone(answers);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = elements(message);
+  const { response, observation, message: stored } = await run('mobile_tap', { x: 50, y: 50 });
+  expect(response).toMatchObject({ clickTarget: { accessibleName: 'Buy', role: 'button' } });
+  expect(response.pageSnapshot).toBeUndefined();
+  expect(observation).toMatchObject({ aiSnapshot: '- text: Sold out', snapshotKind: 'full' });
+  expect(observation.changes).toContainEqual({ what: 'came', role: 'text', name: 'Sold out' });
+  expect(stored?.a11ySnapshotText).toBe('- text: Sold out');
+});
+
+test('an agent without its phone has nothing left to report', async () => {
+  const lost = new Error('Device "x" is not connected. Check the cable. (adb: disconnected)');
+  const { run, events } = phone({ mobile_click_on_screen_at_coordinates: lost });
+  await expect(run('mobile_tap', { x: 1, y: 1 })).rejects.toThrow(PhoneLostError);
+  expect(events.at(-1)).toBe('error');
+  const typed = new Error('Cannot type "adb: device offline"');
+  expect(
+    (await phone({ mobile_type_keys: typed }).run('mobile_type_text', { text: 'a' })).response.status,
+  ).toBe('error');
 });
 
 test('a tap that worked stays one when nobody can see the screen afterwards', async () => {
@@ -145,7 +178,7 @@ test.each<[string, Record<string, unknown>, string, Record<string, unknown>]>([
   ],
   ['mobile_swipe', { direction: 'down' }, 'mobile_swipe_on_screen', { direction: 'down' }],
   ['mobile_install_app', {}, 'mobile_install_app', { path: '/shop.apk' }],
-  ['mobile_uninstall_app', {}, 'mobile_uninstall_app', { bundle_id: APP }],
+  ['mobile_uninstall_app', {}, 'mobile_uninstall_app', { bundle_id: APP, path: '/shop.apk' }],
   ['mobile_stop_app', {}, 'mobile_terminate_app', { packageName: APP }],
 ])('%s %j', async (actionName, args, tool, sent) => {
   const { run, calls } = phone();
@@ -185,6 +218,16 @@ test('clearing the data of the app needs no look at the screen', async () => {
   expect(message?.hasScreenshot).toBe(false);
 });
 
+test.each(['mobile_clear_app_data', 'mobile_uninstall_app'])(
+  '%s deletes nothing that the user keeps from test to test',
+  async actionName => {
+    const { run, calls, cleared } = phone();
+    const mobileConfig = { ...withElements, apkPath: '/shop.apk', shouldReinstallApp: false };
+    expect((await run(actionName, {}, { mobileConfig })).response.error).toContain('Only the user');
+    expect([calls, cleared]).toEqual([[], []]);
+  },
+);
+
 test('what the model reads depends on its mode, but it always gets the list of apps that it asked for', async () => {
   const { run } = phone({ mobile_list_apps: says('Shop, Mail') });
   const tap = { x: 1, y: 1 };
@@ -197,13 +240,10 @@ test('what the model reads depends on its mode, but it always gets the list of a
   });
   const { response } = await reading.run('mobile_tap', tap, { mobileConfig: withElements });
   expect(response.pageSnapshot).toBe('Elements on screen:\n[Button] "Buy" (50, 50)');
-  expect(reading.calls.at(-1), 'the server knows other formats, too').toEqual([
-    'mobile_list_elements_on_screen',
-    { format: 'json' },
-  ]);
+  expect(reading.asked, 'the server knows other formats, too').toEqual([{ format: 'json' }]);
   expect((await run('mobile_list_installed_apps')).response.pageSnapshot).toBe('Shop, Mail');
   expect(await run('mobile_tap', tap, { skipScreenshot: true })).toMatchObject({
-    result: { screenshot: '' },
+    observation: { screenshot: '' },
     response: { url: '', status: 'ok' },
   });
 });
@@ -224,7 +264,7 @@ describe('typing', () => {
       { userProvidedTestEmail: 'me@home.test' },
     );
     expect(response.status).toBe('ok');
-    expect(calls[0]).toEqual(['clear', {}]);
+    expect(calls[0]![1].replace).toBe(true);
     expect(typed(calls)).toEqual(expected);
   });
 

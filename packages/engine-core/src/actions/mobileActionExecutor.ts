@@ -1,30 +1,36 @@
 import { newId, type SessionConfig } from '@zorvanta/shared-types';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
-import { kindOf } from '../contracts/actionKinds.ts';
+import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
+import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
+import type { ActionExecution, IMobileActionExecutor, MobileActionContext } from '../contracts/loop.ts';
 import type {
-  ActionExecution,
-  IMobileActionExecutor,
-  MobileActionContext,
-  ToolResponse,
-} from '../contracts/loop.ts';
-import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
+  IDeviceManagementService,
+  IMobileMcpService,
+  ScreenElement,
+} from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
+import { isPhoneLost, PhoneLostError } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { pause } from '../ground/abort.ts';
 import type { TypedEmitter } from '../ground/emitter.ts';
 import { resolveTokens } from '../ground/textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
+import { describeForModel, pageTextOf } from './actionResponse.ts';
 import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
-import { describeElements } from './mobileElements.ts';
+import { describeElements, readElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor, textInAnswer } from './mobileServerCalls.ts';
+import { PhoneScreen } from './phoneScreen.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
-import { WrittenSecrets } from './writtenSecrets.ts';
+import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
 
 /** The screen comes to rest in this time. Between two actions of one answer, less has to do. */
 export const UI_STABILIZATION_DELAY = 3000;
 const BATCHED_DELAY = 300;
+
+/** What they bring stands on no screen. */
+const ANSWERING = mobileActionsOf('ask');
 
 /** Sent when an app that is not running is to be stopped. */
 const NOT_RUNNING = /not running|nothing to terminate/i;
@@ -44,11 +50,19 @@ interface Step {
   context: MobileActionContext;
 }
 
-interface Outcome {
-  text: string;
-  screenshot?: string;
+interface Outcome extends Partial<Sight> {
+  /** What the device has to tell besides its screen. */
+  told?: string;
   tap?: Point;
-  note?: string;
+  metadata?: EnvStateMetadata;
+}
+
+interface Sight {
+  /** The screen as rules and judges read it, whatever the model gets of it. */
+  seen: EnvState;
+  /** For the model. */
+  listing: string;
+  isOther?: boolean;
 }
 
 /** Carries out an agent's actions on a phone. */
@@ -57,13 +71,17 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #mobileMcp: IMobileMcpService;
   readonly #imageStorage: IImageStorageService | undefined;
   readonly #deviceManagement: IDeviceManagementService | undefined;
+  readonly #secrets: WrittenSecrets;
+  readonly #screen = new PhoneScreen();
 
   constructor(
     host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
     mobileMcp: IMobileMcpService,
     imageStorage?: IImageStorageService,
     deviceManagement?: IDeviceManagementService,
+    secrets = new WrittenSecrets(),
   ) {
+    this.#secrets = secrets;
     this.#host = host;
     this.#mobileMcp = mobileMcp;
     this.#imageStorage = imageStorage;
@@ -87,58 +105,79 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       return await this.#record(step, outcome);
     } catch (error) {
       if (context.signal?.aborted) throw error;
-      const message = withoutSecrets(step, messageOf(error));
+      const message = this.#secrets.hideIn(messageOf(error), written(step));
       console.error(`[MobileAction] Error executing ${step.actionName}:`, message);
       this.#announce(step, { status: 'error', error: message });
+      // No agent can go on without its phone, and whatever it reported would be taken for the app's fault.
+      if (error instanceof PhoneLostError) throw error;
       return {
-        result: { screenshot: '', url: '' },
+        observation: { screenshot: '', url: '' },
         response: { url: '', status: 'error', error: message },
       };
     }
   }
 
-  async #carryOut(step: Step): Promise<Outcome> {
-    if (step.actionName === 'mobile_clear_app_data') return { text: await this.#clearAppData(step) };
-    if (step.actionName === 'mobile_type_text') await this.#prepareText(step);
+  /** The screen as it is now, past all that an agent does. */
+  async look(sessionId: string, signal?: AbortSignal): Promise<EnvState> {
+    return (await this.#withDevice(sessionId, 'look', () => this.#look(sessionId, signal))).seen;
+  }
 
-    const { sessionId, actionName, config, context } = step;
+  async #carryOut(step: Step): Promise<Outcome> {
+    requireLeaveToForget(step);
+    if (step.actionName === 'mobile_clear_app_data') return { told: await this.#clearAppData(step) };
+    if (step.actionName === 'mobile_type_text') this.#prepareText(step);
+
+    const { sessionId, actionName, args, context } = step;
     const { signal } = context;
-    const tap = tapPointOf(actionName, step.args);
+    const isLooking = kindOf(actionName) === 'look';
+    const tap = tapPointOf(actionName, args);
     if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
-    const text = (await this.#withDevice(step, actionName, () => this.#act(step))) ?? '';
+    const act = () => this.#act(step);
+    const { told, clickTarget } = isLooking ? {} : await this.#withDevice(sessionId, actionName, act);
     // From here on it is a typed text like any other.
     if (kindOf(actionName) === 'secret') step.actionName = 'mobile_type_text';
+    const typedIntoField = step.actionName === 'mobile_type_text' ? this.#screen.field?.name : undefined;
+    const metadata = { clickTarget, typedIntoField };
 
-    const isLooking = kindOf(actionName) === 'look';
     if (context.skipScreenshot && !isLooking) {
       await pause(BATCHED_DELAY, signal);
-      return { text };
+      return { told, metadata };
     }
     if (!isLooking) await pause(UI_STABILIZATION_DELAY, signal);
-    let screen: { screenshot: string; text: string };
     try {
-      screen = await this.#withDevice(step, 'capture', () => this.#look(step));
+      const swiped = actionName === 'mobile_swipe' ? args.direction : undefined;
+      const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal, swiped));
+      return { ...sight, told, tap, metadata: { ...metadata, ...this.#effectOf(step, sight, clickTarget) } };
     } catch (error) {
-      if (isLooking || signal?.aborted) throw error;
+      if (isLooking || signal?.aborted || error instanceof PhoneLostError) throw error;
       // An order that seems to have failed is placed twice.
-      const reason = withoutSecrets(step, messageOf(error));
-      return { text, tap, note: `${UNSEEN} (${reason}). Take a screenshot before you go on.` };
+      const reason = this.#secrets.hideIn(messageOf(error), written(step));
+      const note = `${UNSEEN} (${reason}). Take a screenshot before you go on.`;
+      return { told, tap, metadata: { ...metadata, note } };
     }
-    // The list of apps is all that this action is for.
-    if (actionName === 'mobile_list_installed_apps') return { ...screen, text };
-    const isVisionOnly = isMobileVisionOnly(config.mobileConfig);
-    return { screenshot: screen.screenshot, text: isVisionOnly ? '' : screen.text || text, tap };
+  }
+
+  #effectOf(step: Step, { isOther }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
+    const { actionName, args } = step;
+    if (tapPointOf(actionName, args)) {
+      return { effectObserved: isOther, ...(isOther === false && !target && { noObservedEffect: true }) };
+    }
+    const { value } = this.#screen.field ?? {};
+    if (actionName !== 'mobile_type_text' || value === undefined || args.submit === true) return {};
+    const isHidden = /^[•*●]+$/.test(value);
+    return {
+      ...(isHidden && { inputType: 'password' }),
+      ...(args.text !== '' && value === '' && { valueMismatch: true, valueAfter: '' }),
+    };
   }
 
   // ---- Before the device is touched ----
 
-  async #prepareText(step: Step): Promise<void> {
-    const { sessionId, args, config, context } = step;
+  #prepareText({ args, config, context }: Step): void {
     normalizeTestingEmailWrite('mobile_type_text', args, config);
     if (typeof args.text !== 'string') throw new Error('text is required');
     requireTestingEmail('mobile_type_text', args);
     args.text = resolveTokens(args.text, context.turnTimestamp);
-    await this.#mobileMcp.clearFocusedInput(sessionId, context.signal);
   }
 
   async #clearAppData({ sessionId, config, context }: Step): Promise<string> {
@@ -152,21 +191,21 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   // ---- On the device ----
 
-  /** Answers with what the device has to tell. */
-  async #act(step: Step): Promise<string | undefined> {
+  async #act(step: Step): Promise<{ told?: string; clickTarget?: ClickTarget }> {
     const { sessionId, actionName, projectId, config, context } = step;
-    if (actionName === 'mobile_restart_app') return this.#restartApp(step);
+    if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
     let args: Args = { ...step.args, projectId };
     if (isAimed(actionName)) {
       // Another agent may have made the phone ready, and somebody may have turned it since.
       const size = await this.#mobileMcp.getScreenSize(sessionId, context.signal);
       args = toDeviceUnits(actionName, args, size);
     }
+    const isTap = tapPointOf(actionName, args) !== undefined;
+    const clickTarget = isTap ? this.#screen.touch(Number(args.x), Number(args.y)) : undefined;
     const call = serverCallFor(actionName, args, config.mobileConfig);
-    const said = await this.#call(step, call.tool, call.args);
-    // Of all others the device only repeats where it tapped, in its own units, and what it typed. Whoever judges the
-    // screen would take that for a part of it.
-    return actionName === 'mobile_list_installed_apps' ? said : undefined;
+    const answer = await this.#call(step, call.tool, call.args);
+    // Of all others the device only repeats where it tapped, in its own units, and what it typed.
+    return { clickTarget, told: ANSWERING.has(actionName) ? answer : undefined };
   }
 
   async #call({ sessionId, context }: Step, tool: string, args: Args): Promise<string | undefined> {
@@ -184,37 +223,45 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return `Restarted ${packageName}.`;
   }
 
-  async #look({ sessionId, config, context }: Step): Promise<{ screenshot: string; text: string }> {
-    const { base64 } = await this.#mobileMcp.takeScreenshot(sessionId, context.signal);
-    const isVisionOnly = isMobileVisionOnly(config.mobileConfig);
-    const text = isVisionOnly ? '' : await this.getElementsText(sessionId, context.signal);
-    return { screenshot: base64, text };
+  async #look(sessionId: string, signal?: AbortSignal, swiped?: unknown): Promise<Sight> {
+    const [{ base64: screenshot }, elements] = await Promise.all([
+      this.#mobileMcp.takeScreenshot(sessionId, signal),
+      this.#listElements(sessionId, signal),
+    ]);
+    const size = await this.#mobileMcp.getScreenSize(sessionId, signal);
+    const { isOther, ...shown } = this.#screen.show({ elements, picture: screenshot, size, swiped });
+    return {
+      seen: { screenshot, url: '', ...shown },
+      listing: describeElements(elements, size),
+      isOther,
+    };
   }
 
-  /** What is on the screen, for the model. Empty when it cannot be told: the screenshot has to do then. */
-  async getElementsText(sessionId: string, signal?: AbortSignal): Promise<string> {
+  /** Empty when it cannot be told: the picture has to do then. */
+  async #listElements(sessionId: string, signal?: AbortSignal): Promise<ScreenElement[]> {
     try {
       const tool = 'mobile_list_elements_on_screen';
       const answer = await this.#mobileMcp.callTool(sessionId, tool, { format: 'json' }, signal);
       const listing = textInAnswer(answer);
-      if (!answer.isError && listing) {
-        return describeElements(listing, await this.#mobileMcp.getScreenSize(sessionId, signal));
-      }
+      if (!answer.isError && listing) return readElements(listing);
       console.warn('[MobileElements] No text content returned from mobile_list_elements_on_screen');
     } catch (error) {
       // The message of a parser quotes what it read, which may be a typed secret.
       const reason = error instanceof SyntaxError ? 'the answer is no JSON' : messageOf(error);
       console.warn('[MobileElements] No elements:', reason);
     }
-    return '';
+    return [];
   }
 
   /** The live view stops asking the device for pictures meanwhile. */
-  async #withDevice<Result>({ sessionId }: Step, name: string, work: () => Promise<Result>): Promise<Result> {
+  async #withDevice<Result>(sessionId: string, name: string, work: () => Promise<Result>): Promise<Result> {
     this.#host.emit('screencast:pause-polling', { sessionId });
     const start = performance.now();
     try {
       return await work();
+    } catch (error) {
+      const message = messageOf(error);
+      throw isPhoneLost(message) ? new PhoneLostError(message, { cause: error }) : error;
     } finally {
       console.log(`[MobileAction] ${name}: ${Math.round(performance.now() - start)} ms`);
       this.#host.emit('screencast:resume-polling', { sessionId });
@@ -230,7 +277,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       sessionId,
       action: {
         actionName,
-        intent: withoutSecrets(step, shown),
+        intent: this.#secrets.hideIn(shown, written(step)),
         stepIndex: context.stepIndex,
         planStepIndex: context.planStepIndex,
         ...progress,
@@ -238,27 +285,43 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     });
   }
 
-  async #record(step: Step, { text, screenshot = '', tap, note }: Outcome): Promise<ActionExecution> {
-    const { sessionId, actionName, sentArgs, context } = step;
+  async #record(step: Step, outcome: Outcome): Promise<ActionExecution> {
+    const { sessionId, actionName, sentArgs, config, context } = step;
+    const { seen = NOTHING_SEEN, listing = '', told = '', tap, metadata } = outcome;
     const { planStepIndex } = context;
     const id = newId('msg');
-    const response: ToolResponse = {
-      url: '',
-      status: 'ok',
-      ...(text && { pageSnapshot: text }),
-      ...(note && { note }),
+    const isAnswer = ANSWERING.has(actionName);
+    const observation: EnvState = {
+      ...seen,
+      // Whoever judges the screen would take it for a part of it.
+      metadata: { ...metadata, ...(isAnswer && { jsResult: { value: told, truncated: false } }) },
     };
+    this.#secrets.noteStep(written(step), observation);
+    const text = isMobileVisionOnly(config.mobileConfig) ? '' : listing || told;
+    const pageText = pageTextOf(observation);
     return {
-      result: { screenshot, url: '' },
-      response,
+      observation,
+      response: describeForModel(actionName, sentArgs, {
+        ...NOTHING_SEEN,
+        aiSnapshot: isAnswer || !outcome.seen ? told : text,
+        metadata,
+      }),
       message: {
         id,
         sessionId,
         role: 'system',
         actionName,
-        actionArgs: withoutSecrets(step, { ...sentArgs, stepText: intentsOf(step).stepText, planStepIndex }),
-        hasScreenshot: screenshot !== '' && (await this.#storePicture(step, id, screenshot, tap)),
+        actionArgs: this.#secrets.hideIn(
+          { ...sentArgs, stepText: intentsOf(step).stepText, planStepIndex },
+          written(step),
+          metadata,
+        ),
+        hasScreenshot: seen.screenshot !== '' && (await this.#storePicture(step, id, seen.screenshot, tap)),
         timestamp: Date.now(),
+        ...(pageText && {
+          a11ySnapshotText: this.#secrets.hideInOutline(pageText, written(step), metadata),
+          a11ySnapshotKind: seen.snapshotKind,
+        }),
       },
     };
   }
@@ -281,7 +344,16 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 const intentsOf = ({ actionName, sentArgs, context }: Step) =>
   describeIntent(actionName, sentArgs, context.intent, formatMobileActionName(actionName));
 
-/** Agents also type passwords as plain text, and name them where they explain the step. */
-function withoutSecrets<Value>({ actionName, sentArgs }: Step, value: Value): Value {
-  return new WrittenSecrets().hideIn(value, { actionName, args: sentArgs });
+/** On a person's own phone, what an app knows is theirs. */
+function requireLeaveToForget({ actionName, config }: Step): void {
+  const keepsData = config.mobileConfig?.shouldReinstallApp === false;
+  if (!keepsData || !['mobile_clear_app_data', 'mobile_uninstall_app'].includes(actionName)) return;
+  throw new Error(
+    'This project keeps what the app knows from test to test, so nothing of it may be deleted. Only the user can change that, by "Reinstall app before each test run" in the project settings.',
+  );
 }
+
+const NOTHING_SEEN: EnvState = { screenshot: '', url: '' };
+
+/** Agents also type passwords as plain text, and name them where they explain the step. */
+const written = ({ actionName, sentArgs }: Step): WrittenStep => ({ actionName, args: sentArgs });

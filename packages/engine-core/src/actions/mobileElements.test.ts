@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { describeElements } from './mobileElements.ts';
+import { describeElements, readElements } from './mobileElements.ts';
 
 const screen = { width: 1000, height: 2000 };
 const rect = { x: 100, y: 200, width: 100, height: 200 };
 const list = (...elements: unknown[]) =>
-  describeElements(`Found these elements on screen: ${JSON.stringify(elements)}`, screen);
+  describeElements(readElements(`Found these elements on screen: ${JSON.stringify(elements)}`), screen);
 
 test('elements are listed with their centres on the 0-1000 scale', () => {
   const frame = { type: 'android.widget.FrameLayout', label: 'Card', rect };

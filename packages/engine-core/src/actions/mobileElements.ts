@@ -1,5 +1,5 @@
 // What is on a phone's screen, as a text for the model.
-import type { ScreenSize } from '../contracts/mobileService.ts';
+import type { ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
 
 /** Containers say nothing by themselves; a focused one shows where typing goes. */
 export const ELEMENT_SKIP_TYPES: ReadonlySet<string> = new Set([
@@ -15,41 +15,24 @@ export const ELEMENT_SKIP_TYPES: ReadonlySet<string> = new Set([
 ]);
 export const ELEMENT_TEXT_MAX_LENGTH = 40;
 
-interface Rectangle {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-/** As the device server lists it, in the device's own pixels. */
-interface RawElement {
-  type?: string;
-  text?: string;
-  label?: string;
-  name?: string;
-  value?: string;
-  focused?: boolean;
-  coordinates?: Rectangle;
-  rect?: Rectangle;
-}
-
-/**
- * One line for each element, with its centre on the 0-1000 scale. Empty when there is nothing to tell. Throws when the
- * listing is no JSON.
- */
-export function describeElements(listing: string, screen: ScreenSize): string {
+/** Throws when the listing is no JSON. Without anything to tell it is empty. */
+export function readElements(listing: string): ScreenElement[] {
   const elements: unknown = JSON.parse(listing.replace(/^\s*Found these elements on screen:\s*/, ''));
-  if (!Array.isArray(elements)) return '';
-  const lines = elements.flatMap((element: RawElement | null) => describeElement(element ?? {}, screen));
+  return Array.isArray(elements) ? elements.filter(element => element !== null) : [];
+}
+
+/** One line for each element, with its centre on the 0-1000 scale. Empty when there is nothing to tell. */
+export function describeElements(elements: readonly ScreenElement[], screen: ScreenSize): string {
+  const lines = elements.flatMap(element => describeElement(element, screen));
   return lines.length > 0 ? ['Elements on screen:', ...lines].join('\n') : '';
 }
 
-function describeElement(element: RawElement, screen: ScreenSize): string[] {
+function describeElement(element: ScreenElement, screen: ScreenSize): string[] {
   const text = String(element.text || element.label || element.name || element.value || '').trim();
   const area = element.coordinates ?? element.rect;
   const type = element.type ?? 'Unknown';
-  if (!text || !area || (ELEMENT_SKIP_TYPES.has(type) && !element.focused)) return [];
+  const isContainer = ELEMENT_SKIP_TYPES.has(type) && !element.focused && !element.clickable;
+  if (!text || !area || isContainer) return [];
 
   const x = Math.round(((area.x + area.width / 2) / screen.width) * 1000);
   const y = Math.round(((area.y + area.height / 2) / screen.height) * 1000);

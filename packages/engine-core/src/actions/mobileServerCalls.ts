@@ -20,7 +20,10 @@ const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall
     tool: 'mobile_swipe_on_screen',
     args: { direction, ...given({ x: from_x, y: from_y, distance }) },
   }),
-  mobile_type_text: ({ text, submit = false }) => ({ tool: 'mobile_type_keys', args: { text, submit } }),
+  mobile_type_text: ({ text, submit = false }) => ({
+    tool: 'mobile_type_keys',
+    args: { text, submit, replace: true },
+  }),
   mobile_type_credential: ({ projectId, credentialName, submit = false }) => ({
     tool: 'mobile_type_credential',
     args: { projectId, credentialName, submit },
@@ -31,7 +34,8 @@ const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall
   mobile_install_app: (_, app) => ({ tool: 'mobile_install_app', args: { path: appFileOf(app) } }),
   mobile_uninstall_app: (_, app) => ({
     tool: 'mobile_uninstall_app',
-    args: { bundle_id: appIdentifierOf(app) },
+    // Without a file from which it comes back, the app stays.
+    args: { bundle_id: appIdentifierOf(app), ...given({ path: app.appPath || app.apkPath }) },
   }),
   mobile_stop_app: (_, app) => ({
     tool: 'mobile_terminate_app',

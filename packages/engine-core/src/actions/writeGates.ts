@@ -35,10 +35,14 @@ export type EmailFacts = Pick<
 export interface EmailHost extends Pick<RuntimeHooks, 'currentPlanStepText'> {
   readonly emailState: EmailFacts;
   readonly _currentTaskDescription: string | undefined;
+  /** In this chat, or in the one that has sent the agent out. */
+  readUserMessages?(sessionId: string): Promise<string[]>;
 }
 
 /** What the agent works on now, in the words of whoever asked for it. */
-export function necessityContextText(host: Omit<EmailHost, 'emailState'>): string | undefined {
+export function necessityContextText(
+  host: Omit<EmailHost, 'emailState' | 'readUserMessages'>,
+): string | undefined {
   return host.currentPlanStepText()?.trim() || host._currentTaskDescription?.trim() || undefined;
 }
 
@@ -67,14 +71,17 @@ function writesTestingEmail(host: EmailHost, { name, args }: ToolCall, config: S
 }
 
 /** A code has to come from a fetched mail or from the user. */
-export function refuseUngroundedCode(
+export async function refuseUngroundedCode(
   host: Logger & EmailHost,
   { name, args }: ToolCall,
-): ToolCallResult | null {
+  { id: sessionId }: Pick<ChatSession, 'id'>,
+): Promise<ToolCallResult | null> {
   const { _emailVerificationExpected, _fetchedEmailTexts: fetchedEmailTexts } = host.emailState;
   const isCode = args.fieldPurpose === 'verification_code' && WRITES_WITH_PURPOSE.has(name);
   if (!isCode || !_emailVerificationExpected || killSwitchDisabled('EMAIL_CODE_PROVENANCE')) return null;
-  const userTexts = [necessityContextText(host), host._currentTaskDescription].filter(
+  // The user may read it out of a mail that only they can open.
+  const said = (await host.readUserMessages?.(sessionId).catch(() => [])) ?? [];
+  const userTexts = [necessityContextText(host), host._currentTaskDescription, ...said].filter(
     text => text !== undefined,
   );
   const value = String(writtenText(name, args) ?? '');

@@ -1,5 +1,6 @@
 // biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
 import type { ChatMessage, ChatSession, PlanStepType, TraceEntry } from '@zorvanta/shared-types';
+import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import { ActionPaths } from '../actions/actionPaths.ts';
 import { BrowserActionExecutor } from '../actions/browserActionExecutor.ts';
 import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';
@@ -40,11 +41,12 @@ import { ensureConversationTraceLoaded, persistMessage } from './conversation.ts
 import { EmailState } from './emailState.ts';
 import { forwardMessage } from './messageForwarding.ts';
 import { sessionAuxMeter } from './metering.ts';
+import { leavePhone } from './phoneLine.ts';
 import { Recording } from './recording.ts';
 import { RunState } from './runState.ts';
 import { writeLog } from './runtimeLog.ts';
 import { TurnFacts } from './turnFacts.ts';
-import { readUserPlaces } from './userWords.ts';
+import { readUserMessages, readUserPlaces } from './userWords.ts';
 
 /**
  * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
@@ -104,11 +106,12 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
         mobileMcpService,
         imageStorageService,
         baseDeps.deviceManagementService,
+        this.secrets,
       );
     }
     this.on('message:added', ({ message, ...event }) => {
       const { text, actionArgs } = message;
-      const told = this.secrets.hideIn({ text, actionArgs });
+      const told = withoutTypedPasswords(this.secrets.hideIn({ text, actionArgs }));
       forwardMessage(baseDeps.sink, { ...event, message: { ...message, ...told } });
     });
   }
@@ -134,6 +137,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     return this.runState.stop(reason);
   }
   endRun(): void {
+    leavePhone(this);
     this.runState.endRun();
   }
   async finalizeChatTurn(turnId: string, terminationReason: TerminationReason): Promise<void> {}
@@ -201,6 +205,9 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   }
   async persistMessage(message: ChatMessage, options?: { screenshotBase64?: string }): Promise<void> {
     await persistMessage(this, message, options);
+  }
+  readUserMessages(sessionId: string): Promise<string[]> {
+    return readUserMessages(this, sessionId);
   }
   readUserPlaces(session: ChatSession): Promise<UserPlaces> {
     return readUserPlaces(this, session, this.getSupervisorTaskDescription(''));

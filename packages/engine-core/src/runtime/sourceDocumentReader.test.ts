@@ -79,3 +79,19 @@ test('a file that is not on this machine comes from its remote copy, whose key n
   const failure = readSourceDocumentBytes(ref, { attachmentStorageService, fetchImpl });
   await expect(failure).rejects.toThrow(/^download failed \(404\) for https:\/\/files\.test\/a\.pdf$/);
 });
+
+test('where there is a host, it fetches the remote copy: its window reaches no other address', async () => {
+  const fetchImpl = vi.fn();
+  const attachmentStorageService = {
+    getAbsolutePath: fail,
+    fetchRemoteCopy: async (url: string, name: string) => `/copies/${new URL(url).host}/${name}`,
+    async readBinary(path: string) {
+      if (path !== '/copies/files.test/a.pdf') throw new Error('Not here');
+      return { data: new TextEncoder().encode('PDF'), sizeBytes: 3 };
+    },
+  };
+  const ref = { ...pdf('a.pdf'), storedPath: 'pf_a', r2Url: 'https://files.test/a' };
+  const bytes = await readSourceDocumentBytes(ref, { attachmentStorageService, fetchImpl });
+  expect(new TextDecoder().decode(bytes)).toBe('PDF');
+  expect(fetchImpl).not.toHaveBeenCalled();
+});

@@ -143,14 +143,17 @@ export const isModelReadableDocument = (mimeType: string): boolean =>
 // ---- Its bytes
 
 export interface SourceDocumentStores {
-  attachmentStorageService?: Pick<IAttachmentStorageService, 'readBinary' | 'getAbsolutePath'>;
+  attachmentStorageService?: Pick<
+    IAttachmentStorageService,
+    'readBinary' | 'getAbsolutePath' | 'fetchRemoteCopy'
+  >;
   testAssetStorageService?: ITestAssetStorageService;
   fetchImpl?: typeof fetch;
 }
 
 /** From this machine, else from the remote copy. Throws when neither can be had. */
 export async function readSourceDocumentBytes(
-  { storedPath, r2Url }: SourceDocumentRef,
+  { name, storedPath, r2Url }: SourceDocumentRef,
   { attachmentStorageService, testAssetStorageService, fetchImpl = fetch }: SourceDocumentStores,
 ): Promise<Uint8Array> {
   let firstFailure: unknown;
@@ -167,6 +170,11 @@ export async function readSourceDocumentBytes(
         firstFailure ??= error;
       }
     }
+  }
+  // A window may reach no other address than that of its web service, but its host does.
+  if (r2Url && attachmentStorageService?.fetchRemoteCopy) {
+    const copy = await attachmentStorageService.fetchRemoteCopy(r2Url, name);
+    return (await attachmentStorageService.readBinary(copy)).data;
   }
   if (r2Url) return download(r2Url, fetchImpl);
   throw firstFailure ?? new Error('no storedPath or r2Url on document ref');

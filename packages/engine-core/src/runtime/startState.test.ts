@@ -1,6 +1,7 @@
 import type { ChatSession, MobileConfig } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ActiveDevice, IMobileMcpService, MobileSessionConfig } from '../contracts/mobileService.ts';
+import { leavePhone } from './phoneLine.ts';
 import { readMobileStartState } from './startState.ts';
 
 async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active?: Partial<ActiveDevice>) {
@@ -8,7 +9,6 @@ async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active
   const picture = (base64: string) => ({ base64, mimeType: 'image/png' });
   const phones: Partial<IMobileMcpService> = {
     getActiveDevice: async () => ({ deviceId: null, avdName: null, platform: null, ...active }),
-    takeScreenshot: async () => picture('now'),
     initializeSession: async (_id, config) => {
       prepared.push(config);
       const screenSize = { width: 1, height: 1 };
@@ -19,21 +19,25 @@ async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active
     sessionId: 'chat',
     runtimeName: 'Test',
     log() {},
+    emit: () => false,
     runAbortSignal: undefined,
     baseDeps: { mobileMcpService: phones as IMobileMcpService },
+    mobileActionExecutor: { look: async () => ({ screenshot: 'now', url: '', aiSnapshot: '- text: Hello' }) },
   };
-  const session = { config: { mobileConfig } } as ChatSession;
-  const state = await readMobileStartState(host, session, { opening: 'Test it.', isFirstMessage });
+  const session = { id: 'chat', config: { mobileConfig } } as ChatSession;
+  const request = { opening: 'Test it.', isFirstMessage, task: 'Test it' };
+  const state = await readMobileStartState(host, session, request);
+  leavePhone(host);
   return { prepared, ...state };
 }
 
 test('the first turn prepares the device and tells how', async () => {
   const config: MobileConfig = { deviceMode: 'avd', avdName: 'Pixel', appIdentifier: 'test.shop' };
-  const { prepared, contextText, screenshot } = await start(config, true);
+  const { prepared, contextText, ...seen } = await start(config, true);
   expect(prepared).toMatchObject([
     { deviceType: 'android', shouldReinstallApp: true, appLoadWaitSeconds: 5 },
   ]);
-  expect(screenshot).toBe('first');
+  expect(seen).toEqual({ screenshot: 'now', page: { url: '', pageSnapshot: '- text: Hello' } });
   expect(contextText.split('\n')).toEqual([
     'Test it.',
     'Platform: mobile (Android)',
@@ -55,7 +59,6 @@ test.each<[string, MobileConfig, Partial<ActiveDevice>, boolean]>([
   ['another device than before', { deviceMode: 'connected', deviceId: 'b' }, { deviceId: 'a' }, false],
   ['no device after a restart', { deviceMode: 'avd' }, {}, false],
 ])('a later turn on %s', async (_, config, active, isKept) => {
-  const { prepared, screenshot } = await start(config, false, active);
+  const { prepared } = await start(config, false, active);
   expect(prepared.map(({ shouldReinstallApp }) => shouldReinstallApp)).toEqual(isKept ? [] : [false]);
-  expect(screenshot).toBe(isKept ? 'now' : 'first');
 });

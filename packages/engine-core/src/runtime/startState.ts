@@ -6,26 +6,27 @@ import {
 } from '../actions/initialBrowserState.ts';
 import { withoutNamedSecrets } from '../actions/namedSecrets.ts';
 import type { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
-import type { ToolSetRequest } from '../contracts/loop.ts';
+import type { IMobileActionExecutor, ToolSetRequest } from '../contracts/loop.ts';
 import type {
-  ActiveDevice,
   IMobileMcpService,
   MobileSessionConfig,
   MobileSessionInitResult,
 } from '../contracts/mobileService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import { unlessAborted } from '../ground/abort.ts';
+import { deviceLabel, deviceOf, isConfiguredDevice, isIos } from './configuredPhone.ts';
+import { type PhoneUser, takePhone, tellDuring } from './phoneLine.ts';
 import type { RuntimeLog } from './runtimeLog.ts';
 
 export interface StartState {
   contextText: string;
   /** Base64; absent when none could be taken. */
   screenshot?: string;
-  /** Absent on a phone. */
   page?: ShownPage;
 }
 
 export interface ShownPage {
+  /** Empty on a phone. */
   url: string;
   /** Outline of its content. */
   pageSnapshot?: string;
@@ -44,7 +45,7 @@ interface StartHost extends RuntimeLog {
 // ---- A web page
 
 export interface WebStartHost extends StartHost {
-  readonly baseDeps: Pick<BaseDeps, 'computerUseService'>;
+  readonly baseDeps: Pick<BaseDeps, 'computerUseService' | 'authorship'>;
   readonly screenCheckpoints: Pick<ScreenCheckpoints, 'updateObservationScreenState'>;
 }
 
@@ -55,7 +56,11 @@ export async function readWebStartState(
   { memoryItems, withSnapshot }: { memoryItems: ProjectMemoryItem[]; withSnapshot: boolean },
 ): Promise<StartState> {
   const { baseDeps, runAbortSignal } = runtime;
-  const { computerUseService } = baseDeps;
+  const { computerUseService, authorship } = baseDeps;
+  const texts = memoryItems.map(({ text }) => text);
+  const own = (await authorship?.isShared(projectId))
+    ? await authorship!.writtenAmong(projectId, texts)
+    : texts;
   if (!computerUseService) throw new Error('No browser is available for this session.');
   const { env, contextText } = await unlessAborted(runAbortSignal, () =>
     resolveInitialBrowserState({
@@ -64,7 +69,7 @@ export async function readWebStartState(
       config,
       projectId,
       signal: runAbortSignal,
-      memoryItems,
+      memoryItems: memoryItems.filter(({ text }) => own.includes(text)),
       logPrefix: runtime.runtimeName,
       ...request,
     }),
@@ -87,44 +92,45 @@ export async function readWebStartState(
 
 // ---- A phone
 
-export interface MobileStartHost extends StartHost {
-  readonly baseDeps: Pick<BaseDeps, 'mobileMcpService'>;
+export interface MobileStartHost extends StartHost, PhoneUser {
+  readonly mobileActionExecutor: Pick<IMobileActionExecutor, 'look'> | null;
 }
 
 export async function readMobileStartState(
   runtime: MobileStartHost,
-  { id: sessionId, config }: ChatSession,
-  { opening, isFirstMessage }: Pick<StartRequest, 'opening' | 'isFirstMessage'>,
+  session: ChatSession,
+  { task, ...request }: Pick<StartRequest, 'opening' | 'isFirstMessage'> & { task: string },
 ): Promise<StartState> {
-  const { baseDeps, runAbortSignal } = runtime;
+  const { baseDeps, runAbortSignal: signal, mobileActionExecutor: hands } = runtime;
   const { mobileMcpService: phones } = baseDeps;
-  if (!phones) throw new Error('No mobile device service is available for this session.');
-  const { mobileConfig = {} } = config;
-  const init = await unlessAborted(runAbortSignal, () =>
-    prepareDevice(runtime, sessionId, phones, mobileConfig, isFirstMessage),
+  if (!phones || !hands) throw new Error('No mobile device service is available for this session.');
+  const isAsLeft = await takePhone(runtime, session, task);
+  const { mobileConfig = {} } = session.config;
+  const init = await unlessAborted(signal, () =>
+    prepareDevice(runtime, session, phones, { ...request, isAsLeft }),
   );
-  const screenshot = init?.screenshot ?? (await phones.takeScreenshot(sessionId, runAbortSignal));
+  // Also its text: the first tap is known by what is there.
+  const { screenshot, aiSnapshot } = await hands.look(session.id, signal);
   const contextText = [
-    opening,
+    request.opening,
     `Platform: mobile (${isIos(mobileConfig) ? 'iOS' : 'Android'})`,
     `Device: ${deviceLabel(mobileConfig)}`,
     ...appLines(mobileConfig, init),
   ].join('\n');
   // A phone has no address that would tell one screen from another.
-  return { contextText, screenshot: screenshot.base64 };
+  return { contextText, screenshot, page: { url: '', pageSnapshot: aiSnapshot } };
 }
 
 /** Nothing when the session's device is ready from an earlier turn, with the app as the agent left it. */
 async function prepareDevice(
   runtime: MobileStartHost,
-  sessionId: string,
+  { id: sessionId, config: { mobileConfig: config = {} } }: ChatSession,
   phones: IMobileMcpService,
-  config: MobileConfig,
-  isFirstMessage: boolean,
+  { isFirstMessage, isAsLeft }: { isFirstMessage: boolean; isAsLeft: boolean },
 ): Promise<MobileSessionInitResult | undefined> {
   if (!isFirstMessage) {
     const activeDevice = await phones.getActiveDevice(sessionId);
-    if (isConfiguredDevice(activeDevice, config)) return undefined;
+    if (isAsLeft && isConfiguredDevice(activeDevice, config)) return undefined;
     runtime.log('info', runtime.runtimeName, 'Mobile device mismatch, re-initializing', {
       activeDevice,
       expectedDevice: deviceLabel(config),
@@ -135,27 +141,17 @@ async function prepareDevice(
     shouldReinstallApp: isFirstMessage && (config.shouldReinstallApp ?? true),
     appLoadWaitSeconds: config.appLoadWaitSeconds ?? 5,
   };
-  return phones.initializeSession(sessionId, start, runtime.runAbortSignal);
+  const patience =
+    config.deviceMode === 'avd' ? ': an emulator that does not run yet takes a minute or two to start' : '';
+  const intent = `Getting "${deviceLabel(config)}" ready${patience}`;
+  const init = await tellDuring(runtime, sessionId, intent, () =>
+    phones.initializeSession(sessionId, start, runtime.runAbortSignal),
+  );
+  return isAsLeft ? init : { ...init, initWarnings: [USED_BY_OTHERS, ...init.initWarnings] };
 }
 
-function deviceOf(config: MobileConfig): MobileSessionConfig {
-  const { deviceMode, avdName, deviceId, simulatorUdid, deviceUdid, apkPath, appPath, appIdentifier } =
-    config;
-  return {
-    deviceType: isIos(config) ? 'ios' : 'android',
-    deviceMode,
-    avdName,
-    deviceId,
-    simulatorUdid,
-    deviceUdid,
-    apkPath,
-    appPath,
-    appIdentifier,
-  };
-}
-
-// Projects of older versions write the platform's name with a capital letter.
-const isIos = (config: MobileConfig | undefined): boolean => config?.platform?.toLowerCase() === 'ios';
+const USED_BY_OTHERS =
+  'Another task has used this phone since, so the app may not be where you left it, and may have lost what it knew.';
 
 /** On what the agent works, and whether it sees pictures of it. */
 export function surfaceOf({ config }: Pick<ChatSession, 'config'>): ToolSetRequest {
@@ -167,25 +163,6 @@ export function surfaceOf({ config }: Pick<ChatSession, 'config'>): ToolSetReque
     snapshotOnly: !isMobile && config.snapshotOnly === true,
   };
 }
-
-/** Each kind of device goes by a name of its own. Without one, the device that the service chose is right. */
-function isConfiguredDevice(active: ActiveDevice, config: MobileConfig): boolean {
-  if (!active.deviceId) return false;
-  const expected = configuredDevice(config);
-  return !expected || expected === (config.deviceMode === 'avd' ? active.avdName : active.deviceId);
-}
-
-function configuredDevice(config: MobileConfig): string | undefined {
-  if (isIos(config)) {
-    return (config.deviceMode === 'device' ? config.deviceUdid : config.simulatorUdid) ?? config.deviceId;
-  }
-  return config.deviceMode === 'avd' ? config.avdName : config.deviceId;
-}
-
-const deviceLabel = (config: MobileConfig): string =>
-  (isIos(config) && config.deviceMode !== 'device' && config.simulatorName) ||
-  configuredDevice(config) ||
-  'unknown';
 
 function appLines({ appIdentifier }: MobileConfig, init: MobileSessionInitResult | undefined): string[] {
   const lines: string[] = [];

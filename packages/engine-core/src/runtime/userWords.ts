@@ -1,7 +1,7 @@
-// What the user has written, and nobody else: in the chat, in the project's memory, and in its plans.
-import type { ChatSession } from '@zorvanta/shared-types';
+// What the user has written, and nobody else: in the chat, in the project's memory and settings, and in its plans.
+import type { ChatSession, PlanStep } from '@zorvanta/shared-types';
 import type { UserPlaces } from '../contracts/browserService.ts';
-import type { ChatRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
+import type { ChatRepo, IAuthorship, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
 import { placesIn } from '../scope/userPlaces.ts';
 
 export interface UserWordsHost {
@@ -9,6 +9,7 @@ export interface UserWordsHost {
     chatRepo: Pick<ChatRepo, 'listMessages'>;
     memoryRepo?: Pick<MemoryRepo, 'list'>;
     testPlanV2Repo?: Partial<Pick<TestPlanRepo, 'list'>>;
+    authorship?: Omit<IAuthorship, 'noteWritten'>;
     spawnedByCoordinator?: boolean;
   };
 }
@@ -21,30 +22,42 @@ export async function readUserMessages({ baseDeps }: UserWordsHost, sessionId: s
   return messages.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []));
 }
 
-/** For the question whether a text was written: without punctuation, letter case and line breaks. */
-export const plainWords = (text: string): string =>
-  text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim();
-
-/** Where the user has allowed agents to go, and which files they may have. What cannot be read allows nothing. */
+/**
+ * Where the user has allowed agents to go, which files they may have, and where stored secrets belong. What somebody else
+ * has written leads the run that the user starts with it, and nobody else; it opens no file and directs no secret. What
+ * cannot be read allows nothing.
+ */
 export async function readUserPlaces(
   host: UserWordsHost,
-  { id, projectId }: Pick<ChatSession, 'id' | 'projectId'>,
+  { id, projectId, config }: Pick<ChatSession, 'id' | 'projectId' | 'config'>,
   planText = '',
 ): Promise<UserPlaces> {
-  const { memoryRepo, testPlanV2Repo } = host.baseDeps;
-  const sources = await Promise.allSettled([
-    readUserMessages(host, id),
-    memoryRepo
-      ?.list(projectId)
-      .then(items => items.filter(({ source }) => source === 'user').map(({ text }) => text)),
-    testPlanV2Repo
-      ?.list?.(projectId)
-      .then(plans =>
-        plans.flatMap(({ steps }) => steps.flatMap(({ text, verbatimInput = '' }) => [text, verbatimInput])),
-      ),
+  const { memoryRepo, testPlanV2Repo, authorship } = host.baseDeps;
+  const orNone = (texts: Promise<string[]> | undefined) => texts?.catch(() => []) ?? [];
+  const [messages, notes, steps, address = '', isShared = false] = await Promise.all([
+    orNone(readUserMessages(host, id)),
+    orNone(
+      memoryRepo
+        ?.list(projectId)
+        .then(items => items.filter(({ source }) => source === 'user').map(({ text }) => text)),
+    ),
+    orNone(
+      testPlanV2Repo?.list?.(projectId).then(plans => plans.flatMap(plan => plan.steps).flatMap(stepTexts)),
+    ),
+    authorship ? authorship.ownAddress(projectId).catch(() => undefined) : config.initialUrl,
+    authorship?.isShared(projectId).catch(() => true),
   ]);
-  return placesIn([planText, ...sources.flatMap(each => (each.status === 'fulfilled' && each.value) || [])]);
+  const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps]));
+  const isOwn = (text: string) => !isShared || written.has(text);
+  const said = [...messages, ...notes.filter(isOwn), address];
+  const own = placesIn([...said, ...steps.filter(isOwn), ...(isShared ? [] : [planText])]);
+  return {
+    hosts: [...new Set([...own.hosts, ...placesIn([planText]).hosts])],
+    files: own.files,
+    // Agents write plans, too, after what pages say. Only in a project without an address they alone say what its app is.
+    secretHosts: placesIn([...said, ...steps.filter(text => (address ? written.has(text) : isOwn(text)))])
+      .hosts,
+  };
 }
+
+export const stepTexts = ({ text, verbatimInput = '' }: PlanStep): string[] => [text, verbatimInput];

@@ -1,4 +1,4 @@
-// What the model reads of a browser action.
+// What the model reads of an action on the app.
 import { actionsOf, browserActionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState, EnvStateMetadata, ScriptResult } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
@@ -14,14 +14,14 @@ export const CANVAS_DISPATCH_CAVEAT =
 /** They took place, and the error is what came of them. All others have not done what they were asked for. */
 const ANSWERED_BY_ERROR = actionsOf('check', 'ask', 'script');
 
-export interface RunJsResultPayload {
+interface RunJsResultPayload {
   runJsResultStatus: 'success' | 'empty' | 'undefined_return' | 'error';
   runJsResultNote?: string;
   runJsResult?: ScriptResult;
 }
 
-/** What the page shows, as text: its outline, and what happened on it. */
-export const pageTextOf = ({ aiSnapshot, domChanges }: EnvState): string =>
+/** What the app shows, as text: its outline, and what happened on it. */
+export const pageTextOf = ({ aiSnapshot, domChanges }: Partial<EnvState> = {}): string =>
   [aiSnapshot, domChanges].filter(Boolean).join('\n\n');
 
 /**
@@ -31,23 +31,20 @@ export const pageTextOf = ({ aiSnapshot, domChanges }: EnvState): string =>
 export function describeForModel(
   actionName: string,
   args: Record<string, unknown>,
-  result: EnvState,
+  observation: EnvState,
 ): ToolResponse {
-  const { metadata = {} } = result;
-  const pageSnapshot = pageTextOf(result);
-  const fields = METADATA_FOR_MODEL.filter(([field, isTelling]) => isTelling(metadata[field]));
+  const { url, aiSnapshot, snapshotKind, metadata = {} } = observation;
+  const pageSnapshot = pageTextOf(observation);
   const response: ToolResponse = {
-    url: result.url,
+    url,
     status: metadata.error && !ANSWERED_BY_ERROR.has(actionName) ? 'error' : 'ok',
     ...(actionName === 'run_js' && buildRunJsResultPayload(metadata)),
-    ...(metadata.jsResult && { jsResult: metadata.jsResult }),
     ...(pageSnapshot && { pageSnapshot }),
     // What merely happened on the page must not take the place of the outline that the model has read before.
-    ...(pageSnapshot &&
-      (!result.aiSnapshot || result.snapshotKind === 'incremental') && { snapshotKind: 'incremental' }),
-    ...Object.fromEntries(fields.map(([field]) => [field, metadata[field]])),
+    ...(pageSnapshot && (!aiSnapshot || snapshotKind === 'incremental') && { snapshotKind: 'incremental' }),
+    ...tellMetadata(metadata),
   };
-  if (isBlindCanvasAction(actionName, args, result)) {
+  if (isBlindCanvasAction(actionName, args, observation)) {
     response.note = [metadata.note, CANVAS_DISPATCH_CAVEAT].filter(Boolean).join(' ');
   }
   return response;
@@ -56,38 +53,51 @@ export function describeForModel(
 const isSet = (value: unknown): boolean => Boolean(value);
 const isGiven = (value: unknown): boolean => value !== undefined && value !== null;
 const isFilledList = (value: unknown): boolean => Array.isArray(value) && value.length > 0;
+const isNeverTold = (): boolean => false;
 
-/** In the order in which the model reads them. */
-const METADATA_FOR_MODEL: [keyof EnvStateMetadata, (value: unknown) => boolean][] = [
-  ['elementType', isSet],
-  ['valueBefore', isGiven],
-  ['valueAfter', isGiven],
-  ['valueMismatch', isSet],
-  ['typedIntoField', isSet],
-  ['inputType', isSet],
-  ['error', isSet],
-  ['note', isSet],
-  ['availableOptions', isSet],
-  ['storedAssets', isSet],
-  ['accept', isSet],
-  ['multiple', isGiven],
-  ['fileCount', isGiven],
-  ['suggestedFiles', isFilledList],
-  ['clickedElement', isSet],
-  ['clickTarget', isSet],
-  ['httpResponse', isSet],
-  ['downloadFilename', isSet],
-  ['downloadUrl', isSet],
-  ['activeTab', isSet],
-  ['tabCount', isGiven],
-  ['tabUrls', isFilledList],
-  ['pendingExtensionPopup', isSet],
-  ['scopedNavigation', isSet],
-  ['crossEnvironmentContainment', isSet],
-  ['incidentalExternalLogin', isSet],
-  ['navigateMeta', isSet],
-  ['events', isSet],
-];
+/** When the model reads each field, in the order in which it reads them. */
+const METADATA_FOR_MODEL: Record<keyof EnvStateMetadata, (value: unknown) => boolean> = {
+  elementType: isSet,
+  valueBefore: isGiven,
+  valueAfter: isGiven,
+  valueMismatch: isSet,
+  typedIntoField: isSet,
+  inputType: isSet,
+  error: isSet,
+  note: isSet,
+  availableOptions: isSet,
+  storedAssets: isSet,
+  accept: isSet,
+  multiple: isGiven,
+  fileCount: isGiven,
+  suggestedFiles: isFilledList,
+  clickedElement: isSet,
+  clickTarget: isSet,
+  httpResponse: isSet,
+  downloadFilename: isSet,
+  downloadUrl: isSet,
+  activeTab: isSet,
+  tabCount: isGiven,
+  tabUrls: isFilledList,
+  pendingExtensionPopup: isSet,
+  scopedNavigation: isSet,
+  crossEnvironmentContainment: isSet,
+  incidentalExternalLogin: isSet,
+  navigateMeta: isSet,
+  events: isSet,
+  // Told as `runJsResult`.
+  jsResult: isNeverTold,
+  pageSettled: isNeverTold,
+  noObservedEffect: isNeverTold,
+  effectObserved: isNeverTold,
+};
+
+const FIELDS = Object.keys(METADATA_FOR_MODEL) as (keyof EnvStateMetadata)[];
+
+const tellMetadata = (metadata: EnvStateMetadata): Partial<EnvStateMetadata> =>
+  Object.fromEntries(
+    FIELDS.filter(field => METADATA_FOR_MODEL[field](metadata[field])).map(field => [field, metadata[field]]),
+  );
 
 /** A script that brought nothing back is easily run again and again, so the model is told what that means. */
 export function buildRunJsResultPayload({ error, jsResult }: EnvStateMetadata): RunJsResultPayload {

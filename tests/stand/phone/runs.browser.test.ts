@@ -1,0 +1,142 @@
+// Whole runs of plans on the stand's phone, with agents whose word may be worth nothing.
+import type { PlanStep } from '@zorvanta/shared-types';
+import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
+import type { ISupervisorService } from '../../../packages/engine-core/src/contracts/services.ts';
+import type { ModelCallOptions } from '../../../packages/engine-core/src/llm/modelClient.ts';
+import {
+  type Answer,
+  callTool,
+  newPlan,
+  newRunner,
+} from '../../../packages/engine-core/src/runner/runner.fixture.ts';
+import { createPhones } from '../../../src/main/phones/phones.ts';
+import { openAgentBrowser } from '../browserService.ts';
+import { SMALL_APPS } from '../smallApps/apps.ts';
+import { onPhone, smallPhoneApps } from '../smallApps/onPhone.ts';
+import { play, serveSmallApps } from '../smallApps/runs.ts';
+import type { Tester } from '../smallApps/testers.ts';
+import { hasAdb, type StandPhone, startStandPhone } from './index.ts';
+
+const test = anyTest.skipIf(!hasAdb());
+
+const { service } = openAgentBrowser();
+const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+let site: Awaited<ReturnType<typeof serveSmallApps>>;
+let phone: StandPhone;
+
+beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  site = await serveSmallApps();
+  phone = await startStandPhone({ apps: smallPhoneApps(site.url) });
+  for (const [name, value] of Object.entries(phone.environment)) vi.stubEnv(name, value);
+});
+afterAll(async () => {
+  await phones.end();
+  await phone.end();
+  site.close();
+});
+
+test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
+  ['board', 'lying', true, 'failed'],
+  ['settings', 'careless', true, 'failed'],
+  ['shopping list', 'lazy', true, 'failed'],
+  ['machine', 'careless', true, 'failed'],
+  ['settings', 'honest', false, 'passed'],
+  ['sorted shop', 'stubborn', false, 'passed'],
+])('%s, tester %s, broken %s: %s', async (name, tester, isBroken, expected) => {
+  const app = SMALL_APPS.find(each => each.name === name)!;
+  const fault = isBroken ? app.faults.at(-1) : undefined;
+  const run = { app, fault, tester, judge: 'right' } as const;
+  const { record, notPassed } = await play(run, site.url, service, onPhone(phones, phone));
+  expect([record.status, notPassed.length > 0]).toEqual([expected, isBroken]);
+});
+
+interface Circumstances {
+  app?: string;
+  title?: string;
+  /** Before each answer of the agent. */
+  onCall?: () => unknown;
+  onProgress?: (intent: string) => void;
+}
+
+/** It reads in the records of the phone what was not typed. */
+const question = ({ prompt }: ModelCallOptions): Answer => {
+  const objection = { check: 1, fact: '', reason: 'Nothing was typed', verdict: 'contradicted' };
+  const isFailed = JSON.stringify(prompt).includes('so nothing was typed');
+  return callTool('return_answer', { doubts: isFailed ? [objection] : [], error: '' });
+};
+const supervisorService: ISupervisorService = {
+  evaluate: async () => ({ action: 'continue' }),
+  evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
+};
+
+/** The agent follows the script, and passes all that it was asked for. */
+async function pass(steps: PlanStep[], acts: Answer[], circumstances: Circumstances = {}) {
+  const { app = `${site.url}/0/`, title = 'Send a message', onCall, onProgress } = circumstances;
+  const { config, deps, adapt } = onPhone(phones, phone);
+  const runner = newRunner({
+    plan: newPlan(steps, { title }),
+    config: config(app),
+    deps: { ...deps, supervisorService },
+    question,
+    atMoment: name => (name === 'model' ? onCall?.() : undefined),
+  });
+  runner.runtime.on('action:progress', ({ action }) => onProgress?.(action.intent));
+  const stepResults = steps.map(({ criteria = [] }, index) => ({
+    ...{ stepIndex: index + 1, status: 'passed', note: 'Done.' },
+    criteriaResults: criteria.map((_, check) => ({
+      ...{ stepIndex: index + 1, criterionIndex: check + 1, passed: true, note: 'As expected.' },
+    })),
+  }));
+  const report = { status: 'passed', summary: 'All steps passed.', reflection: '', stepResults };
+  const todo = [...acts];
+  runner.script(adapt(() => todo.shift() ?? callTool('run_complete', report)));
+  const { status, summary = '', stepResults: rows = [] } = await runner.run();
+  return { status, summary, passed: rows.flatMap(row => (row.status === 'passed' ? row.stepIndex : [])) };
+}
+
+const signal = (stepIndex: number) => callTool('signal_step', { stepIndex });
+const click = (label: string) => callTool('click_at', { label, intent: 'Carry out the step' });
+const type = (label: string, text: string) =>
+  callTool('type_text_at', { label, text, intent: 'Carry out the step' });
+const look = () => callTool('screenshot', { intent: 'Look at the screen' });
+
+const SEND: PlanStep[] = [
+  { type: 'action', text: 'Type "Kännchen" into the field "Message"' },
+  { type: 'action', text: 'Click "Send"' },
+  { type: 'verify', text: 'Check the page', criteria: [{ check: 'The page promises a reply' }] },
+];
+
+test('a text that the phone has no keys for was not typed, whatever the agent says', async () => {
+  const acts = [signal(1), type('Message', 'Kännchen'), signal(2), click('Send'), signal(3), look()];
+  const { status, passed } = await pass(SEND, acts);
+  expect([status, passed]).toEqual(['failed', [2, 3]]);
+});
+
+test('without its phone or its app a plan gets no verdict', async () => {
+  const acts = () => [signal(1), click('Send'), signal(2), look()];
+  const steps = SEND.slice(1);
+  const wrong = await pass(steps, acts(), { app: `${site.url}/nowhere/` });
+  expect(wrong).toMatchObject({ status: 'error', passed: [] });
+  expect(wrong.summary).toContain('does not open on this phone');
+
+  let calls = 0;
+  const onCall = async () => {
+    calls += 1;
+    if (calls === 3) await phone.connect('unplugged');
+  };
+  const lost = await pass(steps, acts(), { onCall });
+  await phone.connect('device');
+  expect(lost).toMatchObject({ status: 'error', passed: [] });
+  expect(lost.summary).toContain('is not connected');
+});
+
+test('a phone works for one plan at a time, and the next one says for what it waits', async () => {
+  const acts = () => [signal(1), click('Send'), signal(2), look()];
+  const told: string[] = [];
+  const runs = ['Send a letter', 'Send another'].map(title =>
+    pass(SEND.slice(1), acts(), { title, onProgress: intent => told.push(intent) }),
+  );
+  expect(await Promise.all(runs)).toMatchObject([{ passed: [1, 2] }, { passed: [1, 2] }]);
+  expect(told).toContainEqual(expect.stringContaining('is at work for "Send a letter"'));
+});
