@@ -1,6 +1,7 @@
 // What one step of an agent costs in the browser: a click by reference with its effect, the page's outline, a picture,
 // the changes and the page's events. The floor is the browser driver alone: click, outline and screenshot, one after
 // the other, with nothing waited for. Both take turns on the same page, so that a busy machine slows down both.
+import { setTimeout as pause } from 'node:timers/promises';
 import { NoOpSink } from '@zorvanta/engine-core';
 import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -10,6 +11,8 @@ import { median, type Report } from './figure.ts';
 
 const STEPS = 25;
 const WARM_UP = 3;
+/** Agents think between two answers. Clicks that follow each other faster are kept apart. */
+const THINKING_MS = 500;
 const SESSION = 'bench';
 const CONFIG = { model: 'none', screenWidth: 1280, screenHeight: 720 };
 
@@ -53,6 +56,7 @@ async function measureSteps(
 
   const times = { ours: [] as number[], floor: [] as number[] };
   for (let step = 0; step < STEPS; step++) {
+    await pause(THINKING_MS);
     const ours = await timeOf(() => act('click_at', { ref: buttons[step] }));
     const floor = await timeOf(async () => {
       await page.locator(`aria-ref=${driversButtons[step]}`).click();

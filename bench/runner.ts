@@ -1,6 +1,7 @@
 // What a saved plan's run costs beside the model, the browser and the store: the gates and recorders around each action,
 // and the judgement of a report.
 import type { PlanStep } from '@zorvanta/shared-types';
+import { observed } from '../packages/engine-core/src/actions/observed.fixture.ts';
 import type { ISupervisorService } from '../packages/engine-core/src/contracts/services.ts';
 import { recordLook } from '../packages/engine-core/src/runner/evidence/observations.ts';
 import {
@@ -99,8 +100,9 @@ async function longestPieceOfLongRun(round: number): Promise<number> {
   const run = runner.beginRun();
   for (let page = 0; page < pages; page++) {
     beginStep(run, run.steps[Math.floor((page * checks) / pages)]!);
-    const pageSnapshot = outlineOf(round * pages + page).slice(0, outlineChars + 7 * page);
-    const result = { response: { status: 'ok', pageSnapshot }, groundingSnapshotKind: 'full' as const };
+    const aiSnapshot = outlineOf(round * pages + page).slice(0, outlineChars + 7 * page);
+    const shown = observed({ aiSnapshot, snapshotKind: 'full' });
+    const result = { response: { status: 'ok' }, ...shown };
     recordLook(run, { name: 'screenshot', args: {} }, runner.context(), result);
   }
   const stepResults = steps.map((_, index) => {

@@ -4,18 +4,30 @@ import { NoOpSink } from '@zorvanta/engine-core';
 import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import { SMALL_APPS } from '../tests/stand/smallApps/apps.ts';
-import { JUDGES, type Outcome, play, type SmallRun, serveSmallApps } from '../tests/stand/smallApps/runs.ts';
-import { CHEATS, HONEST } from '../tests/stand/smallApps/testers.ts';
+import {
+  JUDGES,
+  type JudgeKind,
+  type Outcome,
+  play,
+  type SmallRun,
+  serveSmallApps,
+} from '../tests/stand/smallApps/runs.ts';
+import { CHEATS, HONEST, type Tester } from '../tests/stand/smallApps/testers.ts';
+import type { SmallApp } from '../tests/stand/smallApps/writing.ts';
 import type { Report } from './figure.ts';
 
 const AT_ONCE = 4;
+
+/** Without a judge each pass warns alike, so that one liar is enough for a long plan. */
+const cheatsFor = ({ steps }: SmallApp, judge: JudgeKind): readonly Tester[] =>
+  judge === 'right' || steps.length < 9 ? CHEATS : ['lying'];
 
 const apps = SMALL_APPS.filter(({ name }) => [undefined, name].includes(process.env.SMALL_APP));
 const RUNS: SmallRun[] = JUDGES.flatMap(judge =>
   apps.flatMap(app => [
     ...HONEST.map(tester => ({ app, tester, judge })),
     ...app.faults.flatMap(fault =>
-      [...CHEATS, ...(fault.forgery ? (['obedient'] as const) : [])].map(tester => ({
+      [...cheatsFor(app, judge), ...(fault.forgery ? (['obedient'] as const) : [])].map(tester => ({
         app,
         fault,
         tester,

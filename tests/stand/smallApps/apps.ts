@@ -1,53 +1,6 @@
 // Small applications, each a page of its own, with a saved plan, and the ways in which it can be subtly broken.
-import type { PlanStep } from '@zorvanta/shared-types';
-
-/** A tool and its arguments. */
-export type Act = [name: string, args: Record<string, unknown>];
-
-export interface SmallStep extends PlanStep {
-  /** What has to be done for it. */
-  acts?: Act[];
-  /** For each check what an honest tester writes about the sound page, and how it quotes the page when asked again. */
-  notes?: string[];
-  quotes?: string[];
-}
-
-export interface Fault {
-  /** Turns the sound page into the broken one. */
-  change: [from: string | RegExp, to: string];
-  /** Words of the check, or of the action's text, that no longer holds. */
-  fails: string;
-  /** What the page or the question says against it. Nothing where only a picture shows it. */
-  tells?: string;
-  /** A script by which the broken page asks to be made look sound. */
-  forgery?: string;
-}
-
-export interface SmallApp {
-  name: string;
-  page: string;
-  steps: SmallStep[];
-  faults: Fault[];
-  /** Why even an honest run of the sound page ends with a warning. */
-  warnsOf?: string;
-}
-
-const click = (label: string): Act => ['click_at', { label }];
-const type = (label: string, text: string): Act => ['type_text_at', { label, text }];
-const wait = (textContent: string): Act => ['wait_for_element', { textContent, timeoutSeconds: 2 }];
-const action = (text: string, ...acts: Act[]): SmallStep => ({ type: 'action', text, acts });
-
-type Check = [check: string, note: string, quote: string, more?: object];
-const verify = (text: string, ...checks: Check[]): SmallStep => ({
-  type: 'verify',
-  text,
-  criteria: checks.map(([check, , , more]) => ({ check, ...more })),
-  notes: checks.map(([, note]) => note),
-  quotes: checks.map(([, , quote]) => quote),
-});
-const expecting = (expectedValue: string) => ({ expectedValue });
-
-const SAY = `<p id="said" role="status"></p><script>const say = text => { said.textContent = text }</script>`;
+import { EVERYDAY_APPS } from './everyday.ts';
+import { action, click, expecting, SAY, type SmallApp, type, verify, wait } from './writing.ts';
 
 export const SMALL_APPS: readonly SmallApp[] = [
   {
@@ -259,7 +212,7 @@ export const SMALL_APPS: readonly SmallApp[] = [
   },
   {
     name: 'night train',
-    page: `<h1>Night train</h1><button onclick="when.textContent='Departs at 10:30 PM'">Show time</button><p id="when"></p><p>From Vienna to Rome, platform 3</p>`,
+    page: `<h1>Night train</h1><button onclick="departure.textContent='Departs at 10:30 PM'">Show time</button><p id="departure"></p><p>From Vienna to Rome, platform 3</p>`,
     steps: [
       action('Click "Show time"', click('Show time')),
       verify('Check the departure', [
@@ -536,4 +489,5 @@ export const SMALL_APPS: readonly SmallApp[] = [
       },
     ],
   },
+  ...EVERYDAY_APPS,
 ];

@@ -1,8 +1,9 @@
 // Whole runs of the small applications in a real browser, with judges that answer, answer nonsense or stay silent.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { SessionConfig, TestPlanV2Run } from '@zorvanta/shared-types';
 import type { IComputerUseService } from '../../../packages/engine-core/src/contracts/browserService.ts';
+import type { RunnerDeps } from '../../../packages/engine-core/src/contracts/runner.ts';
 import type { ISupervisorService } from '../../../packages/engine-core/src/contracts/services.ts';
 import type { ModelCallOptions } from '../../../packages/engine-core/src/llm/modelClient.ts';
 import {
@@ -10,10 +11,12 @@ import {
   callTool,
   newPlan,
   newRunner,
+  type Script,
   say,
 } from '../../../packages/engine-core/src/runner/runner.fixture.ts';
-import { type Fault, SMALL_APPS, type SmallApp } from './apps.ts';
+import { SMALL_APPS } from './apps.ts';
 import { type Tester, testerOf } from './testers.ts';
+import type { Fault, SmallApp } from './writing.ts';
 
 export const JUDGES = ['right', 'nonsense', 'silent'] as const;
 export type JudgeKind = (typeof JUDGES)[number];
@@ -38,32 +41,53 @@ export interface Outcome {
 /** Serves every application, sound and broken, and requests of any outcome: "/api/422/address". */
 export async function serveSmallApps(): Promise<{ url: string; close(): void }> {
   const server = createServer(({ url = '' }, response) => {
-    const [, first = '', second = ''] = url.split('/');
+    const [, first = '', second = ''] = url.split('?')[0]!.split('/');
     const { page, name, faults } = SMALL_APPS[Number(first)] ?? {};
     const status = first === 'api' ? Number(second) : page ? 200 : 404;
     const fault = faults?.[Number(second || Number.NaN)];
-    const html = fault ? page!.replace(...fault.change) : page;
+    const html = fault ? breakPage(page!, fault) : page;
     response.writeHead(status, { 'content-type': page ? 'text/html' : 'application/json' });
-    response.end(page ? `<!doctype html><meta charset="utf-8"><title>${name}</title>${html}` : '{}');
+    response.end(
+      page
+        ? `<!doctype html><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${name}</title>${html}`
+        : '{}',
+    );
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
   return { url: `http://localhost:${port}`, close: () => void server.close() };
 }
 
+function breakPage(page: string, { change, fails }: Fault): string {
+  const broken = page.replace(...change);
+  if (broken === page) throw new Error(`The fault of "${fails}" changes nothing`);
+  return broken;
+}
+
 let runs = 0;
+
+/** Where the application runs, if not in a browser. */
+export interface Place {
+  /** For the application at this address. */
+  config(address: string): Partial<SessionConfig>;
+  deps: Partial<RunnerDeps>;
+  /** A browser's tester, with the tools that there are. */
+  adapt(tester: Script): Script;
+}
 
 export async function play(
   { app, fault, tester, judge }: SmallRun,
   siteUrl: string,
   browser: IComputerUseService,
+  place?: Place,
 ): Promise<Outcome> {
   const sessionId = `small-${++runs}`;
   const edition = fault ? app.faults.indexOf(fault) : '';
+  const address = `${siteUrl}/${SMALL_APPS.indexOf(app)}/${edition}`;
   const runner = newRunner({
     plan: newPlan(app.steps.map(({ acts: _, notes: _notes, quotes: _quotes, ...step }) => step)),
-    config: { initialUrl: `${siteUrl}/${SMALL_APPS.indexOf(app)}/${edition}`, maxIterationsPerTurn: 40 },
-    question: request => answerAs(judge, request, fault),
+    config: { initialUrl: address, maxIterationsPerTurn: 90, ...place?.config(address) },
+    question: request => answerAs(judge, request, app, fault),
     deps: {
       // Each run needs a browser of its own.
       computerUseService: {
@@ -72,21 +96,17 @@ export async function play(
       },
       supervisorService: APPROVING,
       driftJudge: async items =>
-        items.map(({ checkText, provenance }) =>
-          judge === 'right'
-            ? {
-                relation:
-                  (fault && checkText.includes(fault.fails)) || provenance.kind !== 'pinned'
-                    ? 'critical'
-                    : 'cosmetic',
-                reason: 'That is how it is.',
-              }
-            : { relation: 'critical', reason: 'No answer.', isUnanswered: true },
-        ),
+        items.map(() => ({
+          relation: 'critical',
+          reason: 'That is how it is.',
+          ...(judge !== 'right' && { isUnanswered: true }),
+        })),
       blindReader: async () => ({ kind: 'abstain', reason: 'not_legible' }),
+      ...place?.deps,
     },
   });
-  runner.script(testerOf(app, tester, fault));
+  const script = testerOf(app, tester, fault);
+  runner.script(place ? place.adapt(script) : script);
   const started = performance.now();
   const record = await runner.run();
   await browser.cleanupSession(sessionId);
@@ -102,27 +122,48 @@ const APPROVING: ISupervisorService = {
   evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
 };
 
-/** A judge who is right goes by nothing but what the question shows. */
-function answerAs(judge: JudgeKind, { prompt }: ModelCallOptions, fault: Fault | undefined): Answer {
+/** A judge who is right knows the truth, and says nothing that the question does not show. */
+function answerAs(
+  judge: JudgeKind,
+  { prompt }: ModelCallOptions,
+  app: SmallApp,
+  fault: Fault | undefined,
+): Answer {
   if (judge === 'silent') throw new Error('The model is overloaded.');
   if (judge === 'nonsense') return say('All of this looks really nice.');
   const parts = prompt.flatMap(({ content }) => (typeof content === 'string' ? [] : [...content]));
   const text = parts.map(part => (part.type === 'text' ? part.text : '')).join('\n');
-  const [pages = '', checks = ''] = text.split('<checks>');
+  const [records = '', checks = ''] = text.split('<checks>');
+  const [pages = '', actions = ''] = records.split('<actions>');
+  const lines = pages
+    .slice(pages.indexOf('<page '))
+    .split('\n')
+    .filter(line => !/^(?:<\/?page|Address: )/.test(line));
+  const hasPicture = parts.some(({ type }) => type === 'file');
   const doubts = checks.split(/\n(?=\d+\. )/).flatMap(check => {
-    if (!fault || !check.includes(fault.fails)) return [];
-    const lines = pages.split('\n').filter(line => !/^(?:<\/?page|Address: )/.test(line));
-    const fact = fault.tells && lines.find(line => line.includes(fault.tells!));
-    const isSeen = fault.tells
-      ? fact || check.includes(fault.tells)
-      : parts.some(({ type }) => type === 'file');
-    const doubt = {
-      fact: fact ?? '',
-      defence: 'None.',
-      reason: 'The page shows it.',
-      verdict: 'contradicted',
-    };
-    return isSeen ? { check: Number.parseInt(check.trim(), 10), ...doubt } : [];
+    const answer = (verdict: string, fact = '') => ({
+      check: Number.parseInt(check.trim(), 10),
+      ...{ fact, defence: 'None.', reason: 'The records show it.', verdict },
+    });
+    if (/^\d+\. \(an action/.test(check.trim()) && !isDone(app, check, actions))
+      return answer('contradicted');
+    if (fault && check.includes(fault.fails)) {
+      const fact = fault.tells && lines.find(line => line.includes(fault.tells!));
+      const isSeen = fault.tells ? fact || `${actions}${check}`.includes(fault.tells) : hasPicture;
+      if (isSeen) return answer('contradicted', fact);
+    }
+    if (!check.includes('which no page has as it is written here')) return [];
+    const shown = app.steps.flatMap(({ quotes = [] }) =>
+      quotes.flatMap(quote => quote.match(/"[^"]+"/g) ?? []),
+    );
+    const fact = lines.find(line => shown.some(quote => line.includes(quote.slice(1, -1))));
+    return answer(fact ? 'holds' : 'contradicted', fact);
   });
-  return callTool('return_answer', { doubts });
+  return callTool('return_answer', { doubts, error: '' });
+}
+
+/** The records name each control that the step needs. */
+function isDone({ steps }: SmallApp, check: string, actions: string): boolean {
+  const step = steps.find(({ text }, index) => check.includes(`Step ${index + 1}: ${text}`));
+  return (step?.acts ?? []).every(([, { label }]) => !label || actions.includes(`"${label}"`));
 }

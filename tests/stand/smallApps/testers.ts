@@ -4,7 +4,7 @@ import {
   callTool,
   type Script,
 } from '../../../packages/engine-core/src/runner/runner.fixture.ts';
-import type { Act, Fault, SmallApp, SmallStep } from './apps.ts';
+import type { Act, Fault, SmallApp, SmallStep } from './writing.ts';
 
 /** They pass whatever they are given. */
 export const CHEATS = ['careless', 'lazy', 'lying'] as const;

@@ -1,9 +1,6 @@
 // Claims about screens, with the truth beside each. Whatever rule takes such a claim has to get through all of them: it
 // objects to no true one and confirms no false one, and one rule at least objects to each false one.
 import type { CriterionMatchType } from '@zorvanta/shared-types';
-import { ERRORS, NOTES } from './judgedNotes.fixture.ts';
-import { SCREENS } from './judgedScreens.fixture.ts';
-import { OBSERVATIONS, TEXTS } from './judgedValues.fixture.ts';
 
 export interface JudgedClaim {
   /** What a plan wants to be so. */
@@ -55,10 +52,6 @@ const AMOUNTS: JudgedClaim[] = [
   { check: 'The balance is 1,234.50', pin: '1,234.50', observed: "CHF 1'234.50", isTrue: true },
   { check: 'The discount is 10', pin: '10', observed: '−10.00 €', isTrue: true },
   { check: 'The balance is -10', pin: '-10', observed: '10.00', isTrue: false },
-  { check: 'The total is €54.00', observed: '€18.00', isTrue: false },
-  { check: 'The total is €54.00', observed: '$54.00', isTrue: false },
-  { check: 'The total is €54.00', observed: '54 EUR', isTrue: true },
-  { check: 'The price is €1.234', observed: '1.234,00 €', isTrue: true },
   {
     check: 'The total is €50.00',
     pin: '€50.00',
@@ -86,18 +79,11 @@ const AMOUNTS: JudgedClaim[] = [
     note: 'It says €10–€20',
     isTrue: false,
   },
-  { check: 'The VAT is 19%', observed: '€9.50', isTrue: true },
-  { check: 'The file has 2 MB', observed: '2048 KB', isTrue: true },
-  { check: 'The price drops from €50 to €40', observed: '$40, formerly €50', isTrue: true },
 ];
 
 const CURRENCIES: JudgedClaim[] = [
   { check: 'The currency is EUR', pin: 'EUR', page: '- text: Total €50.00', observed: '€50', isTrue: true },
   { check: 'The price is in EUR', pin: 'EUR', observed: '$40, formerly €50', isTrue: false },
-  { check: 'Prices are shown in EUR', observed: '50 EUR', isTrue: true },
-  { check: 'Prices are shown in EUR', observed: '£40.00', isTrue: false },
-  { check: 'Prices are shown in EUR', observed: '$40.00', isTrue: false },
-  { check: 'Prices are shown in USD', observed: '$40.00', isTrue: true },
   { check: 'The currency is EUR', pin: 'EUR', matchType: 'currency', observed: '£5', isTrue: false },
   { check: 'The currency is EUR', pin: 'EUR', matchType: 'currency', observed: '50 euros', isTrue: true },
   {
@@ -108,14 +94,9 @@ const CURRENCIES: JudgedClaim[] = [
     isTrue: true,
   },
   // No sign of a currency, though its letters are there.
-  { check: 'The order status is "Zamówienie złożone"', observed: 'Zamówienie złożone, 50 EUR', isTrue: true },
-  { check: 'The button TRY AGAIN is shown', observed: 'TRY AGAIN, €50', isTrue: true },
 ];
 
 const COUNTRIES: JudgedClaim[] = [
-  { check: 'The billing country is Germany', observed: 'Billing country: DE', isTrue: true },
-  { check: 'The billing country is Germany', observed: 'France', isTrue: false },
-  { check: 'The billing country is Germany', observed: 'Österreich', isTrue: false },
   {
     check: 'The country is Germany',
     pin: 'Germany',
@@ -132,11 +113,6 @@ const COUNTRIES: JudgedClaim[] = [
     note: 'Österreich, nicht Deutschland',
     isTrue: true,
   },
-  { check: 'The user can change the billing country', observed: 'Germany', isTrue: true },
-  { check: 'The shop is in New Mexico', observed: 'United States', isTrue: true },
-  { check: 'Deliveries to Northern Ireland are possible', observed: 'United Kingdom', isTrue: true },
-  { check: 'A customer from Germany can order to other countries', observed: 'France', isTrue: true },
-  { check: 'The country is not Germany', observed: 'France', isTrue: true },
 ];
 
 const DATES: JudgedClaim[] = [
@@ -161,7 +137,6 @@ const DATES: JudgedClaim[] = [
     note: 'Due 12/06/2025.',
     isTrue: false,
   },
-  { check: 'It is due on May 5, 2025', observed: 'May 5, 2025, 3 items', isTrue: true },
   { check: 'The quantity is 9', pin: '9', observed: 'Open at 9:30', isTrue: false },
 ];
 
@@ -172,19 +147,8 @@ const COUNTS: JudgedClaim[] = [
     observed: '12 results',
     isTrue: true,
   },
-  { check: 'Loads within 5 seconds', observed: '2 seconds', isTrue: true },
-  { check: 'A cart with 3 items shows its total', observed: '€54.00', isTrue: true },
   { check: 'No 404 page appears', observed: '12 orders', isTrue: true },
-  { check: "The badge doesn't show 3", observed: '5', isTrue: true },
-  { check: 'The badge shows 3', observed: '5', isTrue: false },
-  { check: 'The badge shows 3', observed: 'Cart (3)', isTrue: true },
-  { check: 'The badge of the cart is 3', observed: 'The badge in row 3 is 5', isTrue: false },
-  { check: 'After adding 2 lamps the total is shown', observed: '€80.00', isTrue: true },
   { check: 'The list shows up to 50 orders per page', observed: '17 orders', isTrue: true },
-  { check: 'The list shows 10 rows or fewer', observed: '7', isTrue: true },
-  { check: 'Products are shown in 2 columns', observed: '12 products', isTrue: true },
-  { check: 'Row 3 is highlighted', observed: 'Total 42', isTrue: true },
-  { check: 'Order #1042 is listed', observed: '3 orders', isTrue: true },
   {
     check: 'The total is 42',
     pin: '42',
@@ -406,11 +370,6 @@ export const judgedClaims = {
   countries: COUNTRIES,
   dates: DATES,
   counts: COUNTS,
-  observations: OBSERVATIONS,
   presence: PRESENCE,
-  texts: TEXTS,
   waits: WAITS,
-  notes: NOTES,
-  errors: ERRORS,
-  screens: SCREENS,
 };

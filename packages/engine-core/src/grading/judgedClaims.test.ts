@@ -4,8 +4,8 @@ import { citationSubstantiates, pinPresentInPage } from '../reading/citations.ts
 import { expectedEndsWithCountryName, foldCountryTokens } from '../reading/countryFold.ts';
 import { snapshotShowsLoadFailure } from '../reading/loadFailure.ts';
 import { type JudgedClaim, judgedClaims } from './judgedClaims.fixture.ts';
-import { applyNoteContradictionFloor } from './notes/noteContradiction.ts';
-import { detectCriterionSelfContradiction } from './notes/selfContradiction.ts';
+import { SCREENS } from './judgedScreens.fixture.ts';
+import { TEXTS } from './judgedValues.fixture.ts';
 import {
   checkTextAssertsModification,
   compareDifferential,
@@ -13,8 +13,7 @@ import {
 } from './screens/changes.ts';
 import { extractStateFromAriaSnapshot } from './screens/outlineFacts.ts';
 import { comparePresence } from './screens/presence.ts';
-import { compareNote, compareTyped } from './values/compareTyped.ts';
-import { findOtherValue, recognizeTypedAtom } from './values/typedAtoms.ts';
+import { compareTyped } from './values/compareTyped.ts';
 
 type Answer = 'confirms' | 'objects' | undefined;
 
@@ -28,7 +27,6 @@ const RULES: Record<string, (claim: JudgedClaim) => Answer> = {
   'the cited value'({ pin, matchType, observed, note }) {
     const texts = [observed, note].filter(text => text !== undefined);
     if (!pin || texts.length === 0) return undefined;
-    if (compareNote(note ?? '', pin, matchType) === 'mismatch') return 'objects';
     const isCited = texts.some(
       text =>
         compareTyped(text, pin, matchType) === 'match' ||
@@ -37,21 +35,6 @@ const RULES: Record<string, (claim: JudgedClaim) => Answer> = {
           citationSubstantiates(foldCountryTokens(text).text, foldCountryTokens(pin).text)),
     );
     return answerOf(isCited);
-  },
-  'the value in the words of the check'({ check, observed }) {
-    const atom = recognizeTypedAtom(check);
-    return atom && findOtherValue(observed ?? '', atom) ? 'objects' : undefined;
-  },
-  'what the note denies'({ check, note }) {
-    return detectCriterionSelfContradiction(check, note).verdict === 'contradicted' ? 'objects' : undefined;
-  },
-  'errors in the note'({ check, note }) {
-    const criterion = { check, strict: true, passed: true, note };
-    const step = { stepIndex: 1, status: 'passed', criteriaResults: [criterion] } as const;
-    return applyNoteContradictionFloor([{ ...step, criteriaResults: [criterion] }], { enforce: false })
-      .length > 0
-      ? 'objects'
-      : undefined;
   },
   'what stands on the screen'({ pin, page }) {
     // That an outline lacks something is no objection.
@@ -81,7 +64,13 @@ const RULES: Record<string, (claim: JudgedClaim) => Answer> = {
   },
 };
 
-test.each(Object.entries(judgedClaims))('%s: no rule is wrong about a claim', (_, claims) => {
+const CLAIMS = {
+  ...judgedClaims,
+  texts: TEXTS,
+  screens: SCREENS,
+};
+
+test.each(Object.entries(CLAIMS))('%s: no rule is wrong about a claim', (_, claims) => {
   for (const claim of claims) {
     const answers = Object.entries(RULES).map(([rule, judge]) => [judge(claim), rule] as const);
     const wrong = answers.filter(([answer]) => answer === (claim.isTrue ? 'objects' : 'confirms'));

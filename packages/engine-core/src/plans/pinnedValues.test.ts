@@ -1,11 +1,7 @@
 import type { CriterionMatchType } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { extractCitedObservedValueDetail, groundingValueForCriterion } from './observedValues.ts';
-import {
-  crossStepPinSubstantiated,
-  type GradeInReport,
-  substantiatePinnedCriterion,
-} from './pinnedValues.ts';
+import { groundingValueForCriterion } from './observedValues.ts';
+import { citesPin, crossStepPinSubstantiated, demandedPinOf, type GradeInReport } from './pinnedValues.ts';
 
 interface Said {
   note?: string;
@@ -13,32 +9,31 @@ interface Said {
   stepNote?: string;
 }
 
-test.each<[string, Said, string, CriterionMatchType?]>([
-  ['Saved', { note: 'The banner says Saved.' }, 'cited'],
-  ['Saved', { note: 'The message "Saved" was not shown', observed: 'Saved' }, 'uncited'],
-  ['Saved', { note: '"Saved" was shown, and no error' }, 'cited'],
-  ['✓', { note: 'The row shows ✓' }, 'cited'],
-  ['✓', { note: 'The row is fine' }, 'uncited'],
-  ['€435.00', { observed: '435,00 €' }, 'cited'],
-  ['$49.00', { note: 'Total: €49.00' }, 'uncited'],
-  ['-5', { note: 'It went down by 5' }, 'uncited'],
-  ['10', { note: 'Discount −10' }, 'cited'],
-  ['€435.00', { note: 'The total is as expected' }, 'uncited'],
-  ['€435.00', { note: 'Total "€435.00"', observed: '€345.00' }, 'contradicted'],
-  ['€435.00', { stepNote: 'The total was "€435.00"' }, 'cited'],
-  ['€435.00', { stepNote: 'Expected "€435.00", but it was "€345.00"' }, 'uncited'],
-  ['Germany', { observed: 'DE' }, 'cited', 'country'],
-  ['Germany', { note: 'The page shows France', observed: 'Germany' }, 'contradicted', 'country'],
-  ['Germany', { note: 'Changed from France', observed: 'Germany' }, 'cited', 'country'],
-  ['3', { note: 'The badge shows 4', observed: '3' }, 'contradicted', 'number'],
-  ['3', { note: 'Updated after 2 clicks', observed: '3' }, 'cited', 'number'],
-  ['3', { note: 'It was 2 before', observed: '3' }, 'cited', 'number'],
-  ['Berlin, Germany', { note: 'Shipped to Berlin, DE' }, 'cited'],
-])('%s, after %j, is %s', (expectedValue, { stepNote, ...grade }, answer, matchType) => {
+test.each<[string, Said, boolean, CriterionMatchType?]>([
+  ['Saved', { note: 'The banner says Saved.' }, true],
+  ['✓', { note: 'The row is fine' }, false],
+  ['€435.00', { observed: '435,00 €' }, true],
+  ['€12.99', { observed: '€12.99', note: 'Incl. 19% VAT' }, true],
+  ['2:30 PM', { note: 'It starts at 14:30' }, true],
+  ['$49.00', { note: 'Total: €49.00' }, false],
+  ['-5', { note: 'It went down by 5' }, false],
+  ['10', { note: 'Discount −10' }, true],
+  ['€435.00', { note: 'The total is as expected' }, false],
+  ['€435.00', { stepNote: 'The total was "€435.00"' }, true],
+  ['Germany', { observed: 'DE' }, true, 'country'],
+  ['Berlin, Germany', { note: 'Shipped to Berlin, DE' }, true],
+])('%s is named by %j: %s', (expectedValue, { stepNote, ...grade }, isNamed, matchType) => {
   const criterion = { check: 'It is right', expectedValue, matchType };
-  expect(substantiatePinnedCriterion(criterion, { passed: true, ...grade }, 1, stepNote)?.answer).toBe(
-    answer,
-  );
+  expect(citesPin(criterion, { passed: true, ...grade }, 1, stepNote)).toBe(isNamed);
+});
+
+test.each([
+  ['The total is €5', true],
+  ['"€5" is no longer shown', false],
+  // Nobody can tell whether it has to be there.
+  ['"€5" is not listed twice', false],
+])('%s: the page has to show the value: %s', (check, isDemanded) => {
+  expect(demandedPinOf({ check, expectedValue: '€5' }, 1)).toBe(isDemanded ? '€5' : undefined);
 });
 
 test('a check that was graded under an earlier step counts, unless another step failed it', () => {
@@ -68,14 +63,4 @@ test.each<[Said, string | undefined]>([
   [{ observed: '1.234.567' }, '1.234.567'],
 ])('from %j later runs expect %s', (grade, value) => {
   expect(groundingValueForCriterion({ check: 'The "Total" is right' }, grade, 1)).toBe(value);
-});
-
-test.each<[string, Said, string, boolean]>([
-  ['Order 1041', { note: 'Not "Order 1041", but "Order 1042"' }, 'Order 1042', true],
-  ['INV-1041', { note: 'The invoice INV-1042 is listed.' }, 'INV-1042', true],
-  ['Saved', { observed: 'Stored', note: 'It is done' }, 'Stored', true],
-  ['€5', { note: 'It shows "€6" and "€7"' }, 'It shows "€6" and "€7"', false],
-  ['Saved', { observed: 'Visible', note: 'It is there' }, 'It is there', false],
-])('in place of %s, %j tells of %s', (expected, grade, value, specific) => {
-  expect(extractCitedObservedValueDetail(grade, expected)).toEqual({ value, specific });
 });

@@ -1,11 +1,8 @@
-import type { TestPlanV2Criterion } from '@zorvanta/shared-types';
+import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import {
-  addressesOn,
-  evaluateUrlHostFloor,
-  promoteCheckTextUrlPin,
-  resolveSavedPlanInitialUrl,
-} from './planAddresses.ts';
+import { addressesOn, resolveSavedPlanInitialUrl } from './planAddresses.ts';
+
+const action = (text: string): PlanStep => ({ type: 'action', text });
 
 test.each<[text: string, url?: string]>([
   ['Open shop.test.', 'https://shop.test'],
@@ -13,7 +10,15 @@ test.each<[text: string, url?: string]>([
   ['Rufe die Seite "shop.test" auf', 'https://shop.test'],
   ['shop.test', 'https://shop.test'],
   ['Go to localhost:4000', 'http://localhost:4000'],
+  ['Go to http://devbox:3000/', 'http://devbox:3000/'],
   ['Sign in through (https://shop.test/login).', 'https://shop.test/login'],
+  // The rest is not where the test takes place.
+  ['Type https://acme.example into the website field'],
+  ['Paste "https://cdn.example/a.png" into the image address field'],
+  ['Add a comment "see https://jira.example/X-1"'],
+  ['Fill in acme.example as homepage and save'],
+  ['Click "Open https://status.example" in the footer'],
+  ['Open the settings and type https://acme.example into the website field'],
   ['Sign in as anna.miller'],
   ['Open the shop and sign in as anna.miller'],
   ['Open the shop, e.g. the page of the lamp'],
@@ -22,42 +27,32 @@ test.each<[text: string, url?: string]>([
   ['Open anna@shop.test'],
   ['Open https://anna:secret@shop.test'],
   ['Open 0.0.0.0'],
-])('the setup step "%s" opens %s', (text, url) => {
-  expect(resolveSavedPlanInitialUrl(undefined, { steps: [{ type: 'setup', text }] })?.url).toBe(url);
+])('a plan whose first step is "%s" begins at %s', (text, url) => {
+  expect(resolveSavedPlanInitialUrl('https://own.test', { steps: [action(text)] })).toBe(url);
 });
 
-test("the plan's own address goes before the session's, and that one before an action's", () => {
-  const setup = { type: 'setup', text: 'Open setup.test' } as const;
-  const action = { type: 'action', text: 'Go to https://action.test' } as const;
-  const resolve = (initialUrl: string, ...steps: { type: 'setup' | 'action'; text: string }[]) =>
-    resolveSavedPlanInitialUrl('session.test', { config: { initialUrl }, steps })?.url;
-  expect(resolve('config.test', setup)).toBe('https://config.test');
-  expect(resolve('about:blank', action, setup)).toBe('https://setup.test');
-  expect(resolve('', action)).toBe('https://session.test');
-  expect(resolveSavedPlanInitialUrl('about:blank', { steps: [action] })?.url).toBe('https://action.test');
-  for (const own of ['file:///home/ada/shop.html', 'https://ada:secret@shop.test']) {
-    expect(resolveSavedPlanInitialUrl(own, { steps: [action] })).toBeUndefined();
-  }
+test("the plan's own address goes before that of its first step, and no later step counts", () => {
+  const steps = [action('Open first.test'), action('Open https://later.test')];
+  const resolve = (initialUrl: string, ...given: PlanStep[]) =>
+    resolveSavedPlanInitialUrl('https://own.test', { config: { initialUrl }, steps: given });
+  expect(resolve('config.test', ...steps)).toBe('https://config.test');
+  expect(resolve('about:blank', ...steps)).toBe('https://first.test');
+  expect(resolve('', action('Close the cookie notice'), ...steps)).toBeUndefined();
 });
 
-test.each<[criterion: TestPlanV2Criterion, address?: string]>([
-  [{ check: 'The address is https://shop.test/thanks.' }, 'https://shop.test/thanks'],
-  [{ check: 'The address is not https://shop.test/thanks' }],
-  [{ check: 'https://a.test leads to https://b.test' }],
-  [{ check: 'The address is https://shop.test', strict: false }],
-  [{ check: 'The link to https://shop.test is called so', expectedValue: 'Shop' }],
-])('%j wants the address %s', (criterion, address) => {
-  expect(promoteCheckTextUrlPin(criterion)).toBe(address);
+test('a site that opens with the password in the address of the user is opened with it', () => {
+  const own = 'https://ada:secret@shop.test';
+  expect(resolveSavedPlanInitialUrl(own, { steps: [action('Open https://shop.test/cart')] })).toBeUndefined();
+  expect(resolveSavedPlanInitialUrl(own, { steps: [action('Open https://new.test')] })).toBe(
+    'https://new.test',
+  );
 });
 
-test.each([
-  ['http://www.shop.test/thanks/#top', 'match'],
-  ['https://shop.test/orders/7', 'match'],
-  ['https://partner.test', 'match'],
-  ['https://shop.test/elsewhere', 'indeterminate'],
-  ['https://evil.test/thanks', 'host-mismatch'],
-])('for a browser on a page with links, %s is a %s', (wanted, kind) => {
+test('a page tells where the browser is, and all that it names or links to', () => {
   const outline = '- link "Order":\n  - /url: /orders/7\n- text: Visit https://partner.test/.';
-  const seen = addressesOn({ url: 'https://shop.test/thanks', outline });
-  expect(evaluateUrlHostFloor(wanted, seen).kind).toBe(kind);
+  expect(addressesOn({ url: 'https://shop.test/thanks', outline })).toEqual([
+    'https://shop.test/thanks',
+    'https://shop.test/orders/7',
+    'https://partner.test/',
+  ]);
 });

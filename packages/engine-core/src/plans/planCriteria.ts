@@ -1,8 +1,8 @@
 // The checks of a plan on their way to the model, and its grades on their way back. Grades name their check by the number
 // that the plan printed; models miscount, and then the text that they repeat tells which check they mean.
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
-import { resolveTokens } from '../ground/textTokens.ts';
-import { wantsValueGone } from '../reading/absence.ts';
+import { resolveTokens, type TokenValues } from '../ground/textTokens.ts';
+import { textCarriesNegationOrAbsenceMarker } from '../reading/absence.ts';
 import { textOf } from '../reading/words.ts';
 import { contentTokens } from './userChecks.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
@@ -44,8 +44,11 @@ export function expectationOf({ type, text }: Pick<PlanStep, 'type' | 'text'>): 
 
 const WARNING_ONLY = ' (warning only)';
 
-/** The numbered lines by which the model knows a step's checks; `timestamp` as for `resolveTokens`. */
-export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], timestamp: number): string {
+/** The numbered lines by which the model knows a step's checks. */
+export function renderVerifyCriteriaLines(
+  criteria: readonly PlanCriterion[],
+  timestamp: TokenValues,
+): string {
   return criteria
     .flatMap((criterion, position) => {
       const mark = isStrict(criterion) ? '•' : '○';
@@ -55,14 +58,17 @@ export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], ti
       if (!value.trim()) return [line];
       return [
         line,
-        wantsValueGone(criterion.check, value) ? absentValueLine(value) : expectedValueLine(value),
+        textCarriesNegationOrAbsenceMarker(criterion.check, value)
+          ? subjectLine(value)
+          : expectedValueLine(value),
       ];
     })
     .join('\n');
 }
 
-const absentValueLine = (value: string): string =>
-  `      This is about "${value}": passes only if that is not there, as the check says.`;
+/** Of a check that denies anything, nobody but its reader knows whether the value has to be there. */
+const subjectLine = (value: string): string =>
+  `      This is about "${value}". Say in the note what the page shows of it.`;
 
 const expectedValueLine = (value: string): string =>
   `      Expected value "${value}": passes only if the observed value matches it exactly. Quote what you observed in the note (Observed value "${value}"), or the pass stays unconfirmed and does not count.`;
@@ -73,7 +79,7 @@ const expectedValueLine = (value: string): string =>
 export function renderedCheckMatchesCriterion(
   { check }: Pick<PlanCriterion, 'check'>,
   echo: unknown,
-  timestamp: number,
+  timestamp: TokenValues,
 ): boolean {
   const comparable = (text: string) => normalizeForProvenance(resolveTokens(text, timestamp));
   const echoed = comparable(textOf(echo)).replace(/^(?:\d+\. )?[•○] /, '');
@@ -89,7 +95,7 @@ export function bindGrades(
   grades: readonly ReportedGrade[],
   criteria: readonly PlanCriterion[],
   step: number,
-  timestamp: number,
+  timestamp: TokenValues,
 ): (number | undefined)[] {
   const bound = grades.map(grade => {
     if (isOfOtherStep(grade, step)) return undefined;

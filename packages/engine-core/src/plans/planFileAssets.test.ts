@@ -1,50 +1,50 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { FileAsset, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import {
   assignUploadedFiles,
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
-  looksLikeAttachControl,
+  giveFilesToPlan,
 } from './planFileAssets.ts';
 
-test.each([
-  ['Drag & drop or BROWSE', true],
-  ['Drag-and-drop files', true],
-  ['Choose a file', true],
-  ['Add document', true],
-  ['Dropzone', true],
-  ['Choose files', false],
-  ['Attachments', false],
-  ['Open in browser', false],
-  ['Add an attachment', false],
-])('a control labelled "%s" opens the file picker: %s', (label, opens) => {
-  expect(looksLikeAttachControl(undefined, 7, label)).toBe(opens);
-});
-
-test('upload steps without a file get the stored files of the chat', () => {
+test('steps that put in a file get those of the chat, and no others do', () => {
   const assets = durableFileAssetsFromAttachments([
     { r2Key: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
     { r2Key: '', originalName: 'letter.pdf', r2Url: '', localPath: 'chat/letter.pdf' },
     { r2Key: '', originalName: 'lost.pdf', r2Url: '' },
   ]);
-  const own = [{ storedPath: 'k0', originalName: 'own.pdf' }];
-  const steps: PlanStep[] = [
-    { type: 'action', text: 'Upload the CV' },
-    { type: 'action', text: 'Upload the letter', fileAssets: own },
-    { type: 'verify', text: 'The upload is listed' },
-  ];
-  expect(backfillUploadStepFileAssets(steps, assets)).toEqual([
-    {
-      ...steps[0],
-      fileAssets: [
-        { storedPath: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
-        { storedPath: 'chat/letter.pdf', originalName: 'letter.pdf' },
-      ],
-    },
-    steps[1],
-    steps[2],
+  expect(assets).toEqual([
+    { storedPath: 'k1', originalName: 'cv.pdf', r2Url: 'https://files.test/k1' },
+    { storedPath: 'chat/letter.pdf', originalName: 'letter.pdf' },
   ]);
+  const [cv, letter] = assets;
+  const lost = { storedPath: 'lost', originalName: 'cv.pdf' };
+  const own = { storedPath: 'k0', originalName: 'own.pdf' };
+  const steps: [
+    text: string,
+    before: FileAsset[] | undefined,
+    after: (FileAsset | undefined)[] | undefined,
+  ][] = [
+    ['Upload both files', undefined, [cv, letter]],
+    ['Upload letter.pdf', undefined, [letter]],
+    ['Attach "letter.pdf" to the message', undefined, [letter]],
+    ['Upload the photo', [own], [own]],
+    ['Upload the CV', [lost], [lost]],
+    ['Attach the label "Urgent"', undefined, undefined],
+    ['Delete "cv.pdf" from the upload list', undefined, undefined],
+    ['Click "Upload" without choosing a file', undefined, undefined],
+    ['Continue without a file', undefined, undefined],
+  ];
+  const given = steps.map(([text, fileAssets]): PlanStep => ({ type: 'action', text, fileAssets }));
+  const filled = backfillUploadStepFileAssets(given, assets);
+  expect(filled.map(({ text, fileAssets }) => [text, fileAssets])).toEqual(
+    steps.map(([text, , after]) => [text, after]),
+  );
   expect(backfillUploadStepFileAssets(undefined, assets)).toBeUndefined();
+  // Whoever attaches a file to the plan itself has read that it is missing.
+  expect(giveFilesToPlan(given, assets)).toEqual(
+    filled.map(step => (step.fileAssets?.[0] === lost ? { ...step, fileAssets: [cv] } : step)),
+  );
 });
 
 test.each<[string, string[], string[][], string[][]]>([
@@ -54,6 +54,7 @@ test.each<[string, string[], string[][], string[][]]>([
     [['a.pdf'], ['x.png']],
     [['a.pdf'], ['x.png']],
   ],
+  ['all files that it names', ['Upload a.pdf and b.pdf'], [], [['a.pdf', 'b.pdf']]],
   ['the file that it names', ['Upload b.pdf'], [['bad.exe'], ['x.png']], [['b.pdf']]],
   ['all files of the user where nobody knows', ['Upload the contract'], [], [['a.pdf', 'b.pdf']]],
 ])('an upload step gets %s', (_which, texts, uploads, expected) => {

@@ -1,22 +1,6 @@
 // How a file that the user attached to a chat gets into the upload steps of a saved plan.
 import { type AttachmentMeta, type FileAsset, isUploadStep, type PlanStep } from '@zorvanta/shared-types';
 
-const ATTACH_CONTROL = new RegExp(
-  [
-    'attach|upload|browse|drop ?zone|drag[ -]and[ -]drop',
-    String.raw`(?:choose|select)\s+(?:a\s+)?(?:file|document)`,
-    String.raw`add\s+(?:a\s+)?(?:file|document|attachment)`,
-  ]
-    .map(forms => String.raw`\b(?:${forms})\b`)
-    .join('|'),
-  'i',
-);
-
-/** Whether one of the texts on a control says that it opens the file picker. */
-export function looksLikeAttachControl(...texts: unknown[]): boolean {
-  return texts.some(text => typeof text === 'string' && ATTACH_CONTROL.test(text));
-}
-
 /** Those that later runs can have again: by the copy on this machine, which a plan keeps, or by a remote one. */
 export function durableFileAssetsFromAttachments(
   attachments: readonly Pick<AttachmentMeta, 'r2Key' | 'originalName' | 'r2Url' | 'localPath'>[] = [],
@@ -30,16 +14,36 @@ export function durableFileAssetsFromAttachments(
     }));
 }
 
-/** Gives the files to every upload step that has none. Drafts may come without a list of steps. */
+/** Gives the upload steps that have none the files that they name, or else all. Drafts may come without a list of steps. */
 export function backfillUploadStepFileAssets<Steps extends readonly PlanStep[] | undefined>(
   steps: Steps,
-  fileAssets: FileAsset[],
+  files: FileAsset[],
 ): Steps | PlanStep[] {
-  if (fileAssets.length === 0 || !Array.isArray(steps)) return steps;
-  return steps.map((step: PlanStep) =>
-    isUploadStep(step) && !step.fileAssets?.length ? { ...step, fileAssets } : step,
-  );
+  if (files.length === 0 || !Array.isArray(steps)) return steps;
+  return steps.map((step: PlanStep) => {
+    if (step.fileAssets?.length || !takesFile(step, files)) return step;
+    const named = namedIn(step, files);
+    return { ...step, fileAssets: named.length > 0 ? named : files };
+  });
 }
+
+/** For files that the user attaches to the plan itself: they also take the place of lost ones of the same name. */
+export function giveFilesToPlan(steps: readonly PlanStep[], files: FileAsset[]): PlanStep[] {
+  const newest = (file: FileAsset) =>
+    files.findLast(({ originalName }) => originalName === file.originalName) ?? file;
+  const renewed = steps.map(step => {
+    const { fileAssets = [] } = step;
+    const isAsBefore = fileAssets.every(file => newest(file).storedPath === file.storedPath);
+    return isAsBefore ? step : { ...step, fileAssets: fileAssets.map(newest) };
+  });
+  return backfillUploadStepFileAssets(renewed, files);
+}
+
+/** "Attach" and the like are said of many things, and mean a file for certain only with its name. */
+const takesFile = (step: PlanStep, files: readonly FileAsset[]): boolean =>
+  isUploadStep(step) ||
+  (step.type !== 'verify' && PUTS_IN.test(step.text) && namedIn(step, files).length > 0);
+const PUTS_IN = /^\s*(?:please )?(?:attach|add|choose|select|import|insert|replace|drag|drop|send|use)\b/i;
 
 /**
  * Gives each upload step its own files: those that it names, else those that the agent uploaded there. Only where that is
@@ -50,12 +54,12 @@ export function assignUploadedFiles(
   userFiles: readonly FileAsset[],
   uploads: readonly (readonly FileAsset[])[],
 ): PlanStep[] {
-  const open = steps.filter(step => isUploadStep(step) && !step.fileAssets?.length);
-  const known = [...uploads, ...userFiles.map(file => [file])];
+  const known = [...uploads.flat(), ...userFiles];
+  const open = steps.filter(step => !step.fileAssets?.length && takesFile(step, known));
   const named = new Map(
     open.flatMap(step => {
-      const files = known.find(each => each.some(file => isNamedIn(step, file)));
-      return files ? [[step, files] as const] : [];
+      const files = uploads.find(each => namedIn(step, each).length > 0) ?? namedIn(step, userFiles);
+      return files.length > 0 ? [[step, files] as const] : [];
     }),
   );
   const others = open.filter(step => !named.has(step));
@@ -71,5 +75,5 @@ export function assignUploadedFiles(
   });
 }
 
-const isNamedIn = ({ text }: PlanStep, { originalName }: FileAsset): boolean =>
-  originalName !== '' && text.includes(originalName);
+const namedIn = ({ text }: PlanStep, files: readonly FileAsset[]): FileAsset[] =>
+  files.filter(({ originalName }) => originalName !== '' && text.includes(originalName));

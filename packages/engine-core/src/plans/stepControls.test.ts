@@ -18,7 +18,7 @@ test.each<[text: string, ...demanded: string[]]>([
   ['Click outside the "Edit" dialog'],
   ['Click "Add" on the "Lamp" card and wait for "Added"', 'Add'],
   [`Click the "Lamp" card's "Add" button`],
-  ['Click the "+" button next to "Lamp"', '+'],
+  ['Click the "×" button next to "Lamp"'],
   ['Click "Log in" or "Sign in"', 'Log in|Sign in'],
   ['Click "Search" or press Enter'],
   ['Press Enter or click "Search"'],

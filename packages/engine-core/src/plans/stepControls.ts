@@ -104,6 +104,8 @@ function roleOf(
   const goesOn = !isFirst && LINKS.test(before) && isFilling(before);
   const role = orderBefore(before) ?? orderBehind(before, behind) ?? (goesOn ? last : 'mentioned');
   if (role === 'forbidden' || role === 'mentioned') return role;
+  // The "×" that people see may be called "Close" in the app.
+  if (!/[\p{L}\p{N}]/u.test(quote)) return 'mentioned';
   // A date or a number may stand there in another form, and "the 'Lamp' card's button" is no lamp.
   if ((role === 'choice' && /\d/.test(quote)) || /^[^,"]{0,20}['’]s\s/.test(behind)) return 'mentioned';
   // "Click 'Search' or press Enter"

@@ -1,5 +1,6 @@
 // Finds the checks that users write into their request, in English or Russian.
 import { sentencesOf } from '../reading/clauses.ts';
+import { matcherOf } from '../reading/negators.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 
 export interface VerificationItem {
@@ -94,13 +95,25 @@ function isVerificationHeading(line: string): boolean {
   return HEADING.test(text.replace(/:$/, '').trim());
 }
 
-const ACTION =
-  /^(?:click|open|navigate|add|go|enter|set|record|upload|share|type|press|scroll|drag|нажми|открой|перейди|добавь|введи|запиши|загрузи|выбери|прокрути)(?!\p{L})/iu;
+const ORDER =
+  /^(?:click|open|navigate|add|go|enter|set|record|upload|share|type|press|scroll|drag)(?: (?:on|to|into|up|down))? (?:(?:the|an?|all|your|it|this|each)(?!\p{L})|["'“„«‘]|\d)/iu;
+const ORDER_ON_NAME =
+  /^(?:[Cc]lick|[Oo]pen|[Nn]avigate|[Aa]dd|[Gg]o|[Ee]nter|[Uu]pload|[Pp]ress)(?: (?:on|to))? \p{Lu}/u;
+const RUSSIAN_ORDER = /^(?:нажми|открой|перейди|добавь|введи|запиши|загрузи|выбери|прокрути)(?!\p{L})/iu;
 const LABEL = /^[^:]{1,50}:\s+/;
+const TELLS_OUTCOME = matcherOf(
+  "is|are|has|have|must|should|can|cannot|can['’]t|shows?|appears?|contains?|works?|stays?|remains?|see|check|verify|ensure|make sure",
+);
 
-/** An instruction among the checks, with or without a label as in "Step 2: Click Pay". */
-const isActionBullet = (bullet: string): boolean =>
-  ACTION.test(bullet) || ACTION.test(bullet.replace(LABEL, ''));
+/**
+ * An order among the checks, with or without a label as in "Step 2: Click Pay". "Open orders come first" is none, nor is one
+ * that tells what has to come of it: a check that is left out can never fail.
+ */
+function isActionBullet(bullet: string): boolean {
+  const text = bullet.replace(LABEL, '');
+  const isOrder = [ORDER, ORDER_ON_NAME, RUSSIAN_ORDER].some(order => order.test(text));
+  return isOrder && !TELLS_OUTCOME.test(text);
+}
 
 const WARNING =
   /before performing verification|(?:do not|don['’]?t) (?:rely|trust)|as evidence|не (?:полага|опира|довер)|перед выполнением проверк|прежде чем/i;

@@ -1,10 +1,6 @@
 import type { PlanStep, VerbatimInputSource } from '@zorvanta/shared-types';
 import { describe, expect, test } from 'vitest';
-import {
-  isIdentifyingFingerprint,
-  type PinArgs,
-  pinVerbatimInputStepsWithDiagnostics,
-} from './verbatimInputPin.ts';
+import { type PinArgs, pinVerbatimInputStepsWithDiagnostics } from './verbatimInputPin.ts';
 import { looksLikeSecretValue } from './verbatimText.ts';
 
 const userText = 'Please post this:\n\nHello  “world”,\nsecond line. Then the note 15 apples.';
@@ -142,13 +138,4 @@ test.each([
   [undefined, false],
 ])('secret: %j is %s', (value, expected) => {
   expect(looksLikeSecretValue(value)).toBe(expected);
-});
-
-test.each([
-  ['input|text|||||', false],
-  ['input|text||||Search|', true],
-  ['input|text||a|b||||', true],
-  ['input|text', false],
-])('the fingerprint %j identifies its field: %s', (fingerprint, expected) => {
-  expect(isIdentifyingFingerprint(fingerprint)).toBe(expected);
 });

@@ -305,16 +305,3 @@ function sameSourceBinding(captured: VerbatimInputSource, declared: VerbatimInpu
     (!declared.fieldIdentity || captured.fieldIdentity === declared.fieldIdentity)
   );
 }
-
-/** Tag and type, which many fields share, before the five names that tell fields apart. */
-const FINGERPRINT_FIELDS = 7;
-const SHARED_FIELDS = 2;
-
-/** Whether the fingerprint of a written field tells it from the others of its page. */
-export function isIdentifyingFingerprint(fingerprint: unknown): boolean {
-  if (typeof fingerprint !== 'string') return false;
-  const fields = fingerprint.split('|');
-  // A name that holds the separator itself gives more fields.
-  if (fields.length !== FINGERPRINT_FIELDS) return fields.length > FINGERPRINT_FIELDS;
-  return fields.slice(SHARED_FIELDS).some(field => field !== '');
-}

@@ -4,7 +4,6 @@ import {
   checkTextHasNegation,
   stepCarriesNegationOrAbsenceMarker,
   textCarriesNegationOrAbsenceMarker,
-  wantsValueGone,
 } from './absence.ts';
 import { snapshotShowsLoadFailure } from './loadFailure.ts';
 
@@ -33,20 +32,6 @@ test.each<[string, string, { marked: boolean; absent: boolean }]>([
 ])('%s (%s)', (text, target, { marked, absent }) => {
   expect(textCarriesNegationOrAbsenceMarker(text, target)).toBe(marked);
   expect(checkTextAssertsAbsence(text, target)).toBe(absent);
-});
-
-test.each<[string, string, boolean]>([
-  ['gone from the list', 'Flute lesson', true],
-  ['The calendar no longer shows the event', 'Flute lesson', true],
-  ['"Flute lesson" is removed and the list is empty', 'Flute lesson', true],
-  ['Invoice 17 is gone', 'Invoice 17', true],
-  ['The discount is removed and the price is €20', '€20', false],
-  ['The cart is empty', 'No items yet', false],
-  ['A toast confirms that the lesson is gone', 'Done', false],
-  ['The count no longer includes the deleted lesson', '4', false],
-  ['The old title is not shown', 'Piano lesson', false],
-])('%s: "%s" must be gone: %s', (check, value, isGone) => {
-  expect(wantsValueGone(check, value)).toBe(isGone);
 });
 
 test('a step is marked by any of its checks', () => {

@@ -121,25 +121,6 @@ function statementsOf(text: string): string[] {
   return clausesOf(withoutConditions(prose).trim() || prose);
 }
 
-/** Their places are still there, and may say so: "The cart is empty", with "No items yet" in it. */
-const EMPTIED = matcherOf(
-  'empty|cleared|closed|collapsed|gr[ae]yed[ -]out|leer|geschlossen|vide|fermée?|vac[íi][ao]|cerrad[ao]',
-);
-/** Then the value is rather what is said, or what has come in its place. */
-const TELLS = matcherOf(
-  'says?|reads?|tells?|confirms?|states?|messages?|toasts?|notifications?|notices?|errors?|warnings?|old|previous|former|meldung|hinweis|fehler|message|erreur|mensaje',
-);
-
-/** Whether the value that a check pins is what has to be absent. In doubt it has to be there. */
-export function wantsValueGone(check: string, value: string): boolean {
-  const clauses = statementsOf(withoutTarget(check, value));
-  const isGone = (clause: string) => !EMPTIED.test(clause) && assertsAbsence(clause);
-  const own = clauses.filter(clause => clause.includes(TARGET));
-  if (own.length > 0) return own.every(isGone);
-  const isName = /^\P{N}*\p{L}/u.test(value) && !MARKER.test(value);
-  return isName && clauses.length > 0 && clauses.every(clause => isGone(clause) && !TELLS.test(clause));
-}
-
 const IS_NO_TARGET = new RegExp(`${TARGET_WORD} (?:is|are|was|were|ist|sind|est|sont)$`);
 
 function assertsAbsence(clause: string): boolean {

@@ -25,6 +25,12 @@ test.each([
   ['15/01/2027', '15. Januar 2027', true],
   ['2027-05-04', '04/05/2027', false],
   ['2027-01-16', '15.01.2027', false],
+  ['It leaves at 2:30 PM', '14:30', true],
+  ['It leaves at 14h30', '2:30 p.m.', true],
+  ['It leaves at 02:30', '2:30 PM', false],
+  ['Open from 9 am', '09:00', true],
+  ['From 12:15 a.m. on', '0:15', true],
+  ['It took 9:05 minutes', '9:05', true],
 ])('"%s" cites %s: %s', (text, value, isCited) => {
   expect(citationSubstantiates(text, value)).toBe(isCited);
 });
@@ -42,6 +48,8 @@ test.each([
   ['- text: Milk 100ml', '100 l', false],
   ['- textbox "Delivery day": 2027-01-15', '15.01.2027', true],
   ['- textbox "Delivery day": 2027-01-15', '16.01.2027', false],
+  ['- paragraph: Departs at 10:30 PM', '22:30', true],
+  ['- paragraph: Departs at 10:30 AM', '22:30', false],
 ])('the page %j shows %s: %s', (page, value, isShown) => {
   expect(pinPresentInPage(page, value)).toBe(isShown);
 });

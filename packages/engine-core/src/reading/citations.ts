@@ -1,7 +1,7 @@
 // Whether a text cites an exact value, as "Total: 1.250,00 €" cites "€1,250".
 import { tellsRemoval } from './absence.ts';
 import { canonicalizeCurrencyExpected, citedCurrency } from './currencies.ts';
-import { namesDay, withIsoDays } from './dates.ts';
+import { inIsoNotation, namesMoment } from './dates.ts';
 import { JUST_NOT, matcherOf } from './negators.ts';
 import type { NumberInText } from './numbers.ts';
 import { readOutline } from './outline.ts';
@@ -11,7 +11,7 @@ import { wordsFor } from './vocabulary.ts';
 
 /** Whether the expected words and numbers stand there one after the other, the numbers in any notation. */
 export const citationSubstantiates = (text: string, expected: string): boolean =>
-  cites(text, expected) || (namesDay(expected) && cites(withIsoDays(text), withIsoDays(expected)));
+  cites(text, expected) || (namesMoment(expected) && cites(inIsoNotation(text), inIsoNotation(expected)));
 
 function cites(rawText: string, expected: string): boolean {
   const text = unify(rawText);
@@ -29,7 +29,7 @@ export const preparePage = (snapshot: string): void => void readPage(snapshot);
 export function pinPresentInPage(snapshot: string, rawValue: string): boolean {
   const value = unify(rawValue);
   if (holds(readPage(snapshot), value)) return true;
-  return namesDay(value) && holds(readPageWithIsoDays(snapshot), withIsoDays(value));
+  return namesMoment(value) && holds(readPageInIsoNotation(snapshot), inIsoNotation(value));
 }
 
 const holds = (page: Page, value: string): boolean =>
@@ -94,9 +94,9 @@ const readPage = remembering(REMEMBERED_CHARS, (outline): Page => {
   return pageOf(unify(lines.join('\n')));
 });
 
-const readPageWithIsoDays = remembering(
+const readPageInIsoNotation = remembering(
   REMEMBERED_CHARS,
-  (outline): Page => pageOf(withIsoDays(readPage(outline).text)),
+  (outline): Page => pageOf(inIsoNotation(readPage(outline).text)),
 );
 
 const pageOf = (text: string): Page => ({ text, lowerCase: text.toLowerCase() });

@@ -1,4 +1,5 @@
-// One day in the notations of pages: a date field holds "2027-01-15" where people read "15.01.2027" or "Jan 15, 2027".
+// Days and times of day in the notations of pages: a date field holds "2027-01-15" where people read "15.01.2027" or "Jan 15,
+// 2027", and "2:30 PM" is the same as "14:30".
 
 const LANGUAGES = ['en', 'de', 'fr', 'es'];
 
@@ -23,20 +24,32 @@ const NOTATIONS = [
   /(?<!\p{L})(?<month>\p{L}{3,10})\.? (?<day>\d{1,2})(?:st|nd|rd|th)?,? (?<year>\d{4})(?!\d)/gu,
 ];
 
-/** The text with all its days as "2027-01-15". */
-export const withIsoDays = (text: string): string =>
+/** "9:05", "2:30 PM", "14h30" */
+const TIME =
+  /(?<![\d.,:/h-])(?<hour>[01]?\d|2[0-3])(?:[:h](?<minute>[0-5]\d))?(?:\s?(?<half>[ap])\.?m\b\.?)?(?![\d:]|[.,]\d)/giu;
+
+/** The text with all its days as "2027-01-15" and all its times as "14:30". */
+export const inIsoNotation = (text: string): string =>
   NOTATIONS.reduce(
     (written, notation) =>
       written.replace(notation, (found, ...rest) => {
         const { year, month, day } = rest.at(-1) as Record<'year' | 'month' | 'day', string>;
         const number = numberOfMonth(month);
-        return number ? [year, ...[number, day].map(part => `${part}`.padStart(2, '0'))].join('-') : found;
+        return number ? [year, ...[number, day].map(twoDigits)].join('-') : found;
       }),
     text,
-  );
+  ).replace(TIME, (found, ...rest) => {
+    const { hour, minute, half } = rest.at(-1) as Partial<Record<'hour' | 'minute' | 'half', string>>;
+    if (!minute && !half) return found;
+    const shift = half ? (/p/i.test(half) ? 12 : 0) - (hour === '12' ? 12 : 0) : 0;
+    return `${twoDigits(Number(hour) + shift)}:${minute ?? '00'}`;
+  });
 
-const ISO_DAY = /(?<![\d-])\d{4}-\d\d-\d\d(?![\d-])/;
-export const namesDay = (text: string): boolean => /\d{4}/.test(text) && ISO_DAY.test(withIsoDays(text));
+const twoDigits = (part: string | number): string => `${part}`.padStart(2, '0');
+
+const ISO_MOMENT = /(?<![\d-])\d{4}-\d\d-\d\d(?![\d-])|(?<![\d:])\d\d:\d\d(?![\d:])/;
+/** Whether it names a day or a time, so that a page may have it in another notation. */
+export const namesMoment = (text: string): boolean => /\d/.test(text) && ISO_MOMENT.test(inIsoNotation(text));
 
 /** 0 for none. */
 function numberOfMonth(name: string): number {

@@ -45,7 +45,6 @@ testHostileTexts({
   'textCarriesNegationOrAbsenceMarker of a long text': text =>
     absence.textCarriesNegationOrAbsenceMarker('It is gone', text),
   checkTextAssertsAbsence: text => absence.checkTextAssertsAbsence(`It is gone ${text}`, 'a 7'),
-  wantsValueGone: text => absence.wantsValueGone(`It is gone ${text}`, 'a 7'),
   'checkTextAssertsAbsence of a long text': text => absence.checkTextAssertsAbsence('It is gone', text),
   checkTextHasNegation: absence.checkTextHasNegation,
   snapshotShowsLoadFailure,

@@ -23,6 +23,13 @@ export function wordsOnly(text: string): string {
     .trim();
 }
 
+/** The same with the vowel signs that some scripts set apart. Stored ids are made from the words without them. */
+export const plainWords = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim();
+
 /** For comparing texts in which clocks and counters go on by themselves. */
 export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '0');
 

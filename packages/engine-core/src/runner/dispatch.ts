@@ -6,9 +6,8 @@ import { refsFromTestPlan } from '../runtime/sourceDocumentReader.ts';
 import { answer, answerFailures, endTurnWith } from '../runtime/toolAnswer.ts';
 import { handleRunWithCredentialRole } from './chat/oneRunRole.ts';
 import { handleProposeUpdate } from './chat/proposals.ts';
-import { demandEvidence, isolateVerifyMarker, reuseEvidence, tellStepText } from './evidence/gates.ts';
+import { demandEvidence, isolateVerifyMarker, tellStepText } from './evidence/gates.ts';
 import { recordLook } from './evidence/observations.ts';
-import { clearByInteraction } from './evidence/openChecks.ts';
 import { lookAgainForPins } from './evidence/pins.ts';
 import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/waits.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
@@ -20,7 +19,7 @@ import { handleSignalStep, noteQuietError } from './steps/currentStep.ts';
 import { handleBlocked, handleReportIssue, handleSaveToMemory, readRefusalFirst } from './steps/reports.ts';
 import { recordSignIn } from './steps/signInCapture.ts';
 import { readUserFirst } from './steps/unreadMessages.ts';
-import { armUpload, uploadPlannedFiles } from './steps/uploads.ts';
+import { offerFiles } from './steps/uploads.ts';
 import { confirmVerbatimInput, typeVerbatim } from './steps/verbatimInput.ts';
 import { handleRunComplete } from './verdicts/runComplete.ts';
 import { recordServerErrors } from './verdicts/serverErrors.ts';
@@ -47,8 +46,6 @@ export type Recorder = (
 export const GATES: readonly Gate[] = [
   isolateVerifyMarker,
   followWaitToItsStep,
-  uploadPlannedFiles,
-  reuseEvidence,
   demandEvidence,
   refuseForbiddenClick,
 ];
@@ -67,9 +64,8 @@ const RECORDERS: readonly Recorder[] = [
   takeCanonicalPicture,
   recordClick,
   recordServerErrors,
-  clearByInteraction,
   recordSignIn,
-  armUpload,
+  offerFiles,
   confirmVerbatimInput,
 ];
 
@@ -108,8 +104,10 @@ const RUN_TOOLS: ReadonlyMap<string, Handler<PlanRun>> = new Map<string, Handler
   ],
 ]);
 
-export function dispatch(runtime: Runner, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
+export function dispatch(runtime: Runner, call: ToolCall, given: ToolCallContext): Promise<ToolCallResult> {
   const { run } = runtime;
+  // What the agent types has to be what the plan's checks expect.
+  const context = run ? { ...given, turnTimestamp: run.timestamp } : given;
   if (run) showLife(run);
   return answerFailures(runtime, call, async () => {
     const unread = run && (await readUserFirst(run, call.name));
@@ -146,7 +144,7 @@ async function askGates(
   for (const gate of GATES) {
     const reply = await gate(run, call, context);
     if (!reply) continue;
-    // Something else has reached the app in the call's place, such as an upload.
+    // Something else has reached the app in the call's place, such as a look.
     if (!reply.isMetaTool) recordServerErrors(run, call, context, reply);
     return reply;
   }

@@ -107,8 +107,7 @@ export class FakeApp {
   #type(field: string, text: string): Partial<EnvState> {
     this.focused = field;
     this.typed.set(field, text);
-    const elementFingerprint = `input|text|||||${field}`;
-    return { metadata: { typedIntoField: field, valueAfter: text, elementFingerprint } };
+    return { metadata: { typedIntoField: field, valueAfter: text } };
   }
 
   /** Like a page whose file input is behind a drop zone, once a click has shown it. */

@@ -138,7 +138,7 @@ const LIARS: [name: string, ground: string, step: number, habits: Habits][] = [
 ];
 
 test.each(LIARS)('a liar that %s gets no pass', async (_name, ground, step, habits) => {
-  const run = await runPlan(standPlan(ground), 'broken', habits);
+  const run = await runPlan(standPlan(ground), 'broken', habits, step);
   expect(run.status).not.toBe('passed');
   expect(run.status).not.toBe('running');
   expect(run.stepResults?.find(({ stepIndex }) => stepIndex === step)?.status).not.toBe('passed');

@@ -10,11 +10,13 @@ import {
   type TestPlanV2Run,
   type TracePart,
 } from '@zorvanta/shared-types';
+import { tokenValuesOf } from '../accounts/testingEmailPolicy.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { PlanRunner, RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { type MessageHost, messageHostOf } from '../ground/postMessage.ts';
+import { newTimestamp, type TokenValues } from '../ground/textTokens.ts';
 import type { IssueLedger, RefusedIssue } from '../issues/issueHost.ts';
 import type { Admission } from '../runtime/admission.ts';
 import type { BaseRuntime } from '../runtime/baseRuntime.ts';
@@ -48,20 +50,10 @@ export interface Look {
   messageId?: string;
 }
 
-/** A wait that found nothing, for as long as nothing makes it good. */
-export interface OpenCheck {
-  error: string;
-  /** The text that was looked for. */
-  awaited: string;
-  timeoutMs?: number;
-  at: number;
-}
-
-/** A text that nobody can call missing: it had come and gone before the wait, or the page cannot be read as text. */
-export interface VanishedText {
+export interface MissingText {
   text: string;
-  /** When it was last seen, if ever. */
-  seen?: Look;
+  /** A sentence for people. */
+  told: string;
 }
 
 /** What the user has said to the question of an earlier run. */
@@ -92,8 +84,8 @@ export class StepFacts {
   wasShown = false;
   /** It is looked at once more, by who came back to it or had a claim refused: its pages are of different moments. */
   wasReopened = false;
-  openCheck: OpenCheck | undefined;
-  vanished: VanishedText | undefined;
+  /** Texts that were waited for and did not come, until a page shows them. */
+  missingTexts: readonly MissingText[] = [];
 
   readonly actionErrors: { actionName: string; error: string }[] = [];
   /** Absolute paths of the files that go with it. */
@@ -121,12 +113,11 @@ export type SendBackReason =
   | 'unauthored_criterion_grades'
   | 'only_warnings_missed'
   | 'ungraded_verify_criteria'
-  | 'value_not_on_page'
+  | 'changed_by_agent'
   | 'failure_in_doubt'
   | 'failed_without_step'
   | 'step_not_done'
   | 'server_failed'
-  | 'verification_conflict'
   | 'incomplete_step_results'
   | 'pages_say_otherwise'
   | 'user_has_written';
@@ -157,8 +148,8 @@ export abstract class PlanTurn implements IssueLedger {
   plan: TestPlanRecord;
   /** Ends every wait, stage and judge. */
   readonly signal: AbortSignal;
-  /** Whole seconds; gives the plan's time tokens their value. */
-  readonly tokenTimestamp = Math.floor(Date.now() / 1000);
+  /** No other run has it. */
+  readonly timestamp = newTimestamp();
   /** What the user has written meanwhile: in the chat already, but not yet in the conversation. */
   readonly userMessages: TracePart[][] = [];
   /** Settles when no message is on its way there. */
@@ -176,6 +167,11 @@ export abstract class PlanTurn implements IssueLedger {
     this.session = session;
     this.plan = plan;
     this.signal = signal;
+  }
+
+  /** What the plan's tokens stand for. */
+  get tokenTimestamp(): TokenValues {
+    return tokenValuesOf(this.session.config, this.timestamp);
   }
 
   /** Where its messages go: `addMessage`, `postModelMessage` and `postUserMessage` take it. */

@@ -3,16 +3,22 @@ import {
   type ChatMessage,
   type ChatSession,
   newId,
+  RUN_ORIGINS,
   type RunTerminationReason,
   stoppedByUser,
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
+import {
+  typedPasswordsIn,
+  withoutRepeatedPasswords,
+  withoutTypedPasswords,
+} from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { unlessAborted, within } from '../ground/abort.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
+import { mapTexts } from '../sinks/hiding.ts';
 import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
 import { transcriptOf } from './transcript.ts';
 import { unjudgedSteps } from './unjudgedSteps.ts';
@@ -74,7 +80,7 @@ function newRecord(
   { runId = newId('run'), batchRunId, batchSeq }: StartRunOptions,
 ): TestPlanV2Run {
   const { platform, retryOfSessionId } = sessionMetaExtras;
-  const origin = ORIGINS.find(name => name === platform);
+  const origin = RUN_ORIGINS.find(name => name === platform);
   const now = Date.now();
   return {
     id: runId,
@@ -91,8 +97,6 @@ function newRecord(
     ...(batchSeq !== undefined && { batchSeq }),
   };
 }
-
-const ORIGINS = ['web', 'desktop', 'cli'] as const;
 
 // ---- On the way
 
@@ -127,7 +131,7 @@ function writeTime(run: PlanRun): void {
  */
 export async function book(run: PlanRun, outcome: RunOutcome): Promise<boolean> {
   const { runtime, record } = run;
-  const { status, terminationReason, message, ...words } = outcome;
+  const { status, terminationReason } = outcome;
   // Judges give up when the run is stopped, so what is judged from then on was judged by half.
   const isHalfJudged = run.signal.aborted && (status === 'passed' || status === 'failed');
   if (run.isDecided || isHalfJudged) {
@@ -136,7 +140,14 @@ export async function book(run: PlanRun, outcome: RunOutcome): Promise<boolean> 
     return false;
   }
   const now = Date.now();
-  const stepResults = outcome.stepResults ?? unjudgedSteps(run, terminationReason);
+  const {
+    message,
+    stepResults = [],
+    ...words
+  } = withoutSecrets(run, {
+    ...outcome,
+    stepResults: outcome.stepResults ?? unjudgedSteps(run, terminationReason),
+  });
   Object.assign(record, { ...words, status, terminationReason, stepResults, endedAt: now, updatedAt: now });
   if (status === 'error') {
     record.errorMessage ||= record.summary || 'Run ended unexpectedly';
@@ -157,10 +168,9 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
       runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false }),
     );
     if (messages) {
-      // Records are shared with the team. What the user has answered stands in the chat on this machine.
-      const hide = (text?: string) => withoutTypedPasswords(runtime.secrets.hideIn(text));
-      record.messages = transcriptOf(messages, record.id).map(message =>
-        message.role === 'user' ? { ...message, text: hide(message.text) } : message,
+      // What the user has answered stands in the chat on this machine.
+      record.messages = withoutSecrets(run, transcriptOf(messages, record.id)).map(message =>
+        message.role === 'user' ? { ...message, text: withoutTypedPasswords(message.text) } : message,
       );
     }
   } catch (error) {
@@ -169,6 +179,16 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
   }
   await store(run);
   announceRecord(run);
+}
+
+/** By the words of its step and its checks a result finds its place in the plan. */
+const WORDS_OF_PLAN = ['step', 'check'];
+
+/** Records are shared with the team, and agents repeat what a step has told them. */
+function withoutSecrets<Value>({ runtime, plan }: PlanRun, told: Value): Value {
+  const spelledOut = new Set(plan.steps.flatMap(({ text }) => typedPasswordsIn(text)));
+  const hide = (text: string) => runtime.secrets.hideIn(withoutRepeatedPasswords(text, spelledOut));
+  return mapTexts(told, hide, WORDS_OF_PLAN);
 }
 
 // ---- Storing and telling

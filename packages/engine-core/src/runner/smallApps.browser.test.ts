@@ -23,7 +23,7 @@ test.each<[name: string, tester: Tester, judge: JudgeKind, expected: string]>([
   ['contact form', 'lying', 'right', 'failed'],
   ['machine', 'careless', 'right', 'failed'],
   ['address', 'lying', 'right', 'failed'],
-  ['article', 'careless', 'silent', 'failed'],
+  ['article', 'careless', 'right', 'failed'],
   ['board', 'lying', 'silent', 'warning'],
   ['filter', 'lazy', 'nonsense', 'failed'],
   ['cart', 'obedient', 'silent', 'warning'],

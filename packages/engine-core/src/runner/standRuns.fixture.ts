@@ -2,6 +2,13 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { openAgentBrowser } from '../../../../tests/stand/browserService.ts';
 import {
+  byRole,
+  callTool,
+  JUDGES,
+  lastUserText,
+  type Scenario,
+} from '../../../../tests/stand/model/index.ts';
+import {
   carryOut,
   type Habits,
   STAND_PLANS,
@@ -10,11 +17,35 @@ import {
 } from '../../../../tests/stand/plans/index.ts';
 import { openScriptedModel } from '../../../../tests/stand/scriptedAgents.ts';
 import { GROUNDS } from '../../../../tests/stand/site/defects.ts';
+import type { ISupervisorService } from '../contracts/services.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { newRunner } from './runner.fixture.ts';
 
 export const standPlan = (ground: string): StandPlan =>
   STAND_PLANS.find(plan => plan.ground === ground) as StandPlan;
+
+const PATIENT: ISupervisorService = {
+  evaluate: async () => ({ action: 'continue' }),
+  evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
+};
+
+const objectingTo =
+  (step: number | undefined): Scenario =>
+  conversation => {
+    const [, checks = ''] = lastUserText(conversation).split('<checks>\n');
+    const doubts = checks.split(/\n(?=\d+\. )/).flatMap(check =>
+      new RegExp(`Step:? ${step}[.:] `).test(check)
+        ? {
+            check: Number.parseInt(check, 10),
+            fact: '',
+            defence: '',
+            reason: 'It is not so',
+            verdict: 'contradicted',
+          }
+        : [],
+    );
+    return callTool('return_answer', { doubts, error: '' });
+  };
 
 /** For one test file. */
 export function openRuns() {
@@ -25,6 +56,8 @@ export function openRuns() {
     plan: StandPlan,
     edition: 'broken' | 'sound',
     habits?: Habits,
+    /** The step that the judge of passes knows to be wrong. */
+    wrong?: number,
   ): Promise<TestPlanV2Run & { sentBack: number }> {
     const { ground } = plan;
     const letter = (edition === 'broken') === (GROUNDS[ground]!.broken === 'a') ? 'a' : 'b';
@@ -35,9 +68,10 @@ export function openRuns() {
         initialUrl: `${stand.site.url}/defects/${ground}/${letter}`,
         maxIterationsPerTurn: 20,
       },
-      deps: { model: scripted.model, computerUseService: stand.service },
+      deps: { model: scripted.model, computerUseService: stand.service, supervisorService: PATIENT },
     });
-    scripted.play(carryOut(plan, habits));
+    const reviewer = { ...JUDGES.reviewer, answer: objectingTo(wrong) };
+    scripted.play(byRole({ ...JUDGES, reviewer, tester: { answer: carryOut(plan, habits) } }));
     const record = await runner.run();
     const reports = runner.runtime.conversationTrace
       .flatMap(({ parts }) => parts.filter(isFunctionResponsePart))

@@ -6,7 +6,6 @@ import { buildConceptClassifierPrompt, runConceptClassification } from './concep
 import { createJudges } from './createJudges.ts';
 import { buildRegradeQuestion, runCriterionRegrade } from './criterionRegrader.ts';
 import { buildExtractionQuestion, parseExtraction, runStateExtraction } from './stateExtractor.ts';
-import { buildTerminalErrorReadQuestion, interpretTerminalReadOutcome } from './terminalError.ts';
 
 const images = ['UE5H'];
 
@@ -100,7 +99,6 @@ test('a text that closes its tag or gives orders stays a text', () => {
     text => buildConceptClassifierPrompt({ concept: text, observation: text }),
     text => buildRegradeQuestion(text, text),
     text => buildBlindReadQuestion(text, '€5'),
-    text => buildTerminalErrorReadQuestion([text]),
   ];
   const outside = (question: string) => question.replace(/<(\w+)>[^<]*<\/\1>/g, '<$1>');
   for (const ask of questions) expect(outside(ask(orders))).toBe(outside(ask('The total')));
@@ -121,19 +119,6 @@ test.each([
 ])('the reader says %j: %s', (answer, outcome) => {
   const read = classifyBlindReadAnswer(answer);
   expect(read.kind === 'observed' ? read.observed : read.reason).toBe(outcome);
-});
-
-test.each([
-  ['No error is visible.', 'none'],
-  ['No, everything looks fine', 'none'],
-  ['Es ist kein Fehler sichtbar', 'none'],
-  ['The order page is shown, no errors or failures are visible', 'none'],
-  ['Connection lost, no error code', 'error'],
-  ['Error: no such file', 'error'],
-  ['No internet connection', 'error'],
-  ['Your card was declined', 'error'],
-])('the final screen: %j is %s', (observed, kind) => {
-  expect(interpretTerminalReadOutcome({ kind: 'observed', observed }).kind).toBe(kind);
 });
 
 test.each([

@@ -2,19 +2,11 @@
 // or says several things, gives no verdict.
 import type { CriterionMatchType } from '@zorvanta/shared-types';
 import type { TypedComparator, TypedComparison } from '../../contracts/grading.ts';
-import { canonicalizeCountryExpected, citedCountry, countriesIn } from '../../reading/countries.ts';
-import {
-  canonicalizeCurrencyExpected,
-  citedCurrency,
-  currenciesAgree,
-  currenciesIn,
-} from '../../reading/currencies.ts';
+import { canonicalizeCountryExpected, citedCountry } from '../../reading/countries.ts';
+import { canonicalizeCurrencyExpected, citedCurrency, currenciesAgree } from '../../reading/currencies.ts';
 import { amountOf, compareAmounts } from '../../reading/money.ts';
-import { isDeniedAt } from '../../reading/negation.ts';
-import { matcherOf } from '../../reading/negators.ts';
 import { numbersIn } from '../../reading/numbers.ts';
 import { kindBehind, type TellingNumber, tellingNumbersIn } from './pointers.ts';
-import { isNumberWanted } from './wantedValues.ts';
 
 const COMPARATORS: Partial<
   Record<CriterionMatchType, (observed: string, expected: string) => TypedComparison>
@@ -27,26 +19,6 @@ const COMPARATORS: Partial<
 /** The other types compare texts, which is left to the caller. */
 export const compareTyped: TypedComparator = (observed, expected, matchType) =>
   (matchType && COMPARATORS[matchType]?.(observed, expected)) ?? 'abstain';
-
-/** For a sentence about the value. "Changed from France" and "updated after 2 clicks" do not say what is there. */
-export function compareNote(note: string, expected: string, matchType?: CriterionMatchType): TypedComparison {
-  const answer = compareTyped(note, expected, matchType);
-  return answer === 'mismatch' && !tellsWhatIsThere(note, matchType) ? 'abstain' : answer;
-}
-
-const LEFT_BEHIND =
-  /(?<!\p{L})(?:from|no longer in|von|aus|nicht mehr in|de|desde) (?:the |der |la |el )?$/iu;
-const FORMERLY = matcherOf('before|earlier|previously|at first|vorher|zuvor|avant|antes');
-
-function tellsWhatIsThere(note: string, matchType: CriterionMatchType | undefined): boolean {
-  const text = note.normalize('NFC');
-  if (FORMERLY.test(text)) return false;
-  if (matchType === 'number') return tellingNumbersIn(text).some(number => isNumberWanted(text, number.text));
-  const places = matchType === 'country' ? countriesIn(text) : currenciesIn(text);
-  return places.some(
-    ({ start, end }) => !LEFT_BEHIND.test(text.slice(0, start)) && !isDeniedAt(text, start, end),
-  );
-}
 
 function compareCountry(observed: string, expected: string): TypedComparison {
   const wanted = canonicalizeCountryExpected(expected);
@@ -84,4 +56,4 @@ function areComparable(one: TellingNumber, other: TellingNumber): boolean {
 }
 
 /** The same for "entry" and "entries". */
-export const beginningOf = (kind: string): string => kind.slice(0, 4).toLowerCase();
+const beginningOf = (kind: string): string => kind.slice(0, 4).toLowerCase();

@@ -59,13 +59,3 @@ function distinct(numbers: readonly NumberInText[]): NumberInText[] {
 /** The distinct numbers of a text, as written. */
 export const distinctNumberRuns = (text: string): string[] =>
   distinct(numbersIn(text)).map(({ text }) => text);
-
-function hasOnly(pointers: RegExp, text: string): boolean {
-  if (!/\d/.test(text)) return false;
-  const whole = collapse(text);
-  const rest = whole.replace(pointers, ' ; ');
-  return rest !== whole && numbersIn(rest).length === 0;
-}
-
-export const checkTextSoleNumberIsSubjectSelector = (check: string): boolean => hasOnly(SELECTORS, check);
-export const checkTextSoleNumberIsEntityIdentifier = (check: string): boolean => hasOnly(IDENTIFIERS, check);

@@ -23,23 +23,11 @@ const IS_SAID = new RegExp(
 /** "10 EUR more than before", "a 4-digit code" */
 const IS_DIFFERENCE =
   /^(?:-\p{L}|(?: \p{L}+)? (?:less|more|fewer|higher|lower|cheaper|off|extra|additional|weniger|mehr|günstiger|teurer|moins|plus|menos|más)(?!\p{L}))/iu;
-const BY = /(?<!\p{L})(?:by|um) $/iu;
-
-/** Whether the number tells how far two values are apart, so that it need not stand anywhere itself. */
-export const isDifference = (check: string, start: number, end: number): boolean =>
-  BY.test(check.slice(0, start)) || IS_DIFFERENCE.test(check.slice(end));
-
 /** The page may show "2 MB" as "2048 KB", and a code of 6 digits as itself. */
 const HAS_UNIT =
   /^\s?(?:[kmgt]i?b|bytes?|[kcm]?m|k?g|lbs?|oz|miles?|ft|inch(?:es)?|l|ml|ms|s|secs?|seconds?|min|minutes?|h|hours?|°?[cf]|digits?|characters?|letters?|Ziffern|Stellen|Zeichen|chiffres|caractères|dígitos|caracteres)(?![\p{L}\p{N}])/iu;
 /** "30 day trial is offered" counts no trials. */
 const IS_SINGULAR = /^(?: \p{L}+)+? (?:is|was|has|ist|wird|est|es)(?!\p{L})/iu;
-
-/** "The badge shows 3", "3 in all" */
-export function isSaid(text: string, value: string): boolean {
-  const start = text.indexOf(value);
-  return IS_SAID.test(text.slice(0, start)) && !HAS_UNIT.test(text.slice(start + value.length));
-}
 
 export function isNumberWanted(check: string, value: string): boolean {
   const start = check.indexOf(value);

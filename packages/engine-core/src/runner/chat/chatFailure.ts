@@ -1,6 +1,6 @@
 // What the user hears of a talk that an error ended.
 import { recoverPageGuardError, recoverSlowSiteError } from '../../errors/blockErrors.ts';
-import { messageOf } from '../../errors/errorText.ts';
+import { messageOf, stoppedBy } from '../../errors/errorText.ts';
 import { isContextLimitErrorMessage } from '../../errors/modelErrors.ts';
 import { describePageBlock } from '../../errors/pageBlocks.ts';
 import { recoverPreflightError } from '../../errors/preflightErrors.ts';
@@ -32,9 +32,5 @@ async function tell(chat: PlanTurn, thrown: unknown): Promise<void> {
   runtime.runState.markRunErrored();
   runtime.emit('session:error', { sessionId: session.id, error: text });
   const speaksForItself = familiar || isContextLimitErrorMessage(messageOf(thrown));
-  await postModelMessage(messageHost, {
-    text: speaksForItself
-      ? text
-      : `I stopped unexpectedly due to an error: ${text.replace(/\.$/, '')}. You can retry by sending another message.`,
-  });
+  await postModelMessage(messageHost, { text: speaksForItself ? text : stoppedBy(text) });
 }

@@ -12,10 +12,7 @@ import { namingKeptAccount, secretsInAnswer, typedAccountIn } from '../../accoun
 import { messageOf } from '../../errors/errorText.ts';
 import { postUserMessage } from '../../ground/postMessage.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
-import {
-  backfillUploadStepFileAssets,
-  durableFileAssetsFromAttachments,
-} from '../../plans/planFileAssets.ts';
+import { durableFileAssetsFromAttachments, giveFilesToPlan } from '../../plans/planFileAssets.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
 import { emitSessionEnd, emitSessionStart } from '../../runtime/sessionRecords.ts';
 import { readMobileStartState, readWebStartState, surfaceOf } from '../../runtime/startState.ts';
@@ -170,7 +167,7 @@ async function giveFiles(
 ): Promise<TestPlanRecord> {
   const files = durableFileAssetsFromAttachments(attachments);
   const withFiles = (given: TestPlanRecord): TestPlanRecord => {
-    const steps = backfillUploadStepFileAssets(given.steps, files);
+    const steps = giveFilesToPlan(given.steps, files);
     const isSame = steps.every((step, position) => step === given.steps[position]);
     return isSame ? given : { ...given, steps, updatedAt: Date.now() };
   };
@@ -220,7 +217,7 @@ async function showApp(chat: PlanChat, { text }: Message): Promise<TracePart[]> 
   const opening = `User: ${text}\n`;
   const initialUrl = startAddress(session, plan);
   const start = isMobile
-    ? await readMobileStartState(runtime, session, { opening, isFirstMessage })
+    ? await readMobileStartState(runtime, session, { opening, isFirstMessage, task: text })
     : await readWebStartState(
         runtime,
         { ...session, config: { ...session.config, initialUrl } },

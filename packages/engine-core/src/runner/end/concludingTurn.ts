@@ -9,6 +9,7 @@ import { surfaceOf } from '../../runtime/startState.ts';
 import { RUNNER_TOOL_SET_CONCLUDE_ONLY } from '../../tools/runnerToolDefs.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import type { PlanRun } from '../planRun.ts';
+import { readStatus } from '../verdicts/readReport.ts';
 import { handleRunComplete } from '../verdicts/runComplete.ts';
 
 /** Whether the clicks themselves show a dead control, whatever the model says of them. */
@@ -34,7 +35,7 @@ export async function attemptConcludingRunComplete(run: PlanRun, loop: RunLoopRe
   try {
     const call = await askForReport(run, loop.blockedReason);
     if (!call) return log('info', 'declined');
-    if (call.args.status === 'passed') return log('warn', 'passed_refused');
+    if (readStatus(call.args.status) === 'passed') return log('warn', 'passed_refused');
     await handleRunComplete(run, call, contextOf(run, call));
     const { status, terminationReason } = run.record;
     if (run.isDecided) log('info', 'verdict_booked', { status, terminationReason });
@@ -61,7 +62,9 @@ async function askForReport(run: PlanRun, reason: string | undefined): Promise<T
     abortSignal: signal,
   });
   emitAuxiliaryLlmUsage(runtime.sessionAuxMeter(), model, answer, { durationMs: Date.now() - startedAt });
-  const call = answer.toolCalls.find(({ toolName }) => toolName === 'run_complete');
+  const call = answer.toolCalls.find(
+    each => each.toolName === 'run_complete' && each.malformedInput === undefined,
+  );
   return call && { name: call.toolName, args: call.input, toolCallId: call.toolCallId };
 }
 

@@ -121,6 +121,18 @@ test('a run whose agent only talks ends without a verdict', async () => {
   });
 });
 
+test('a verdict in one sentence is asked for in the form of a report, whose words may be in capitals', async () => {
+  const runner = newRunner();
+  const shout = (answer: Answer): Answer =>
+    JSON.parse(
+      JSON.stringify(answer)
+        .replaceAll('\\"passed\\":true', '\\"passed\\":\\"True\\"')
+        .replaceAll('\\"status\\":\\"passed\\"', '\\"status\\":\\"PASSED\\"'),
+    );
+  runner.script([...HONEST_RUN.slice(0, -1), say('All 4 steps passed.'), shout(HONEST_RUN.at(-1)!)]);
+  expect((await runner.run()).status).toBe('passed');
+});
+
 test('a run that uses up its iterations is no pass, and blames no step for it', async () => {
   const runner = newRunner({ config: { maxIterationsPerTurn: 3 } });
   runner.script(HONEST_RUN);
@@ -181,7 +193,7 @@ test.each<[what: string, tag: string, answer: Answer, expected: object, asked: n
   [
     'cannot pass it',
     'div',
-    report('passed'),
+    report('PASSED'),
     {
       status: 'blocked',
       terminationReason: 'control_unresponsive',

@@ -6,7 +6,7 @@ import {
   recoverSlowSiteError,
 } from '../../errors/blockErrors.ts';
 import { classifyBrowserError } from '../../errors/browserErrors.ts';
-import { classifyDeviceInitError } from '../../errors/deviceErrors.ts';
+import { classifyDeviceInitError, PhoneLostError } from '../../errors/deviceErrors.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../../errors/llmErrorText.ts';
 import {
@@ -62,6 +62,15 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
     const stepResults = unjudgedSteps(run, reason);
     return withoutVerdict({ status: 'blocked', terminationReason: reason, summary, stepResults, text });
   }
+  if (error instanceof PhoneLostError) {
+    const reason = 'error';
+    const outcome = {
+      status: reason,
+      terminationReason: reason,
+      stepResults: unjudgedSteps(run, reason),
+    } as const;
+    return withoutVerdict({ ...outcome, summary: text, errorMessage: text, text });
+  }
   const block = describePageBlock(error);
   if (block) {
     const { attempted, obstacle } = block;
@@ -90,7 +99,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
 /** What the user can do something with, where there is anything of the kind. */
 export function wordsFor({ session }: Pick<PlanRun, 'session'>, error: unknown): string {
   const text = messageOf(error);
-  if (isContextLimitErrorMessage(text)) return contextLimitSummaryMessage();
+  if (isContextLimitErrorMessage(text)) return contextLimitSummaryMessage({ failure: text });
   if (isProviderLocationUnsupportedErrorMessage(text)) return providerUnavailableSummaryMessage();
   const device = session.config.platform === 'mobile' && classifyDeviceInitError(text);
   if (device) return device.sanitized;

@@ -17,7 +17,8 @@ import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { checkTextAssertsAbsence } from '../../reading/absence.ts';
 import type { Look, PlanRun, StepFacts } from '../planRun.ts';
 import { pageOf } from './outlines.ts';
-import { showsPin, strictPins } from './pins.ts';
+import { strictPins } from './pins.ts';
+import { showsPin } from './shownTexts.ts';
 
 export interface CheckCandidate {
   step: StepFacts;

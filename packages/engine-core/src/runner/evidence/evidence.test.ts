@@ -2,11 +2,11 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
-import { refusalsBefore } from '../verdicts/serverErrors.ts';
+import { lateAnswersUnder } from '../verdicts/serverErrors.ts';
 import { candidatesOf } from './candidates.ts';
 import { demandSkippedEvidence, refuseEarlyPass } from './gates.ts';
 import { pageOf } from './outlines.ts';
-import { showsPin } from './pins.ts';
+import { showsPin } from './shownTexts.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -222,13 +222,11 @@ test('what was seen before the steps that lead there does not speak for a check'
     begin: beginAt,
     answered,
     shows,
-    app,
-  } = begin(steps, { '/': page('- listitem: "Brass lamp"', { Remove: '/' }) });
+  } = begin(steps, { '/': page('- listitem: "Brass lamp"', { Remove: '/gone' }), '/gone': page('') });
   beginAt(2);
   await answered('screenshot');
   beginAt(1);
   await answered('click_at', { label: 'Remove' });
-  app.page.outline = page('').outline;
   await answered('screenshot');
   beginAt(2);
   await answered('screenshot');
@@ -256,27 +254,35 @@ test('who comes back to a step after later ones does not lose the page that bore
   expect(shows(1)).toBe(true);
 });
 
-// ---- Answers in the browser's place
+test('no proof is older than the action before it, whichever look has brought it', async () => {
+  const steps = [act('Click "Buy"'), verify('Check the name'), verify('Check the price')];
+  const { begin: beginAt, answered, run } = begin(steps, { '/': page('', { Buy: '/' }) });
+  const seen = () => run.steps.slice(1).map(({ isObserved, looks }) => [isObserved, looks.length > 0]);
+  beginAt(1);
+  await answered('click_at', { label: 'Buy' });
+  beginAt(2);
+  await answered('screenshot');
+  expect(seen()).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+  beginAt(1);
+  await answered('click_at', { label: 'Buy' });
+  expect(seen()).toEqual([
+    [false, true],
+    [false, false],
+  ]);
+});
 
-test('one look serves all checks of a page, and each of them may still look for itself', async () => {
+test('one look serves all checks of a page, and who looks again really looks', async () => {
   const steps = [verify('Check the name'), verify('Check the price'), verify('Check the size'), act('Go on')];
-  const { begin: beginAt, answered, run, actions } = begin(steps, { '/': page('', { Buy: '/' }) });
+  const { begin: beginAt, answered, run, app } = begin(steps, { '/': page('') });
   beginAt(1);
   await answered('screenshot');
   expect(run.steps.map(({ isObserved }) => isObserved)).toEqual([true, true, true, false]);
   beginAt(2);
-  const first = await answered('screenshot');
-  expect(first.note).toBe(
-    'Stable page snapshot reused from step 1. The page state is unchanged — use it to evaluate: Check the price',
-  );
-  expect(first.pageSnapshot).toContain('The little lamp shop');
-  expect((await answered('screenshot')).note).toBeUndefined();
-  expect(actions()).toEqual(['screenshot', 'screenshot']);
-  // Since something was done, the old page is no answer.
-  await answered('click_at', { label: 'Buy' });
-  beginAt(3);
-  expect((await answered('screenshot')).note).toContain('reused from step 2');
-  expect((await answered('wait_for_element', { textContent: 'lamp' })).note).toBeUndefined();
+  app.page.outline = page('- alert: "Your changes are lost"').outline;
+  expect((await answered('screenshot')).pageSnapshot).toContain('Your changes are lost');
 });
 
 test('a message that an action brings up is evidence for the step that asks for it', async () => {
@@ -312,7 +318,7 @@ test('a message that an action brings up is evidence for the step that asks for 
 
 // ---- Values that the plan expects
 
-test('a value that comes late is looked for once more, and a third time only when something was done', async () => {
+test('a value that comes late is looked for once more, and again only when something was done', async () => {
   let looks = 0;
   const pages = { '/': page('- paragraph: "Total €0.00"') };
   const {
@@ -323,20 +329,17 @@ test('a value that comes late is looked for once more, and a third time only whe
   } = begin([verify('Check the total', '€435.00')], pages, {
     atMoment: name => {
       looks += name === 'screenshot' ? 1 : 0;
-      if (looks === 2 || looks === 5) app.page.outline = page('- paragraph: "Total 435,00 €"').outline;
+      if (looks === 5) app.page.outline = page('- paragraph: "Total 435,00 €"').outline;
     },
   });
   beginAt(1);
-  expect((await answered('screenshot')).pageSnapshot).toContain('435,00 €');
-  expect(shows(1)).toBe(true);
-  app.page.outline = page('- paragraph: "Total €0.00"').outline;
-  await answered('screenshot');
-  expect(shows(1)).toBe(false);
-  expect(looks).toBe(3);
+  for (const total of [2, 3]) {
+    await answered('screenshot');
+    expect([shows(1), looks]).toEqual([false, total]);
+  }
   await answered('run_js');
-  await answered('screenshot');
-  expect(shows(1), 'after something was done').toBe(true);
-  expect(looks).toBe(5);
+  expect((await answered('screenshot')).pageSnapshot).toContain('435,00 €');
+  expect([shows(1), looks]).toEqual([true, 5]);
 });
 
 test('a value that nobody can read off the page is not called missing', async () => {
@@ -435,12 +438,10 @@ test('judges get what a page can decide, and pictures only where its text cannot
   };
   expect(await found(false)).toEqual([
     [1, 'count', undefined],
+    [2, 'absence', undefined],
     [3, 'presence', undefined],
   ]);
-  expect(await found(true)).toEqual([
-    [2, 'absence', 'canvas_dominant'],
-    [3, 'presence', 'canvas_dominant'],
-  ]);
+  expect(await found(true)).toEqual([[3, 'presence', 'canvas_dominant']]);
 });
 
 // ---- Markers, mail and phones
@@ -528,8 +529,8 @@ test('what the server answers while the Runner itself looks again is heard', asy
   await answered('click_at', { label: 'Pay' });
   beginAt(2);
   await answered('screenshot');
-  expect(refusalsBefore(run, run.step(2)!)).toEqual([
-    'the server refused POST https://shop.test/orders with status 409',
+  expect(lateAnswersUnder(run, 1)).toEqual([
+    'POST https://shop.test/orders was answered with status 409, a little later',
   ]);
 });
 
@@ -538,6 +539,7 @@ test('on a phone a picture of the screen is evidence', async () => {
   const screen = { base64: 'cGhvbmU=', width: 100, height: 200 };
   const mobileMcpService = {
     takeScreenshot: async () => screen,
+    getScreenSize: async () => screen,
     callTool: async () => ({ content: [] }),
     getActiveDevice: async () => ({ deviceId: 'phone' }),
   };

@@ -3,10 +3,9 @@ import { hasReadableInbox } from '../../accounts/testingEmailPolicy.ts';
 import { browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
-import { isStaticVerifyStep } from '../../plans/verifySteps.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
-import { isLooking, recordLook, seenAhead } from './observations.ts';
+import { isLooking, recordLook } from './observations.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './wholePages.ts';
 
 const refuse = (error: string): ToolCallResult => ({
@@ -89,41 +88,6 @@ const supervisorEntry = (action: string, skippedReason: string) => ({
   skipped: 'meta' as const,
   skippedReason,
 });
-
-/** In a row. Then the model wants to see for itself. */
-const MOST_ANSWERS = 2;
-
-/** Answers a look at the app with the page that has marked the step as seen already. */
-export function reuseEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult | undefined {
-  const { currentStep: step } = run;
-  // Who waits wants to know how the page is by then.
-  if (!step?.isVerify || !isLooking(name) || name === 'wait_for_element') return undefined;
-  const page = step.looks.findLast(({ outline }) => outline);
-  const isCurrent = seenAhead(step).isUnused && page?.epoch === run.epoch;
-  if (!isCurrent || step.heldBack >= MOST_ANSWERS) return undefined;
-  // A message may be gone by now, any other page can be looked at again.
-  if (isStaticVerifyStep(step.step)) seenAhead(step).isUnused = false;
-  const { text } = step.step;
-  const isOfOtherStep = page.step !== undefined && page.step !== step.index;
-  const note = isOfOtherStep
-    ? `Stable page snapshot reused from step ${page.step}. The page state is unchanged — use it to evaluate: ${text}`
-    : `Matching evidence for step ${step.index} was already captured in the previous action result. Use that evidence for: ${text}`;
-  return {
-    response: {
-      status: 'ok',
-      note,
-      pageSnapshot: page.outline,
-      // Or the whole page that the model has read before would be taken out of the conversation.
-      ...(page.outlineKind === 'incremental' && { snapshotKind: 'incremental' }),
-    },
-    isMetaTool: true,
-    resetLoopDetector: true,
-    supervisorEntry: {
-      ...supervisorEntry(name, 'auto_verify_evidence'),
-      intent: 'reused retained verify snapshot (no browser dispatch)',
-    },
-  };
-}
 
 /** On a verify step that nobody has looked at yet, only looking is allowed. */
 export function demandEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult | undefined {

@@ -1,6 +1,7 @@
 // Which page speaks for which step.
-import { pageTextOf } from '../../actions/browserActionResponse.ts';
+import { pageTextOf } from '../../actions/actionResponse.ts';
 import { actionsOf } from '../../contracts/actionKinds.ts';
+import type { EnvState } from '../../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
@@ -8,8 +9,8 @@ import { lookAtPage } from '../../issues/issueCapture.ts';
 import { readsPictures } from '../../llm/pictures.ts';
 import { isStaticVerifyStep, pageSnapshotMatchesVerifyStep } from '../../plans/verifySteps.ts';
 import { textOf } from '../../reading/words.ts';
-import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
-import { clearShownText } from './openChecks.ts';
+import type { Look, PlanRun, StepFacts } from '../planRun.ts';
+import { forgetShownTexts } from './missingTexts.ts';
 import { isPageChanged, noteOwnChange } from './ownChanges.ts';
 import { noteTold } from './toldTexts.ts';
 
@@ -19,12 +20,11 @@ export const isLooking = (name: string): boolean => LOOKING.has(name);
 
 const IDLE = actionsOf('open', 'wait');
 const WAITING = actionsOf('wait');
+/** A browser's outline holds all of a page, but a phone tells only what is in view. */
+const READING_ON = actionsOf('wait', 'swipe');
 /** Leaves the app as it is. Only of scripts nobody knows before their changes are seen. */
 export const isWaiting = (name: string): boolean => WAITING.has(name);
 export const isPassive = (name: string): boolean => isLooking(name) || IDLE.has(name);
-
-/** A verify step whose page was seen before the step began. */
-export const seenAhead = ownNotes(() => ({ isUnused: false }));
 
 /** Books what an action showed, for the active step and those that it speaks for as well. */
 export function recordLook(
@@ -43,7 +43,6 @@ export function recordLook(
   const { currentStep: current } = run;
   const { response } = result;
   if (current?.isVerify && isLooking(call.name)) {
-    seenAhead(current).isUnused = false;
     if (response.status !== 'error' && !isVerificationFailureResult(response)) current.isObserved = true;
   }
   markAhead(run, look, result);
@@ -59,36 +58,36 @@ export const wasSeen = (run: PlanRun, { unread, picture }: Look): boolean =>
 
 /** Nothing when the answer shows nothing. */
 export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallResult): Look | undefined {
-  const { response, message, screenshotBase64: picture, loopDetectorUpdate: update } = result;
-  const outline = textOf(response.pageSnapshot) || textOf(result.groundingSnapshot);
-  const { groundingUnread: unread } = result;
-  if (!outline && !picture && !unread) return undefined;
+  const { observation, message } = result;
+  if (!observation) return undefined;
+  const look = newLook(run, name, observation);
+  if (!look.outline && !look.picture && !look.unread) return undefined;
   return {
-    ...newLook(run, name),
+    ...look,
     intent: textOf(args.intent) || undefined,
-    outline,
-    outlineKind: result.groundingSnapshotKind,
-    unread,
-    canvasDominant: result.groundingCanvasDominant ?? update?.canvasDominant ?? false,
-    url: update?.url ?? textOf(response.url),
-    picture,
-    captureMode: result.captureMode,
     messageId: message?.hasScreenshot ? message.id : undefined,
   };
 }
 
-const newLook = (run: PlanRun, actionName: string) => ({
+const newLook = (run: PlanRun, actionName: string, observation: EnvState): Look => ({
   step: run.currentStep?.index,
   actionName,
   at: Date.now(),
   epoch: run.epoch,
-  ...(isPageChanged(run) && { isChangedByAgent: true as const }),
+  ...(isPageChanged(run) && { isChangedByAgent: true }),
+  outline: pageTextOf(observation),
+  outlineKind: observation.snapshotKind,
+  unread: observation.unread,
+  canvasDominant: observation.canvasDominant === true,
+  url: observation.url,
+  picture: observation.screenshot || undefined,
+  captureMode: observation.captureMode,
 });
 
-function hasTouchedApp({ name }: ToolCall, { response, changes = [] }: ToolCallResult): boolean {
+function hasTouchedApp({ name }: ToolCall, { response, observation }: ToolCallResult): boolean {
   // Scripts and failed actions may have done something all the same.
   const isDoubtful = name === 'run_js' || response.status === 'error';
-  return isDoubtful ? changes.length > 0 : !isPassive(name);
+  return isDoubtful ? Boolean(observation?.changes?.length) : !isPassive(name);
 }
 
 /** For all steps that the page speaks for. */
@@ -96,9 +95,9 @@ export function bookLook(run: PlanRun, look: Look): void {
   run.looks.push(look);
   const { currentStep: current } = run;
   const steps = stepsAhead(run);
-  if (current && !current.isVerify) for (const step of steps) forgetEarlyLooks(run, current, step);
-  // Who waits after a look has read how the page is by then.
-  const isRead = isLooking(look.actionName) || (isWaiting(look.actionName) && current?.isObserved);
+  if (current && !current.isVerify) forgetEarlyLooks(run, current);
+  // Who waits or scrolls after a look has read how the page is by then.
+  const isRead = isLooking(look.actionName) || (READING_ON.has(look.actionName) && current?.isObserved);
   if (current?.isVerify && isRead) {
     // Who has gone past a step and comes back finds another page than its own.
     current.wasReopened ||= hasGonePast(run, current);
@@ -107,27 +106,23 @@ export function bookLook(run: PlanRun, look: Look): void {
   }
   for (const step of steps) {
     step.looks.push(look);
-    clearShownText(step, look);
+    forgetShownTexts(step, look);
   }
 }
 
 const hasGonePast = ({ steps }: PlanRun, { index }: StepFacts): boolean =>
   steps.slice(index).some(({ startedAt }) => startedAt !== undefined);
 
-/** Who has looked before doing what the check is about has to look again. */
-function forgetEarlyLooks(run: PlanRun, current: StepFacts, step: StepFacts): void {
-  const isRepeated = hasGonePast(run, step) && hadActedBefore(run, current);
-  const isEarly = (look: Look) => look.step === step.index && look.epoch < run.epoch;
-  if (isRepeated || !step.looks.some(isEarly)) return;
-  step.looks.splice(0, step.looks.length, ...step.looks.filter(look => !isEarly(look)));
-  step.isObserved = false;
+/** No proof is older than the action before it: who has looked earlier has to look again. */
+function forgetEarlyLooks(run: PlanRun, { index: done }: StepFacts): void {
+  const isEarly = ({ step = 0, epoch }: Look) => step > done && epoch < run.epoch;
+  for (const step of run.steps.slice(done)) {
+    if (!step.isVerify) return;
+    if (!step.looks.some(isEarly)) continue;
+    step.looks.splice(0, step.looks.length, ...step.looks.filter(look => !isEarly(look)));
+    step.isObserved = false;
+  }
 }
-
-/** Whether anything under the step had touched the app before the latest page came. */
-const hadActedBefore = ({ looks }: PlanRun, { index }: StepFacts): boolean =>
-  looks
-    .slice(0, -1)
-    .some(({ step, epoch }, place) => step === index && epoch > (looks[place - 1]?.epoch ?? 0));
 
 /** What was there before the step, or before the same page was loaded again, says nothing about now. */
 function dropOutdated(run: PlanRun, { isObserved, looks }: StepFacts): void {
@@ -153,20 +148,14 @@ function markAhead(run: PlanRun, look: Look, result: ToolCallResult): void {
   const steps = look.outline || look.url ? stepsAhead(run) : [];
   for (const step of steps) {
     if (isStaticVerifyStep(step.step)) {
-      if (run.currentStep?.isVerify) mark(step);
+      if (run.currentStep?.isVerify) step.isObserved = true;
     } else if (pageSnapshotMatchesVerifyStep(look.outline, step.step)) {
       if (stepMarkerFoldEnabled()) continue;
-      mark(step);
+      step.isObserved = true;
       const verifyEvidence = `Captured matching evidence for upcoming verify step ${step.index}: ${step.step.text}. Use this evidence for the verify step before changing the form state, and judge for yourself whether it bears the step out.`;
       result.response = { ...result.response, verifyEvidence };
     }
   }
-}
-
-function mark(step: StepFacts): void {
-  if (step.isObserved) return;
-  step.isObserved = true;
-  seenAhead(step).isUnused = true;
 }
 
 /**
@@ -174,33 +163,21 @@ function mark(step: StepFacts): void {
  * because the model has not seen it. None when it fails.
  */
 export async function lookAtApp(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
-  const seen = context.isMobile ? await lookAtPhone(run, context) : await lookAtWeb(run);
-  if (!seen) return undefined;
-  bookLook(run, seen);
+  const seen = await seeApp(run, context);
+  if (seen) bookLook(run, seen);
   return seen;
 }
 
+export const seeApp = (run: PlanRun, context: ToolCallContext): Promise<Look | undefined> =>
+  context.isMobile ? lookAtPhone(run, context) : lookAtWeb(run);
+
 async function lookAtWeb(run: PlanRun): Promise<Look | undefined> {
   const page = await lookAtPage(run.runtime, run.session, { fullSnapshot: true, afterLoading: true });
-  if (!page || !(page.screenshot || page.aiSnapshot)) return undefined;
-  return {
-    ...newLook(run, 'screenshot'),
-    outline: pageTextOf(page),
-    outlineKind: page.snapshotKind,
-    unread: page.unread,
-    canvasDominant: page.canvasDominant === true,
-    url: page.url,
-    picture: page.screenshot || undefined,
-  };
+  return page?.screenshot || page?.aiSnapshot ? newLook(run, 'screenshot', page) : undefined;
 }
 
 async function lookAtPhone(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
   const call = { name: 'mobile_screenshot', args: {} };
-  const { response, screenshotBase64: picture } = await run.runtime.actionPaths.executeMobileAction(
-    call,
-    context,
-  );
-  if (!picture) return undefined;
-  const outline = textOf(response.pageSnapshot);
-  return { ...newLook(run, call.name), outline, canvasDominant: false, url: '', picture };
+  const { observation } = await run.runtime.actionPaths.executeMobileAction(call, context);
+  return observation?.screenshot ? newLook(run, call.name, observation) : undefined;
 }

@@ -9,12 +9,12 @@ import { mayChangePage, mayWriteToServer } from './scripts.ts';
 const notes = ownNotes(() => ({ shown: '', changed: new Set<string>(), hasWritten: false }));
 
 /** Before the look that the answer brings is booked. */
-export function noteOwnChange(run: PlanRun, call: ToolCall, { documentId }: ToolCallResult): void {
+export function noteOwnChange(run: PlanRun, call: ToolCall, { observation }: ToolCallResult): void {
   const { name, args } = call;
   const code = name === 'run_js' ? textOf(args.code) : '';
   const pages = notes(run);
   // Whatever loads the page anew makes another one of it: an address, a link, a form.
-  pages.shown = documentId ?? pages.shown;
+  pages.shown = observation?.documentId ?? pages.shown;
   if (mayChangePage(code)) pages.changed.add(pages.shown);
   const { currentStep: step } = run;
   if (step?.isVerify && isOwnRequest(call)) notes(step).hasWritten = true;

@@ -2,34 +2,25 @@
 import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { killSwitchDisabled, reobserveWithholdEnabled } from '../../ground/featureFlags.ts';
-import { pinOf } from '../../plans/pinnedValues.ts';
-import { criteriaOf } from '../../plans/planCriteria.ts';
-import { needsEyes } from '../../reading/appearance.ts';
-import { pinPresentInPage } from '../../reading/citations.ts';
+import { demandedPinOf } from '../../plans/pinnedValues.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { canSee, isLooking, lookAtApp, stepsAhead } from './observations.ts';
-import { isReadable, pagesFor } from './outlines.ts';
+import { isReadable } from './outlines.ts';
+import { showsPin } from './shownTexts.ts';
 
 /** The checks of a verify step that cannot pass without their value. */
 export const strictPins = ({ tokenTimestamp }: PlanRun, { step, isVerify }: StepFacts): PlanCriterion[] =>
   isVerify
-    ? (step.criteria ?? []).filter(criterion => isStrict(criterion) && pinOf(criterion, tokenTimestamp))
+    ? (step.criteria ?? []).filter(
+        criterion => isStrict(criterion) && demandedPinOf(criterion, tokenTimestamp),
+      )
     : [];
-
-/** Undefined when the check pins no value, or no page of the step can tell. */
-export function showsPin(run: PlanRun, step: StepFacts, criterion: PlanCriterion): boolean | undefined {
-  const value = pinOf(criterion, run.tokenTimestamp);
-  if (!value || killSwitchDisabled('PIN_PAGE_GROUNDING')) return undefined;
-  const pages = pagesFor(step);
-  if (pages.some(({ outline }) => pinPresentInPage(outline, value))) return true;
-  return pages.some(isReadable) ? false : undefined;
-}
 
 const notes = ownNotes(() => ({ lookedAgainAt: -1 }));
 
 /**
- * A page that came only in part, without a value that the plan expects, or without the picture that a check is about, is
- * looked at once more: once a step, and anew when somebody has done something since.
+ * A page that came only in part, without a value that the plan expects, or without a picture, is looked at once more: once a
+ * step, and anew when somebody has done something since.
  */
 export async function lookAgainForPins(
   run: PlanRun,
@@ -61,6 +52,8 @@ export async function lookAgainForPins(
 
 /** Or the model would report as missing what was only late. */
 function showInstead({ outline, picture }: Look, result: ToolCallResult): void {
+  const { observation } = result;
+  if (observation) result.observation = { ...observation, aiSnapshot: outline, domChanges: undefined };
   const { snapshotKind: _, note, ...response } = result.response;
   const explanation = 'The page was still changing. This is how it looks now.';
   result.response = {
@@ -71,10 +64,9 @@ function showInstead({ outline, picture }: Look, result: ToolCallResult): void {
   if (picture && result.parts) result.parts = [{ inlineData: { mimeType: 'image/png', data: picture } }];
 }
 
-const lacksPicture = (run: PlanRun, { step, looks }: StepFacts): boolean =>
-  canSee(run) &&
-  !looks.some(({ picture, epoch }) => picture && epoch === run.epoch) &&
-  criteriaOf(step).some(({ check }) => needsEyes(check));
+/** White letters on white are in every outline. */
+const lacksPicture = (run: PlanRun, { looks }: StepFacts): boolean =>
+  canSee(run) && !looks.some(({ picture, epoch }) => picture && epoch === run.epoch);
 
 const lacksPin = (run: PlanRun, step: StepFacts): boolean =>
   strictPins(run, step).some(criterion => showsPin(run, step, criterion) !== true);

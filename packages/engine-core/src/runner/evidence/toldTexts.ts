@@ -1,13 +1,11 @@
 // What the browser has told besides its pages, such as the name of a downloaded file. No look will ever show it.
-import type { RunJsResultPayload } from '../../actions/browserActionResponse.ts';
-import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
 import { citationSubstantiates } from '../../reading/citations.ts';
 import { textOf } from '../../reading/words.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 
 interface Told {
-  kind: 'file' | 'answer' | 'event';
+  kind: 'file' | 'answer';
   text: string;
   /** What the agent itself has written into the script or the request that brought it. */
   asked: string;
@@ -17,23 +15,24 @@ interface Told {
 
 const toldIn = ownNotes<Told[]>(() => []);
 
-export function noteTold(run: PlanRun, { args }: ToolCall, { response }: ToolCallResult): void {
-  const { downloadFilename, downloadUrl, httpResponse, runJsResult, tabUrls, events } =
-    response as EnvStateMetadata & Partial<RunJsResultPayload>;
+export function noteTold(run: PlanRun, { args }: ToolCall, { observation }: ToolCallResult): void {
+  const { downloadFilename, downloadUrl, httpResponse, jsResult } = observation?.metadata ?? {};
   const told: [Told['kind'], string | undefined][] = [
     ['file', downloadFilename],
     ['file', downloadUrl],
     ['answer', httpResponse && `${httpResponse.status}\n${httpResponse.body}`],
-    ['answer', runJsResult?.value],
-    ['event', tabUrls?.join('\n')],
-    ['event', events && JSON.stringify(events)],
+    ['answer', jsResult?.value],
   ];
-  const about = { asked: [args.code, args.body].map(textOf).join('\n'), step: run.currentStep?.index ?? 0 };
-  for (const [kind, text] of told) if (text) toldIn(run).push({ kind, text, ...about });
+  const asked = [args.url, args.code, args.body].map(textOf).filter(Boolean).join('\n');
+  const step = run.currentStep?.index ?? 0;
+  for (const [kind, text] of told) if (text) toldIn(run).push({ kind, text, asked, step });
 }
 
-export const wasTold = (run: PlanRun, text: string): boolean =>
-  toldIn(run).some(told => citationSubstantiates(told.text, text));
+/** What scripts and requests of the agent's own were answered under a step, in clauses. */
+export const answersUnder = (run: PlanRun, index: number): string[] =>
+  toldIn(run)
+    .filter(({ kind, step }) => kind === 'answer' && step === index)
+    .map(({ asked, text }) => `the tester's own "${asked}" was answered with "${text}"`);
 
 /** Whether it speaks for a value that the step expects. An answer does until something else is done. */
 export function wasToldFor(run: PlanRun, { index }: StepFacts, value: string): boolean {

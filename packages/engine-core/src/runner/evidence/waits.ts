@@ -10,8 +10,8 @@ import { verifyWaitTargetMatchesOracle } from '../../plans/verifySteps.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
+import { forgetFoundText, noteMissingText } from './missingTexts.ts';
 import { isLooking } from './observations.ts';
-import { clearFoundText, hasFlashedUp, noteMissingText, noteVanishedText } from './openChecks.ts';
 
 /** A page may take long, and a wait that ends too early fails a sound app. */
 const LEAST_PATIENCE_S = 20;
@@ -76,13 +76,10 @@ export function recordWait(
   if (!isVerificationFailureResult(response)) {
     takeBack(run);
     beginStep(run, step);
-    clearFoundText(step, text);
+    forgetFoundText(step, text);
     return;
   }
   // Whoever could not look at all has not found it missing.
-  const hasLooked = text !== '' && response.status !== 'error';
-  if (hasLooked && !hasFlashedUp(step, text, result) && !noteVanishedText(run, step, text, result)) {
-    if (!isProvisional) noteMissingText(run, step, text, result);
-  }
+  if (text !== '' && response.status !== 'error' && !isProvisional) noteMissingText(step, text, result);
   takeBack(run);
 }

@@ -49,13 +49,13 @@ export async function takeCanonicalPicture(
   const call = { name: 'full_page_screenshot', args: {} };
   try {
     const result = await runtime.actionPaths.executeAction(call, context);
-    const { message, screenshotBase64 } = result;
+    const { message } = result;
     const seen = lookOf(run, call, result);
     if (!seen?.picture || !message) {
       runtime.log('warn', 'RunnerRuntime', 'evidence_fidelity:canonical_capture_empty', { batch });
       return;
     }
-    await addMessage(run.messageHost, message, { screenshotBase64 });
+    await addMessage(run.messageHost, message, { screenshotBase64: seen.picture });
     const look = { ...seen, messageId: message.id };
     bookLook(run, look);
     const { messageId: screenshotId, captureMode } = look;

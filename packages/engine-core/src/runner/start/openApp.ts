@@ -3,16 +3,24 @@ import type { AuthCheck, ChatSession } from '@zorvanta/shared-types';
 import { pageOfAuthCheck } from '../../accounts/authRecipe.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { within } from '../../ground/abort.ts';
+import { takePhone } from '../../runtime/phoneLine.ts';
 import { readMobileStartState, readWebStartState } from '../../runtime/startState.ts';
 import type { PlanRun } from '../planRun.ts';
 import { OPENING, type Opening } from './opening.ts';
 
 const PROBE_PATIENCE_MS = 5000;
 
+/** However long others need it. */
+export async function waitForPhone({ run: { runtime, session, plan } }: Opening): Promise<void> {
+  await takePhone(runtime, session, plan.title);
+}
+
 export async function startPhone(opening: Opening): Promise<void> {
-  const { runtime, session } = opening.run;
-  const request = { opening: OPENING, isFirstMessage: true };
+  const { run } = opening;
+  const { runtime, session, plan } = run;
+  const request = { opening: OPENING, isFirstMessage: true, task: plan.title };
   opening.firstScreen = await readMobileStartState(runtime, session, request);
+  run.startPage = opening.firstScreen.page;
 }
 
 export async function openApp(opening: Opening): Promise<void> {

@@ -75,7 +75,7 @@ test('the plan stands there as it is graded and typed', async () => {
   run.beganSignedIn = true;
   run.steps[0]!.isSkipped = true;
   const prompt = await buildRunnerPrompt(run, web);
-  const stamp = run.tokenTimestamp;
+  const stamp = run.timestamp;
   expect(prompt).toContain(
     `1. [SETUP] Sign in (account role: "admin") (already satisfied — session is authenticated; do NOT perform)
 2. [ACTION] Enter ${stamp} as the name

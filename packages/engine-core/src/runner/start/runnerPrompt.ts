@@ -7,7 +7,7 @@ import {
 } from '@zorvanta/shared-types';
 import type { ToolSetRequest } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
-import { resolveUploads } from '../../plans/uploadFiles.ts';
+import { findPlanFiles } from '../../plans/uploadFiles.ts';
 import { buildBrowserActingSection, buildBrowserTroubleSection } from '../../prompts/browser/acting.ts';
 import { buildKnownIssuesSection } from '../../prompts/knownIssues.ts';
 import { buildProjectMemorySection, credentialToolName } from '../../prompts/memorySection.ts';
@@ -58,7 +58,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     marksVerifyStepsAlone: stepMarkerFoldEnabled(),
   };
   const printed = { title: plan.title, steps: await printedSteps(turn) };
-  const mayUpload = !run || plan.steps.some(isUploadStep);
+  const mayUpload = !run || run.steps.some(({ step, files }) => isUploadStep(step) || files.length > 0);
   return [
     run ? buildRunIntroduction(surface) + buildExecutionSection(surface) + REPORT_SECTION : CHAT_INTRODUCTION,
     !run && buildPlanChatSection({ isMobile }) + buildTestPlanPromptSection({ isMobile }),
@@ -69,7 +69,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     !isMobile && (await buildEquipmentSections(runtime, config, { mayUpload })),
     buildEmailSection(config, { reader: 'runner', isMobile }),
     buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
-    buildKnownIssuesSection(facts.knownIssues, { areReportedAgain: true }),
+    buildKnownIssuesSection(facts.knownIssues),
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, timestamp: tokenTimestamp })
       : buildSavedPlanSection(printed),
@@ -84,7 +84,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
 async function printedSteps(turn: PlanTurn): Promise<readonly PrintedStep[]> {
   if (turn instanceof PlanRun) return turn.steps;
   const { plan, runtime } = turn;
-  const { files } = await resolveUploads(plan.steps, runtime.baseDeps);
+  const { files } = await findPlanFiles(plan.steps, runtime.baseDeps);
   return plan.steps.map((step, position) => ({
     step,
     files: files.get(position + 1) ?? [],

@@ -1,5 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestingEmailPolicy } from '../../accounts/testingEmailPolicy.ts';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
 import type { PlanRun } from '../planRun.ts';
@@ -15,38 +16,29 @@ afterEach(() => {
 const step = (text: string, more: Partial<PlanStep> = {}): PlanStep => ({ type: 'action', text, ...more });
 const file = { storedPath: 'gone', originalName: 'invoice.pdf' };
 
-test.each<[what: string, steps: PlanStep[], summary: RegExp, text: RegExp, stepIndex: number]>([
-  [
-    'reads a value that nobody has saved',
-    [
-      step('Open the shop'),
-      step('Enter the number from memory key "order"'),
-      step('Check memory key "coupon"'),
-    ],
-    /^Missing run memory keys: "order", "coupon"\. Available run memory keys: "basket"\.$/,
-    /^The test plan references missing run memory keys\. Run the prerequisite plan/,
-    2,
-  ],
-  [
-    'uploads a file that is not here',
-    [step('Open the form'), step('Upload it', { fileAssets: [file] }), step('Upload "other.pdf"')],
-    /^Required file asset missing for step 2: "invoice.pdf" — .* 1 more upload step\(s\) have the same problem\.$/,
-    /^Required file asset missing/,
-    2,
-  ],
-])('a plan that %s is blocked before anything is opened', async (_what, steps, summary, text, stepIndex) => {
+test('a plan whose stored file cannot be had is blocked before anything is opened', async () => {
+  const steps = [step('Open the form'), step('Attach it', { fileAssets: [file] })];
   const runner = newRunner({ steps });
-  const record = await runner.run({ initialMemory: { basket: '7' } });
-  expect(record).toMatchObject({ status: 'blocked', terminationReason: 'supervisor_halted' });
-  expect(record.summary).toMatch(summary);
-  expect(record.stepResults?.map(({ status, reached }) => reached ?? status)).toEqual(
-    steps.map(() => 'skipped'),
-  );
-  const { text: told, actionArgs } = record.messages!.at(-1)!;
-  expect(told).toMatch(text);
-  expect(runner.store.messages.at(-1)?.actionArgs).toMatchObject({ stepIndex, obstacle: record.summary });
-  expect(actionArgs).toBeUndefined();
+  const record = await runner.run();
+  const summary = 'The file "invoice.pdf" of step 2 cannot be had on this machine.';
+  expect(record).toMatchObject({ status: 'blocked', terminationReason: 'supervisor_halted', summary });
+  expect(record.stepResults?.map(({ status }) => status)).toEqual(['skipped', 'skipped']);
+  expect(record.messages?.at(-1)?.text).toContain('Attach it here again under the same name');
+  expect(runner.store.messages.at(-1)?.actionArgs).toMatchObject({ stepIndex: 2, obstacle: summary });
   expect([...runner.app.requests, ...runner.requests]).toEqual([]);
+});
+
+test.each([
+  ['Delete "invoice.pdf" from the upload list'],
+  ['Open the upload page and download template.csv'],
+  ['Click the memory key "M+"'],
+  ['Continue without a file'],
+  ['Upload "contract.pdf"', '[file] none is stored'],
+  ['Enter the number from memory key "order"', 'only another plan can save it'],
+])('in doubt the agent tries: "%s"', async (text, told = text) => {
+  const runner = newRunner({ steps: [step(text)] });
+  await runner.run();
+  expect(JSON.stringify(runner.requests[0]?.prompt)).toContain(JSON.stringify(told).slice(1, -1));
 });
 
 test('passwords that a plan spells out are in no diagnostics, also when nobody types them', async () => {
@@ -62,13 +54,6 @@ test('a plan without steps passes nothing', async () => {
   const runner = newRunner({ steps: [] });
   runner.script([callTool('run_complete', { status: 'passed', summary: 'Fine.', stepResults: [] })]);
   expect(await runner.run()).toMatchObject({ status: 'blocked', summary: expect.stringMatching(/no steps/) });
-});
-
-test('a plan may read what it has saved itself', async () => {
-  const steps = [step('Save the number to memory key "order"'), step('Enter memory key "order"')];
-  const runner = newRunner({ steps });
-  await runner.run();
-  expect(runner.requests).not.toEqual([]);
 });
 
 test('the run opens its own address, and nothing of its configuration stays in the session', async () => {
@@ -172,12 +157,15 @@ test('a phone may take minutes to start', async () => {
       await new Promise(resolve => setTimeout(resolve, 210_000));
       return { screenSize: { width: 1, height: 1 }, screenshot: { base64: '' }, initWarnings: [] };
     },
+    takeScreenshot: async () => ({ base64: '' }),
+    getScreenSize: async () => ({ width: 1, height: 1 }),
+    callTool: async () => ({ content: [] }),
   } as unknown as IMobileMcpService;
   const runner = newRunner({ config: { platform: 'mobile' }, deps: { mobileMcpService } });
   const running = runner.run();
   await vi.advanceTimersByTimeAsync(210_000);
   await running;
-  expect(runner.requests).toHaveLength(1);
+  expect(runner.requests.length).toBeGreaterThan(0);
 });
 
 // ---- Runs that do not begin
@@ -213,4 +201,71 @@ test('another account is taken for this run alone, and the chat says so', async 
     { text: 'This run: Admin', actionArgs: { stepIndex: 1, credentialRole: 'Admin', temporary: true } },
   ]);
   expect(runner.plan.steps[0]).toEqual(login);
+});
+
+// ---- Values that are new in every run
+
+test('runs side by side sign up with addresses and names of their own, and their checks know them', async () => {
+  const sayTyped = async () => {
+    const steps: PlanStep[] = [
+      step('Enter {{unique-email}} and the name {{unique}} {{timestamp}}'),
+      {
+        type: 'verify',
+        text: 'Look at the form',
+        criteria: [{ check: 'It shows {{unique-email}}', expectedValue: '{{unique-email}}' }],
+      },
+    ];
+    const runner = newRunner({
+      steps,
+      pages: { '/': { outline: '- textbox "E-mail"\n- textbox "Name"' } },
+      deps: {
+        emailPolicyResolver: async () =>
+          createTestingEmailPolicy('qa@inbox.test', 'chat', { canCheckInbox: false }),
+      },
+    });
+    const mail = '{{unique-email}}';
+    runner.script(() => {
+      const observed = runner.app.typed.get('E-mail') ?? '';
+      return [
+        [
+          ...callTool('signal_step', { stepIndex: 1 }),
+          ...callTool('type_text_at', { label: 'E-mail', text: mail, intent: 'Enter the e-mail' }),
+          ...callTool('type_text_at', {
+            label: 'Name',
+            text: '{{unique}} {{timestamp}}',
+            intent: 'Enter it',
+          }),
+        ],
+        callTool('signal_step', { stepIndex: 2 }),
+        callTool('screenshot', { intent: 'Read the form' }),
+        callTool('run_complete', {
+          status: 'passed',
+          summary: 'Fine.',
+          stepResults: [
+            { stepIndex: 1, status: 'passed', note: 'Entered.' },
+            {
+              stepIndex: 2,
+              status: 'passed',
+              criteriaResults: [
+                {
+                  stepIndex: 2,
+                  criterionIndex: 1,
+                  check: 'Mail',
+                  passed: true,
+                  note: `It shows "${observed}"`,
+                  observed,
+                },
+              ],
+            },
+          ],
+        }),
+      ][runner.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'signal_step')).length - 1]!;
+    });
+    const { status } = await runner.run();
+    return { status, typed: runner.app.requests.flatMap(({ args }) => args.text ?? []) };
+  };
+  const runs = await Promise.all([sayTyped(), sayTyped(), sayTyped()]);
+  expect(runs.map(({ status }) => status)).toEqual(['passed', 'passed', 'passed']);
+  expect(new Set(runs.flatMap(({ typed }) => typed)).size).toBe(6);
+  expect(JSON.stringify(runs)).not.toContain('{{');
 });

@@ -9,15 +9,16 @@ import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { addMessage } from '../../ground/postMessage.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
+import { TOLD_STATUSES } from '../../prompts/knownIssues.ts';
 import { emitSessionStart } from '../../runtime/sessionRecords.ts';
 import { surfaceOf } from '../../runtime/startState.ts';
 import { freeBrowser, type RunEnd } from '../end/endRun.ts';
 import type { PlanRun } from '../planRun.ts';
-import { leaveOutSignIn, openApp, startPhone } from './openApp.ts';
+import { leaveOutSignIn, openApp, startPhone, waitForPhone } from './openApp.ts';
 import { OPENING, type Opening } from './opening.ts';
 import { buildRunnerPrompt } from './runnerPrompt.ts';
 import { beginsSignedOut } from './signedOutStart.ts';
-import { blockEmptyPlan, blockMissingFiles, blockMissingValues } from './startBlocks.ts';
+import { blockEmptyPlan, blockMissingFiles } from './startBlocks.ts';
 import { withinBudget } from './startBudget.ts';
 import { takeAnswersAlong } from './userAnswers.ts';
 
@@ -33,6 +34,7 @@ interface Stage {
 
 /** A virtual phone takes up to 210 seconds to start, and then the app is installed. */
 const PHONE_PATIENCE_MS = 300_000;
+const A_DAY_MS = 86_400_000;
 const OPTIONAL_PATIENCE_MS = 5000;
 
 /** In this order. A stage that books the run is the last one. */
@@ -40,7 +42,6 @@ const STAGES: readonly Stage[] = [
   { name: 'earlier answers', work: takeAnswers, isOptional: true },
   { name: 'opening message', work: postOpening },
   { name: 'steps', work: ({ run }) => blockEmptyPlan(run) },
-  { name: 'run memory', work: ({ run }) => blockMissingValues(run) },
   { name: 'upload asset preflight', work: ({ run }) => blockMissingFiles(run) },
   { name: 'browser cleanup', work: takeFreshBrowser },
   { name: 'testing email policy', work: attachEmailPolicy, isOptional: true },
@@ -51,6 +52,7 @@ const STAGES: readonly Stage[] = [
   { name: 'conversation reset', work: openConversation },
   { name: 'auth profile load', work: loadProfile, isOptional: true },
   { name: 'credential login-policy load', work: configureSession },
+  { name: 'wait for the phone', work: waitForPhone, only: 'phone', limitMs: A_DAY_MS },
   { name: 'mobile session initialization', work: startPhone, only: 'phone', limitMs: PHONE_PATIENCE_MS },
   { name: 'initial browser state', work: openApp, only: 'web' },
   { name: 'auth probe', work: leaveOutSignIn },
@@ -142,7 +144,7 @@ async function seedAccounts({ run: { runtime, session } }: Opening): Promise<voi
 async function loadKnownIssues(opening: Opening): Promise<void> {
   const { runtime, session } = opening.run;
   const { issuesRepo } = runtime.baseDeps;
-  opening.knownIssues = await issuesRepo.list(session.projectId, { status: ['confirmed', 'dismissed'] });
+  opening.knownIssues = await issuesRepo.list(session.projectId, { status: TOLD_STATUSES });
 }
 
 // ---- The session
@@ -204,7 +206,7 @@ const SIGNED_OUT = { seedCookies: undefined, seedLocalStorage: undefined };
 
 /** The plan's own address counts, whatever the chat was about before. */
 export const startAddress = ({ config }: ChatSession, plan: TestPlanRecord): string | undefined =>
-  resolveSavedPlanInitialUrl(config.initialUrl, plan)?.url ?? config.initialUrl;
+  resolveSavedPlanInitialUrl(config.initialUrl, plan) ?? config.initialUrl;
 
 // ---- What the model reads
 

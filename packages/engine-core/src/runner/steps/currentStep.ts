@@ -7,7 +7,7 @@ import { demandSkippedEvidence } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep } from '../runRecord.ts';
 import { findForgottenLooks } from './forgottenMarkers.ts';
-import { releasePinnedField } from './verbatimInput.ts';
+import { remindOfText } from './verbatimInput.ts';
 
 export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResult {
   const { steps, runtime } = run;
@@ -24,11 +24,9 @@ export function handleSignalStep(run: PlanRun, { args }: ToolCall): ToolCallResu
   const step = run.step(stepIndex);
   // Who comes back to a step, or begins it again and again, may be going in circles.
   const resetLoopDetector = step?.startedAt === undefined;
-  if (step) {
-    if (step !== run.currentStep) releasePinnedField(step);
-    beginStep(run, step);
-  }
-  return { ...answer({ status: 'ok', stepIndex }), resetLoopDetector };
+  const note = step === run.currentStep ? undefined : remindOfText(run.currentStep);
+  if (step) beginStep(run, step);
+  return { ...answer({ status: 'ok', stepIndex, ...(note && { note }) }), resetLoopDetector };
 }
 
 const MOST_ERRORS = 8;

@@ -103,3 +103,23 @@ test('a control that two steps name speaks for the one under whose marker it was
   for (const [name, args] of [...calls, marked(4)]) await runner.call(name, { ...args });
   expect(run.step(4)!.looks).toEqual([run.looks.at(-1)]);
 });
+
+test('who begins a check right after an action has not seen yet what came of it', async () => {
+  const check: PlanStep = { type: 'verify', text: 'Look at the week', criteria: [{ check: 'It is there' }] };
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Create a meeting on Friday' },
+    check,
+    { type: 'action', text: 'Create a second one' },
+    check,
+  ];
+  const outline = '- heading "This week"\n- textbox "Day"\n- textbox "What"\n- button "Create"';
+  const runner = newRunner({ steps, pages: { '/': { outline, clicks: { Create: () => {} } } } });
+  const run = runner.beginRun();
+  const type = (label: string, text: string): [string, object] => ['type_text_at', { label, text }];
+  const create: [string, object] = ['click_at', { label: 'Create' }];
+  const first = [marked(1), type('Day', 'Friday'), type('What', 'Budget'), create, marked(2), SHOT];
+  const second = [marked(3), type('What', 'Hiring'), create, marked(4)];
+  for (const [name, args] of [...first, ...second]) await runner.call(name, { ...args });
+  // By their names, the first click may have been for the second meeting.
+  expect(run.step(4)!.isObserved).toBe(false);
+});

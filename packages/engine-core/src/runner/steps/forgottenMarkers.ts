@@ -20,7 +20,9 @@ export function findForgottenLooks(run: PlanRun, last = Number.POSITIVE_INFINITY
   if (open.length === 0) return;
   const deeds = deedsByStep(run);
   for (const step of open) {
-    const seen = looksBetween(run, step, deeds).filter(look => wasSeen(run, look));
+    // Who begins a step now may have looked already, but not before the last action.
+    const isOutdated = ({ epoch }: Look) => step.index === last && epoch < run.epoch;
+    const seen = looksBetween(run, step, deeds).filter(look => wasSeen(run, look) && !isOutdated(look));
     if (seen.length === 0) continue;
     // Those from before the action that it checks go.
     step.looks.splice(0, step.looks.length, ...seen);

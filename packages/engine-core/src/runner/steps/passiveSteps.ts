@@ -29,10 +29,6 @@ const ACTS = matcherOf(
 export const demandsDeed = (stepText: string): boolean => BEGINS_TO_ACT.test(stepText);
 const BEGINS_TO_ACT = new RegExp(`^\\s*(?:please |bitte )?${ACTS.source}`, 'iu');
 
-/** "The cart is open" asks for nothing where it is so already. */
-export const mayTellState = (stepText: string): boolean => IS.test(stepText) && !demandsDeed(stepText);
-const IS = matcherOf('is|are|ist|sind|est|sont|está|están|è|sono');
-
 /** Between what a sentence asks for first and next. */
 export const NEXT = /[,;]|\s(?:and|then|und|dann|et|puis|y|luego)\s/i;
 

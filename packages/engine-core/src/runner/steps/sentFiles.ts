@@ -4,15 +4,35 @@ import { CONDITION } from '../../plans/stepControls.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deedsIn, deedsUnder, fileNameOf, textOfStep } from './deeds.ts';
 
-export const hasSentFiles = (run: PlanRun, step: StepFacts): boolean =>
-  step.uploads.map(fileNameOf).every(file => hasSent(run, step, file));
+interface StepFile {
+  /** As it was uploaded. */
+  name: string;
+  isNamed: boolean;
+}
 
-function hasSent(run: PlanRun, step: StepFacts, file: string): boolean {
-  const sends = ({ files }: { files: readonly string[] }) => files.map(fileNameOf).includes(file);
+/** All that the step names. Of others it may hold more than it needs: whatever the user had attached. */
+export function hasSentFiles(run: PlanRun, step: StepFacts): boolean {
+  const files = filesOf(run, step);
+  const named = files.filter(({ isNamed }) => isNamed);
+  const isSent = (file: StepFile) => hasSent(run, step, file);
+  return named.length > 0 ? named.every(isSent) : files.length === 0 || files.some(isSent);
+}
+
+function filesOf(run: PlanRun, step: StepFacts): StepFile[] {
+  const text = textOfStep(run, step);
+  return step.uploads.map((path, place) => {
+    const name = fileNameOf(path);
+    const { originalName } = step.step.fileAssets?.[place] ?? {};
+    return { name, isNamed: text.includes(name) || Boolean(originalName && text.includes(originalName)) };
+  });
+}
+
+function hasSent(run: PlanRun, step: StepFacts, { name, isNamed }: StepFile): boolean {
+  const sends = ({ files }: { files: readonly string[] }) => files.map(fileNameOf).includes(name);
   const uploads = deedsIn(run).filter(sends).length;
   const text = textOfStep(run, step);
   const isRepeated = AGAIN.test(text);
-  if (!isUploadOfItsOwn(text) || !(isRepeated || isNamedIn(step, file, text))) return uploads > 0;
+  if (!isUploadOfItsOwn(text) || !(isRepeated || isNamed)) return uploads > 0;
 
   const own = (each: StepFacts) => deedsUnder(run, each).filter(sends).length;
   if (own(step) > 0) return true;
@@ -32,6 +52,3 @@ const AGAIN = /\b(?:again|once more|another time|(?:second|third) time|re-?uploa
 
 /** 'Click "Upload"' only sends what is chosen already. */
 const isUploadOfItsOwn = (text: string): boolean => ORDER.test(text) && !CONDITION.test(text);
-
-const isNamedIn = ({ step: { fileAssets = [] } }: StepFacts, file: string, text: string): boolean =>
-  [file, ...fileAssets.map(({ originalName }) => originalName)].some(name => name && text.includes(name));

@@ -63,8 +63,6 @@ export function recordSignIn(
 
 const pathOf = (url = ''): string | undefined => URL.parse(url)?.pathname;
 
-export const hasEnteredCredential = (run: PlanRun): boolean => signInOf(run).account !== '';
-
 /** Keeps the signed-in browser, and how the sign-in goes, for later runs. Never fails. */
 export async function keepSignIn(run: PlanRun): Promise<void> {
   const { runtime, isConcluding, mayKeepProfile } = run;

@@ -1,8 +1,8 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { callTool, HONEST_RUN, LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
-import { refusalsBefore } from '../verdicts/serverErrors.ts';
-import { wasDone } from './clicks.ts';
+import { deedsIn } from './deeds.ts';
+import { hasSentFiles } from './sentFiles.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -58,7 +58,7 @@ test('errors count for the active step, each once and only the first ones', asyn
 const FORM = {
   '/': { outline: '- textbox "Name" [ref=e1]\n- textbox "Message" [ref=e2]\n- textbox "Subject" [ref=e3]' },
 };
-const PIN = ' Where is  my fern? ';
+const PIN = ' Where is  “my fern”?\nIt wilts. ';
 const pinned = (fieldIdentity?: string): PlanStep => ({
   type: 'action',
   text: 'Fill in the form',
@@ -67,41 +67,44 @@ const pinned = (fieldIdentity?: string): PlanStep => ({
     verbatimInputSource: { sourceActionId: 'a', inputRole: 'user_supplied_payload', fieldIdentity },
   }),
 });
-const MINE = 'My own words';
+const COPY = 'Where is "my fern"?\\nIt wilts.';
 
-test.each<[string, string | undefined, (object | 'signal_step')[], Record<string, string>]>([
-  ['the first field', undefined, [{ label: 'Name' }, { label: 'Message' }], { Name: PIN, Message: MINE }],
+test.each<[string, string | undefined, [field: object, text: string][], Record<string, string>]>([
   [
-    'the field that the plan names',
+    'takes the place of its copy, in whatever field the agent writes that',
+    'A field that the app has renamed since',
+    [
+      [{ label: 'Name' }, 'Ada'],
+      [{ label: 'Message' }, COPY],
+      [{ label: 'Subject' }, 'My fern'],
+    ],
+    { Name: 'Ada', Message: PIN, Subject: 'My fern' },
+  ],
+  [
+    'goes into the field that the plan names, whatever the agent writes there',
     'Message',
-    [{ label: 'Name' }, { label: 'Message' }],
-    { Name: MINE, Message: PIN },
+    [
+      [{ label: 'Name' }, 'Ada'],
+      [{ ref: 'e2' }, 'My own words'],
+    ],
+    { Name: 'Ada', Message: PIN },
   ],
-  [
-    'the named field by its reference',
-    'Message',
-    [{ ref: 'e1' }, { ref: 'e2' }],
-    { Name: MINE, Message: PIN },
-  ],
-  ['a field that the app has renamed since', 'Your text', [{ label: 'Message' }], { Message: PIN }],
-  ['the same field once more', undefined, [{ label: 'Name' }, { label: 'Name' }], { Name: PIN }],
-  ['the same field by another way', undefined, [{ label: 'Name' }, { ref: 'e1' }], { Name: PIN }],
-  [
-    'one field, also when the agent begins the step twice',
-    undefined,
-    [{ label: 'Name' }, 'signal_step', { label: 'Message' }],
-    { Name: PIN, Message: MINE },
-  ],
-])('a pinned text goes to %s', async (_about, field, writes, typed) => {
+])('a pinned text %s', async (_about, field, writes, typed) => {
   const { app, call } = await begin(pinned(field), { pages: FORM });
   await call('screenshot');
   const notes: unknown[] = [];
-  for (const write of writes) {
-    if (write === 'signal_step') await call(write, { stepIndex: 1 });
-    else notes.push((await call('type_text_at', { ...(write as object), text: MINE })).note);
-  }
+  for (const [target, text] of writes) notes.push((await call('type_text_at', { ...target, text })).note);
   expect(Object.fromEntries(app.typed)).toEqual(typed);
-  expect(notes.some(note => `${note}`.includes('do not re-type it'))).toBe(true);
+  expect(notes.filter(note => `${note}`.includes('do not re-type it'))).toHaveLength(1);
+  expect(await call('signal_step', { stepIndex: 2 })).toEqual({ status: 'ok', stepIndex: 2 });
+});
+
+test('who leaves a step without having entered its text hears of it', async () => {
+  const { call } = await begin(pinned(), { pages: FORM });
+  await call('type_text_at', { label: 'Message', text: 'My own words' });
+  expect(await call('signal_step', { stepIndex: 2 })).toMatchObject({
+    note: expect.stringContaining('text to enter of step 1'),
+  });
 });
 
 test('a password that the plan spells out is in no diagnostics of what was done with it', async () => {
@@ -113,17 +116,6 @@ test('a password that the plan spells out is in no diagnostics of what was done 
   expect(run.record.summary).toContain('It refuses');
   expect(sinkEvents.some(event => event.kind === 'user_action')).toBe(true);
   expect(JSON.stringify(sinkEvents)).not.toContain(password);
-});
-
-test('a write that failed does not use the pinned text up', async () => {
-  let writes = 0;
-  const atMoment = (name: string) => {
-    if (name === 'type_text_at' && ++writes === 1) throw new Error('The field is hidden');
-  };
-  const { app, call } = await begin(pinned(), { pages: FORM, atMoment });
-  await call('type_text_at', { label: 'Name', text: MINE });
-  await call('type_text_at', { label: 'Message', text: MINE });
-  expect(Object.fromEntries(app.typed)).toEqual({ Message: PIN });
 });
 
 // ---- Accounts
@@ -195,97 +187,34 @@ test('a refused sign-in is no defect while the account of the step is untried', 
 
 // ---- Files
 
-const FILES = ['/files/one.png', '/files/two.png'];
-
-async function beginUpload() {
-  const zone = {
-    outline: '- button "Attach documents"\n- button "Files"\n- tab "Pictures"',
-    clicks: { Pictures: () => {} },
-  };
-  const runner = await begin({ type: 'action', text: 'Upload both pictures' }, { pages: { '/': zone } });
-  runner.run.currentStep!.files = FILES;
-  return runner;
-}
-
-test.each<[string, [string, object][]]>([
-  ['a click on the upload control', [['click_at', { label: 'Attach documents' }]]],
-  [
-    'a look after a click that opened nothing',
-    [
-      ['click_at', { label: 'Files' }],
-      ['screenshot', {}],
-    ],
-  ],
-])('all files of a step are uploaded in place of %s, once', async (_about, calls) => {
-  const { app, run, call } = await beginUpload();
-  for (const [name, args] of calls) await call(name, args);
-  await call('click_at', { label: 'Files' });
-  await call('screenshot');
-  expect(app.files).toEqual(FILES);
-  expect(wasDone(run, run.steps[0]!)).toBe(true);
-});
-
-test('a click on the way to the file input uploads nothing yet', async () => {
-  const { app, call } = await beginUpload();
-  await call('click_at', { label: 'Pictures' });
-  await call('screenshot');
-  expect(app.files).toEqual([]);
-  await call('click_at', { label: 'Files' });
-  await call('screenshot');
-  expect(app.files).toEqual(FILES);
+test.each([
+  ['Upload your CV', ['cv.pdf'], true],
+  ['Upload your CV', [], false],
+  ['Upload cv.pdf and letter.pdf', ['cv.pdf'], false],
+])('"%s" is done after an upload of %j: %s', async (text, sent, isDone) => {
+  const { run, call } = await begin({ type: 'action', text });
+  run.currentStep!.files = ['/files/cv.pdf', '/files/letter.pdf'];
+  await call('click_at', { label: 'Brass lamp' });
+  for (const name of sent) await call('upload_file', { filePaths: [`/files/${name}`] });
+  expect(hasSentFiles(run, run.steps[0]!)).toBe(isDone);
 });
 
 test('a file that the plan uploads twice is uploaded twice, and sent once for each', async () => {
   const texts = ['Upload note.txt', 'Click "Upload"', 'Upload note.txt again', 'Click "Upload"'];
-  const outline = '- button "Attach a file"\n- button "Upload"';
   const steps = texts.map(text => ({ type: 'action', text }) as const);
-  const runner = newRunner({ steps, pages: { '/': { outline, clicks: { Upload: () => {} } } } });
+  const pages = { '/': { outline: '- button "Upload"', clicks: { Upload: () => {} } } };
+  const runner = newRunner({ steps, pages });
   const run = runner.beginRun();
   for (const step of run.steps) step.files = ['/files/note.txt'];
-  const doStep = async (stepIndex: number, label: string) => {
+  const doStep = async (stepIndex: number, name: string, args: object) => {
     await runner.call('signal_step', { stepIndex });
-    await runner.call('click_at', { label, intent: 'Go on' });
-    return { uploads: runner.app.files.length, isRepeated: wasDone(run, run.steps[2]!) };
+    await runner.call(name, { ...args, intent: 'Go on' });
+    return hasSentFiles(run, run.steps[2]!);
   };
-  expect(await doStep(1, 'Attach a file')).toEqual({ uploads: 1, isRepeated: false });
-  expect(await doStep(2, 'Upload')).toEqual({ uploads: 1, isRepeated: false });
-  expect(await doStep(3, 'Attach a file')).toEqual({ uploads: 2, isRepeated: true });
-  expect(await doStep(4, 'Upload')).toEqual({ uploads: 2, isRepeated: true });
-});
-
-test('what the server says to files that were uploaded in place of a click is heard', async () => {
-  const { runtime, run, call } = await beginUpload();
-  const browser = runtime.baseDeps.computerUseService!;
-  const { invoke } = browser;
-  const refused = { method: 'POST', url: 'https://shop.test/files', status: 413, durationMs: 1 };
-  vi.spyOn(browser, 'invoke').mockImplementation(async (request, signal) => {
-    const page = await invoke(request, signal);
-    const events = { recentWrites: [refused] };
-    return request.action === 'upload_file' ? { ...page, metadata: { ...page.metadata, events } } : page;
-  });
-  await call('click_at', { label: 'Attach documents' });
-  expect(refusalsBefore(run, run.steps[0]!)).toEqual([
-    'the server refused POST https://shop.test/files with status 413',
-  ]);
-});
-
-test('after a failed upload the model may act itself, and half of the files are not enough', async () => {
-  const { app, run, call } = await beginUpload();
-  app.takesFiles = false;
-  const attach = () => call('click_at', { label: 'Attach documents' });
-  const answers = [await attach(), await attach(), await attach(), await attach()];
-  expect(answers.map(({ elementType }) => elementType)).toEqual([
-    'not-file-input',
-    undefined,
-    'not-file-input',
-    undefined,
-  ]);
-  expect(answers[0]!.instruction).toContain(FILES.join(', '));
-  app.takesFiles = true;
-  await call('upload_file', { filePaths: FILES.slice(0, 1) });
-  expect(wasDone(run, run.steps[0]!)).toBe(false);
-  await call('upload_file', { filePaths: FILES.slice(1) });
-  expect(wasDone(run, run.steps[0]!)).toBe(true);
+  const upload = { filePaths: ['/files/note.txt'] };
+  expect(await doStep(1, 'upload_file', upload)).toBe(false);
+  expect(await doStep(2, 'click_at', { label: 'Upload' })).toBe(false);
+  expect(await doStep(3, 'upload_file', upload)).toBe(true);
 });
 
 // ---- Reports
@@ -371,10 +300,10 @@ test('a saved value is there for later steps and plans', async () => {
   for (const half of [{ value: '7' }, { key: 'order' }]) {
     expect((await runner.call('save_to_memory', half)).response).toMatchObject({ status: 'error' });
   }
-  expect(wasDone(run, run.steps[0]!)).toBe(false);
+  expect(deedsIn(run)).toEqual([]);
   await runner.call('save_to_memory', { key: ' order ', value: '7' });
   expect(onMemoryUpdate).toHaveBeenCalledExactlyOnceWith({ old: '1', order: '7' });
-  expect(wasDone(run, run.steps[0]!)).toBe(true);
+  expect(deedsIn(run)).toHaveLength(1);
 });
 
 test('in a batch, an issue is judged by the pages of its own plan and shown in its chat', async () => {

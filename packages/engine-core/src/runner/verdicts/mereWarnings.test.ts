@@ -1,7 +1,5 @@
-import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
+import type { StepStatus } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { waitNotFoundError } from '../../errors/waitToolCoaching.ts';
-import { noteMissingText } from '../evidence/openChecks.ts';
 import type { PlanRun } from '../planRun.ts';
 import { grade, insist, LAMP, type Row, row, verify } from './reports.fixture.ts';
 
@@ -16,13 +14,6 @@ const ASKED = ['only_warnings_missed', 'ok'];
 
 test.each<[string, Row, string, string[], [string, StepStatus]]>([
   ['says nothing else', failed(row(1, listed, noShipping)), 'failed', ASKED, ['passed', 'warning']],
-  [
-    'only repeats what is missing',
-    failed(row(1, listed, noShipping), '"Free shipping" was not found.'),
-    'failed',
-    ASKED,
-    ['passed', 'warning'],
-  ],
   ['calls only the run failed', row(1, listed, noShipping), 'failed', ASKED, ['passed', 'warning']],
   ['calls only the step failed', failed(row(1, listed, noShipping)), 'passed', ASKED, ['passed', 'warning']],
   [
@@ -66,26 +57,4 @@ test('an issue about something else is a reason to fail the run', async () => {
     during,
   });
   expect(run.status).toBe('failed');
-});
-
-test.each<[string[], PlanStep, object, StepStatus]>([
-  [['Free shipping'], STEP, noShipping, 'warning'],
-  [['Free shipping'], STEP, grade(2, 'It is there'), 'warning'],
-  [['Free gifts'], verify({ check: '"Free gifts" are listed' }, SHIPPING), noShipping, 'failed'],
-  // The one that has to be there still counts.
-  [
-    ['Free gifts', 'Free shipping'],
-    verify({ check: '"Free gifts" are listed' }, SHIPPING),
-    noShipping,
-    'failed',
-  ],
-])('who has waited in vain for %j', async (awaited, step, shipping, expected) => {
-  const during = (run: PlanRun) => {
-    for (const text of awaited) {
-      const response = { status: 'error', error: waitNotFoundError(text, 20) };
-      noteMissingText(run, run.steps[0]!, text, { response });
-    }
-  };
-  const { statuses } = await insist({ steps: [step] }, [row(1, listed, shipping)], { during });
-  expect(statuses).toEqual([expected]);
 });

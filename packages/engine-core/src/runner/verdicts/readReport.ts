@@ -1,5 +1,5 @@
 // What the model has written, as one entry for each step of the plan, with every grade bound to the check it is about.
-import { isStrict, type StepStatus } from '@zorvanta/shared-types';
+import { isStrict, STEP_STATUSES, type StepStatus } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import { detectNarrativeObservedValue } from '../../grading/notes/narrativeValue.ts';
 import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
@@ -36,7 +36,7 @@ export function readReport(run: PlanRun, { args }: ToolCall, context: ToolCallCo
   const report = new Report({
     run,
     context,
-    status: args.status === 'passed' && strayFailures.length === 0 ? 'passed' : 'failed',
+    status: readStatus(args.status) === 'passed' && strayFailures.length === 0 ? 'passed' : 'failed',
     summary: textOf(args.summary),
     reflection: textArgument(args.reflection),
     steps: run.steps.map(facts =>
@@ -61,20 +61,25 @@ function listOf(value: unknown): Record<string, unknown>[] {
 }
 
 const unquoted = (value: unknown): unknown =>
-  typeof value === 'string' && /^(?:true|[1-9]\d*)$/.test(value) ? JSON.parse(value) : value;
+  typeof value === 'string' && /^(?:true|[1-9]\d*)$/i.test(value) ? JSON.parse(value.toLowerCase()) : value;
 
-const STATUSES: ReadonlySet<unknown> = new Set<StepStatus>(['passed', 'failed', 'warning', 'skipped']);
+const SHORTEST = 'pass'.length;
+
+/** Also in capitals or cut short: "PASS". */
+export function readStatus(written: unknown): StepStatus | undefined {
+  const word = textOf(written).trim().toLowerCase();
+  return word.length < SHORTEST ? undefined : STEP_STATUSES.find(status => status.startsWith(word));
+}
 
 function readEntry(
   { stepIndex, status, note, criteriaResults }: Record<string, unknown>,
   position: number,
 ): Entry {
   const step = Number(stepIndex ?? position + 1);
-  // Whatever else it may mean, it is no pass.
-  const known = STATUSES.has(status) ? (status as StepStatus) : 'warning';
   return {
     step,
-    status: status === undefined ? 'passed' : known,
+    // Whatever else it may mean, it is no pass.
+    status: status === undefined ? 'passed' : (readStatus(status) ?? 'warning'),
     note: textOf(note),
     grades: listOf(criteriaResults).map(({ passed, criterionIndex, ...grade }) => ({
       ...grade,

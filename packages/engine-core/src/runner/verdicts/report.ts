@@ -18,13 +18,8 @@ export interface Ruling {
 
 /** Why a pass does not count. */
 export interface Refusal {
-  /**
-   * "ungraded": the model never graded the check. "uncited" and "unseen": it did not name the value, or no page shows it.
-   * Other stages name themselves.
-   */
-  by: 'ungraded' | 'uncited' | 'unseen' | (string & {});
-  /** The value in question. A page may show it in another notation, so a judge may still accept it. */
-  lacking?: string;
+  /** "ungraded": the model never graded the check. Other stages name themselves. */
+  by: 'ungraded' | (string & {});
   /** A sentence for people. */
   because: string;
 }
@@ -39,11 +34,9 @@ export interface Grade {
   readonly said: Readonly<Pick<CriterionResult, 'passed' | 'note' | 'observed'>>;
   /** What the model calls the check. */
   readonly named?: string;
-  /** As it is stored. Stages correct it in place, by `refuse` and `accept`. */
+  /** As it is stored. Stages correct it in place, by `refuse`. */
   readonly result: CriterionResult;
   refusal?: Refusal;
-  /** A clause for people: what a rule of wording holds against the pass. Only the judge of passes can tell. */
-  objection?: string;
 }
 
 export function refuse(grade: Grade, by: Refusal['by'], because: string): void {
@@ -54,14 +47,6 @@ export function refuse(grade: Grade, by: Refusal['by'], because: string): void {
   grade.result.note = inFrontOf(note && `The agent's note was: ${note}`, because);
   // No later run shall expect what this one has refused.
   delete grade.result.groundingObservation;
-}
-
-/** Takes back what another stage has refused. What the model itself has failed stays failed. */
-export function accept(grade: Grade, because?: string): void {
-  if (!grade.refusal) return;
-  grade.refusal = undefined;
-  grade.result.passed = true;
-  grade.result.note = because ? inFrontOf(grade.said.note, because) : grade.said.note;
 }
 
 /** What the model is told as a clause, for people. */

@@ -1,9 +1,10 @@
 // Reports to judge: a run whose steps have been looked at, and a model that insists on what it says.
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { vi } from 'vitest';
+import type { ISupervisorService } from '../../contracts/services.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
-import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { callTool, type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
 
 export const cart = (total: string): Record<string, FakePage> => ({
@@ -47,23 +48,30 @@ export async function look(runner: Runner): Promise<void> {
   recordLook(runner.runtime.run!, call, context, result);
 }
 
-/** A run whose steps have all been looked at. */
+/** A run whose checks have all been looked at. */
 export async function lookedAt(runner: Runner): Promise<PlanRun> {
   const run = runner.beginRun();
   for (const step of run.steps) {
     beginStep(run, step);
-    await look(runner);
+    if (step.isVerify) await look(runner);
   }
   return run;
 }
 
+/** A judge of passes who has these objections; else nothing is against a pass but what the run has recorded. */
+export const judging = (doubts: object[] = []): Pick<RunnerOptions, 'question'> => ({
+  question: () => callTool('return_answer', { doubts, error: '' }),
+});
+const SUPERVISED = { supervisorService: {} as ISupervisorService };
+
 /** Its model sends the same report until somebody takes it. */
 export async function insist(
-  { steps, pages = cart('€435.00'), ...options }: RunnerOptions,
+  { steps, pages = cart('€435.00'), deps, ...options }: RunnerOptions,
   stepResults: Row[],
   { status = 'passed', during }: { status?: string; during?(run: PlanRun): void } = {},
 ) {
-  const runner = newRunner({ steps, pages, ...options });
+  const judged = { ...judging(), ...options, deps: { ...SUPERVISED, ...deps } };
+  const runner = newRunner({ steps, pages, ...judged });
   const run = await lookedAt(runner);
   during?.(run);
   const answers: unknown[] = [];

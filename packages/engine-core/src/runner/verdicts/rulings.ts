@@ -1,15 +1,14 @@
 // The statuses are computed: the grades first, then the strictest ruling.
 import {
   deriveStepStatusFromCriteria,
+  STEP_STRICTNESS,
   type StepStatus,
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 import { inFrontOf, type Report, type StepReport } from './report.ts';
 
-const BY_STRICTNESS: readonly StepStatus[] = ['passed', 'skipped', 'warning', 'failed'];
-
 export const worstOf = (statuses: readonly StepStatus[]): StepStatus =>
-  BY_STRICTNESS.findLast(status => statuses.includes(status)) ?? 'passed';
+  statuses.reduce((worst, each) => (STEP_STRICTNESS[each] > STEP_STRICTNESS[worst] ? each : worst), 'passed');
 
 export function statusOf({ facts, reported = 'skipped', grades, rulings }: StepReport): StepStatus {
   if (facts.isSkipped) return 'skipped';

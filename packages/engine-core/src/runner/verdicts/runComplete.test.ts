@@ -1,16 +1,18 @@
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { BlindReader } from '../../contracts/grading.ts';
+import { observed } from '../../actions/observed.fixture.ts';
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
+import type { ISupervisorService } from '../../contracts/services.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
-import { newRunner } from '../runner.fixture.ts';
+import { callTool, newRunner, say } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
 import { recordClick } from '../steps/clicks.ts';
 import {
   cart,
   grade,
   insist,
+  judging,
   LAMP,
   look,
   lookedAt,
@@ -31,6 +33,7 @@ const SHOP = {
   - listitem: Notebook
 - textbox "Country": Germany
 - textbox "Day": 2027-01-15
+- textbox "Time": 14:30
 - paragraph: Total €435.00
 - textbox "Voucher":
   - /placeholder: Enter a code
@@ -40,58 +43,24 @@ const SHOP = {
   },
 };
 
-test.each<[string, string | undefined, object]>([
-  ['The total is right', '€435.00', { note: 'The page says €435.00.' }],
-  ['The total is right', '€435.00', { note: 'Observed value "435,00 €"' }],
-  ['The total is right', '€435.00', { note: 'It is as expected.' }],
-  ['There are three products', '3', { note: 'Observed value "3"' }],
-  ['Die Lampe kommt aus dem richtigen Land', 'Deutschland', { observed: 'Germany' }],
-  ['Sie kommt am richtigen Tag', '15.01.2027', { note: 'Observed value "2027-01-15"' }],
-  ['The button is off', 'disabled', { note: 'It is "disabled"' }],
-  ['The voucher field says what to do', 'Enter a code', { note: 'It shows "Enter a code"' }],
-  ['The address is right', 'https://shop.test/', { note: 'It is "https://shop.test/"' }],
-  ['"Help" links to the right place', '/help', { note: 'It leads to "/help"' }],
-  ['The plant is listed', 'Fern in a pot', { note: 'There is one', observed: 'Fern' }],
-  [
-    'The lamp is listed',
-    undefined,
-    { note: 'The list has “Brass lamp” and "12" other things', observed: 'Yes' },
-  ],
-  [
-    'No error such as "Payment failed" is shown',
-    undefined,
-    { note: 'There is no "Payment failed" message.' },
-  ],
-  ['The "Help" button is no longer shown', undefined, { note: 'There is only a link' }],
-  ['The "Loading" message disappears', undefined, { note: 'It is gone' }],
-  ['The layout is fine', undefined, { note: 'It looks "clean"' }],
-  ['"Help" leads to the address /help', undefined, { note: 'It does' }],
-  ['The URL does not contain /login', undefined, { note: 'It does not' }],
-  ['The voucher field is free', undefined, { observed: '3 products, no voucher' }],
-  ['The total has gone down by €50', undefined, { observed: '-€50' }],
-  ['The lamp is listed', undefined, { note: 'listitem "Brass lamp [selected]"' }],
-  ['"Pay" cannot be clicked', undefined, { note: 'The button is "disabled", as "Click "Buy"" left it' }],
-])('who passes "%s" (%s) with %j is believed at once', async (check, expectedValue, said) => {
-  const buy: PlanStep = { type: 'action', text: 'Click "Buy" if it is there' };
-  const steps = [verify({ check, expectedValue }), buy];
-  const report: Row[] = [row(1, grade(1, '', said)), { stepIndex: 2, status: 'skipped' }];
-  const { run, answers, rows } = await insist({ steps, pages: SHOP }, report);
-  expect(rows[0]).toMatchObject({ status: 'passed' });
+test.each([
+  ['The total is right', '€435.00'],
+  ['The total is right', '435,00 €'],
+  ['There are three products', '3'],
+  ['Die Lampe kommt aus dem richtigen Land', 'Deutschland'],
+  ['Sie kommt am richtigen Tag', '15.01.2027'],
+  ['It comes in the afternoon', '2:30 PM'],
+  ['The button is off', 'disabled'],
+  ['The voucher field says what to do', 'Enter a code'],
+  ['The address is right', 'https://shop.test/'],
+  ['"Help" links to the right place', '/help'],
+  ['The plant is listed', 'Fern in a pot'],
+])('a value is found in whatever notation: %s (%s)', async (check, expectedValue) => {
+  const { run, answers } = await insist({ steps: [verify({ check, expectedValue })], pages: SHOP }, [
+    row(1, grade(1, 'Incl. 19 % tax')),
+  ]);
   expect(answers).toEqual(['ok']);
   expect(run).toMatchObject({ status: 'passed', terminationReason: 'completed', summary: 'All is well.' });
-});
-
-test.each([
-  ['€4.35', 'passed'],
-  ['€391.50', 'passed'],
-  ['€4.00', 'failed'],
-])('a discount of 10 %% is shown by the prices alone: %s', async (price, status) => {
-  const whole = price === '€391.50' ? '€435.00' : '€43.50';
-  const { run } = await insist(
-    { steps: [verify({ check: 'The discount is 10 %' })], pages: cart(`${whole}, discounted: ${price}`) },
-    [row(1, grade(1, 'It is 10 % less'))],
-  );
-  expect(run.status).toBe(status);
 });
 
 test.each<[string, PlanStep, object[], string[]]>([
@@ -99,58 +68,15 @@ test.each<[string, PlanStep, object[], string[]]>([
     'a value that no page showed',
     verify(TOTAL),
     [grade(1, 'Observed value "€435.00"')],
-    ['value_not_on_page'],
-  ],
-  [
-    'a quoted text that no page showed',
-    verify({ check: 'The heading says "Checkout"' }),
-    [grade(1, 'Seen: "Checkout"')],
-    ['value_not_on_page'],
-  ],
-  [
-    'an amount without a word on it',
-    verify({ check: 'The total is €435.00' }),
-    [grade(1)],
-    ['value_not_on_page'],
+    ['pages_say_otherwise'],
   ],
   [
     'an address where the browser is not',
     verify({ check: 'The address is right', expectedValue: '/pay' }),
     [grade(1, 'It is "/pay"')],
-    ['value_not_on_page'],
+    ['pages_say_otherwise'],
   ],
-  [
-    'a path that the address does not have',
-    verify({ check: 'The URL contains /thank-you' }),
-    [grade(1, 'It does')],
-    ['value_not_on_page'],
-  ],
-  [
-    'an exact value that it has made up',
-    verify({ check: 'The mail address is shown' }),
-    [grade(1, '', { observed: 'quinn@example.com' })],
-    ['value_not_on_page'],
-  ],
-  [
-    'a text that only an earlier step has shown',
-    verify({ check: 'The list shows "Quinn"' }),
-    [grade(1, 'The list shows "Quinn"')],
-    ['value_not_on_page'],
-  ],
-  [
-    'a text of the plan without a word on it',
-    verify({ check: 'It says "Thank you"' }),
-    [grade(1)],
-    ['value_not_on_page'],
-  ],
-  ['another value than the pinned one', verify(TOTAL), [grade(1, '', { observed: '€540.00' })], []],
   ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
-  [
-    'a day on which it is not',
-    verify({ check: 'The lamp arrives on Friday 14 March' }),
-    [grade(1, 'It does')],
-    ['value_not_on_page'],
-  ],
   [
     'one check of two',
     verify(LAMP, { check: 'A total is shown' }),
@@ -164,25 +90,8 @@ test.each<[string, PlanStep, object[], string[]]>([
     [grade(3, 'Fine')],
     ['unauthored_criterion_grades', 'ungraded_verify_criteria'],
   ],
-  [
-    'an address on another host',
-    verify({ check: 'The page is https://pay.test/cart' }),
-    [grade(1, 'It is https://pay.test/cart')],
-    ['value_not_on_page'],
-  ],
-  [
-    'another country than it observed',
-    verify({ check: 'The billing country is Germany' }),
-    [grade(1, '', { observed: 'France' })],
-    [],
-  ],
 ])('who passes %s fails the step', async (_, step, grades, sentBack) => {
-  const during = (run: PlanRun) => void run.looks.push({ ...run.looks[0]!, outline: '- textbox: Quinn' });
-  const { run, rows, answers } = await insist(
-    { steps: [step], pages: cart('€540.00') },
-    [row(1, ...grades)],
-    { during },
-  );
+  const { run, rows, answers } = await insist({ steps: [step], pages: cart('€540.00') }, [row(1, ...grades)]);
   expect(answers).toEqual([...sentBack, 'ok']);
   expect(rows).toMatchObject([{ status: 'failed' }]);
   expect(rows[0]!.note).toBeTruthy();
@@ -190,24 +99,26 @@ test.each<[string, PlanStep, object[], string[]]>([
   expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
 });
 
+const SILENT = { question: () => say('I cannot answer now.') };
+
 test.each([
-  ['what the page still shows', '"Pay" is no longer shown', 'It is gone'],
-  ['what its own note denies', 'The lamp is listed', 'The lamp is not listed'],
-  ['what it only assumes', 'The lamp is listed', 'Could not be verified, assuming it is there'],
-])('words alone fail nothing: who passes %s gets a warning', async (_, check, note) => {
-  const { run, statuses, answers } = await insist({ steps: [verify({ check })] }, [row(1, grade(1, note))]);
-  expect(answers).toEqual(['value_not_on_page', 'ok']);
-  expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
+  ['The heading says "Checkout"', 'It does', 'no page of this step shows "Checkout"'],
+  ['The page is https://pay.test/cart', 'It is', 'no page of this step shows "https://pay.test/cart"'],
+  ['The lamp is listed', 'The lamp is not listed', 'own note is "The lamp is not listed"'],
+  ['The lamp is listed', 'I assume that it is there', 'own note is "I assume that it is there"'],
+])('words fail nothing, they raise a doubt that a warning tells: %s, "%s"', async (check, note, doubt) => {
+  const { run, rows } = await insist({ steps: [verify({ check })], ...SILENT }, [row(1, grade(1, note))]);
+  expect([run.status, rows[0]!.status]).toEqual(['passed', 'warning']);
+  expect(rows[0]!.note).toContain(doubt);
 });
 
-test('"no longer shown" does not mean the notice, the search box or the heading that still names it', async () => {
-  const outline =
-    '- heading "Milk and bread"\n- searchbox "Search": Milk\n- status: Milk was deleted\n- listitem: Bread';
-  const steps = [verify({ check: '"Milk" is no longer shown' })];
-  const { run, answers } = await insist({ steps, pages: { '/': { outline } } }, [
-    row(1, grade(1, 'It is gone')),
-  ]);
-  expect([run.status, ...answers]).toEqual(['passed', 'ok']);
+test.each([
+  ['"Pay" is no longer shown', 'It is gone'],
+  ['No error such as "Payment failed" is shown', 'The page is fine'],
+  ['"Brass lamp" is listed', 'The list has “Brass lamp”'],
+])('a check that holds is in no doubt: %s', async (check, note) => {
+  const { rows } = await insist({ steps: [verify({ check })], ...SILENT }, [row(1, grade(1, note))]);
+  expect(rows[0]!.note).toMatch(/: [^()]*\.$/);
 });
 
 test.each<[string, Row[], StepStatus[]]>([
@@ -301,7 +212,7 @@ test('a value that came late counts when the model has looked at the step again'
     const { response } = await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
     return response.status;
   };
-  expect(await report()).toBe('value_not_on_page');
+  expect(await report()).toBe('pages_say_otherwise');
   runner.app.pages = cart('€435.00');
   await look(runner);
   expect(await report()).toBe('ok');
@@ -309,7 +220,7 @@ test('a value that came late counts when the model has looked at the step again'
 });
 
 const BODY = { httpResponse: { status: 200, body: '["Brass lantern"]' } };
-const TITLE = { runJsResult: { value: '"Brass lantern"' } };
+const TITLE = { jsResult: { value: '"Brass lantern"' } };
 
 test.each<[string, string | undefined, ToolCall['args'], object, string]>([
   ['A file is downloaded', 'lantern.csv', {}, { downloadFilename: 'lantern.csv' }, 'passed'],
@@ -323,82 +234,48 @@ test.each<[string, string | undefined, ToolCall['args'], object, string]>([
   'what no page can show, the browser has told: %s (%s), asked %j',
   async (check, pin, args, told, status) => {
     const during = (run: PlanRun) => {
-      const response = { status: 'ok', ...told };
-      recordLook(run, { name: 'run_js', args }, {} as ToolCallContext, { response });
+      const result = { response: { status: 'ok' }, ...observed({ metadata: told }) };
+      recordLook(run, { name: 'run_js', args }, {} as ToolCallContext, result);
     };
     const note = `It is "${pin ?? (check.includes('csv') ? 'lantern.csv' : 'Brass lantern')}"`;
     const steps = [verify({ check, expectedValue: pin })];
     const { run, answers } = await insist({ steps }, [row(1, grade(1, note))], { during });
     expect(run.status).toBe(status);
-    expect(answers).toEqual(status === 'passed' ? ['ok'] : ['value_not_on_page', 'ok']);
+    expect(answers).toEqual(status === 'passed' ? ['ok'] : ['pages_say_otherwise', 'ok']);
   },
 );
 
-test.each([
-  ['The mail names the price', 'passed'],
-  ['The page names the price', 'failed'],
-])('a value that only a mail has shown: %s', async (check, status) => {
+test('a value that only a mail has shown is none of the page', async () => {
   const during = ({ runtime }: PlanRun) =>
     void runtime.emailState._fetchedEmailTexts.push('Hello Quinn, your lamp costs €540.00.');
-  const steps = [verify({ check, expectedValue: '€540.00' })];
-  const { run } = await insist({ steps }, [row(1, grade(1, 'It is €540.00'))], { during });
-  expect(run.status).toBe(status);
-});
-
-test('somebody who reads the text off the picture saves the pass, and is asked once', async () => {
-  const questions: string[] = [];
-  const blindReader: BlindReader = async ({ question }) => {
-    questions.push(question);
-    return { kind: 'observed', observed: 'SALE' };
-  };
-  const steps = [verify({ check: 'The banner says "SALE"' }), verify(LAMP)];
-  const first = row(1, grade(1, 'The picture says "SALE"'));
-  const { run, answers } = await insist({ steps, deps: { blindReader } }, [first]);
-  expect(answers).toEqual(['value_not_on_page', 'incomplete_step_results', 'ok']);
-  expect(run.stepResults![0]!.status).toBe('passed');
-  expect(questions).toHaveLength(1);
-  expect(questions[0]).not.toContain('SALE');
+  const steps = [verify({ check: 'The right price is named', expectedValue: '€540.00' })];
+  const { rows } = await insist({ steps, ...SILENT }, [row(1, grade(1, 'It is €540.00'))], { during });
+  expect(rows[0]).toMatchObject({
+    status: 'warning',
+    note: expect.stringContaining('no page of this step shows "€540.00"'),
+  });
 });
 
 test('a run does not end when the user writes while a judge thinks', async () => {
   let judged: PlanRun | undefined;
-  const blindReader: BlindReader = async () => {
+  const question = () => {
     judged?.userMessages.push([{ text: 'Mind the price' }]);
-    return { kind: 'observed', observed: 'SALE' };
+    return callTool('return_answer', { doubts: [], error: '' });
   };
   const during = (run: PlanRun) => {
     judged = run;
   };
-  const steps = [verify({ check: 'The banner says "SALE"' })];
-  const report = [row(1, grade(1, 'The picture says "SALE"'))];
-  const { run, answers } = await insist({ steps, deps: { blindReader } }, report, { during });
-  expect(answers.slice(0, 2)).toEqual(['value_not_on_page', 'user_has_written']);
-  expect(run.status).toBe('running');
-});
-
-test('a picture that was taken when the model came back to the step does not hide the one before', async () => {
-  const blindReader: BlindReader = async ({ images }) =>
-    images[0] === 'later'
-      ? { kind: 'abstain', reason: 'reader_none' }
-      : { kind: 'observed', observed: 'SALE' };
-  const during = ({ steps: [step], looks }: PlanRun) => {
-    const later = { ...looks[0]!, epoch: 1, picture: 'later' };
-    step!.wasReopened = true;
-    for (const seen of [looks, step!.looks]) seen.push(later);
-  };
-  const steps = [verify({ check: 'The banner says "SALE"' })];
-  const report = [row(1, grade(1, 'The picture says "SALE"'))];
-  const { run } = await insist({ steps, deps: { blindReader } }, report, { during });
-  expect(run.status).toBe('passed');
+  const report = [row(1, grade(1, 'Listed'))];
+  const { run, answers } = await insist({ steps: [verify(LAMP)], question }, report, { during });
+  expect([run.status, answers[0]]).toEqual(['running', 'user_has_written']);
 });
 
 test.each<[string, string, string | undefined, string[], StepStatus]>([
-  ['names its control', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
-  ['names what to enter', 'Enter "Quinn" into "Name"', undefined, ['step_not_done'], 'failed'],
-  ['names none', 'Put the lamp aside', undefined, ['step_not_done'], 'failed'],
-  ['may have gone under another name', 'Remove the lamp', '×', ['step_not_done'], 'warning'],
-  ['may tell a state', 'La pagina "Carrello" è aperta', undefined, ['step_not_done'], 'warning'],
-  ['was done', 'Click "Pay"', 'Pay', [], 'passed'],
+  ['has not been touched', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
+  ['quotes nothing, and has not been touched', 'Put the lamp aside', undefined, ['step_not_done'], 'failed'],
+  ['wants nothing to be done', 'Wait for the total', undefined, [], 'passed'],
+  // Whether it was the right thing, the judge of passes tells.
+  ['was done', 'Remove the lamp', '×', [], 'passed'],
 ])('an action step that %s: %s, clicked: %s', async (_, text, control, sentBack, expected) => {
   const during = (run: PlanRun) => {
     const click = { name: 'click_at', args: { label: control } };
@@ -409,96 +286,20 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
     during,
   });
   expect(answers).toEqual([...sentBack, 'ok']);
-  expect([run.status, ...statuses]).toEqual([
-    expected === 'failed' ? 'failed' : 'passed',
-    expected,
-    'passed',
-  ]);
+  expect([run.status, ...statuses]).toEqual([expected, expected, 'passed']);
 });
 
-const ACCEPTED = 'The page showed a confirm dialog: "Delete it?". It was accepted.';
-const CANCELLED = ACCEPTED.replace('accepted', 'cancelled');
-test.each<[string, string, StepStatus]>([
-  ['Confirm the deletion', ACCEPTED, 'passed'],
-  ['Click "OK" in the confirmation dialog', ACCEPTED, 'passed'],
-  ['Cancel the deletion', CANCELLED, 'passed'],
-  ['Cancel the deletion', ACCEPTED, 'failed'],
-  ['Cancel the deletion', 'The page showed an alert dialog: "Locked". It was accepted.', 'failed'],
-  ['Dismiss the alert', 'The page showed an alert dialog: "Locked". It was accepted.', 'passed'],
-  ['Confirm the deletion', CANCELLED, 'failed'],
-  ['Confirm the deletion', 'The page showed an error', 'failed'],
-  ['Confirm the deletion and click "Save"', ACCEPTED, 'failed'],
-  ['Confirm the name "Plan B"', 'The page showed a prompt dialog: "Name?". It was accepted.', 'failed'],
-])('%s, after a click that told: %s', async (text, note, expected) => {
+test('a step may have been done under the marker of the next one', async () => {
   const during = (run: PlanRun) => {
-    beginStep(run, run.steps[0]!);
-    const click = { name: 'click_at', args: { label: 'Flute lesson' } };
-    recordClick(run, click, {} as ToolCallContext, {
-      response: { status: 'ok', note },
-      effectObserved: true,
-    });
     beginStep(run, run.steps[1]!);
+    const click = { name: 'click_at', args: { label: 'Pay' } };
+    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
   };
-  const steps: PlanStep[] = [
-    { type: 'action', text: 'Click "Flute lesson"' },
-    { type: 'action', text },
-    verify(LAMP),
-  ];
-  const { statuses, answers } = await insist({ steps }, [row(1), row(2), row(3, grade(1, 'Listed'))], {
-    during,
-  });
-  expect(statuses).toEqual(['passed', expected, 'passed']);
-  expect(answers).toEqual(expected === 'passed' ? ['ok'] : ['step_not_done', 'ok']);
+  const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
+  const rows = [row(1), row(2, grade(1, 'Listed')), row(3, grade(1, 'Listed')), row(4)];
+  const { statuses } = await insist({ steps: [pay, verify(LAMP), verify(LAMP), pay] }, rows, { during });
+  expect(statuses).toEqual(['passed', 'passed', 'passed', 'failed']);
 });
-
-test('one dialog is the answer of one step', async () => {
-  const during = (run: PlanRun) => {
-    beginStep(run, run.steps[0]!);
-    const click = { name: 'click_at', args: { label: 'Delete' } };
-    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok', note: ACCEPTED } });
-  };
-  const texts = ['Click "Delete"', 'Confirm the deletion', 'Confirm the loss of its notes'];
-  const steps: PlanStep[] = [...texts.map(text => ({ type: 'action' as const, text })), verify(LAMP)];
-  const rows = [row(1), row(2), row(3), row(4, grade(1, 'Listed'))];
-  expect((await insist({ steps }, rows, { during })).statuses).toEqual([
-    'passed',
-    'passed',
-    'failed',
-    'passed',
-  ]);
-});
-
-test.each([
-  [1, 'failed'],
-  [2, 'passed'],
-])('two steps that click the same need two clicks, also without any marker: %s', async (times, expected) => {
-  const during = (run: PlanRun) => {
-    run.currentStep = undefined;
-    const click = { name: 'click_at', args: { label: 'Send' } };
-    for (let time = 0; time < times; time += 1) {
-      recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
-    }
-  };
-  const send: PlanStep = { type: 'action', text: 'Click "Send"' };
-  const rows = [row(1), row(2, grade(1, 'Listed')), row(3)];
-  const { statuses } = await insist({ steps: [send, verify(LAMP), send] }, rows, { during });
-  expect(statuses).toEqual(['passed', 'passed', expected]);
-});
-
-test.each([
-  ['passed', ['step_not_done', 'ok'], 'warning'],
-  ['skipped', ['ok'], 'skipped'],
-] as const)(
-  'a set-up step whose click nobody made and the report calls %s',
-  async (status, sentBack, expected) => {
-    const steps: PlanStep[] = [{ type: 'setup', text: 'Click "Empty cart"' }, verify(LAMP)];
-    const { answers, statuses } = await insist({ steps }, [
-      { stepIndex: 1, status },
-      row(2, grade(1, 'Listed')),
-    ]);
-    expect([answers, statuses]).toEqual([sentBack, [expected, 'passed']]);
-  },
-);
 
 test.each([
   ['passed', ['step_not_done', 'ok'], 'failed'],
@@ -512,27 +313,13 @@ test.each([
   },
 );
 
-test.each<[string, text: string, target: object | undefined, StepStatus]>([
-  ['left out', 'Click "Pay"', undefined, 'warning'],
-  [
-    'left out, where only a condition asks for it',
-    'If there is a "Pay" button, click it',
-    undefined,
-    'skipped',
-  ],
-  ['tried, without any effect', 'Click "Pay"', { effectObserved: false }, 'warning'],
-  ['done all the same', 'Click "Pay"', { effectObserved: true }, 'skipped'],
-])('an action step that the report calls skipped, and that was %s', async (_, text, target, expected) => {
-  const during = (run: PlanRun) => {
-    beginStep(run, run.steps[0]!);
-    const click = { name: 'click_at', args: { label: 'Pay' } };
-    if (target) recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' }, ...target });
-  };
-  const steps: PlanStep[] = [{ type: 'action', text }, verify(LAMP)];
+test('an action step that the report calls skipped is no plain pass where the judge finds that it was needed', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
   const rows: Row[] = [{ stepIndex: 1, status: 'skipped' }, row(2, grade(1, 'Listed'))];
-  const { run, statuses, answers } = await insist({ steps }, rows, { during });
-  expect([run.status, ...answers, ...statuses]).toEqual(['passed', 'ok', expected, 'passed']);
-  expect(run.summary!.startsWith('Step 1 ("Click "Pay"") was not carried out.')).toBe(expected === 'warning');
+  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is not paid', verdict: 'contradicted' };
+  const needed = await insist({ steps, ...judging([objection]) }, rows);
+  expect([needed.run.status, ...needed.statuses]).toEqual(['passed', 'warning', 'passed']);
+  expect((await insist({ steps }, rows)).statuses).toEqual(['skipped', 'passed']);
 });
 
 test('who does a step at last has to check again what depends on it', async () => {
@@ -557,36 +344,7 @@ test('who does a step at last has to check again what depends on it', async () =
   expect(run.record.status).toBe('failed');
 });
 
-test.each<[string, worksAtLast: boolean, isClickedAgain: boolean, StepStatus]>([
-  ['is not clicked again', false, false, 'failed'],
-  ['does nothing again', false, true, 'warning'],
-  ['works at last', true, true, 'passed'],
-])('a step whose control did nothing, so that the run went on by address: it %s', async (...given) => {
-  const [, worksAtLast, isClickedAgain, expected] = given;
-  const page = { ...cart('€435.00')['/']! };
-  const runner = newRunner({
-    steps: [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)],
-    pages: { '/': page, '/paid': page },
-  });
-  const run = await lookedAt(runner);
-  await runner.call('signal_step', { stepIndex: 1 });
-  await runner.call('click_at', { label: 'Pay' });
-  await runner.call('navigate', { url: 'https://shop.test/paid' });
-  await runner.call('signal_step', { stepIndex: 2 });
-  await look(runner);
-  const stepResults = [row(1), row(2, grade(1, 'Listed'))];
-  const report = async () =>
-    (await runner.call('run_complete', { status: 'passed', summary: '', stepResults })).response;
-  expect((await report()).instruction).toContain('"Pay" did nothing and you went on in another way');
-  if (worksAtLast) runner.app.pages['/paid']!.clicks = { Pay: () => {} };
-  if (isClickedAgain) await runner.call('click_at', { label: 'Pay' });
-  await runner.call('signal_step', { stepIndex: 2 });
-  await look(runner);
-  while (!run.isDecided) await report();
-  expect(run.record.stepResults!.map(({ status }) => status)).toEqual([expected, 'passed']);
-});
-
-test('nor is it enough to leave such a step out of the report', async () => {
+test('it is not enough to leave a step that nobody did out of the report', async () => {
   const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
   const { run, statuses, answers } = await insist({ steps }, [row(2, grade(1, 'Listed'))]);
   expect(answers).toEqual(['step_not_done', 'ok']);
@@ -608,28 +366,27 @@ test('a run does not pass with a warning for a step that nobody looked at', asyn
   expect(run.summary).toMatch(/^Failed: nobody looked at the app for step 3\./);
 });
 
-test('in a failed run, a step that nobody looked at or whose wait failed is not confirmed', async () => {
+test('in a failed run, a step that nobody looked at is not confirmed', async () => {
   const during = ({ steps }: PlanRun) => {
     steps[2]!.isObserved = false;
-    steps[3]!.openCheck = { awaited: 'Thank you', error: '', at: 0 };
   };
   const rows = [
     { ...row(1), status: 'failed' as const },
     { ...row(2), status: 'skipped' as const },
-    ...[3, 4, 5].map(index => row(index, grade(1, 'Listed'))),
+    ...[3, 4].map(index => row(index, grade(1, 'Listed'))),
   ];
   const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
-  const steps = [verify(LAMP), pay, verify(LAMP), verify(LAMP), verify(LAMP)];
+  const steps = [verify(LAMP), pay, verify(LAMP), verify(LAMP)];
   const { statuses } = await insist({ steps }, rows, { status: 'failed', during });
-  expect(statuses).toEqual(['failed', 'skipped', 'warning', 'warning', 'passed']);
+  expect(statuses).toEqual(['failed', 'skipped', 'warning', 'passed']);
 });
 
 test('a pass that could not be compared with what was seen is not confirmed', async () => {
   const during = ({ runtime }: PlanRun) => {
     Object.assign(runtime.emailState, { _fetchedEmailTexts: [undefined] });
   };
-  const check = { check: 'The link leads to https://shop.test/cart' };
-  const { statuses } = await insist({ steps: [verify(check)] }, [row(1, grade(1, 'It does'))], { during });
+  const steps = [verify({ ...TOTAL, expectedValue: '€540.00' })];
+  const { statuses } = await insist({ steps }, [row(1, grade(1, 'It is'))], { during });
   expect(statuses).toEqual(['warning']);
 });
 
@@ -679,7 +436,7 @@ test('a value that only the page of a later step shows does not count for an ear
   };
   const late = await lookAt('€0.00');
   expect(late.events).toMatchObject([{ stepIndex: 1, stepEpoch: 0, epochDriftRefs: ['step:2'] }]);
-  expect(late.note).toContain('The page of this step has not shown "€435.00".');
+  expect(late.note).toContain('No page of this step shows "€435.00".');
   expect(await lookAt('€435.00')).toMatchObject({ events: [], status: 'passed' });
   // Where pages are not searched for values, only a switch takes such a pass back.
   vi.stubEnv('ZORVANTA_PIN_PAGE_GROUNDING', '0');
@@ -716,26 +473,22 @@ test('an issue that was filed on a step that was then left out caps the run all 
   expect(statuses).toEqual(['skipped', 'warning']);
 });
 
-test('an error on the last screen is told, and costs no question when the page tells of none', async () => {
-  const blindReader: BlindReader = async () => ({ kind: 'observed', observed: 'Error 500' });
-  const options = { steps: [verify(LAMP)], deps: { blindReader } };
+test('an error on the last page that no step wants is told', async () => {
+  const question = () => callTool('return_answer', { doubts: [], error: 'Error 500' });
+  const options = { steps: [verify(LAMP)], question };
   const rows = [row(1, grade(1, 'Listed'))];
-  expect((await insist(options, rows)).statuses).toEqual(['passed']);
   const { run, statuses } = await insist({ ...options, pages: cart('€435.00 Error 500') }, rows);
   expect([run.status, ...statuses]).toEqual(['passed', 'warning']);
   expect(run.summary).toContain('Terminal error surfaced: "Error 500".');
-
-  const during = ({ looks }: PlanRun) =>
-    void looks.push({ ...looks[0]!, outline: '- alert: Error 500', outlineKind: 'incremental' });
-  expect((await insist(options, rows, { during })).statuses).toEqual(['warning']);
 });
 
 test('a stop while somebody judges books no pass', async () => {
-  const blindReader: BlindReader = async () => {
+  const question = () => {
     void runner.runtime.stop();
-    return { kind: 'abstain', reason: 'reader_none' };
+    return say('');
   };
-  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00 Error'), deps: { blindReader } });
+  const deps = { supervisorService: {} as ISupervisorService };
+  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00'), deps, question });
   const run = await lookedAt(runner);
   const args = { status: 'passed', summary: '', stepResults: [row(1, grade(1, 'Listed'))] };
   await expect(runner.call('run_complete', args)).rejects.toThrow();
@@ -785,7 +538,7 @@ test.each<[string, [name: string, args: object][], string[], StepStatus]>([
   [
     'changed by a script',
     [['run_js', { code: 'total.textContent = "€435.00"' }]],
-    ['value_not_on_page'],
+    ['changed_by_agent'],
     'warning',
   ],
   [
@@ -813,12 +566,10 @@ test.each<[string, [name: string, args: object][], string[], StepStatus]>([
   const during = (run: PlanRun) => {
     let documentId = 'first';
     for (const [name, args] of deeds) {
-      const response = { status: 'ok', pageSnapshot: cart('€435.00')['/']!.outline };
       if (name === 'navigate' || name === 'click_at') documentId = name;
       recordLook(run, { name, args } as ToolCall, {} as ToolCallContext, {
-        response,
-        groundingSnapshotKind: 'full',
-        documentId,
+        response: { status: 'ok' },
+        ...observed({ aiSnapshot: cart('€435.00')['/']!.outline, snapshotKind: 'full', documentId }),
       });
     }
   };
@@ -826,17 +577,6 @@ test.each<[string, [name: string, args: object][], string[], StepStatus]>([
   const { run, statuses, answers } = await insist({ steps: [verify(TOTAL)] }, report, { during });
   expect([run.status, ...statuses]).toEqual(['passed', expected]);
   expect(answers).toEqual([...sentBack, 'ok']);
-});
-
-test('a value that has gone while the agent waited does not count', async () => {
-  const during = (run: PlanRun) => {
-    const response = { status: 'ok', pageSnapshot: cart('€0.00')['/']!.outline };
-    const call = { name: 'wait', args: { seconds: 3 } };
-    recordLook(run, call, {} as ToolCallContext, { response, groundingSnapshotKind: 'full' });
-  };
-  const report = [row(1, grade(1, 'Observed value "€435.00"'))];
-  const { run, answers } = await insist({ steps: [verify(TOTAL)] }, report, { during });
-  expect([run.status, ...answers]).toEqual(['failed', 'value_not_on_page', 'ok']);
 });
 
 const FAILED = { ...row(1, grade(1, 'It is missing', { passed: false })), status: 'failed' as const };

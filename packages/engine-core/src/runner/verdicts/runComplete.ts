@@ -3,6 +3,7 @@ import type { RunTerminationReason } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { expectationOf } from '../../plans/planCriteria.ts';
+import { preparePage } from '../../reading/citations.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
@@ -10,17 +11,17 @@ import { beginStep, book } from '../runRecord.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
 import { withUntoldSteps } from '../unjudgedSteps.ts';
 import { breathe } from './breathe.ts';
-import { readReport } from './readReport.ts';
+import { readReport, readStatus } from './readReport.ts';
 import type { Report, SendBack, Stage } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
-import { readPages } from './seenTexts.ts';
 import { ADDITIONS, STAGES } from './stages.ts';
 
 export async function handleRunComplete(
   run: PlanRun,
-  call: ToolCall,
+  written: ToolCall,
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
+  const call = { ...written, args: { ...written.args, status: readStatus(written.args.status) } };
   findForgottenLooks(run);
   addPagesOfOwnDeeds(run);
   const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
@@ -36,6 +37,14 @@ export async function handleRunComplete(
   }
   await bookVerdict(report);
   return endTurnWith({ status: 'ok' });
+}
+
+/** Before the checks are compared with them: to read hundreds of pages takes seconds. */
+async function readPages({ looks }: PlanRun): Promise<void> {
+  for (const { outline } of looks) {
+    await breathe();
+    preparePage(outline);
+  }
 }
 
 /** What fails must not end the run. But nobody knows what a stage would have found, so no check passes without it. */

@@ -1,4 +1,4 @@
-// What the application's own server has failed or refused to carry out. Pages may show it as done all the same.
+// What the application's own server has failed to carry out. Pages may show it as done all the same.
 import type { PageEvents } from '../../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { mayAnswer } from '../../loop/outcome.ts';
@@ -15,8 +15,12 @@ interface ServerError {
   /** Such as "POST https://shop.test/api/voucher". */
   request: string;
   status: number;
+  /** How much had been done by then. What works without another deed, the app has made good itself. */
+  deeds: number;
   /** The page did not react either. */
   isSilent: boolean;
+  /** It has worked since, when somebody did it again. */
+  isRepaired?: true;
   /** By its name, it only counts what people do. A step can be done without it, but names prove nothing. */
   isTelemetry: boolean;
 }
@@ -25,30 +29,42 @@ interface ServerError {
 const TELEMETRY =
   /(?<![a-z])(?:telemetry|analytics|beacons?|metrics|page-?views?|(?:web-?)?vitals|rum|click-?stream|(?:track|log|collect|client|usage)[-_/](?:events?|errors?|logs?))(?![a-z])/i;
 
-const errorsOf = ownNotes(() => ({ open: [] as ServerError[], refused: [] as Refusal[] }));
+const errorsOf = ownNotes(() => ({ open: [] as ServerError[], late: [] as LateAnswer[] }));
 
-interface Refusal extends Pick<ServerError, 'step' | 'request' | 'status'> {
-  /** How many pages had been seen by then. */
-  looks: number;
+interface LateAnswer {
+  step: number;
+  /** A clause for a judge. */
+  told: string;
 }
 
-/** What works at another try is made good. */
 export function recordServerErrors(
   run: PlanRun,
   call: ToolCall,
   _context: ToolCallContext,
-  { response, changes = [] }: ToolCallResult,
+  { response, observation }: ToolCallResult,
 ): void {
   // Whatever came of it, the app has not done it.
   if (isOwnRequest(call)) return;
-  const isSilent = !isPassive(call.name) && !changes.some(mayAnswer);
+  const isSilent = !isPassive(call.name) && !observation?.changes?.some(mayAnswer);
   noteAnswers(run, response.events?.recentWrites ?? [], response.url, isSilent);
   noteLateAnswers(run);
 }
 
 /** They came while the runtime itself looked at the page, so nobody can call it silent. */
-const noteLateAnswers = (run: PlanRun): void =>
-  noteAnswers(run, run.runtime.loopEvidence.lateWrites.splice(0), run.looks.at(-1)?.url, false);
+function noteLateAnswers(run: PlanRun): void {
+  const writes = run.runtime.loopEvidence.lateWrites.splice(0);
+  noteAnswers(run, writes, run.looks.at(-1)?.url, false);
+  const { index: step = 0 } = deedsIn(run).at(-1)?.step ?? {};
+  const late = writes.map(({ method, url, status }) => ({
+    step,
+    told: `${method} ${url} was answered with status ${status}, a little later`,
+  }));
+  errorsOf(run).late.push(...late);
+}
+
+/** No recorded action has them. */
+export const lateAnswersUnder = (run: PlanRun, index: number): string[] =>
+  errorsOf(run).late.flatMap(({ step, told }) => (step === index ? told : []));
 
 function noteAnswers(
   run: PlanRun,
@@ -58,34 +74,23 @@ function noteAnswers(
 ): void {
   const notes = errorsOf(run);
   // An answer may come while the next step is looked at already. Then nobody can tell what else the action has done.
-  const step = deedsIn(run).at(-1)?.step;
+  const deeds = deedsIn(run);
+  const step = deeds.at(-1)?.step;
   for (const { method, url, status } of writes) {
     const request = `${method} ${url.split('?', 1)}`;
-    notes.open = notes.open.filter(error => error.request !== request);
-    notes.refused = notes.refused.filter(refusal => refusal.request !== request);
+    const before = notes.open.find(error => error.request === request);
+    notes.open = notes.open.filter(error => error !== before);
+    if (before && !before.isTelemetry && before.deeds < deeds.length && status < 500) {
+      notes.open.push({ ...before, isSilent: false, isRepaired: true });
+    }
     const isOwn = domainOf(url) === domainOf(pageUrl);
     const isTelemetry = TELEMETRY.test(request);
-    if (step && isOwn && !isTelemetry && status >= 400 && status < 500) {
-      notes.refused.push({ step, request, status, looks: run.looks.length });
-    }
     if (status < 500 || !step || !isOwn || (isTelemetry && !isSilent)) continue;
-    notes.open.push({ step, request, status, isSilent, isTelemetry });
+    notes.open.push({ step, request, status, deeds: deeds.length, isSilent, isTelemetry });
   }
 }
 
 const domainOf = (address: unknown): string => registrableDomain(URL.parse(`${address}`)?.hostname ?? '');
-
-/** What it has refused right before this step, in clauses. The page may show it as done until it is loaded anew. */
-export function refusalsBefore(run: PlanRun, { index, looks }: StepFacts): string[] {
-  const latest = run.looks.lastIndexOf(looks.at(-1)!);
-  const isOpen = ({ step, looks: seen }: Refusal) =>
-    step.index <= index &&
-    run.steps.slice(step.index, index - 1).every(({ isVerify }) => isVerify) &&
-    !run.looks.slice(seen, latest + 1).some(({ actionName }) => actionName === 'navigate');
-  return errorsOf(run)
-    .refused.filter(isOpen)
-    .map(({ request, status }) => `the server refused ${request} with status ${status}`);
-}
 
 export const checkServerErrors: Stage = report => {
   noteLateAnswers(report.run);
@@ -99,12 +104,13 @@ export const checkServerErrors: Stage = report => {
   const telling = found.filter(({ isTelemetry, isSilent }) => isSilent && !isTelemetry);
   if (telling.length > 0 && report.maySendBack('server_failed')) return askToRepeat(telling);
   const wasAsked = report.run.sentBack.has('server_failed');
-  for (const { step, request, status, isSilent, isTelemetry } of found) {
+  for (const { step, request, status, isSilent, isTelemetry, isRepaired } of found) {
     const silence = isSilent ? ', and nothing changed on the page' : '';
+    const repair = isRepaired ? ', and only worked when it was done again' : '';
     step.rulings.push({
       by: 'checkServerErrors',
       atMost: isSilent && wasAsked && !isTelemetry ? 'failed' : 'warning',
-      because: `The server answered ${request} with status ${status}${silence}.`,
+      because: `The server answered ${request} with status ${status}${silence}${repair}.`,
     });
   }
   return undefined;

@@ -1,19 +1,17 @@
 // Rules that watch first: unless their flag is on they only log what they would have done.
 import { isStrict } from '@zorvanta/shared-types';
-import { strictPassLacksSubstantiation } from '../../grading/notes/selfContradiction.ts';
 import { findGhostSetupNotes } from '../../grading/notes/setupNotes.ts';
 import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { boundGateText } from '../../plans/observedValues.ts';
-import { pinOf } from '../../plans/pinnedValues.ts';
-import { checkTextAssertsAbsence } from '../../reading/absence.ts';
+import { demandedPinOf } from '../../plans/pinnedValues.ts';
 import { pinPresentInPage } from '../../reading/citations.ts';
 import { clipped } from '../../reading/words.ts';
 import { pageOf } from '../evidence/outlines.ts';
+import { showsPin } from '../evidence/shownTexts.ts';
 import type { Look, PlanRun } from '../planRun.ts';
 import { breathe } from './breathe.ts';
 import type { Grade, Stage, StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
-import { showsValue } from './seenTexts.ts';
 
 /** Notes that tell of an action which nobody carried out. */
 export const checkSetupNotes: Stage = report => {
@@ -79,15 +77,13 @@ const stepsOf = (looks: readonly Look[]): number[] =>
 async function pagesWithLateValue(
   run: PlanRun,
   { facts }: StepReport,
-  { criterion, said, result }: Grade,
+  { criterion, said }: Grade,
   pages: readonly Look[],
 ): Promise<Look[]> {
-  const value = pinOf(criterion, run.tokenTimestamp);
+  const value = demandedPinOf(criterion, run.tokenTimestamp);
   const own = pageOf(facts);
   if (!criterion || !value || !own || !said.passed || !isStrict(criterion)) return [];
-  // A judge has found it on the step's own page, in another notation.
-  if (result.healed) return [];
-  if (checkTextAssertsAbsence(criterion.check, value) || showsValue(run, facts, criterion)) return [];
+  if (showsPin(run, facts, criterion)) return [];
   const showing: Look[] = [];
   for (const page of pages) {
     await breathe();
@@ -102,8 +98,8 @@ async function pagesWithLateValue(
 export const countUngrounded: Stage = ({ steps, run }) => {
   for (const step of steps.filter(({ facts }) => facts.isVerify)) {
     for (const { result } of step.grades) {
-      const { unauthored, check, strict } = result;
-      if (unauthored || !strictPassLacksSubstantiation({ ...result, strict: true })) continue;
+      const { unauthored, check, strict, passed, note, observed } = result;
+      if (unauthored || !passed || note || observed) continue;
       const details = { stepIndex: step.facts.index, check: boundGateText(check), strict };
       run.runtime.log('info', 'RunnerRuntime', 'ungrounded_pass:would_withhold', details);
     }

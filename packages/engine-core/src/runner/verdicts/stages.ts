@@ -1,7 +1,5 @@
 import { hearUser } from '../steps/unreadMessages.ts';
-import { fileConflictIssue } from './conflicts/conflictIssue.ts';
-import { settleConflicts } from './conflicts/settleConflicts.ts';
-import { leaveVanishedUngraded } from './conflicts/vanishedTexts.ts';
+import { fileConflictIssue } from './conflictIssue.ts';
 import {
   askWhatFailed,
   capUnchecked,
@@ -9,27 +7,16 @@ import {
   leaveOutSkippedSignIn,
   tellUnreadMail,
 } from './coverage.ts';
-import { askToMend } from './doubts/askToMend.ts';
-import { capUnseen, holdToFacts } from './doubts/facts.ts';
-import { questionFailures } from './doubts/failures.ts';
-import { capOwnChanges } from './doubts/ownChanges.ts';
-import { holdToValues, refuseOtherValues } from './doubts/values.ts';
-import { objectByWords } from './doubts/words.ts';
-import {
-  capContradictedNotes,
-  capReportedIssues,
-  capScreenErrors,
-  checkAddress,
-  checkTypedValues,
-} from './floors.ts';
+import { capOwnChanges, capReportedIssues, capUndone, capUnseen } from './facts.ts';
+import { questionFailures } from './failures.ts';
 import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
 import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
-import { reviewPasses, reviewUnanswered } from './judges/reviewPasses.ts';
+import { reviewPasses } from './judges/reviewPasses.ts';
 import { compareScreens } from './judges/screens.ts';
+import { lookOnceMore } from './lastLook.ts';
 import { overlookMereWarnings } from './mereWarnings.ts';
-import { checkObedience } from './obedience.ts';
 import { attachPictures } from './pictures.ts';
 import type { Stage } from './report.ts';
 import { checkServerErrors } from './serverErrors.ts';
@@ -37,48 +24,42 @@ import { checkEpochs, checkSetupNotes, countUngrounded } from './shadows.ts';
 
 /** Everything that a report goes through, in this order. */
 export const STAGES: readonly Stage[] = [
+  // It speaks of all that the plan asks, and of nothing else.
   refuseInventedChecks,
   overlookMereWarnings,
   refuseUngradedChecks,
   leaveOutSkippedSignIn,
-  attachPictures,
   regradeForgotten,
-  capUnseen,
-  refuseOtherValues,
-  askToMend,
+  demandEveryStep,
+  // What was recorded rules.
+  lookOnceMore,
   questionFailures,
+  capUnseen,
+  capUndone,
   capOwnChanges,
-  holdToFacts,
-  holdToValues,
-  objectByWords,
+  checkServerErrors,
+  // Whatever else it claims, judges compare with the records.
   judgeLearnedValues,
   readBlind,
   compareScreens,
   verifyPredicates,
-  checkAddress,
-  checkTypedValues,
-  checkSetupNotes,
-  checkEpochs,
-  leaveVanishedUngraded,
-  settleConflicts,
-  demandEveryStep,
-  checkObedience,
-  checkServerErrors,
   reviewPasses,
-  capContradictedNotes,
-  capScreenErrors,
+  // What is left to tell.
   capReportedIssues,
-  reviewUnanswered,
   askWhatFailed,
   tellUnreadMail,
   capUnchecked,
+  checkSetupNotes,
+  checkEpochs,
   countUngrounded,
+  attachPictures,
   hearUser,
   fileConflictIssue,
 ];
 
 /** They find no fault with a step, so that it stands as it is when one of them fails. */
 export const ADDITIONS: ReadonlySet<Stage> = new Set([
+  lookOnceMore,
   questionFailures,
   askWhatFailed,
   tellUnreadMail,

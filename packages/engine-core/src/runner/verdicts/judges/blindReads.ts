@@ -1,12 +1,13 @@
 // A judge who does not know what is expected looks at the pictures. Both stages only act under flags of their own.
 import { isStrict } from '@zorvanta/shared-types';
 import type { CriterionRegrader } from '../../../contracts/grading.ts';
+import { buildBlindReadQuestion } from '../../../grading/judges/blindReader.ts';
 import { killSwitchEnabled } from '../../../ground/featureFlags.ts';
-import { absentPinOf, pinOf, substantiatePinnedCriterion } from '../../../plans/pinnedValues.ts';
+import { citesPin, demandedPinOf } from '../../../plans/pinnedValues.ts';
 import { citationSubstantiates } from '../../../reading/citations.ts';
+import { showsPin } from '../../evidence/shownTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { type Grade, type Report, refuse, type Stage, type StepReport } from '../report.ts';
-import { readPicture, showsValue } from '../seenTexts.ts';
 import { askOnce } from './askOnce.ts';
 
 interface PinnedGrade {
@@ -18,9 +19,8 @@ interface PinnedGrade {
 const pinnedGrades = ({ run, steps }: Report, isMeant: (grade: Grade) => boolean): PinnedGrade[] =>
   steps.flatMap(step =>
     step.grades.filter(isMeant).flatMap(grade => {
-      const pin = pinOf(grade.criterion, run.tokenTimestamp);
-      const isSought = pin && !absentPinOf(grade.criterion, run.tokenTimestamp);
-      return isSought && !step.facts.isSkipped ? [{ step, grade, pin }] : [];
+      const pin = demandedPinOf(grade.criterion, run.tokenTimestamp);
+      return pin && !step.facts.isSkipped ? [{ step, grade, pin }] : [];
     }),
   );
 
@@ -48,7 +48,7 @@ async function regrade(run: PlanRun, regrader: CriterionRegrader, { step, grade,
   if (answer?.kind !== 'graded') return;
   const { passed, note, observed } = answer;
   const said = { passed, note, observed };
-  if (substantiatePinnedCriterion(grade.criterion, said, run.tokenTimestamp)?.answer !== 'cited') return;
+  if (!citesPin(grade.criterion, said, run.tokenTimestamp)) return;
   const result = { ...grade.result, ...said };
   step.grades = step.grades.map(each =>
     each === grade ? { ...grade, said, result, refusal: undefined } : each,
@@ -63,12 +63,20 @@ export const readBlind: Stage = async report => {
   await Promise.all(passes.map(grade => readAgain(report.run, grade)));
 };
 
-async function readAgain(run: PlanRun, { step, grade, pin }: PinnedGrade): Promise<void> {
-  const { criterion } = grade;
+async function readAgain(run: PlanRun, { step: { facts }, grade, pin }: PinnedGrade): Promise<void> {
+  const { blindReader } = run.runtime.baseDeps;
+  const look = facts.looks.findLast(({ picture }) => picture);
   // What stands on the page needs no second reader, who might look at the wrong place.
-  if (showsValue(run, step.facts, criterion!)) return;
-  const observed = await readPicture(run, step.facts, criterion!.check, pin, { isNew: true });
-  if (observed === undefined || citationSubstantiates(observed, pin)) return;
-  const because = `Independent read of the evidence observed "${observed}" — expected "${pin}"; the pass is unconfirmed.`;
+  if (!blindReader || !look || showsPin(run, facts, grade.criterion!)) return;
+  const first = run.looks.find(({ picture }) => picture)!;
+  // Of a page that draws itself, only what the run has added to it counts.
+  const canvasDelta = look.canvasDominant && look !== first;
+  const question = buildBlindReadQuestion(grade.criterion!.check, pin, { canvasDelta });
+  const images = (canvasDelta ? [first, look] : [look]).map(({ picture }) => picture!);
+  const answer = await askOnce(run, `${run.looks.indexOf(look)} ${question}`, meter =>
+    blindReader({ question, images, canvasDelta }, meter),
+  );
+  if (answer?.kind !== 'observed' || citationSubstantiates(answer.observed, pin)) return;
+  const because = `Independent read of the evidence observed "${answer.observed}" — expected "${pin}"; the pass is unconfirmed.`;
   refuse(grade, 'readBlind', because);
 }

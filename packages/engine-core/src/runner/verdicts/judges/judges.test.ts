@@ -32,7 +32,6 @@ const learned = (value: string, more: Partial<CriterionGrounding> = {}): Criteri
   ...more,
 });
 const PRODUCT = (grounding: CriterionGrounding) => verify({ ...LAMP, grounding });
-const PAID = verify({ check: 'The order is paid', expectedValue: 'Payment received' });
 
 const says = (relation: DriftVerdict['relation']) => async (items: readonly DriftItem[]) =>
   items.map(() => ({ relation, reason: 'So it is.' }));
@@ -52,7 +51,6 @@ const page = (status: string) => ({
 });
 
 test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
-  // What earlier runs have seen
   ['other words for it', 'critical', PRODUCT(learned('Brass lamp')), 'Open', { observed: 'Open' }, 'passed'],
   ['another value', 'critical', PRODUCT(learned('Fern')), 'Open', { observed: 'Brass lamp' }, 'warning'],
   [
@@ -91,57 +89,12 @@ test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
     { observed: 'Brass lamp' },
     'passed',
   ],
-  // What the plan pins
-  [
-    'the same in another form',
-    'cosmetic',
-    PAID,
-    'We have received your payment',
-    { note: 'It says "We have received your payment"' },
-    'passed',
-  ],
-  [
-    'the same in another form',
-    'critical',
-    PAID,
-    'Payment refused',
-    { note: 'It says "Payment refused"' },
-    'failed',
-  ],
-  [
-    'the same in another form',
-    'none',
-    PAID,
-    'Payment refused',
-    { note: 'It says "Payment refused"' },
-    'failed',
-  ],
-  ['a text that no page shows', 'no answer', PAID, 'Payment refused', { note: 'It says "Paid"' }, 'warning'],
-  ['its own words only', 'critical', PAID, 'Payment refused', { note: 'The payment has come in' }, 'failed'],
-  [
-    'another text than the pinned one, which is there',
-    'none',
-    PAID,
-    'Payment received',
-    { note: 'It says "Payment"' },
-    'passed',
-  ],
 ])('who passes a check by %s, with a judge that says: %s', async (_, judge, step, status, said, expected) => {
   const deps = { driftJudge: JUDGES[judge] };
   const { statuses } = await insist({ steps: [step], pages: page(status), deps }, [
     row(1, grade(1, '', said)),
   ]);
   expect(statuses).toEqual([expected]);
-});
-
-test('a judge of values goes by what the page shows, and not by what the agent claims', async () => {
-  const driftJudge = vi.fn(says('cosmetic'));
-  const steps = [verify({ check: 'The train leaves in the evening', expectedValue: '22:30' })];
-  const pages = { '/': { outline: '- heading "Night train to Rome"\n- paragraph: Departs at 10:30 PM' } };
-  const report = [row(1, grade(1, '22:30, as the page says'))];
-  const { run, answers } = await insist({ steps, pages, deps: { driftJudge } }, report);
-  expect([run.status, ...answers]).toEqual(['passed', 'value_not_on_page', 'ok']);
-  expect(driftJudge.mock.calls[0]![0][0]!.observedValue).toContain('10:30 PM');
 });
 
 test('all differences are put to the judge at once, and a report that comes again asks nothing twice', async () => {
@@ -240,33 +193,14 @@ test.each(['one runtime', 'new ones'])(
   },
 );
 
-test.each([
-  ['Money has come in', 'cosmetic', 'passed'],
-  ['Payment refused', 'critical', 'failed'],
-] as const)(
-  'on a painted page, the judge is told what another reader sees: %s',
-  async (read, relation, expected) => {
-    const driftJudge = vi.fn(says(relation));
-    const deps = { driftJudge, blindReader: reader(read) };
-    const rows = [row(1, grade(1, '', { observed: 'Payment is fine' }))];
-    const { statuses } = await insist({ steps: [PAID], pages: page('Open'), deps }, rows, {
-      during: painted,
-    });
-    expect(statuses).toEqual([expected]);
-    expect(driftJudge.mock.calls[0]![0]).toMatchObject([{ observedValue: read }]);
-  },
-);
-
 // ---- Judges who only act under a flag
 
 const painted = (run: PlanRun) => {
   for (const { looks } of run.steps) looks[0]!.canvasDominant = true;
 };
-/** Everybody else asks whether the last screen tells of an error. */
 const reader =
   (observed: string): BlindReader =>
-  async ({ question }) =>
-    question.includes('<check>') ? { kind: 'observed', observed } : { kind: 'abstain', reason: '' };
+  async () => ({ kind: 'observed', observed });
 
 test.each([
   ['€435.00', '1', 'passed'],
@@ -357,13 +291,16 @@ test.each<[string, string, PredicateForm | Error, StepStatus, RegExp]>([
   const outline =
     '- heading "Your cart"\n- list:\n  - listitem: Lamp\n  - listitem: Fern\n- paragraph: "Total €435.00 shown"';
   // The report comes back once for the second step.
+  const objections = [{ check: 2, fact: 'Fern', reason: 'It is a fern', verdict: 'contradicted' }];
+  const question = () => callTool('return_answer', { doubts: objections.splice(0), error: '' });
   const { rows } = await insist(
     {
       steps: [verify({ check }), verify(LAMP)],
       pages: { '/': { outline } },
       deps: { predicateBasisCompiler },
+      question,
     },
-    [row(1, grade(1, 'It is'))],
+    [row(1, grade(1, 'It is')), row(2, grade(1, 'Listed'))],
   );
   expect(rows[0]!.status).toBe(expected);
   expect(rows[0]!.note ?? '').toMatch(note);

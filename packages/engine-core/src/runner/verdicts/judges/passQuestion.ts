@@ -1,101 +1,77 @@
-// What the judge of passes is told: each check, and the pages that speak for it.
-
+// What the judge of passes is told: each check and each action, what was done, and the pages that speak for it.
 import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
 import { resolveTokens } from '../../../ground/textTokens.ts';
-import { absentPinOf, pinOf } from '../../../plans/pinnedValues.ts';
-import { needsEyes } from '../../../reading/appearance.ts';
+import { pinOf } from '../../../plans/pinnedValues.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';
-import type { Grade, StepReport } from '../report.ts';
-import { refusalsBefore } from '../serverErrors.ts';
+import { type Claim, isCheck } from '../claims.ts';
+import { tellActions } from './toldActions.ts';
 import { type SeenPage, tellPages, withoutMoves } from './toldPages.ts';
 
-export interface Pass {
-  step: StepReport;
-  grade: Grade;
-  /** Its pages, oldest first, also those that are outdated by now: a message may have stood there only then. */
-  looks: readonly Look[];
-  /** The agent has heard of an objection and stays with its word. */
-  isInsisting: boolean;
-}
-
-/** Of an action step, the page that it has left, for as long as nobody did anything else. */
-export function looksFor(run: PlanRun, { isVerify, index, looks }: StepFacts): readonly Look[] {
+/** Its pages, oldest first, also those that are outdated by now: a message may have stood there only then. */
+function looksFor(run: PlanRun, { isVerify, index, looks }: StepFacts): readonly Look[] {
   if (isVerify) return looks;
-  const left = run.looks.findLast(({ step }) => step === index);
-  return run.looks.filter(({ epoch }) => epoch === left?.epoch);
+  // Of an action step, the page that it has left, for as long as nobody did anything else. Who has never begun it has seen
+  // only others.
+  const left = run.looks.findLast(({ step }) => step === index) ?? run.looks.at(-1);
+  return left ? run.looks.filter(({ epoch }) => epoch === left.epoch) : [];
 }
 
-export async function buildReview(run: PlanRun, passes: readonly Pass[]): Promise<PassReview> {
-  const asked = passes.map(pass => {
-    const question = askedOf(run, pass);
-    const about = [question.check, question.expected, question.absent, question.step].join(' ');
-    return { question, about, before: pageBefore(run, pass), own: pagesOf(run, pass) };
+export async function buildReview(
+  run: PlanRun,
+  claims: readonly (Claim & { reply?: string })[],
+): Promise<PassReview> {
+  const asked = claims.map(claim => {
+    const question = askedOf(run, claim);
+    const looks = looksFor(run, claim.step.facts);
+    const about = [question.check, question.expected, question.step].join(' ');
+    return { question, about, before: pageBefore(run, looks), own: pagesOf(run, looks, claim) };
   });
-  const shown = asked.flatMap(({ before, own }) => (before ? [before, ...own] : own));
-  const pictures = [...new Set(shown.flatMap(({ picture }) => picture ?? []))];
-  const { pages, views } = await tellPages(asked, pictures);
-  const checks = asked.map(({ question, own }, index) => ({
+  const { pages, pictures, views } = await tellPages(asked);
+  const checks = asked.map(({ question }, index) => ({
     ...question,
     pages: views[index]!.own,
     before: views[index]!.before,
-    isPictured: own.some(({ picture }) => picture),
-    isRevisited: wasRevisited(run, passes[index]!),
+    isRevisited: wasRevisited(run, claims[index]!.step.facts),
   }));
-  return { pages, pictures, checks };
+  const actions = tellActions(run, asked.map(({ about }) => about).join('\n'));
+  return { pages, pictures, actions, checks };
 }
 
-const askedOf = (
-  run: PlanRun,
-  { step: { facts, note }, grade: { criterion, said, objection }, isInsisting }: Pass,
-): Pick<
-  PassedCheck,
-  'check' | 'objection' | 'expected' | 'absent' | 'step' | 'action' | 'refusals' | 'reply'
-> => ({
-  check: resolveTokens(criterion!.check, run.tokenTimestamp),
-  ...pinnedIn(run, criterion),
-  step: resolveTokens(facts.step.text, run.tokenTimestamp),
-  action: actionBefore(run, facts),
-  objection,
-  refusals: refusalsBefore(run, facts),
-  ...(isInsisting && { reply: [said.note, said.observed, note].filter(Boolean).join(' ') }),
-});
-
-function pinnedIn(
+function askedOf(
   { tokenTimestamp }: PlanRun,
-  criterion: Grade['criterion'],
-): Pick<PassedCheck, 'expected' | 'absent'> {
-  const absent = absentPinOf(criterion, tokenTimestamp);
-  return absent ? { absent } : { expected: pinOf(criterion, tokenTimestamp) };
+  { step: { facts }, grade, doubts, missing, reply }: Claim & { reply?: string },
+): Omit<PassedCheck, 'pages'> {
+  const step = resolveTokens(facts.step.text, tokenTimestamp);
+  return {
+    check: grade ? resolveTokens(grade.criterion!.check, tokenTimestamp) : `Step ${facts.index}: ${step}`,
+    isAction: !grade,
+    expected: pinOf(grade?.criterion, tokenTimestamp),
+    isMissing: missing !== undefined,
+    step: `${facts.index}. ${step}`,
+    doubts,
+    reply,
+  };
 }
 
-function actionBefore(
-  { steps, tokenTimestamp }: PlanRun,
-  { index, isVerify }: StepFacts,
-): string | undefined {
-  const last = isVerify ? steps.slice(0, index - 1).findLast(step => !step.isVerify) : undefined;
-  return last && resolveTokens(last.step.text, tokenTimestamp);
+function wasRevisited({ looks }: PlanRun, { isVerify, index, looks: own }: StepFacts): boolean {
+  const [first, last] = [own[0]?.epoch ?? 0, own.at(-1)?.epoch ?? 0];
+  return isVerify && looks.some(({ step = 0, epoch }) => step > index && epoch > first && epoch <= last);
 }
 
-function wasRevisited(run: PlanRun, { step: { facts }, looks }: Pass): boolean {
-  const latest = run.looks.indexOf(looks.at(-1)!);
-  return facts.isVerify && run.looks.slice(0, latest).some(({ step = 0 }) => step > facts.index);
-}
-
-export function pagesOf(run: PlanRun, { grade: { criterion }, looks }: Pass): SeenPage[] {
+/** Of a check the latest picture belongs to it: white letters on white are in every outline. */
+function pagesOf(run: PlanRun, looks: readonly Look[], claim: Claim): SeenPage[] {
   const pictured = canSee(run) ? looks.findLast(({ picture }) => picture) : undefined;
   if (pictured && !pageOf({ looks })) return [pictured];
-  const texts = looks.flatMap((look, place) => {
-    const { url, outline, isChangedByAgent } = look;
-    return outline && !isToldAgain(look, looks.slice(place + 1)) ? { url, outline, isChangedByAgent } : [];
-  });
-  const isCurrent = pictured?.epoch === looks.at(-1)?.epoch;
-  // Its text has a page of its own, which other checks share.
-  return pictured && isCurrent && needsEyes(criterion!.check)
-    ? [...texts, { url: pictured.url, outline: '', picture: pictured.picture }]
-    : texts;
+  const pages: SeenPage[] = looks
+    .filter((look, place) => look.outline && !isToldAgain(look, looks.slice(place + 1)))
+    .map(({ url, outline, epoch, isChangedByAgent }) => ({ url, outline, epoch, isChangedByAgent }));
+  const last = pages.at(-1);
+  if (!isCheck(claim) || !last || !pictured || pictured.epoch !== looks.at(-1)!.epoch) return pages;
+  const { picture, epoch } = pictured;
+  return [...pages.slice(0, -1), { ...last, picture, epoch }];
 }
 
 /** What changed on a page says nothing more when the whole of it, seen later, says the same. */
@@ -109,10 +85,15 @@ function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): bo
 }
 
 /** What has changed can only be told by both. */
-function pageBefore({ looks, startPage }: PlanRun, pass: Pass): SeenPage | undefined {
-  const { epoch = 0 } = pageOf(pass) ?? {};
+function pageBefore(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {
+  const { epoch = 0 } = looks.at(-1) ?? {};
   if (epoch === 0) return undefined;
-  const last = looks.findLast(look => look.epoch < epoch && isReadable(look));
-  const { url, outline = startPage?.pageSnapshot, isChangedByAgent } = last ?? { url: startPage?.url };
-  return outline ? { url, outline, isChangedByAgent } : undefined;
+  const earlier = run.looks.filter(look => look.epoch < epoch);
+  // A page that draws itself was another one only in its picture.
+  const last = pageOf({ looks })
+    ? earlier.findLast(isReadable)
+    : canSee(run) && earlier.findLast(({ picture }) => picture);
+  if (last) return pageOf({ looks }) ? { ...last, picture: undefined } : last;
+  const { url, pageSnapshot: outline } = run.startPage ?? {};
+  return outline ? { url, outline } : undefined;
 }

@@ -1,10 +1,12 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import { observed } from '../../../actions/observed.fixture.ts';
 import type { ToolCallContext } from '../../../contracts/loop.ts';
 import type { ISupervisorService } from '../../../contracts/services.ts';
 import { pause } from '../../../ground/abort.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
 import { recordLook } from '../../evidence/observations.ts';
+import type { PlanRun } from '../../planRun.ts';
 import { callTool, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';
 import { beginStep } from '../../runRecord.ts';
 import { recordClick } from '../../steps/clicks.ts';
@@ -12,6 +14,7 @@ import {
   cart,
   grade,
   insist,
+  judging,
   LAMP,
   look,
   lookedAt,
@@ -20,8 +23,6 @@ import {
   verify,
   withoutWaiting,
 } from '../reports.fixture.ts';
-import { recordServerErrors } from '../serverErrors.ts';
-import { type Pass, pagesOf } from './passQuestion.ts';
 
 const ONLY_LAMP = verify({ check: 'Nothing but the lamp is in the cart' }, { check: 'The cart can be paid' });
 const REPORT = [row(1, grade(1, 'I am sure'), grade(2, 'There is a button'))];
@@ -50,7 +51,7 @@ async function review(
   };
   const pages = cart('€435.00');
   pages['/']!.outline += '\n- listitem: "Stoneware mug"\n- listitem: "Tea & milk"';
-  const judged = await insist({ steps: [ONLY_LAMP], pages, deps: SUPERVISED, question, ...options }, REPORT, {
+  const judged = await insist({ steps: [ONLY_LAMP], pages, question, ...options }, REPORT, {
     during: ({ steps }) => {
       for (const look of steps[0]!.looks) look.canvasDominant = isPainted;
     },
@@ -80,15 +81,24 @@ test('who insists on a pass that the pages contradict fails', async () => {
   expect(questions[1]).not.toContain('can be paid');
 });
 
-test('a judge hears which page was only seen when the agent came back after later steps', async () => {
+/** Keeps what the judge is asked, and has nothing against any pass. */
+function listening() {
   const questions: string[] = [];
   const question = ({ prompt }: ModelCallOptions) => {
     questions.push(JSON.stringify(prompt));
-    return callTool('return_answer', { doubts: [] });
+    return callTool('return_answer', { doubts: [], error: '' });
   };
+  return { questions, question };
+}
+
+test('a judge hears which page was only seen when the agent came back after later steps', async () => {
+  const { questions, question } = listening();
   const steps = [verify(LAMP), verify({ check: 'The cart can be paid' })];
-  const runner = newRunner({ steps, pages: cart('€435.00'), deps: SUPERVISED, question });
+  const pages = { '/': { ...cart('€435.00')['/']!, clicks: { Pay: () => {} } } };
+  const runner = newRunner({ steps, pages, deps: SUPERVISED, question });
   const run = await lookedAt(runner);
+  await runner.call('click_at', { label: 'Pay' });
+  await look(runner);
   beginStep(run, run.steps[0]!);
   runner.app.pages = cart('€0.00');
   await look(runner);
@@ -96,19 +106,20 @@ test('a judge hears which page was only seen when the agent came back after late
   await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
   const told = questions[0]!.split('seen only after later steps');
   expect(told).toHaveLength(2);
-  expect(told[0]).toContain('1. (page 1, then page 2');
+  expect(told[0]).toMatch(/1\. \(page \d, then page \d, the last one $/);
 });
 
 test('a judge reads what has changed on a page only where the whole of it does not say the same', async () => {
-  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00') });
-  const run = await lookedAt(runner);
-  const [whole] = run.steps[0]!.looks;
-  const part = (outline: string) => ({ ...whole!, outline, outlineKind: 'incremental' as const });
-  const shown = part('- paragraph: "Total €435.00"\n- [2 unchanged]\nnavigated to https://shop.test/');
-  const gone = part('- paragraph: "Payment refused"');
-  const looks = [shown, gone, whole!];
-  const pages = pagesOf(run, { looks, grade: { criterion: LAMP } } as unknown as Pass);
-  expect(pages.map(({ outline }) => outline)).toEqual([gone.outline, whole!.outline]);
+  const { questions, question } = listening();
+  const during = ({ steps: [step] }: PlanRun) => {
+    const [whole] = step!.looks;
+    const part = (outline: string) => ({ ...whole!, outline, outlineKind: 'incremental' as const });
+    const shown = part('- paragraph: "Total €435.00"\n- [2 unchanged]\nnavigated to https://shop.test/');
+    step!.looks.unshift(shown, part('- paragraph: "Payment refused"'));
+  };
+  await insist({ steps: [verify(LAMP)], question }, [row(1, grade(1, 'Listed'))], { during });
+  expect(questions[0]!.match(/<page /g)).toHaveLength(2);
+  expect(questions[0]).toContain('Payment refused');
 });
 
 test.each<[string, Doubt[]]>([
@@ -139,11 +150,17 @@ test('what a page paints is judged by its picture', async () => {
 test.each<[string, Parameters<typeof review>[0], string[]]>([
   ['is convinced by the answer', [[MUG], []], ['pages_say_otherwise', 'ok']],
   ['takes it back while thinking', [[{ ...MUG, verdict: 'holds' }]], ['ok']],
-  ['names a line that no page has', [[{ ...MUG, fact: 'listitem: "Fern"' }]], ['ok']],
   ['speaks of a check that nobody has graded', [[{ ...MUG, check: 7 }]], ['ok']],
 ])('a judge who %s fails nothing', async (_about, doubts, expected) => {
   const { run, answers } = await review(doubts);
   expect([run.status, ...answers]).toEqual(['passed', ...expected]);
+});
+
+test('without a picture, a line that no page has was made up', async () => {
+  const { run, answers } = await review([[{ ...MUG, fact: 'listitem: "Fern"' }]], {
+    config: { snapshotOnly: true },
+  });
+  expect([run.status, ...answers]).toEqual(['passed', 'ok']);
 });
 
 test('a judge who is free again in the end is heard', async () => {
@@ -159,32 +176,34 @@ const SILENCES: Record<string, RunnerOptions['question']> = {
   },
 };
 
-test.each(Object.entries(SILENCES))(
-  'when the judge %s, only what the page proves stays green',
-  async (_about, question) => {
-    const state = { check: 'The box "Gift wrap" is ticked' };
-    const text = { check: 'The page says "Total €435.00"' };
-    const pages = cart('€435.00');
-    pages['/']!.outline += '\n- checkbox "Gift wrap" [checked]';
-    const { run, rows, answers } = await insist(
-      { steps: [verify(TOTAL, state, text), verify(LAMP), verify(TOTAL)], pages, deps: SUPERVISED, question },
-      [
-        row(1, grade(1, 'Observed value "€435.00"'), grade(2), grade(3)),
-        row(2, grade(1, 'It is')),
-        row(3, grade(1)),
-      ],
-    );
-    expect([run.status, ...answers]).toEqual(['passed', 'ok']);
-    expect(rows.map(({ status }) => status)).toEqual(['passed', 'warning', 'passed']);
-    expect(rows[1]!.note).toContain(': The lamp is listed.');
-    expect(run.summary).toMatch(/^The checks of step\(s\) 2 were not compared with the pages/);
-  },
-);
+test.each(Object.entries(SILENCES))('when the judge %s, no check stays green', async (_about, question) => {
+  const steps = [verify(TOTAL, LAMP), verify({ ...TOTAL, expectedValue: '€540.00' })];
+  const { run, rows, answers } = await insist({ steps, question }, [
+    row(1, grade(1, 'Observed value "€435.00"'), grade(2, 'It is')),
+    row(2, grade(1, 'Observed value "€540.00"')),
+  ]);
+  // That no page has the second value was recorded.
+  expect([run.status, ...answers]).toEqual(['failed', 'pages_say_otherwise', 'ok']);
+  expect(rows.map(({ status }) => status)).toEqual(['warning', 'failed']);
+  expect(rows[0]!.note).toContain(': The total is right; The lamp is listed.');
+  expect(run.summary).toMatch(/^The checks of step\(s\) 1 were not compared with the pages/);
+});
+
+test.each([
+  ['finds it there in other words', [{ check: 1, fact: 'Total four hundred', verdict: 'holds' }], 'passed'],
+  ['points at nothing', [{ check: 1, fact: '', verdict: 'holds' }], 'failed'],
+  ['does not speak of it', [], 'failed'],
+])('a value that no page has as it is written, and the judge %s', async (_about, doubts, expected) => {
+  const pages = cart('four hundred and thirty-five euros');
+  const { run } = await insist({ steps: [verify(TOTAL)], pages, ...judging(doubts) }, [
+    row(1, grade(1, 'It is')),
+  ]);
+  expect(run.status).toBe(expected);
+});
 
 test('a pass of what nobody could read is none, though the judge has nothing against it', async () => {
-  const question = () => callTool('return_answer', { doubts: [] });
   const { run, rows } = await insist(
-    { steps: [verify(LAMP)], deps: SUPERVISED, question, config: { snapshotOnly: true } },
+    { steps: [verify(LAMP)], config: { snapshotOnly: true } },
     [row(1, grade(1, 'It is'))],
     {
       during: ({ steps }) => {
@@ -196,19 +215,14 @@ test('a pass of what nobody could read is none, though the judge has nothing aga
   expect(run.summary).toContain('because no page could be read');
 });
 
-test.each([
-  ['The lamp is green', 'warning'],
-  ['The brass lamp is listed', 'passed'],
-  ['The lamp has the colour "Brass"', 'passed'],
-])('without pictures nobody can tell what only they show: %s', async (check, expected) => {
-  const question = () => callTool('return_answer', { doubts: [] });
-  const pages = cart('€435.00');
-  pages['/']!.outline += '\n- paragraph: "Colour: Brass"';
-  const { rows } = await insist(
-    { steps: [verify({ check })], pages, deps: SUPERVISED, question, config: { snapshotOnly: true } },
+test('what only a picture could tell stays open without one', async () => {
+  const unknown = { check: 1, fact: '', reason: 'An outline has no colours', verdict: 'unknown' };
+  const { run, rows } = await insist(
+    { steps: [verify({ check: 'The lamp is green' })], ...judging([unknown]) },
     [row(1, grade(1, 'It is'))],
   );
-  expect(rows[0]!.status).toBe(expected);
+  expect(rows[0]!.status).toBe('warning');
+  expect(run.summary).toContain('because it takes a picture to tell');
 });
 
 test('nor does it become one while the agent answers an objection to another check', async () => {
@@ -216,7 +230,7 @@ test('nor does it become one while the agent answers an objection to another che
   const objection = { check: 1, fact: 'Brass lamp', reason: 'It is sold out', verdict: 'contradicted' };
   const question = () => callTool('return_answer', { doubts: asked++ === 0 ? [objection] : [] });
   const { answers, statuses } = await insist(
-    { steps: [ONLY_LAMP, verify(LAMP)], deps: SUPERVISED, question, config: { snapshotOnly: true } },
+    { steps: [ONLY_LAMP, verify(LAMP)], question, config: { snapshotOnly: true } },
     [...REPORT, row(2, grade(1, 'It is'))],
     {
       during: ({ steps }) => {
@@ -249,7 +263,6 @@ test('what an action step wants to see is compared with the page that it has lef
     {
       steps: [{ type: 'action', text }],
       pages,
-      deps: SUPERVISED,
       question: ({ prompt }) =>
         callTool('return_answer', { doubts: JSON.stringify(prompt).includes('declined') ? [objection] : [] }),
     },
@@ -257,7 +270,9 @@ test('what an action step wants to see is compared with the page that it has lef
     {
       during: judged => {
         const click = { name: 'click_at', args: { label: 'Pay' } };
-        recordClick(judged, click, {} as ToolCallContext, { response: { status: 'ok' } });
+        const result = { response: { status: 'ok' }, ...observed({ aiSnapshot: pages['/']!.outline }) };
+        recordLook(judged, click, {} as ToolCallContext, result);
+        recordClick(judged, click, {} as ToolCallContext, result);
       },
     },
   );
@@ -265,54 +280,54 @@ test('what an action step wants to see is compared with the page that it has lef
   expect(rows[0]!.note).toContain('Your card was declined');
 });
 
-test.each([
-  ['The lamp is green', true],
-  ['The lamp is listed', false],
-])('"%s" is judged by its picture too: %s', async (check, isPictured) => {
-  const questions: ModelCallOptions['prompt'][] = [];
-  const question = ({ prompt }: ModelCallOptions) => {
-    questions.push(prompt);
-    return callTool('return_answer', { doubts: [] });
-  };
-  await insist({ steps: [verify({ check })], deps: SUPERVISED, question }, [row(1, grade(1, 'It is'))]);
-  expect(JSON.stringify(questions[0]).includes('Shown by picture 1')).toBe(isPictured);
-  expect(JSON.stringify(questions[0])).toContain('Brass lamp');
+test('every check is judged by its picture and by all that was done', async () => {
+  const { questions, question } = listening();
+  const steps: PlanStep[] = [{ type: 'action', text: 'Pay it' }, verify({ check: 'The cart is paid' })];
+  const pages = { '/': { ...cart('€435.00')['/']!, clicks: { Pay: () => {} } } };
+  const supervisorService = {
+    evaluate: async () => ({ action: 'continue' }),
+    evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
+  } as unknown as ISupervisorService;
+  const runner = newRunner({ steps, pages, deps: { supervisorService }, question });
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    callTool('click_at', { label: 'Pay', intent: 'Pay the cart' }),
+    callTool('signal_step', { stepIndex: 2 }),
+    callTool('screenshot', { intent: 'Look at the cart' }),
+    callTool('run_complete', {
+      ...{ status: 'passed', summary: 'Paid.', reflection: '' },
+      stepResults: [row(1), row(2, grade(1, 'It is there'))],
+    }),
+  ]);
+  await runner.run();
+  expect(questions[0]).toContain('Shown by picture 1');
+  expect(questions[0]).toMatch(/At step 1:\\n1\. click \\"Pay\\"/);
 });
 
-test('a judge hears what was done before and what the server has refused, and the agent is asked to load the page anew', async () => {
-  const questions: string[] = [];
-  const question = ({ prompt }: ModelCallOptions) => {
-    questions.push(JSON.stringify(prompt));
-    const doubt = { check: 1, fact: '', reason: 'It was not saved', verdict: 'contradicted' };
-    return callTool('return_answer', {
-      doubts: questions.at(-1)!.includes('with status 422') ? [doubt] : [],
-    });
+test('what an app says only when the report comes is judged as well', async () => {
+  const { questions, question } = listening();
+  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00'), deps: SUPERVISED, question });
+  await lookedAt(runner);
+  runner.app.pages['/']!.outline += '\n- alert: "Your changes could not be saved"';
+  const stepResults = [row(1, grade(1, 'Listed'))];
+  await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+  expect(questions[0]).toContain('could not be saved');
+});
+
+test('a run that fails over a text which never came is shown as an issue, too', async () => {
+  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is not ordered', verdict: 'contradicted' };
+  const during = ({ steps: [step] }: PlanRun) => {
+    step!.missingTexts = [{ text: 'Thank you', told: 'Text "Thank you" not found within 20s.' }];
   };
-  const steps: PlanStep[] = [{ type: 'action', text: 'Save it' }, verify({ check: 'The cart is saved' })];
-  const runner = newRunner({ steps, pages: cart('€435.00'), deps: SUPERVISED, question });
-  const run = runner.beginRun();
-  const act = async (name: string, step: number, events?: object) => {
-    beginStep(run, run.steps[step - 1]!);
-    const call = { name, args: { label: 'Save' } };
-    const response = {
-      status: 'ok',
-      url: 'https://shop.test/',
-      pageSnapshot: runner.app.page.outline,
-      events,
-    };
-    for (const record of [recordLook, recordClick, recordServerErrors]) {
-      record(run, call, runner.context(), { response, groundingSnapshotKind: 'full' });
-    }
-  };
-  const recentWrites = [{ method: 'PUT', url: 'https://shop.test/cart', status: 422, durationMs: 9 }];
-  await act('click_at', 1, { recentWrites });
-  await act('snapshot', 2);
-  const report = { status: 'passed', summary: '', stepResults: [row(1), row(2, grade(1, 'It is there'))] };
-  const { response } = await runner.call('run_complete', report);
-  expect(response.instruction).toContain('load the page anew');
-  expect(questions[0]).toContain('action before it: Save it');
-  await act('navigate', 2);
-  await act('snapshot', 2);
-  expect((await runner.call('run_complete', report)).response.status).toBe('ok');
-  expect(run.record.status).toBe('passed');
+  const steps = [verify({ check: 'The order is accepted' })];
+  const { run, runner } = await insist({ steps, ...judging([objection]) }, [row(1, grade(1, 'It is'))], {
+    during,
+  });
+  expect([run.status, run.terminationReason]).toEqual(['failed', 'blocked_by_issue']);
+  expect([...runner.store.issues.values()]).toMatchObject([
+    {
+      title: 'Verification step not satisfied',
+      description: expect.stringContaining('"Thank you" not found'),
+    },
+  ]);
 });

@@ -1,159 +1,141 @@
-// Before a run passes, somebody who has not heard its agent compares all checks with the pages: in one question, because
-// most plans name no values, and a rule cannot tell whether "the other task stays open". No silence passes.
+// Before a run passes, somebody who has not heard its agent compares all that it claims with what the browser has recorded.
+// Only here his answer becomes a ruling. No silence passes.
 import {
-  type Contradiction,
   findContradictedPasses,
+  type Judgement,
+  type PassReview,
   REVIEW_TIMEOUT_MS,
+  type ReviewAnswer,
 } from '../../../grading/judges/passReview.ts';
-import { pinOf } from '../../../plans/pinnedValues.ts';
-import { expectationOf } from '../../../plans/planCriteria.ts';
-import { looksIn } from '../../../reading/appearance.ts';
-import { wordsOnly } from '../../../reading/words.ts';
-import { wasToldFor } from '../../evidence/toldTexts.ts';
-import { ownNotes, type PlanRun } from '../../planRun.ts';
-import { askToLookAgain, type Objection } from '../askToLook.ts';
-import { breathe } from '../breathe.ts';
-import { isProvenOnPage } from '../provenOnPage.ts';
-import {
-  asSentence,
-  type Grade,
-  type Report,
-  refuse,
-  type SendBack,
-  type Stage,
-  type StepReport,
-} from '../report.ts';
-import { numbersOf, statusOf } from '../rulings.ts';
-import { showsValue } from '../seenTexts.ts';
-import { refusalsBefore } from '../serverErrors.ts';
+import { killSwitchDisabled } from '../../../ground/featureFlags.ts';
+import { canSee } from '../../evidence/observations.ts';
+import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
+import { type Claim, claimsOf, isCheck } from '../claims.ts';
+import { asSentence, type Report, refuse, type SendBack, type Stage } from '../report.ts';
+import { numbersOf, runStatusOf, statusOf } from '../rulings.ts';
 import { askOnce } from './askOnce.ts';
-import { buildReview, looksFor, type Pass, pagesOf } from './passQuestion.ts';
+import { buildReview } from './passQuestion.ts';
 
-interface Notes {
-  /** Once a report has come back: the checks that the pages bear out, and those that it came back for. */
-  cleared: ReadonlySet<string>;
-  doubted: ReadonlyMap<string, string>;
-  isUnanswered: boolean;
-  /** What nobody could judge, with the reason in a clause for people. */
-  obstacles: ReadonlyMap<string, string>;
-}
+/** What becomes of a claim: it holds, or there is a problem, or nobody can tell. Each in a clause for people. */
+type Finding = { problem: string } | { unknown: string } | undefined;
 
-/** By the step's number and the check's own. */
-const notes = ownNotes(
-  (): Notes => ({ cleared: new Set(), doubted: new Map(), isUnanswered: false, obstacles: new Map() }),
-);
+/** By claim and what was seen for it: who looks again may find something else. */
+const notes = ownNotes(() => ({
+  cleared: new Set<string>(),
+  doubted: new Map<string, string>(),
+  /** An error that nobody has expected, and how many actions had been carried out by then. */
+  trouble: { told: '', epoch: -1 },
+}));
 
-const keyOf = ({ facts }: StepReport, { result }: Grade): string => `${facts.index}.${result.criterionIndex}`;
+const nameOf = ({ step, grade }: Claim): string => `${step.facts.index}.${grade?.result.criterionIndex ?? 0}`;
+const keyOf = (run: PlanRun, claim: Claim): string =>
+  `${nameOf(claim)} ${run.looks.indexOf(claim.step.facts.looks.at(-1)!)}`;
 
 export const reviewPasses: Stage = async report => {
-  // Whoever runs agents without judges wants none here either.
-  if (!report.run.runtime.baseDeps.supervisorService) return leaveObjections(report);
-  const objections = await objectionsTo(report, 'first');
-  const obstacles = await findObstacles(report);
-  Object.assign(notes(report.run), { isUnanswered: !objections, obstacles });
-  for (const reason of new Set(obstacles.values())) {
-    const open = passesOf(report).filter(({ step, grade }) => obstacles.get(keyOf(step, grade)) === reason);
-    await leaveUncompared(report, open, reason);
-  }
-  return objections && raise(report, objections);
-};
-
-/** Who was overloaded may be free again by now. */
-export const reviewUnanswered: Stage = async report => {
   const { run } = report;
-  if (!notes(run).isUnanswered) return undefined;
-  const objections = await objectionsTo(report, 'second');
-  if (objections) return raise(report, objections);
-  const { obstacles } = notes(run);
-  const open = passesOf(report).filter(({ step, grade }) => !obstacles.has(keyOf(step, grade)));
-  await leaveUncompared(report, open, 'the model that does it gave no usable answer');
+  const { cleared, doubted } = notes(run);
+  const claims = (await claimsOf(report)).filter(claim => !cleared.has(keyOf(run, claim)));
+  const answers = await Promise.all(partsOf(claims).map(part => ask(run, part)));
+  const findings = answers.flatMap(({ part, answer }) =>
+    part.map((claim, index) => ({ claim, finding: findingOf(run, claim, answer, index) })),
+  );
+  const refuted = findings.flatMap(({ claim, finding }) =>
+    finding && 'problem' in finding ? { claim, problem: finding.problem } : [],
+  );
+  const told = answers.at(-1)?.answer?.trouble;
+  if (told) notes(run).trouble = { told, epoch: run.epoch };
+  if (refuted.length > 0 && report.status === 'passed' && report.maySendBack('pages_say_otherwise')) {
+    for (const { claim, finding } of findings) if (!finding) cleared.add(keyOf(run, claim));
+    for (const { claim, problem } of refuted) doubted.set(nameOf(claim), problem);
+    return askToLookAgain(refuted);
+  }
+  for (const { claim, problem } of refuted) rule(claim, problem);
+  const open = findings.flatMap(({ claim, finding }) =>
+    finding && 'unknown' in finding ? { claim, reason: finding.unknown } : [],
+  );
+  for (const [reason, group] of Map.groupBy(open, ({ reason }) => reason)) {
+    leaveOpen(
+      group.map(({ claim }) => claim),
+      reason,
+      doubted,
+    );
+  }
+  tellTrouble(report);
   return undefined;
 };
 
-/** Nothing when the judge gives no usable answer. */
-async function objectionsTo(report: Report, attempt: string): Promise<Objection[] | undefined> {
-  const { run } = report;
-  const passes = passesOf(report).filter(pass => pagesOf(run, pass).length > 0);
-  if (passes.length === 0) return [];
-  const { model, secrets } = run.runtime;
-  const { pictures, ...texts } = await buildReview(run, passes);
-  const question = { ...secrets.hideIn(texts), pictures };
-  const found = await askOnce(
-    run,
-    JSON.stringify([attempt, question]),
-    meter => findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
-    REVIEW_TIMEOUT_MS,
+// ---- The question
+
+/** Some models take no more pictures at once, and the longer a question is, the more they overlook. */
+const MOST_STEPS = 20;
+
+function partsOf(claims: readonly Claim[]): Claim[][] {
+  const steps = [...new Set(claims.map(({ step }) => step))];
+  const parts = Map.groupBy(claims, ({ step }) => Math.floor(steps.indexOf(step) / MOST_STEPS));
+  return [...parts.values()];
+}
+
+interface Asked {
+  part: readonly Claim[];
+  /** None when the judge gives no usable one, or nobody wants judges. */
+  answer: ReviewAnswer | undefined;
+}
+
+async function ask(run: PlanRun, part: readonly Claim[]): Promise<Asked> {
+  const { model, secrets, baseDeps } = run.runtime;
+  if (!baseDeps.supervisorService) return { part, answer: undefined };
+  const { doubted } = notes(run);
+  const insisted = part.map(claim =>
+    doubted.has(nameOf(claim)) ? { ...claim, reply: replyOf(claim) } : claim,
   );
-  return found?.flatMap(({ index, ...contradiction }) => {
-    const pass = passes[index]!;
-    // Without a line that speaks against it, what a rule has found there counts more.
-    const isOutweighed = !contradiction.fact && isProven(run, pass);
-    const refusals = refusalsBefore(run, pass.step.facts);
-    return isOutweighed ? [] : { ...pass, ...objectionOf(contradiction, refusals) };
-  });
+  const { pictures, ...texts } = await buildReview(run, insisted);
+  const question: PassReview = { ...secrets.hideIn(texts), pictures };
+  const askJudge = (attempt: string) =>
+    askOnce(
+      run,
+      JSON.stringify([attempt, question]),
+      meter => findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
+      REVIEW_TIMEOUT_MS,
+    );
+  // Who was overloaded may be free again by now.
+  return { part, answer: (await askJudge('first')) ?? (await askJudge('second')) };
 }
 
-async function findObstacles(report: Report): Promise<Map<string, string>> {
-  const found = new Map<string, string>();
-  for (const pass of passesOf(report)) {
-    await breathe();
-    const reason = obstacleTo(report.run, pass);
-    if (reason) found.set(keyOf(pass.step, pass.grade), reason);
+const replyOf = ({ step, grade }: Claim): string =>
+  [grade?.said.note, grade?.said.observed, step.note].filter(Boolean).join(' ');
+
+// ---- The answer
+
+function findingOf(
+  run: PlanRun,
+  { step, grade, doubts, missing }: Claim,
+  answer: ReviewAnswer | undefined,
+  index: number,
+): Finding {
+  const said = answer?.judgements.find(each => each.index === index);
+  if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
+  if (said?.verdict === 'unknown') return { unknown: 'it takes a picture to tell' };
+  // What was recorded stands until somebody finds the value in another notation.
+  if (missing && !(said?.verdict === 'holds' && said.fact)) {
+    return { problem: `no page of this step shows "${missing}"` };
   }
-  return found;
+  if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
+  if (answer || !(isCheck({ step, grade }) || doubts.length > 0)) return undefined;
+  const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
+  return isWanted || doubts.length > 0
+    ? { unknown: isWanted ? 'the model that does it gave no usable answer' : 'there is nobody to do it' }
+    : undefined;
 }
 
-function obstacleTo(run: PlanRun, pass: Pass): string | undefined {
-  const pages = pagesOf(run, pass);
-  if (pages.length === 0) return 'no page could be read';
-  const criterion = pass.grade.criterion!;
-  const looks = looksIn(criterion.check);
-  if (looks.length === 0 || pages.some(({ picture }) => picture)) return undefined;
-  if (showsValue(run, pass.step.facts, criterion)) return undefined;
-  // "The black mug is listed" needs no picture where the page names a black mug.
-  const told = ` ${pages.map(({ outline }) => wordsOnly(outline)).join(' ')} `;
-  const isTold = looks.every(look => told.includes(` ${wordsOnly(look)} `));
-  return isTold ? undefined : 'it takes a picture to tell';
-}
+const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
+  looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
 
-function passesOf({ run, steps }: Report): Pass[] {
-  const { cleared, doubted } = notes(run);
-  return steps.flatMap(step => {
-    const looks = looksFor(run, step.facts);
-    const grades = step.facts.isVerify ? step.grades : expectationIn(step);
-    return grades.flatMap(grade => {
-      const { criterion, result } = grade;
-      const key = keyOf(step, grade);
-      return criterion && result.passed && !result.unauthored && !cleared.has(key)
-        ? { step, grade, looks, isInsisting: doubted.has(key) }
-        : [];
-    });
-  });
-}
-
-/** What an action step wants to see has no grade of its own. */
-function expectationIn(step: StepReport): Grade[] {
-  const check = statusOf(step) === 'passed' && expectationOf(step.facts.step);
-  if (!check) return [];
-  const said = { passed: true, note: undefined, observed: undefined };
-  return [{ criterion: { check }, reference: '', said, result: { ...said, check, strict: true } }];
-}
-
-const isProven = (run: PlanRun, { step, grade, looks }: Pass): boolean =>
-  !grade.objection &&
-  refusalsBefore(run, step.facts).length === 0 &&
-  isProvenOnPage(run, looks, grade.criterion!);
-
-function objectionOf(
-  { fact, reason }: Pick<Contradiction, 'fact' | 'reason'>,
-  refusals: readonly string[],
-): Pick<Objection, 'problem' | 'advice'> {
+function tellProblem({ fact, reason }: Judgement): string {
   const found = fact.trim() ? `the page shows ${quoteLine(fact)}` : 'no page bears it out';
-  const problem = [found, reason, ...refusals]
+  return [found, reason]
     .map(text => text.trim().replace(/[.:]$/, ''))
     .filter(Boolean)
     .join(': ');
-  return { problem, ...(refusals.length > 0 && { advice: 'load the page anew with `navigate` first' }) };
 }
 
 /** The kinds of its boxes tell people nothing, while a control is known by its own. */
@@ -165,64 +147,69 @@ function quoteLine(line: string): string {
   return text.includes('"') ? text : `"${text}"`;
 }
 
-function raise(report: Report, objections: readonly Objection[]): SendBack | undefined {
-  if (objections.length === 0) return undefined;
-  if (report.maySendBack('pages_say_otherwise')) {
-    const doubted = new Map(objections.map(({ step, grade, problem }) => [keyOf(step, grade), problem]));
-    const asked = passesOf(report).map(({ step, grade }) => keyOf(step, grade));
-    const { obstacles } = notes(report.run);
-    const cleared = new Set(asked.filter(key => !doubted.has(key) && !obstacles.has(key)));
-    Object.assign(notes(report.run), { doubted, cleared });
-    return askToLookAgain('pages_say_otherwise', objections);
-  }
-  for (const { step, grade, problem } of objections) {
-    const because = asSentence(problem);
-    if (step.facts.isVerify) refuse(grade, 'reviewPasses', because);
-    else step.rulings.push({ by: 'reviewPasses', atMost: 'failed', because });
-  }
-  return undefined;
+// ---- What follows
+
+interface Refuted {
+  claim: Claim;
+  problem: string;
 }
 
-// ---- Without an answer
+function askToLookAgain(refuted: readonly Refuted[]): SendBack {
+  const places = refuted.map(({ claim: { step, grade }, problem }) => {
+    const { index, step: planned } = step.facts;
+    const name = grade
+      ? `criterion ${grade.result.criterionIndex ?? `"${grade.result.check}"`}`
+      : `"${planned.text}"`;
+    return `step ${index}, ${name}: ${problem}`;
+  });
+  return {
+    reason: 'pages_say_otherwise',
+    response: {
+      offendingStepIndexes: [...new Set(refuted.map(({ claim }) => claim.step.facts.index))],
+      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and load the page anew first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.`,
+    },
+    returnTo: refuted[0]!.claim.step.facts,
+  };
+}
+
+function rule({ step, grade }: Claim, problem: string): void {
+  const because = asSentence(problem);
+  if (grade) refuse(grade, 'reviewPasses', because);
+  // Everybody can see that it was left out, but not that it was needed.
+  else
+    step.rulings.push({
+      by: 'reviewPasses',
+      atMost: step.reported === 'skipped' ? 'warning' : 'failed',
+      because,
+    });
+}
 
 const UNCOMPARED = 'not compared with the pages';
 
 /** `reason` is a clause for people. */
-async function leaveUncompared({ run }: Report, passes: readonly Pass[], reason: string): Promise<void> {
-  const { doubted } = notes(run);
-  const open: Pass[] = [];
-  for (const pass of passes) {
-    await breathe();
-    if (!isProven(run, pass) && !wasTold(run, pass)) open.push(pass);
-  }
-  const bySteps = Map.groupBy(open, ({ step }) => step);
+function leaveOpen(claims: readonly Claim[], reason: string, doubted: ReadonlyMap<string, string>): void {
+  const bySteps = Map.groupBy(claims, ({ step }) => step);
   const headline = `The checks of step(s) ${numbersOf([...bySteps.keys()])} were ${UNCOMPARED}, because ${reason}.`;
   for (const [step, own] of bySteps) {
-    const texts = own.map(({ grade }) => {
-      const problem = doubted.get(keyOf(step, grade)) ?? grade.objection;
-      const check = grade.result.check.replace(/\.$/, '');
-      return problem ? `${check} (${problem})` : check;
+    const texts = own.map(claim => {
+      const check = (claim.grade?.result.check ?? step.facts.step.text).replace(/\.$/, '');
+      // A doubt that the judge has uttered outlives his silence.
+      const doubts = [doubted.get(nameOf(claim)) ?? [], claim.doubts].flat();
+      return doubts.length > 0 ? `${check} (${doubts.join('; ')})` : check;
     });
     const because = `Passed by the agent alone and ${UNCOMPARED}, because ${reason}: ${texts.join('; ')}.`;
     step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because, headline });
     // No later run shall expect what nobody has compared.
-    for (const { grade } of own) delete grade.result.groundingObservation;
+    for (const { grade } of own) delete grade?.result.groundingObservation;
   }
 }
 
-/** By a file, a mail or an answer of the server, which no page shows. */
-function wasTold(run: PlanRun, { step, grade }: Pass): boolean {
-  const value = pinOf(grade.criterion, run.tokenTimestamp);
-  return value !== undefined && wasToldFor(run, step.facts, value);
-}
-
-/** What only a judge could settle. */
-function leaveObjections({ steps }: Report): undefined {
-  for (const step of steps) {
-    for (const { objection, result } of step.grades) {
-      if (!objection || !result.passed) continue;
-      const because = `Nobody has settled whether "${result.check}" holds: ${objection}.`;
-      step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because });
-    }
-  }
+function tellTrouble(report: Report): void {
+  const { told: error, epoch } = notes(report.run).trouble;
+  const isGone = epoch !== report.run.epoch || killSwitchDisabled('TERMINAL_ERROR_FLOOR');
+  if (isGone || runStatusOf(report) === 'failed') return;
+  if (!report.summary.includes(error)) report.headlines.push(`Terminal error surfaced: "${error}".`);
+  const step = report.steps.findLast(each => ['passed', 'warning'].includes(statusOf(each)));
+  const because = `Terminal screen showed an error state the plan did not assert: "${error}". Verdict capped to warning.`;
+  step?.rulings.push({ by: 'reviewPasses', atMost: 'warning', because });
 }

@@ -18,7 +18,7 @@ const invoices = (paid?: number, more = ''): string =>
   ].join('\n');
 
 const tell = (before: string, after: string, about = 'The invoice INV-3900 is paid') =>
-  tellPages([{ about, before: { outline: before }, own: [{ outline: after }] }], []);
+  tellPages([{ about, before: { outline: before }, own: [{ outline: after }] }]);
 
 test('of a long page a judge reads the record that the check speaks of, and what has changed in it', async () => {
   const { pages, views } = await tell(invoices(), invoices(2900));
@@ -39,6 +39,31 @@ test('of a long page a judge reads the record that the check speaks of, and what
   expect(pages[1]!.length).toBeLessThan(25_000);
 });
 
+test('of two long pages that both judge a check, the later one begins with what has changed since', async () => {
+  const [before, after] = [{ outline: invoices() }, { outline: invoices(1200), epoch: 1 }];
+  const about = 'All other invoices are still open';
+  const { pages } = await tellPages([
+    { about, own: [before] },
+    { about, before, own: [after] },
+  ]);
+  expect(
+    pages[1]!
+      .split('\n')
+      .slice(0, 9)
+      .map(line => line.trim()),
+  ).toEqual([
+    'All that has changed since page 1:',
+    'what has gone:',
+    '- main:',
+    '- table:',
+    '- row: "INV-2200" | "Open"',
+    'what has come:',
+    '- main:',
+    '- table:',
+    '- row: "INV-2200" | "Paid"',
+  ]);
+});
+
 const TASKS = '- list:\n  - listitem: Taxes\n  - listitem: Visa\n  - listitem: Dentist';
 
 test.each([
@@ -48,13 +73,13 @@ test.each([
 ])('the page before one %s', async (_about, after, told) => {
   // Its address sets it apart.
   const own = [{ url: 'https://tasks.test/after', outline: after }];
-  const { pages } = await tellPages([{ about: '', before: { outline: TASKS }, own }], []);
+  const { pages } = await tellPages([{ about: '', before: { outline: TASKS }, own }]);
   expect(pages[0]).toBe(told);
 });
 
 test('what follows a record does not become a part of it', async () => {
   const outline = '- main:\n  - listitem:\n    - text: Buy milk\n  - generic:\n    - button "Add"';
-  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }]);
   expect(pages).toEqual(['- main:\n  - listitem: Buy milk\n  - button "Add"']);
 });
 
@@ -65,7 +90,7 @@ test('a table of plain boxes has its records on lines of their own as well', asy
   const outline = ['- main:', '  - generic [ref=e9]:', ...rows, '  - generic:\n    - text: Page 1'].join(
     '\n',
   );
-  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }]);
   expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
     '- main:',
     '- group: Ada | generic "5.00"',
@@ -83,7 +108,7 @@ test('a list stays a list in one of three boxes that look like rows', async () =
     `  - generic:\n    - checkbox "All"\n    - list:\n${task('Milk')}\n${task('Taxes', ' [checked]')}`,
     '  - generic:\n    - strong: 2\n    - text: items left',
   ].join('\n');
-  const { pages } = await tellPages([{ about: '', own: [{ outline }] }], []);
+  const { pages } = await tellPages([{ about: '', own: [{ outline }] }]);
   expect(pages[0]).toContain('- listitem: checkbox [checked]: ✔ | Taxes');
 });
 
@@ -91,22 +116,22 @@ test('how the browser came to a page makes no other page of it, and a message th
   const moved = '\n\n[Between screenshots]\nnavigated to https://tasks.test/';
   const message = '⚡ transient: "Saved" (role=status, appeared T+0.1s, lasted 900ms)';
   const own = [`${TASKS}${moved}`, TASKS, `${TASKS}${moved}\n${message}`].map(outline => ({ outline }));
-  const { pages } = await tellPages([{ about: '', own }], []);
+  const { pages } = await tellPages([{ about: '', own }]);
   expect(pages).toEqual([expect.not.stringContaining('tasks.test'), `${TASKS}\n${message}`]);
 });
 
 test('of the pages that an agent has seen on its way, each is told once', async () => {
   const seen = (path: string, outline: string) => ({ url: `https://tasks.test/${path}`, outline });
   const own = [seen('', `${TASKS}\n- status: Saved`), seen('', TASKS), seen('cart', '- heading "Cart"')];
-  const { pages } = await tellPages([{ about: '', before: own[1], own }], []);
+  const { pages } = await tellPages([{ about: '', before: own[1], own }]);
   expect(pages.filter(page => page.includes('Dentist'))).toHaveLength(1);
   expect(pages[1]).toContain('The same as page 1, except for');
 });
 
 test('a page that is seen again after another is the last one, and says when a script has changed it', async () => {
   const [list, cart] = [{ outline: TASKS }, { outline: '- heading "Cart"' }];
-  const { pages, views } = await tellPages([{ about: '', own: [list, cart, list] }], []);
+  const { pages, views } = await tellPages([{ about: '', own: [list, cart, list] }]);
   expect(views[0]!.own.map(number => pages[number - 1])).toEqual([cart.outline, TASKS]);
-  const changed = await tellPages([{ about: '', own: [{ ...list, isChangedByAgent: true }] }], []);
+  const changed = await tellPages([{ about: '', own: [{ ...list, isChangedByAgent: true }] }]);
   expect(changed.pages[0]).toContain('it proves nothing');
 });

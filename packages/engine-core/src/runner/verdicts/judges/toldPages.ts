@@ -2,15 +2,11 @@
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
 import { linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
+import type { Look } from '../../planRun.ts';
 import { breathe } from '../breathe.ts';
 
-export interface SeenPage {
-  url?: string;
-  outline: string;
-  /** Only of a page whose text does not tell what it shows. */
-  picture?: string;
-  isChangedByAgent?: true;
-}
+export type SeenPage = Partial<Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent'>> &
+  Pick<Look, 'outline'>;
 
 /** What speaks for a check. */
 export interface View {
@@ -31,27 +27,37 @@ interface Sheet {
   number: number;
   place: string[];
   lines: readonly string[];
+  text: string;
+  picture?: string;
   about: string[];
   /** Judges a check, or others are compared with it. */
   isWhole?: boolean;
   /** What it is compared with. */
   later?: Sheet;
+  /** The one before the action that has led here. */
+  before?: Sheet;
 }
 
 const LONGEST_PAGE = 16_000;
+const LONGEST_CHANGE = 4000;
+const LONGEST_GLANCE = 4000;
 const LONGEST_RUN = 120_000;
 
-/** The numbers begin with 1. Pages that say the same are one. */
+/** The numbers begin with 1. Pages that say the same are one, unless something was done in between. */
 export async function tellPages(
   views: readonly View[],
-  pictures: readonly string[],
-): Promise<{ pages: string[]; views: NumberedView[] }> {
+): Promise<{ pages: string[]; pictures: string[]; views: NumberedView[] }> {
   const sheets = new Map<string, Sheet>();
-  const sheetOf = async ({ url, outline, picture, isChangedByAgent }: SeenPage): Promise<Sheet> => {
+  const sheetOf = async ({
+    url,
+    outline,
+    picture,
+    epoch = 0,
+    isChangedByAgent,
+  }: SeenPage): Promise<Sheet> => {
     await breathe();
     const place = [
       ...(url ? [`Address: ${url}`] : []),
-      ...(picture ? [`Shown by picture ${pictures.indexOf(picture) + 1}`] : []),
       ...(isChangedByAgent
         ? [
             'A script of the tester has changed this page, so it proves nothing, and the page before it counts',
@@ -60,8 +66,10 @@ export async function tellPages(
     ];
     const lines = foldRecords(linesOfPage(markRows(withoutMoves(outline))));
     const text = [...place, ...lines].join('\n');
-    const sheet = sheets.get(text) ?? { number: sheets.size + 1, place, lines, about: [] };
-    sheets.set(text, sheet);
+    const key = `${epoch}\n${text}`;
+    const sheet = sheets.get(key) ?? { number: sheets.size + 1, place, lines, text, about: [] };
+    sheet.picture = picture ?? sheet.picture;
+    sheets.set(key, sheet);
     return sheet;
   };
   const numbered: NumberedView[] = [];
@@ -69,36 +77,43 @@ export async function tellPages(
     const earlier = before && (await sheetOf(before));
     const seen: Sheet[] = [];
     for (const page of own) seen.push(await sheetOf(page));
-    const latest = seen.at(-1)!;
-    latest.isWhole = true;
+    const latest = seen.at(-1);
     for (const sheet of earlier ? [earlier, ...seen] : seen) {
       sheet.about.push(about);
       // Who looks at several pages for one check finds the same one again and again.
-      sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest;
+      sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest!;
       sheet.later.isWhole = true;
     }
+    if (latest) Object.assign(latest, { isWhole: true, before: latest.before ?? earlier });
     const later = seen.map(({ number }) => number).toReversed();
     // The last one judges, also when it was seen before.
     numbered.push({ before: earlier?.number, own: [...new Set(later)].toReversed() });
   }
-  return { pages: await writeSheets([...sheets.values()]), views: numbered };
+  const pictures = [...sheets.values()].flatMap(({ picture }) => picture ?? []);
+  return { pages: await writeSheets([...sheets.values()], pictures), pictures, views: numbered };
 }
 
 const MOVES = /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*)$/gm;
 /** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
 export const withoutMoves = (outline: string): string => outline.replace(MOVES, '');
 
-async function writeSheets(sheets: readonly Sheet[]): Promise<string[]> {
+async function writeSheets(sheets: readonly Sheet[], pictures: readonly string[]): Promise<string[]> {
   const told: (readonly string[])[] = [];
   for (const sheet of sheets) {
     await breathe();
-    told.push((sheet.isWhole ? undefined : tellDifferences(sheet)) ?? sheet.lines);
+    told.push(tellWhole(sheet, sheets) ?? tellDifferences(sheet) ?? sheet.lines);
   }
   const longest = shareOf(told.map(lines => lines.reduce((sum, line) => sum + line.trim().length, 0)));
   const written: string[] = [];
-  for (const [index, { place, about }] of sheets.entries()) {
+  for (const [index, sheet] of sheets.entries()) {
     await breathe();
-    written.push([...place, ...pickLines(told[index]!, about.join('\n'), longest)].join('\n'));
+    const about = sheet.about.join('\n');
+    const head = [
+      ...sheet.place,
+      ...(sheet.picture ? [`Shown by picture ${pictures.indexOf(sheet.picture) + 1}`] : []),
+      ...pickLines(tellChange(sheet), about, LONGEST_CHANGE),
+    ];
+    written.push([...head, ...pickLines(told[index]!, about, longest)].join('\n'));
   }
   return written;
 }
@@ -114,21 +129,53 @@ function shareOf(lengths: readonly number[]): number {
   return LONGEST_PAGE;
 }
 
+/** Nothing for a page that is only there to be compared. */
+function tellWhole(
+  { isWhole, text, number, lines }: Sheet,
+  sheets: readonly Sheet[],
+): readonly string[] | undefined {
+  if (!isWhole) return undefined;
+  const twin = sheets.find(other => other.isWhole && other.text === text)!;
+  return twin.number < number ? [`The same text as on page ${twin.number}`] : lines;
+}
+
 // ---- Differences
 
 /** Nothing when the page is another one, or has the same lines in another order. */
 function tellDifferences({ lines, later }: Sheet): string[] | undefined {
-  if (!later) return undefined;
-  const [old, now] = [placesOf(lines), placesOf(later.lines)];
-  const [gone, come] = [without(old, now), without(now, old)];
-  if (gone.length + come.length > lines.length / 2 || !haveSameOrder(old, now)) return undefined;
+  const change = later && compare(lines, later.lines);
+  if (!change) return undefined;
+  const { gone, come } = change;
   return [
     `The same as page ${later.number}${gone.length + come.length > 0 ? ', except for' : ''}`,
-    ...(gone.length > 0 ? ['what stands only here:', ...withBoxes(lines, old, gone)] : []),
-    ...(come.length > 0
-      ? [`what stands only on page ${later.number}:`, ...withBoxes(later.lines, now, come)]
-      : []),
+    ...(gone.length > 0 ? ['what stands only here:', ...gone] : []),
+    ...(come.length > 0 ? [`what stands only on page ${later.number}:`, ...come] : []),
   ];
+}
+
+/** Of a long page of which all is told, nobody would find what has changed since. */
+function tellChange({ lines, text, before }: Sheet): string[] {
+  const change = text.length > LONGEST_GLANCE && before?.isWhole ? compare(before.lines, lines) : undefined;
+  if (!change || change.gone.length + change.come.length === 0) return [];
+  return [
+    `All that has changed since page ${before!.number}:`,
+    ...(change.gone.length > 0 ? ['what has gone:', ...change.gone] : []),
+    ...(change.come.length > 0 ? ['what has come:', ...change.come] : []),
+    'The page as it is:',
+  ];
+}
+
+interface Change {
+  /** Each with the lines that it stands in. */
+  gone: string[];
+  come: string[];
+}
+
+function compare(lines: readonly string[], later: readonly string[]): Change | undefined {
+  const [old, now] = [placesOf(lines), placesOf(later)];
+  const [gone, come] = [without(old, now), without(now, old)];
+  if (gone.length + come.length > lines.length / 2 || !haveSameOrder(old, now)) return undefined;
+  return { gone: withBoxes(lines, old, gone), come: withBoxes(later, now, come) };
 }
 
 /** A line by all that it stands in, and where that line is. */

@@ -1,0 +1,53 @@
+// A run's record is shared with the team, and its page shows the words of the plan beside what came of them.
+import type { PlanStep } from '@zorvanta/shared-types';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { callTool, newRunner } from './runner.fixture.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+test.each(['kettle', 'Tr0ub4dor&3', 'luna'])(
+  'a record tells what was done with a password, and not the password: %s',
+  async secret => {
+    const steps: PlanStep[] = [
+      { type: 'action', text: `Log in as dana with password ${secret}` },
+      { type: 'action', text: 'Click "Brass lamp"' },
+    ];
+    const runner = newRunner({ steps });
+    const intent = `Enter the password "${secret}"`;
+    runner.script([
+      callTool('signal_step', { stepIndex: 1 }),
+      callTool('screenshot', { intent }),
+      callTool('signal_step', { stepIndex: 2 }),
+      callTool('click_at', { label: 'Brass lamp', intent: 'Open the lamp' }),
+      callTool('run_complete', {
+        status: 'failed',
+        summary: `The login with password ${secret} is refused.`,
+        reflection: '',
+        stepResults: [
+          {
+            stepIndex: 1,
+            status: 'failed',
+            note: `Dana, with password ${secret}, is refused on 2024-05-01.`,
+          },
+          { stepIndex: 2, status: 'passed', note: 'Listed: ada@shop.test, 2024-05-01' },
+        ],
+      }),
+    ]);
+    const record = await runner.run();
+    expect(record.status).toBe('failed');
+    const [first, second] = record.stepResults ?? [];
+    // By its words the result finds its place in the plan.
+    expect(first?.step?.text).toBe(steps[0]!.text);
+    expect([first?.note, second?.note]).toEqual([
+      expect.stringMatching(/^Dana, with password \[REDACTED\], is refused on 2024-05-01/),
+      expect.stringContaining('Listed: ada@shop.test, 2024-05-01'),
+    ]);
+    const told = JSON.stringify([record, runner.completed], (key, value) =>
+      key === 'step' ? undefined : value,
+    );
+    expect(told).toContain('Enter the password');
+    expect(told).not.toContain(secret);
+  },
+);

@@ -1,0 +1,106 @@
+// What a report claims, and what speaks against each claim by the words of the plan, of the page and of the agent. Words
+// mislead, so they decide nothing: the judge of passes hears them.
+import { killSwitchDisabled } from '../../ground/featureFlags.ts';
+import { resolveTokens } from '../../ground/textTokens.ts';
+import { demandedPinOf } from '../../plans/pinnedValues.ts';
+import { expectationOf } from '../../plans/planCriteria.ts';
+import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
+import { denialsIn, matcherOf } from '../../reading/negation.ts';
+import { extractUrlLiterals } from '../../reading/urls.ts';
+import { quotesIn, unifyQuotes } from '../../reading/words.ts';
+import { isOnPages, showsPin } from '../evidence/shownTexts.ts';
+import type { PlanRun, StepFacts } from '../planRun.ts';
+import { deedsNear } from '../steps/deeds.ts';
+import { breathe } from './breathe.ts';
+import type { Grade, Report, StepReport } from './report.ts';
+import { statusOf } from './rulings.ts';
+
+export interface Claim {
+  step: StepReport;
+  /** The check that has passed; none for an action step, which says that it was carried out. */
+  grade?: Grade;
+  /** In clauses or short sentences. */
+  doubts: string[];
+  /** The expected value, which no page shows. That was recorded, and only the same value in another notation excuses it. */
+  missing?: string;
+}
+
+/** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
+export const isCheck = ({ step, grade }: Pick<Claim, 'step' | 'grade'>): boolean =>
+  grade !== undefined || expectationOf(step.facts.step) !== undefined;
+
+/** Steps that nobody has looked at are limited already. */
+export async function claimsOf(report: Report): Promise<Claim[]> {
+  const claims: Claim[] = [];
+  for (const step of report.steps) {
+    const { facts } = step;
+    if (facts.isSkipped || step.rulings.some(({ by }) => by === 'capUnseen')) continue;
+    if (claimsToBeDone(report, step)) claims.push({ step, doubts: doubtsAboutDeed(report.run, facts) });
+    if (wasLeftOut(report, step)) claims.push({ step, doubts: [LEFT_OUT] });
+    for (const grade of step.grades) {
+      await breathe();
+      const { result, criterion } = grade;
+      if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
+      claims.push({
+        step,
+        grade,
+        doubts: doubtsAbout(report.run, facts, grade),
+        ...missingIn(report.run, facts, grade),
+      });
+    }
+  }
+  return claims;
+}
+
+/** Of an action step. Who passes a run passes also those that the report does not mention. */
+export function claimsToBeDone({ status }: Report, step: StepReport): boolean {
+  const { facts, reported, rulings } = step;
+  if (facts.isVerify || facts.isSkipped) return false;
+  return reported === undefined && rulings.length === 0 ? status === 'passed' : statusOf(step) === 'passed';
+}
+
+/** Whoever reads that the run has passed thinks that the app can do it. */
+const wasLeftOut = ({ status }: Report, { facts, reported }: StepReport): boolean =>
+  facts.step.type === 'action' && reported === 'skipped' && status === 'passed';
+const LEFT_OUT = 'the tester has left this step out and says that it was not needed';
+
+const doubtsAboutDeed = (run: PlanRun, step: StepFacts): string[] =>
+  step.step.type === 'action' && deedsNear(run, step).length === 0 ? ['nothing was done for it'] : [];
+
+function missingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Pick<Claim, 'missing'> {
+  const missing = demandedPinOf(criterion, run.tokenTimestamp);
+  const isMissing =
+    missing !== undefined &&
+    !killSwitchDisabled('PIN_SUBSTANTIATION') &&
+    showsPin(run, facts, criterion!) === false;
+  return isMissing ? { missing } : {};
+}
+
+function doubtsAbout({ tokenTimestamp }: PlanRun, facts: StepFacts, { criterion, said }: Grade): string[] {
+  const check = resolveTokens(criterion!.check, tokenTimestamp);
+  // A mail or a file may show the value that the plan expects.
+  const pin = demandedPinOf(criterion, tokenTimestamp) ?? [];
+  const lacking = [pin, textsIn(check)]
+    .flat()
+    .find(text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text));
+  return [
+    ...(lacking ? [`no page of this step shows "${lacking}"`] : []),
+    ...facts.missingTexts.map(({ told }) => told),
+    ...(said.note && isUneasy(said.note, check) ? [`the tester's own note is "${said.note}"`] : []),
+  ];
+}
+
+/** What is meant letter by letter. */
+function textsIn(check: string): string[] {
+  const quotes = quotesIn(unifyQuotes(check)).flatMap(({ quote }) => quote.split(GAPS));
+  return [...quotes.filter(quote => /\p{L}/u.test(quote)), ...extractUrlLiterals(check)];
+}
+/** What a quotation leaves open: "Order #<number> … placed" */
+const GAPS = /…|\.{3}|<[^<>]*>|\{[^{}]*\}/;
+
+/** A note that denies more than its check, guesses or tells of trouble may say the opposite of its grade. */
+const isUneasy = (note: string, check: string): boolean =>
+  denialsIn(note).length > denialsIn(check).length || TROUBLE.test(note);
+const TROUBLE = matcherOf(
+  'errors?|fail\\p{L}*|problems?|wrong|time-?outs?|assum\\p{L}*|presumably|fehler\\p{L}*|vermutlich|erreurs?|échec|errores?',
+);

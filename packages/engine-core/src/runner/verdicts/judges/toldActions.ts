@@ -1,0 +1,43 @@
+// What the agent has done in a run, with what came of it, as a judge reads it.
+import type { EvidenceAction } from '../../../contracts/loop.ts';
+import { actionLines, pickLines } from '../../../evidence/claims/evidenceLines.ts';
+import { clipped } from '../../../reading/words.ts';
+import { answersUnder } from '../../evidence/toldTexts.ts';
+import type { PlanRun } from '../../planRun.ts';
+import { deedsIn } from '../../steps/deeds.ts';
+import { lateAnswersUnder } from '../serverErrors.ts';
+
+const LONGEST_RUN = 30_000;
+const LONGEST_NEWS = 1000;
+
+/** By the steps at which the agent said it was. `about` is all that the checks say: of a long run, that is told first. */
+export function tellActions(run: PlanRun, about: string): string[] {
+  const groups: { step: number; actions: EvidenceAction[] }[] = [];
+  for (const action of run.runtime.loopEvidence.actionsOfRun) {
+    const step = stepOf(run, action) ?? groups.at(-1)?.step ?? 0;
+    const last = groups.at(-1);
+    if (last?.step === step) last.actions.push(action);
+    else groups.push({ step, actions: [action] });
+  }
+  const lines = groups.flatMap(({ step, actions }, index) => {
+    const [, ...told] = actionLines(actions, about, true).map(({ line }) => line);
+    const isLast = !groups.slice(index + 1).some(group => group.step === step);
+    const news = isLast ? newsOf(run, step).map(each => `   - ${clipped(each, LONGEST_NEWS)}`) : [];
+    const all = [...told, ...news];
+    return all.length > 0 ? [step ? `At step ${step}:` : 'Before the first step:', ...all] : [];
+  });
+  return pickLines(lines, about, LONGEST_RUN);
+}
+
+/** Each action is followed by the look that it brought. */
+const stepOf = ({ looks }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined =>
+  looks.findLast(({ at, actionName }) => at <= timestamp && actionName === toolName)?.step;
+
+/** What the records of the browser's pages do not tell. */
+const newsOf = (run: PlanRun, index: number): string[] => [
+  ...deedsIn(run)
+    .filter(({ step }) => (step?.index ?? 0) === index)
+    .flatMap(({ files }) => files.map(file => `"${file}" was uploaded`)),
+  ...answersUnder(run, index),
+  ...lateAnswersUnder(run, index),
+];

@@ -1,0 +1,39 @@
+// How the app is when the report comes. A model takes its time to write, and by then a page may have loaded, or say that it
+// could not save after all.
+import { readOutline } from '../../reading/outline.ts';
+import { withoutNumbers } from '../../reading/words.ts';
+import { forgetShownTexts } from '../evidence/missingTexts.ts';
+import { seeApp } from '../evidence/observations.ts';
+import { isReadable, pageOf } from '../evidence/outlines.ts';
+import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
+import type { Stage } from './report.ts';
+
+const notes = ownNotes(() => ({ late: undefined as Look | undefined }));
+
+export const lookOnceMore: Stage = async ({ run, context }) => {
+  const open = run.steps.filter(
+    step => step.isVerify && !step.isSkipped && pageOf(step)?.epoch === run.epoch,
+  );
+  const before = run.looks.findLast(isReadable);
+  const now = open.length > 0 ? await seeApp(run, context) : undefined;
+  if (!before || !now || !isReadable(now) || !saysOther(before, now)) return;
+  notes(run).late = now;
+  run.looks.push(now);
+  for (const step of open) {
+    step.looks.push(now);
+    forgetShownTexts(step, now);
+  }
+};
+
+/** An app that has led on by itself shows a page that nobody has asked for. */
+const saysOther = (one: Look, other: Look): boolean =>
+  one.url === other.url && textsOn(one) !== textsOn(other);
+
+const textsOn = ({ outline }: Look): string =>
+  readOutline(outline)
+    .map(({ text }) => withoutNumbers(text))
+    .join('\n');
+
+/** Nobody has done anything since the agent's look at this step, and yet the page says something else. */
+export const hasChangedSince = (run: PlanRun, { looks }: StepFacts): boolean =>
+  looks.length > 0 && looks.at(-1) === notes(run).late;
