@@ -1,6 +1,7 @@
 // The agents' browser by itself: a host that loads only this does without the model library.
 export type * from '../contracts/browserService.ts';
 export type { DiagnosticSink } from '../contracts/sink.ts';
+export { isNamedAddress } from '../scope/userPlaces.ts';
 export { mapTexts, withoutSecret } from '../sinks/hiding.ts';
 export type { ActionCall, ActionOutcome } from './actions/action.ts';
 export * from './basePlaywrightService.ts';

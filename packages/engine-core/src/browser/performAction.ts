@@ -1,4 +1,4 @@
-import { browserActionsOf } from '../contracts/actionKinds.ts';
+import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { BrowserActionRequest, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { ACTIONS, type EngineActionName } from './actions/index.ts';
@@ -21,6 +21,17 @@ const MAY_LEAVE = browserActionsOf('navigate', 'tab', 'click', 'key');
 const LEAVES_RING = browserActionsOf('look', 'scroll', 'wait', 'check');
 const SAVING_LIMIT_MS = 4000;
 
+/** They mean something that the agent has seen. */
+const NEEDS_SEEN_PAGE = browserActionsOf(...INPUTS, 'hover', 'script');
+/** Of everything else it may matter that it happens once: an order is paid, or a record added. */
+const IS_REPEATABLE = browserActionsOf('look', 'open', 'wait', 'check', 'scroll', 'resize');
+
+const NOT_DONE =
+  'The page had to be opened again before this action, which was not carried out. Look at the page as it is now.';
+const MAYBE_DONE =
+  'The page was lost during this action and had to be opened again. The action may have taken effect all the same: look for that before you repeat it.';
+const failWith = (error: string): ActionOutcome => ({ metadata: { error } });
+
 /** One action from beginning to end, when it is its session's turn. */
 export async function performAction(
   held: HeldSession,
@@ -29,7 +40,7 @@ export async function performAction(
 ): Promise<EnvState> {
   return held.inTurn(async turn => {
     clearTimeout(held.idleTimer);
-    await readySession(held, request, turn.signal);
+    const isOtherPage = await readySession(held, request, turn.signal);
     const { action: patience } = held.host.patience;
     const endAfter = (milliseconds: number) =>
       setTimeout(() => {
@@ -46,7 +57,17 @@ export async function performAction(
     try {
       const signal = stop ? AbortSignal.any([turn.signal, stop]) : turn.signal;
       signal.throwIfAborted();
-      const outcome = await withRecovery(held, signal, session => act(session, request, held, signal));
+      const { action } = request;
+      const carryOut = (session: BrowserSession) => act(session, request, held, signal);
+      const outcome =
+        isOtherPage && NEEDS_SEEN_PAGE.has(action)
+          ? failWith(NOT_DONE)
+          : await withRecovery(
+              held,
+              signal,
+              carryOut,
+              IS_REPEATABLE.has(action) ? carryOut : async () => failWith(MAYBE_DONE),
+            );
       signal.throwIfAborted();
       return await withRecovery(held, signal, session => showOutcome(session, request, outcome));
     } catch (error) {
@@ -104,7 +125,7 @@ async function showOutcome(
 ): Promise<EnvState> {
   await session.tabs.follow();
   await closeRefusedFiles(session);
-  const containment = await keepInside(session, request);
+  const containment = await keepInside(session, request, outcome.metadata?.clickTarget?.href);
   await watchForBlocks(session, request);
   const { screenshot, ...texts } = await captureState(session, {
     full: outcome.fullOutline === true || request.args.fullSnapshot === true,

@@ -8,7 +8,7 @@ import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
 import { effectWatch } from './changes/effectWatch.ts';
 import { now } from './changes/time.ts';
-import { takeSharedScripts } from './changes/workers.ts';
+import { takeSilentScripts } from './changes/workers.ts';
 import { shadowTrees } from './domObserver.ts';
 
 /** What happened in a document between two pictures. */
@@ -31,8 +31,8 @@ export interface Glance extends DocumentNews {
   namelessControls: NamelessControl[];
   /** States of elements that the driver does not tell. */
   shownStates: ShownState[];
-  /** Scripts of workers that the document shares with others. */
-  sharedScripts: string[];
+  /** Scripts of workers of which the browser never says that they have arrived. */
+  silentScripts: string[];
   /** The page stands still until it is told to go on. */
   isHeld: boolean;
 }
@@ -82,7 +82,7 @@ export const captureTools = {
       hasEditorText: hasEditorText(),
       namelessControls: namelessControls(),
       shownStates: shownStates(),
-      sharedScripts: takeSharedScripts(),
+      silentScripts: takeSilentScripts(),
       isHeld: holdStill(),
     };
   },

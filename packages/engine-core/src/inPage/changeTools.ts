@@ -1,5 +1,5 @@
 import { canvasShare } from './capture/canvases.ts';
-import { outlastDelays, workLeft } from './changes/delays.ts';
+import { workLeft } from './changes/delays.ts';
 import { comeToRest, expectInput } from './changes/rest.ts';
 import { textInOtherCase, waitForText } from './changes/waitForText.ts';
 import { awaitWords } from './changes/words.ts';
@@ -8,7 +8,6 @@ import { awaitWords } from './changes/words.ts';
 export const changeTools = {
   expectInput,
   comeToRest,
-  outlastDelays,
   workLeft,
   awaitWords,
   waitForText,

@@ -2,7 +2,6 @@ import {
   aimAround,
   aimAtElement,
   aimAtPoint,
-  aimBeside,
   aimedElement,
   aimedSubject,
   focusAimedList,
@@ -12,7 +11,6 @@ import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
 import { findNamed, indexOfNamed, indexOfNamedAt, namedElement } from './clicking/namedControls.ts';
 import { finishPress } from './clicking/pressGuard.ts';
-import { FILE_TARGET } from './fields/fileInputs.ts';
 
 /** Finding what a click is for, and watching that it arrives there. */
 export const clickTools = {
@@ -23,7 +21,6 @@ export const clickTools = {
   aimAtElement,
   aimAtPoint,
   aimAround,
-  aimBeside,
   aimedElement,
   aimedSubject,
   outOfFrame,
@@ -34,9 +31,4 @@ export const clickTools = {
   hasDragged,
 
   windowSize: (): { width: number; height: number } => ({ width: innerWidth, height: innerHeight }),
-
-  /** A click asked for files, so the next upload is for this input. */
-  chooseFileInput(element: Element): void {
-    element.setAttribute(FILE_TARGET, 'true');
-  },
 };

@@ -26,10 +26,6 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
     const { session, args } = call;
     const given = writtenText(call.action, 'value', args.value);
     const field = await findFocusedField(session.page);
-    const expected = args.expectedElementFingerprint;
-    if (typeof expected === 'string' && field?.fingerprint !== expected) {
-      return { metadata: { verbatimGuardMismatch: true, elementFingerprint: field?.fingerprint } };
-    }
     if (!field || field.takes === 'nothing') {
       return { metadata: { error: 'No field has the focus. Call click_at on the field first.' } };
     }

@@ -2,7 +2,8 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { findFocusedField } from '../fields/focusedField.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
-import { arrive, type Journey } from '../navigation/arrival.ts';
+import type { Journey } from '../navigation/arrival.ts';
+import { arriveFilled } from '../navigation/filling.ts';
 import { describeArrival } from '../navigation/openPage.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
@@ -52,7 +53,7 @@ async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
   const { page, host } = session;
   const url = page.url();
   const journey: Journey = { url, go: options => page.reload(options) };
-  return describeArrival(session, await arrive(page, journey, host.patience.page), url);
+  return describeArrival(session, await arriveFilled(session, page, journey, host.patience.page), url);
 }
 
 /** These change what has the focus, or a text, and nothing that would take time. */

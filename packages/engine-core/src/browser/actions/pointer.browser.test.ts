@@ -281,17 +281,14 @@ const POINTS: (Omit<Case, 'label' | 'line'> & { at: [number, number]; not?: stri
     what: 'just beside a button',
     html: `<div id="field" style="height:300px;padding:50px"><button id="go" onclick="this.dataset.on = 1">Go</button></div>`,
     at: [42, 60],
-    hits: 'go',
+    hits: 'field',
     metadata: {
-      effectObserved: true,
+      effectObserved: false,
       clickedElement: { tag: 'div', text: 'Go', role: '' },
-      clickTarget: expect.objectContaining({
-        tag: 'div',
-        retargeted: true,
-        retargetedTo: { tag: 'button', text: 'Go', role: '' },
-      }),
+      clickTarget: expect.objectContaining({ tag: 'div' }),
+      note: expect.stringContaining('Right beside it is button "Go"'),
     },
-    not: ['noObservedEffect', 'note'],
+    not: ['noObservedEffect'],
   },
   {
     what: 'on a dead control of a framework, with a button beside it',
@@ -503,6 +500,15 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
 });
 
+test('a drag to a place further down that moves nothing says so', async () => {
+  const entries = Array.from({ length: 40 }, (_, index) => `<p>Entry ${index}</p>`).join('');
+  await show(`<div style="height:300px;overflow:auto">${entries}</div><p aria-live="polite" id="spoken"></p>
+    <script>addEventListener('pointerup', () => { spoken.textContent += 'Dropped. ' })</script>`);
+  const opened = await act('snapshot');
+  const target = { ref: refOf(opened, 'Entry 1'), destinationRef: refOf(opened, 'Entry 39') };
+  expect((await act('drag_and_drop', target)).metadata?.note).toContain('Nothing has moved');
+});
+
 test('a drag that ends a line elsewhere, or fills a frame, has moved something', async () => {
   await show(`<svg width="300" height="60"><path id="wire" d="M0 5L9 5" stroke="red"/></svg><p id="plug">Plug</p><p>Socket</p>
     <iframe srcdoc="<p>Inbox</p>"></iframe>
@@ -520,6 +526,18 @@ test('a menu opens under the pointer and stays for the click', async () => {
   expect(hovered.metadata?.clickTarget).toBeUndefined();
   await act('click_at', { ref: refOf(await act('snapshot'), 'button "Reading corner"') });
   expect(await output()).toBe('Reading corner');
+});
+
+test('an app that times double clicks itself takes clicks on two things for two', async () => {
+  await show(`<p>Ada</p><p>Bo</p><output></output><script>{
+    let last = -999;
+    addEventListener('click', ({ timeStamp }) => {
+      document.querySelector('output').textContent += timeStamp - last < 450 ? 'double ' : 'single ';
+      last = timeStamp;
+    });
+  }</script>`);
+  for (const label of ['Ada', 'Bo']) await act('click_at', { label });
+  expect(await page.locator('output').innerText()).toBe('single single');
 });
 
 test('other ways to click', async () => {

@@ -25,8 +25,7 @@ export const pointerActions: ActionHandlers<PointerAction> = {
     if (!aim.point) return { metadata: { error: explainObstacle(aim) } };
     const watch = await watchForEffect(session);
     await movePointer(page, aim.point);
-    // Hints and menus take their time to open.
-    await watch.settle({ expectsEffect: true, outlastsDelays: true });
+    await watch.settle({ expectsEffect: true });
     return {};
   },
 };

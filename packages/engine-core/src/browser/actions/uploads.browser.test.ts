@@ -23,30 +23,49 @@ const show = (html: string) =>
 const FILLED = `[...document.querySelectorAll('input')].filter(each => each.files?.length).map(each => each.id).join()`;
 
 const input = (id: string, more = '') => `<input type="file" id="${id}" ${more}>`;
-const MARK = 'data-zorvanta-file-target="true"';
+/** Areas for files that open no dialog, and buttons that do. */
+const area = (name: string, inside = '') => `<div><p style="cursor: pointer">${name}</p>${inside}</div>`;
+const button = (name: string, id: string) => `<button onclick="${id}.click()">${name}</button>`;
+const CV_AND_LETTER = area('Drop your CV here', input('cv', 'hidden')) + area('Letter', input('letter'));
 
-test.each([
-  ['the marked input', input('a', MARK) + input('b'), 'a'],
-  ['the last one when nothing tells', input('a') + input('b', 'hidden'), 'b'],
+test.each<[what: string, html: string, clicks: string[], id: string]>([
+  ['the only one there is', input('a', 'hidden'), [], 'a'],
+  ['the one that the click has opened', `${button('CV', 'a')}${input('a')}${input('b')}`, ['CV'], 'a'],
+  ['the one in the clicked area', CV_AND_LETTER, ['Drop your CV here'], 'cv'],
   [
-    'the last one in an open dialog',
-    `<dialog open>${input('a')}</dialog><dialog>${input('b')}</dialog>${input('c')}`,
-    'a',
+    'the one that was clicked last',
+    `${button('Photo', 'a')}${input('a')}${CV_AND_LETTER}`,
+    ['Photo', 'Drop your CV here'],
+    'cv',
   ],
-])('files go to %s', async (_, html, id) => {
+  [
+    'the one that the click has brought',
+    `<div>${input('photo')}<button onclick="more.innerHTML = '<input type=file id=documents>'">Add documents</button></div><p id="more"></p>`,
+    ['Add documents'],
+    'documents',
+  ],
+  ['the one in an open dialog', `<dialog open>${input('a')}</dialog>${input('b')}${input('c')}`, [], 'a'],
+])('files go to %s', async (_, html, clicks, id) => {
   await show(html);
+  for (const label of clicks) await act('click_at', { label });
   const { metadata } = await act('upload_file', { filePaths: [one] });
   expect(metadata).toMatchObject({ elementType: 'file', multiple: false, fileCount: 1 });
   expect(await read(FILLED)).toBe(id);
 });
 
-test('a stale mark is forgotten, and a marked input in a frame comes before one in the page', async () => {
-  await show(
-    `${input('a', MARK)}${input('b')}<iframe srcdoc='${input('c', `${MARK} multiple accept=".txt"`)}'></iframe>`,
-  );
-  await act('upload_file', { filePaths: [one], clearStaleMarker: true });
-  expect(await read(FILLED)).toBe('b');
-  await show(`${input('b')}<iframe srcdoc='${input('c', `${MARK} multiple accept=".txt"`)}'></iframe>`);
+test('of several file inputs none is filled by chance, and the agent hears which one it was', async () => {
+  await show(`<label>Photo ${input('a')}</label><label>CV ${input('b')}</label>`);
+  const { metadata } = await act('upload_file', { filePaths: [one] });
+  expect(metadata?.error).toContain('several file inputs');
+  expect(await read(FILLED)).toBe('');
+  await act('click_at', { label: 'CV' });
+  expect((await act('upload_file', { filePaths: [one] })).metadata?.typedIntoField).toBe('CV');
+});
+
+test('an input in a frame that asked for files comes before one in the page', async () => {
+  const inside = `${button('Attach', 'c')}${input('c', 'multiple accept=".txt"')}`;
+  await show(`${input('b')}<iframe srcdoc='${inside}'></iframe>`);
+  await act('click_at', { label: 'Attach' });
   const { metadata } = await act('upload_file', { filePaths: [one, two] });
   expect(metadata).toMatchObject({ accept: '.txt', multiple: true, fileCount: 2 });
 });

@@ -2,7 +2,8 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { ElementHandle, Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
-import { FILE_TARGET, type FileInputClaim } from '../../inPage/fields/fileInputs.ts';
+import type { FileInputClaim } from '../../inPage/fields/fileInputs.ts';
+import { FILE_TARGET } from '../../inPage/fields/fileTarget.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { findFocusedField } from '../fields/focusedField.ts';
 import { refuseUnnamedFile } from '../navigation/beyondApp.ts';
@@ -15,8 +16,8 @@ const UPLOAD_LIMIT_MS = 10_000;
 export const uploadActions: ActionHandlers<'upload_file'> = {
   async upload_file({ session, args }) {
     const paths = [args.filePaths].flat().filter(path => typeof path === 'string');
-    if (args.clearStaleMarker === true) await unmarkAll(session.page);
     const input = await findFileInput(session.page);
+    if (input === 'one of several') return { metadata: { error: ONE_OF_SEVERAL } };
     if (!input) return { metadata: await describeMissing(session.page) };
     try {
       return { metadata: await upload(session, input, paths) };
@@ -33,7 +34,7 @@ async function upload(
   input: ElementHandle,
   paths: string[],
 ): Promise<EnvStateMetadata> {
-  const { accept, multiple, disabled } = await askElement(input, 'describeFileInput');
+  const { name, accept, multiple, disabled } = await askElement(input, 'describeFileInput');
   if (disabled) throw new Error('the file input is disabled');
   await checkPaths(session, paths);
 
@@ -47,7 +48,8 @@ async function upload(
   const held = await askElement(input, 'describeFileInput').catch(() => undefined);
   const fileCount = held?.fileCount ?? 0;
   if (fileCount === 0) session.note('The page took the files and emptied the file input.');
-  return { elementType: 'file', accept, multiple, fileCount, storedAssets };
+  const typedIntoField = name || undefined;
+  return { elementType: 'file', typedIntoField, accept, multiple, fileCount, storedAssets };
 }
 
 async function checkPaths(session: BrowserSession, paths: string[]): Promise<void> {
@@ -60,10 +62,16 @@ async function checkPaths(session: BrowserSession, paths: string[]): Promise<voi
   }
 }
 
-/** The best claims first. They count across frames: a marked input in a frame comes before any other in the page. */
-const CLAIMS: FileInputClaim[] = ['marked', 'focused', 'in a dialog', 'only there'];
+/** The best claims first. They count across frames: one that asked for files in a frame comes before any other in the page. */
+const CLAIMS: FileInputClaim[] = [
+  ...(['asked for files', 'focused', 'in a dialog', 'around the click', 'only there'] as const),
+  'one of several',
+];
 
-async function findFileInput(page: Page): Promise<ElementHandle | undefined> {
+const ONE_OF_SEVERAL =
+  'Nothing was uploaded: the page has several file inputs. Click the upload area or button that you mean, then upload again.';
+
+async function findFileInput(page: Page): Promise<ElementHandle | 'one of several' | undefined> {
   const asked = page.frames().map(async frame => {
     // A frame that is gone or does not answer has no input to offer.
     const claim = await askPage(frame, 'claimFileInput').catch(() => undefined);
@@ -71,12 +79,9 @@ async function findFileInput(page: Page): Promise<ElementHandle | undefined> {
   });
   const [best] = (await Promise.all(asked)).sort((one, other) => one.rank - other.rank);
   if (!best || best.rank === CLAIMS.length) return undefined;
+  if (CLAIMS[best.rank] === 'one of several') return 'one of several';
   await askPage(best.frame, 'markFileInput');
   return best.frame.locator(`[${FILE_TARGET}]`).elementHandle({ timeout: 1000 });
-}
-
-async function unmarkAll(page: Page): Promise<void> {
-  await Promise.allSettled(page.frames().map(frame => askPage(frame, 'unmarkFileInputs')));
 }
 
 async function describeMissing(page: Page): Promise<EnvStateMetadata> {

@@ -19,23 +19,11 @@ export async function comeToRest(page: Page, patience: number, limit: number): P
   const frames = page.frames();
   const [rest, ...inFrames] = await Promise.all(frames.map(frame => ask(frame, 0, limit)));
   const changed = [rest, ...inFrames].find(each => each?.hasChanged);
-  const awaitsWorker = [rest, ...inFrames].some(each => each?.awaitsWorker);
-  if (!rest || changed || patience <= 0 || awaitsWorker)
-    return rest && { ...rest, ...changed, isNew: rest.isNew, awaitsWorker };
+  const isWorking = [rest, ...inFrames].some(each => each?.isWorking);
+  if (!rest || changed || patience <= 0 || isWorking)
+    return rest && { ...rest, ...changed, isNew: rest.isNew, isWorking };
   const spent = performance.now() - start;
   return firstChange(frames, patience - spent, limit - spent);
-}
-
-/**
- * Waits for what the page has put off since the input, such as a search that begins when the typing pauses. Answers
- * whether there was anything.
- */
-export async function outlastDelays(page: Page, limit: number): Promise<boolean> {
-  const answers = page.frames().map(async frame => {
-    const answer = askPage(frame, 'outlastDelays', limit);
-    return withLimit('delays of the page', limit + ANSWER_MS, answer).catch(() => false);
-  });
-  return (await Promise.all(answers)).includes(true);
 }
 
 /** Waits for the words in which the page tells of something that happened so many milliseconds ago. */
@@ -51,7 +39,7 @@ export async function awaitWords(page: Page, ago: number, limit: number): Promis
 async function firstChange(frames: Frame[], patience: number, limit: number): Promise<Rest | undefined> {
   const changes = frames.map(async frame => {
     const rest = await ask(frame, patience, limit);
-    if (rest && !rest.hasChanged && !rest.awaitsWorker) throw new Error('No change');
+    if (rest && !rest.hasChanged && !rest.isWorking) throw new Error('No change');
     return rest;
   });
   return Promise.any(changes).catch(() => QUIET);

@@ -39,6 +39,11 @@ export class InputSigns {
     return this.unanswered.size > 0;
   }
 
+  /** Pages that read no more than the status of an answer leave the rest of it where it is, for ever. */
+  get hasOnlyRests(): boolean {
+    return this.unanswered.size === this.arriving.size;
+  }
+
   get awaitsAnswer(): boolean {
     return this.awaited.size > 0;
   }

@@ -46,6 +46,16 @@ test('a change that the server has not confirmed is pending, and can be waited f
   expect(patient).toMatchObject({ drained: true, pendingAtEnd: 0, oldestAgeMs: null });
 });
 
+test('workers that a page has written itself, or ended at once, are no requests to a server', async () => {
+  await act('navigate', { url: app.url });
+  const start = `for (const script of [URL.createObjectURL(new Blob(['1'])), '/part.js']) new Worker(script).terminate()`;
+  await act('run_js', { code: start });
+  const started = performance.now();
+  const { metadata } = await act('screenshot', { afterLoading: true });
+  expect(metadata?.events?.pendingRequests).toBeUndefined();
+  expect(performance.now() - started).toBeLessThan(4000);
+});
+
 test('a page that floods the console does not hold up its agent', async () => {
   await act('navigate', { url: '/obstacles/rogue?does=flood' });
   await act('wait', { seconds: 3 });

@@ -19,6 +19,10 @@ const CALLED_OFF = 'net::ERR_ABORTED';
 const CUT_OFF_MS = 500;
 const CUT_OFF = 'cut off: the page was left before the server had answered, so it may not be saved';
 
+/** Editors start their workers with scripts that they have written a moment before, and no server is asked. */
+const isOfPageItself = (request: Request): boolean =>
+  /^(?:blob|data):/.test(request.url()) && !request.isNavigationRequest();
+
 const cut = (text: string): string => text.slice(0, LONGEST_TEXT);
 
 /** What the session's pages write to the console and ask of the network. */
@@ -45,7 +49,7 @@ export class PageActivity {
       if (!HARMLESS.test(message)) this.pageErrors.add({ name: cut(name), message: cut(message) });
     });
     context.on('request', request => {
-      if (isOfPdfViewer(request.url())) return;
+      if (isOfPdfViewer(request.url()) || isOfPageItself(request)) return;
       if (request.isNavigationRequest() && !frameOf(request)?.parentFrame()) this.isLeaving = true;
       this.signs.sent(request, this.requests.start(request, this.lastInput));
     });

@@ -6,7 +6,7 @@ import { withLimit } from '../limits.ts';
 import { stopLoading } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { awaitWords, comeToRest, outlastDelays } from './atRest.ts';
+import { awaitWords, comeToRest } from './atRest.ts';
 import type { InputSigns } from './inputSigns.ts';
 import { ANSWER_LIMIT_MS } from './requestLog.ts';
 
@@ -24,15 +24,9 @@ export interface EffectWatch {
   newTab(): Promise<void>;
   /**
    * Waits until what the input set off has come to rest, never longer than its limits. With `expectsEffect` it also
-   * gives a control that has not reacted yet the time to do so. With `outlastsDelays` the first reaction is not enough
-   * when the page has put off another: an entry lights up at once, and its menu opens when the pointer rests on it.
+   * gives a control that has not reacted yet the time to do so.
    */
-  settle(options: SettleOptions): Promise<Effect>;
-}
-
-interface SettleOptions {
-  expectsEffect: boolean;
-  outlastsDelays?: boolean;
+  settle(options: { expectsEffect: boolean }): Promise<Effect>;
 }
 
 const NAVIGATION_LIMIT_MS = 10_000;
@@ -44,12 +38,10 @@ const NEXT_FILE_MS = 200;
 /** In which the page sees that something has arrived. */
 const ONE_LOOK_MS = 50;
 const ARMING_LIMIT_MS = 1000;
-/** One question to a worker may follow another. */
-const WORKER_LIMIT_MS = 6000;
+/** One piece of work may follow another. */
+const WORK_LIMIT_MS = 6000;
 /** What an application may take to tell people of a request that has failed. */
 const FAILURE_TOLD_MS = 700;
-/** One delay may follow another. */
-const DELAYS_LIMIT_MS = 1000;
 
 /** Call it before the input is sent, so that nothing is missed. */
 export async function watchForEffect(session: BrowserSession): Promise<EffectWatch> {
@@ -93,7 +85,7 @@ function takeDownloads({ activity, view }: BrowserSession): Download[] {
 async function settle(
   session: BrowserSession,
   signs: InputSigns,
-  { expectsEffect, outlastsDelays }: SettleOptions,
+  { expectsEffect }: { expectsEffect: boolean },
 ): Promise<Effect> {
   const start = performance.now();
   const lastMoment = start + NAVIGATION_LIMIT_MS;
@@ -119,7 +111,7 @@ async function settle(
       ? start + ANSWER_LIMIT_MS
       : signs.answeredAt + CLICK_EFFECT_SETTLE_MS;
     const time = Math.max(end, lastAnswer) - performance.now();
-    const left: number = owesAnswer && performance.now() < start + WORKER_LIMIT_MS ? Math.max(time, 1) : time;
+    const left: number = owesAnswer && performance.now() < start + WORK_LIMIT_MS ? Math.max(time, 1) : time;
     if (signs.download || page.isClosed() || left <= 0) break;
 
     const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
@@ -129,8 +121,8 @@ async function settle(
     hasChanged ||= rest.hasChanged;
     isNew ||= rest.isNew;
     // Like an answer of the server: what people wait for comes with it.
-    if (rest.awaitsWorker) {
-      if (performance.now() < start + WORKER_LIMIT_MS) {
+    if (rest.isWorking) {
+      if (performance.now() < start + WORK_LIMIT_MS) {
         end = performance.now() + CLICK_EFFECT_SETTLE_MS;
         continue;
       }
@@ -153,11 +145,7 @@ async function settle(
       const isTold = await Promise.race([awaitWords(page, ago, FAILURE_TOLD_MS - ago), signs.next]);
       if (isTold) signs.failedAt = Number.NEGATIVE_INFINITY;
       end = performance.now() + CLICK_EFFECT_SETTLE_MS;
-    } else {
-      const delaysLeft = outlastsDelays ? start + DELAYS_LIMIT_MS - performance.now() : 0;
-      if (delaysLeft <= 0 || !(await outlastDelays(page, delaysLeft))) break;
-      end = performance.now() + CLICK_EFFECT_SETTLE_MS;
-    }
+    } else break;
   }
   const { newTab, hasReacted } = signs;
   if (signs.download) await waitForMoreFiles(signs);

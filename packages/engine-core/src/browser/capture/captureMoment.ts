@@ -19,7 +19,7 @@ export interface Moment {
   outline: OutlineNode[] | undefined;
   /** How much of the viewport canvases cover, from 0 to 1. */
   canvasShare: number;
-  sharedScripts: string[];
+  silentScripts: string[];
   /** The page changed while it was taken, so its parts do not belong together. */
   isTorn: boolean;
 }
@@ -53,7 +53,7 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
       documentId: main?.documentId,
       outline,
       canvasShare,
-      sharedScripts: glances.sharedScripts,
+      silentScripts: glances.silentScripts,
       isTorn: isOther || hasChanged === true,
     };
   } finally {

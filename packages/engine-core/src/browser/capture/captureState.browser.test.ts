@@ -279,7 +279,7 @@ test('a browser that is merely slow is not given up', async () => {
 });
 
 async function colourAt(screenshot: string, x: number, y: number): Promise<number[]> {
-  const { width, channels, pixels } = await readPng(Buffer.from(screenshot, 'base64'));
+  const { width, channels, pixels } = readPng(Buffer.from(screenshot, 'base64'));
   return [...pixels.subarray((y * width + x) * channels).subarray(0, 3)];
 }
 

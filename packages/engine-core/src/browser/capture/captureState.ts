@@ -43,7 +43,7 @@ export async function captureState(
   const spent = () => performance.now() - start;
   const look = async (taken = picture?.screenshot) => {
     const moment = await captureMoment(page, view, taken);
-    session.activity.forgetScripts(moment.sharedScripts);
+    session.activity.forgetScripts(moment.silentScripts);
     return moment;
   };
   let moment = await look();

@@ -54,7 +54,7 @@ test.each([
   const { captureMode: mode, screenshot } = await act('full_page_screenshot');
   const after = await act('run_js', { code: SCROLLED });
 
-  const picture = await readPng(Buffer.from(screenshot, 'base64'));
+  const picture = readPng(Buffer.from(screenshot, 'base64'));
   expect([mode, picture.height]).toEqual([captureMode, height]);
   // Each part once: a bar that stays at the edge must not come again with every piece.
   expect(coloursDown(picture)).toEqual(colours);

@@ -50,8 +50,8 @@ export class Glances {
     return { passwords, toldBy: this.main ? 'main document' : 'some frames' };
   }
 
-  get sharedScripts(): string[] {
-    return [...this.byFrame.values()].flatMap(({ sharedScripts }) => sharedScripts);
+  get silentScripts(): string[] {
+    return [...this.byFrame.values()].flatMap(({ silentScripts }) => silentScripts);
   }
 
   get hasEditorText(): boolean {

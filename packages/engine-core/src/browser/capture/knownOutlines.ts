@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
-import { childrenOf, type OutlineElement, type OutlineNode, writeOutline } from './outline.ts';
+import { childrenOf, type OutlineElement, type OutlineNode, writeNode, writeOutline } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
 import { type KeptReferences, keepReferences } from './redrawn.ts';
+import { PageNames } from './references.ts';
 
 const plain = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();
 
@@ -49,25 +50,47 @@ export class KnownOutlines {
   private readonly named = new Map<string, NamedThing>();
   /** By tab: whoever comes back to one finds everything as it was called there. */
   private readonly tabs = new WeakMap<Page, NamedDocument>();
+  private readonly pageNames = new PageNames();
+  private readonly replaced = new Map<string, string>();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
   }
 
   /** To be called with each outline before anybody reads it. */
-  keepReferences(outline: readonly OutlineNode[], { page, documentId }: ShownDocument): void {
+  keepReferences(outline: OutlineNode[], { page, documentId }: ShownDocument): void {
+    this.pageNames.addTo(outline, page);
     if (!documentId) return;
     const known = this.tabs.get(page);
     const isSame = known?.documentId === documentId;
     const kept: KeptReferences = isSame ? known.kept : new Map();
-    keepReferences(isSame ? known.outline : [], outline, kept);
+    keepReferences(isSame ? known.outline : [], outline, kept, this.replaced);
     this.tabs.set(page, { documentId, outline, kept });
   }
 
-  /** What the driver calls it. */
-  ownReference(known: string): string {
-    const tab = this.shown && this.tabs.get(this.shown.page);
-    return tab?.kept.get(known) ?? known;
+  /** What the driver calls it on this page. Nothing when it was read on another. */
+  ownReference(known: string, page: Page): string | undefined {
+    return this.pageNames.takeFrom(this.tabs.get(page)?.kept.get(known) ?? known, page);
+  }
+
+  /** It is on the page, but something lies over all that is around it. */
+  isBehind = (known: string, page: Page): boolean => this.tabs.get(page)?.kept.get(known) === '';
+
+  /** What stands now where this reference was, as the outline tells it. */
+  insteadOf(known: string): string | undefined {
+    const seen = new Set<string>();
+    let ref = this.replaced.get(known);
+    while (ref && !seen.has(ref)) {
+      const wanted = ref;
+      seen.add(wanted);
+      const [node] = this.nodesWhere(each => each.ref === wanted);
+      if (node)
+        return writeNode({ ...node, children: [] }, 0)[0]!
+          .replace(/^- /, '')
+          .replace(/:$/, '');
+      ref = this.replaced.get(wanted);
+    }
+    return undefined;
   }
 
   /** References of all controls that the last outline calls by this name. */
@@ -116,9 +139,13 @@ export class KnownOutlines {
   }
 
   private refsWhere(test: (node: OutlineElement) => boolean): string[] {
-    const search = (node: OutlineNode): string[] => {
+    return this.nodesWhere(test).flatMap(({ ref }) => ref ?? []);
+  }
+
+  private nodesWhere(test: (node: OutlineElement) => boolean): OutlineElement[] {
+    const search = (node: OutlineNode): OutlineElement[] => {
       if (typeof node === 'string') return [];
-      return [...(node.ref && test(node) ? [node.ref] : []), ...childrenOf(node).flatMap(search)];
+      return [...(node.ref && test(node) ? [node] : []), ...childrenOf(node).flatMap(search)];
     };
     return (this.last.at(-1) ?? []).flatMap(search);
   }
@@ -146,7 +173,10 @@ export class KnownOutlines {
     const isSame = this.shown?.page === shown.page && this.shown.documentId === shown.documentId;
     const { isForAgent } = this;
     const known = isSame ? this.last : [];
-    if (!isSame) this.named.clear();
+    if (!isSame) {
+      this.named.clear();
+      this.replaced.clear();
+    }
     this.remember(outline);
     this.shown = shown;
     this.last = isForAgent ? [outline] : [...known.slice(-1), outline];

@@ -3,9 +3,6 @@ import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts'
 
 type Box = NamelessControl['box'];
 
-/** References of the driver begin otherwise. */
-export const NAMELESS_REFERENCE = /\bi(\d+)\b/;
-
 /**
  * Puts controls without a text where they lie in the outline of the main document. `nodes` come with their boxes, which
  * are taken out again.

@@ -93,10 +93,10 @@ const plainTextOf = (node: OutlineNode): string | undefined =>
  * The driver leaves out boxes that hold a single node. So whenever something comes beside the application, such as a
  * dialog, all of it gets a box around it, and it loses that box when the dialog goes. Neither is a change to tell of.
  */
-function unwrap(before: Nodes, after: Nodes): Nodes {
+export function unwrap(before: Nodes, after: Nodes): Nodes {
   const here = new Set(after.map(refOf));
   const isBoxOfSome = (node: OutlineNode) =>
-    roleOf(node) === 'generic' && !here.has(refOf(node)) && holdsOneOf(here, node);
+    roleOf(node) === 'generic' && !here.has(refOf(node)) && (!refOf(node) || holdsOneOf(here, node));
   return before.some(isBoxOfSome)
     ? before.flatMap(node => (isBoxOfSome(node) ? childrenOf(node) : [node]))
     : before;
@@ -159,7 +159,7 @@ function saySame(before: OutlineNode, after: OutlineNode): boolean {
   for (const name in after) {
     if (name !== 'children' && before[name] !== after[name] && !isMisleading(name)) return false;
   }
-  for (const name in before) if (!(name in after)) return false;
+  for (const name in before) if (!(name in after) && !isMisleading(name)) return false;
   return true;
 }
 

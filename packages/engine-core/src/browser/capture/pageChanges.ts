@@ -2,8 +2,8 @@
 // agent that knows the rest; these stand for themselves, so that a rule can hold them against what an agent claims.
 import type { PageChange } from '../../contracts/browserService.ts';
 import { contentWords } from '../../evidence/claims/sharedWords.ts';
-import { NAMELESS_REFERENCE } from './namelessControls.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
+import { numberOfNameless } from './references.ts';
 
 /** Focus is no change: whatever is clicked gets it. */
 const STATES = ['checked', 'pressed', 'selected', 'current', 'expanded', 'disabled', 'invalid'];
@@ -90,7 +90,7 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
     }
     const { role, ref } = node;
     // They are called by their classes, which come and go with every look.
-    if (ref && NAMELESS_REFERENCE.test(ref)) return;
+    if (ref && numberOfNameless(ref) !== undefined) return;
     const inside = WHOLES.has(role) ? { role, texts: [] } : whole;
     const isField = FIELDS.has(role);
     const name = nameOf(node, isField);

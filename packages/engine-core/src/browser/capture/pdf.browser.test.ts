@@ -28,7 +28,7 @@ afterAll(() => void server.close());
 
 /** In the middle of the PDF's own part of the window. */
 async function colourOf({ screenshot }: EnvState): Promise<string> {
-  const { width, height, channels, pixels } = await readPng(Buffer.from(screenshot, 'base64'));
+  const { width, height, channels, pixels } = readPng(Buffer.from(screenshot, 'base64'));
   const start = (Math.floor(height / 2) * width + Math.floor(width * 0.65)) * channels;
   return pixels.subarray(start, start + 3).join();
 }

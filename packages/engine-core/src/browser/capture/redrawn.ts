@@ -1,7 +1,8 @@
 // Apps draw parts of a page anew with the same things on it. To an agent they are the same things, so they keep the
 // references that it knows: it can go on using them, and is told only what is other.
+import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
-import { byKey } from './outlineChanges.ts';
+import { byKey, unwrap } from './outlineChanges.ts';
 
 /** What they hold is no part of what they are. */
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
@@ -9,28 +10,38 @@ const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slide
 const FEWEST_TEXTS = 8;
 const MOSTLY = 0.75;
 
-/** The driver's own reference for each that an agent knows, where the two differ. */
+/** The driver's own reference for each that an agent knows, where the two differ. Empty for what nobody can reach now. */
 export type KeptReferences = Map<string, string>;
 
-/** Puts the references of `before` into `after`. */
+/** Puts the references of `before` into `after`. `replaced` learns what stands where something else has gone. */
 export function keepReferences(
   before: readonly OutlineNode[],
-  after: readonly OutlineNode[],
+  after: OutlineNode[],
   kept: KeptReferences,
+  replaced = new Map<string, string>(),
 ): void {
+  leaveOutBoxes(after);
   renameAgain(after, kept);
   const earlier = new Set(allIn(before).map(({ ref }) => ref));
   const living = new Set(allIn(after).map(({ ref }) => ref));
-  // Nearly always nothing was drawn anew.
-  if ([...living].every(ref => earlier.has(ref))) return;
+  // Nearly always nothing was drawn anew. What lies behind a dialog may have no reference at all.
+  const hasCome = [...living].some(ref => !ref || !earlier.has(ref));
+  const hasGone = [...earlier].some(ref => ref && !living.has(ref));
+  if (!hasCome || !hasGone) return;
   const signatures = new Signatures();
+  const behind = nodesBehind(after);
 
   const rename = (old: OutlineElement, node: OutlineElement): void => {
-    if (old.ref && node.ref && old.ref !== node.ref && !living.has(old.ref)) {
-      kept.set(old.ref, node.ref);
-      living.add(old.ref);
-      node.ref = old.ref;
+    if (!old.ref || old.ref === node.ref || living.has(old.ref)) return;
+    // While a dialog lies over the page, the driver tells neither the names of what is behind it nor how to reach it.
+    if (!node.ref && old.cursor) node.cursor = old.cursor;
+    if (old.name && !node.name && (node.text ?? old.name) === old.name) {
+      node.name = old.name;
+      delete node.text;
     }
+    kept.set(old.ref, node.ref ?? '');
+    living.add(old.ref);
+    node.ref = old.ref;
   };
   const renameAll = (old: OutlineElement, node: OutlineElement): void => {
     rename(old, node);
@@ -38,7 +49,7 @@ export function keepReferences(
     for (const [index, child] of elementsOf(node.children).entries()) renameAll(inside[index]!, child);
   };
   const follow = (earlier: readonly OutlineNode[], later: readonly OutlineNode[]): void => {
-    const [known, now] = [byKey(earlier), byKey(later)];
+    const [known, now] = [byKey(unwrap(earlier, later)), byKey(unwrap(later, earlier))];
     for (const [key, node] of now) follow(childrenOf(known.get(key) ?? ''), childrenOf(node));
     const come = elementsOf([...now].flatMap(([key, node]) => (known.has(key) ? [] : [node])));
     const gone = elementsOf([...known].flatMap(([key, node]) => (now.has(key) ? [] : [node]))).filter(
@@ -76,12 +87,29 @@ export function keepReferences(
     const [oldRoles, newRoles] = [left.olds, left.news].map(nodes => Map.groupBy(nodes, ({ role }) => role));
     for (const [role, [node, ...others]] of newRoles!) {
       const [old, ...more] = oldRoles!.get(role) ?? [];
-      if (!old || !node || others.length + more.length > 0 || !isMostly(old, node)) continue;
+      if (!old || !node || others.length + more.length > 0) continue;
+      const isSame = behind.has(node)
+        ? saysNothingElse(old, node)
+        : isMostly(old, node) || isReworded(old, node);
+      if (!isSame) {
+        if (old.ref && node.ref) replaced.set(old.ref, node.ref);
+        continue;
+      }
       rename(old, node);
       follow(childrenOf(old), childrenOf(node));
     }
   };
   follow(before, after);
+}
+
+/** The driver leaves them out as well, but for those that nobody can reach. */
+function leaveOutBoxes(nodes: OutlineNode[]): void {
+  for (const [index, node] of nodes.entries()) {
+    if (typeof node === 'string') continue;
+    const { role, name, text, ref, children = [] } = node;
+    leaveOutBoxes(children);
+    if (role === 'generic' && !name && !text && !ref && children.length === 1) nodes[index] = children[0]!;
+  }
 }
 
 /** What was renamed before is known by that name, unless the first one of that name is back. */
@@ -113,6 +141,35 @@ const textsIn = ({ name, text, children }: OutlineElement): string[] => [
   ),
 ];
 
+/** What lies behind a dialog: the driver says no longer how to reach it, or how screen readers call it. */
+function nodesBehind(nodes: readonly OutlineNode[], isBehind = false, found = new Set<OutlineNode>()) {
+  for (const node of nodes) {
+    if (typeof node === 'string') continue;
+    const isHidden = isBehind || node.ariaHidden === true || !node.ref;
+    if (isHidden) found.add(node);
+    nodesBehind(childrenOf(node), isHidden, found);
+  }
+  return found;
+}
+
+/** The names of icons are missing there. */
+function saysNothingElse(old: OutlineElement, node: OutlineElement): boolean {
+  const before = new Set(textsIn(old));
+  return textsIn(node).every(text => before.has(text));
+}
+
+const PLACE = /^(?!#|javascript:)/;
+const numbersIn = (text: string): string => text.replace(/\D+/g, ' ').trim();
+
+/** "Save" is "Saved" now, and "Cart 1" leads where "Cart 0" led. But "Delete Bo" is another button than "Delete Ann". */
+function isReworded(old: OutlineElement, node: OutlineElement): boolean {
+  if (!old.name || !node.name || childrenOf(old).length + childrenOf(node).length > 0) return false;
+  if (typeof old.url === 'string' && PLACE.test(old.url)) return old.url === node.url;
+  const [before, now] = [old.name, node.name].map(contentWords) as [string[], string[]];
+  const isSaidOtherwise = before.length === now.length && before.every(word => holdsWord(now, word));
+  return before.length > 0 && isSaidOtherwise && numbersIn(old.name) === numbersIn(node.name);
+}
+
 function isMostly(old: OutlineElement, node: OutlineElement): boolean {
   const [before, after] = [new Set(textsIn(old)), new Set(textsIn(node))];
   const shared = [...before].filter(text => after.has(text)).length;
@@ -132,7 +189,7 @@ class Signatures {
       typeof node === 'string'
         ? [node]
         : [
-            [node.role, node.name, FIELDS.has(node.role) ? '' : node.text, node.url],
+            [node.role, FIELDS.has(node.role) ? node.name : (node.text ?? node.name), node.url],
             ...childrenOf(node).map(child => this.of(child)),
           ];
     const key = JSON.stringify(content);

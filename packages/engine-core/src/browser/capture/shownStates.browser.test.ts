@@ -54,6 +54,14 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- generic [looks=disabled]: Undo'],
   ],
   [
+    'the chosen entry of a menu, and not that under the pointer',
+    menu(
+      '<li class="not-selected">Name</li><li class="active">Size</li><li class="selected">Date</li><li>Kind</li>',
+      '.active { background: gold } .selected { font-weight: bold } .not-selected { color: #333 }',
+    ),
+    ['- listitem [looks=selected]: Date'],
+  ],
+  [
     'the chosen row and cell of a table that tells them by colours',
     `<style>.current { background: gold } .is-active { outline: 2px solid blue }</style>
      <table><tr><td>Ada</td><td>1</td></tr><tr class="current"><td class="is-active">Bo</td><td>2</td></tr></table>`,

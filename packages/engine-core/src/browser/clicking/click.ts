@@ -10,6 +10,7 @@ import type { ResolvedTarget } from '../targets/target.ts';
 import { type FileRequest, nextFileRequest } from './fileChoosers.ts';
 import { judgeClick } from './judgeClick.ts';
 import { operateList } from './nativeLists.ts';
+import { keepPace, noteClick } from './pace.ts';
 import { type PlannedClick, planClick } from './planClick.ts';
 import { opensTab, type Press, press } from './press.ts';
 
@@ -38,11 +39,13 @@ export async function click(
     if (instead) return instead;
     if (!aim.point) return { error: explainObstacle(aim) };
 
+    await keepPace(page, aim.point, session.signal);
     // People rest on a thing before they press it, and icons become others under the pointer. Real controls stay.
     if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch, endsInput] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
     const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, endsInput });
     if (!missed) {
+      noteClick(page, aim.point);
       markClick(session, aim.point);
       const { clickTarget, clickedElement } = planned;
       if (opensTab(aim, how) && !isPrevented) await watch.newTab();

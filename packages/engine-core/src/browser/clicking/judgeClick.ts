@@ -18,13 +18,15 @@ export function judgeClick(
     const { tag, role } = clickTarget;
     session.log('click_effect', { observed, tag, role, mode });
   }
-  const isMissedPoint = isBeyondControls || clickTarget.retargeted === true;
-  const advises = mode === 'enforce' || (isMissedPoint && clickAtInteractiveDescendEnabled());
+  // Pressing what lies beside an empty spot could delete something, so the agent has to say that it means that.
+  if (!observed && aim.beside)
+    session.note(
+      `Nothing reacts at this point. Right beside it is ${aim.beside}: name that by its label or ref if you mean it.`,
+    );
+  const advises = mode === 'enforce' || (isBeyondControls && clickAtInteractiveDescendEnabled());
   // Repeating the click could undo it, or is of no use.
   const isRepeatable =
-    !clickTarget.disabled &&
-    !isGreyed &&
-    !isPropertyOnlyEffectTarget(clickTarget.retargetedTo ?? clickTarget);
+    !clickTarget.disabled && !isGreyed && !aim.beside && !isPropertyOnlyEffectTarget(clickTarget);
   return {
     ...(mode !== 'off' && { effectObserved: observed }),
     ...(!observed && isBeyondControls && { noObservedEffect: true }),

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core';
 import type { ClickAffordance, ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
-import {
-  clickAffordanceCaptureEnabled,
-  clickAtInteractiveDescendEnabled,
-} from '../../ground/featureFlags.ts';
-import { aimAt, aimBeside, type PageAim } from '../targets/aimAt.ts';
+import { clickAffordanceCaptureEnabled } from '../../ground/featureFlags.ts';
+import { aimAt, type PageAim } from '../targets/aimAt.ts';
 import type { ResolvedTarget } from '../targets/target.ts';
 import { hasClickListener } from './clickListener.ts';
 
@@ -33,33 +30,15 @@ export async function planClick(page: Page, target: ResolvedTarget): Promise<Pla
 
   const isPoint = target.point !== undefined;
   const isDead = !isControl && !hasHandler(affordance);
-  if (isDead && aim.isBesideControl && clickAtInteractiveDescendEnabled()) {
-    const beside = await aimBeside(aim);
-    if (beside?.point) {
-      const clickTarget = retarget(record, beside.clickTarget);
-      return {
-        aim: beside,
-        clickedElement,
-        clickTarget,
-        isControl: true,
-        mayReact: true,
-        isBeyondControls: false,
-      };
-    }
-  }
   return {
     aim,
     clickedElement,
     clickTarget: clickAffordanceCaptureEnabled() ? { ...record, affordance } : record,
     isControl,
     mayReact: !record.disabled && !aim.opaque && (isPoint || !isDead || affordance.cursorPointer),
-    isBeyondControls: isPoint && !isControl && !aim.isBesideControl,
+    isBeyondControls: isPoint && !isControl && aim.beside === undefined,
   };
 }
 
 const hasHandler = ({ inlineHandler, frameworkHandler, directListener }: ClickAffordance): boolean =>
   inlineHandler || frameworkHandler !== null || directListener === true;
-
-function retarget(from: ClickTarget, { tag, text, role, href }: ClickTarget): ClickTarget {
-  return { ...from, retargeted: true, retargetedTo: { tag, text, role, ...(href && { linkHref: href }) } };
-}

@@ -26,7 +26,6 @@ export function describeWrite(
     ...(turnedInto && { valueAfter: turnedInto.slice(0, LONGEST_VALUE) }),
     ...(field?.name && { typedIntoField: field.name }),
     ...(field && { inputType: field.secret ? 'password' : field.type }),
-    ...(after?.fingerprint && { elementFingerprint: after.fingerprint }),
   };
 }
 

@@ -360,26 +360,17 @@ describe('set_focused_input_value', () => {
     expect(await page.innerText('pre')).toBe('one');
     expect([metadata?.valueBefore, metadata?.valueAfter]).toEqual([undefined, undefined]);
   });
+});
 
-  test('writes only into the element that it is bound to', async () => {
-    const ref = await show(
-      '<label>Field <input id="one" name="n" placeholder=" a  b "></label><input id="two">',
+test('a field under the shade of a dialog says so, whatever holds them both', async () => {
+  const ref = await show('<input aria-label="Field" style="position:absolute">');
+  await page.evaluate(() => {
+    document.forms[0]!.insertAdjacentHTML(
+      'beforeend',
+      '<p style="position:fixed;inset:0;margin:0;background:#8888">Wait</p>',
     );
-    const { elementFingerprint } = (await act('type_text_at', { ref, text: 'mine' })).metadata!;
-    expect(elementFingerprint).toBe('input|text|one|n||a b|Field');
-    await page.focus('#two');
-    const write = { value: 'pinned', expectedElementFingerprint: elementFingerprint };
-    const elsewhere = await act('set_focused_input_value', write);
-    expect(elsewhere.metadata).toMatchObject({
-      verbatimGuardMismatch: true,
-      elementFingerprint: 'input|text|two||||',
-    });
-    await page.focus('#one');
-    await act('set_focused_input_value', write);
-    expect(
-      await page.locator('input').evaluateAll(all => all.map(each => (each as HTMLInputElement).value)),
-    ).toEqual(['pinned', '']);
   });
+  expect((await act('click_at', { ref })).metadata?.error).toContain('lies under p');
 });
 
 test('an invented address gives way to the testing address, a wrong or known one stays', async () => {

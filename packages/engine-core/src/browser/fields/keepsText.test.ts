@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keepsText } from './keepsText.ts';
+import { editorKeepsText, keepsText } from './keepsText.ts';
 
 test.each([
   ['5551234567', '(555) 123-4567', true],
@@ -16,4 +16,13 @@ test.each([
   ['!!!', '???', false],
 ])('"%s" shown as "%s": %s', (typed, shown, keeps) => {
   expect(keepsText(typed, shown)).toBe(keeps);
+});
+
+test.each([
+  ['**Bold** words', 'Bold words', true],
+  ['One\nTwo', 'One\n\nTwo', true],
+  ['One\nTwo', 'OneTwo', false],
+  ['First and more', 'more', false],
+])('an editor that shows "%s" as "%s": %s', (typed, shown, keeps) => {
+  expect(editorKeepsText(typed, shown)).toBe(keeps);
 });

@@ -18,13 +18,21 @@ export function keepsText(typed: string, shown: string): boolean {
   return plain(value).length - characters.length >= signs;
 }
 
+const wordsOf = (text: string): string => text.split(/\s+/).map(lettersAndDigits).filter(Boolean).join(' ');
+
 /** Editors turn signs into looks, and may hold more than the text itself. */
 export function editorKeepsText(typed: string, value: string): boolean {
   const characters = lettersAndDigits(typed);
   return characters === ''
     ? plain(value).includes(plain(typed))
-    : lettersAndDigits(value).includes(characters);
+    : lettersAndDigits(value).includes(characters) && !hasLostLines(typed, value);
 }
+
+/** Where nothing is bound to the keys for a line break, one line runs into the next. */
+export const hasLostLines = (typed: string, value: string): boolean =>
+  typed.trim().includes('\n') &&
+  !wordsOf(value).includes(wordsOf(typed)) &&
+  lettersAndDigits(value).includes(lettersAndDigits(typed));
 
 /**
  * Whether a field shows what was typed with keys missing or in another order. A part of the text is no such thing: then
@@ -74,5 +82,11 @@ export function holds(after: FieldState, text: string, before?: FieldState): boo
   if (after.type !== 'contenteditable') return keepsText(text, after.value);
   return text === ''
     ? after.value.trim() === '' || after.value !== before?.value
-    : editorKeepsText(text, after.value);
+    : editorKeepsText(text, after.value) && !(before && stillHolds(after.value, before.value, text));
+}
+
+/** An editor may add the text to what it was to replace. */
+function stillHolds(value: string, before: string, text: string): boolean {
+  const [now, old, typed] = [value, before, text].map(lettersAndDigits) as [string, string, string];
+  return old !== '' && now.includes(old) && !typed.includes(old);
 }

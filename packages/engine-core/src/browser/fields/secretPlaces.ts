@@ -1,9 +1,10 @@
 // Where a stored secret may be typed. A page under test can look like anything, and so can what it shows of other sites.
 import type { Frame } from 'playwright-core';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
-import { registrableDomain } from '../../scope/navigationBoundary.ts';
+import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { inOneLine } from '../guards/quote.ts';
-import { addressesInside } from '../navigation/boundary.ts';
+import { addressesInside, isOfApp, siteOf } from '../navigation/boundary.ts';
+import { appUnderTestUrl } from '../navigation/sessionRoute.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
 
@@ -23,15 +24,21 @@ function documentOf(frame: Frame): Frame {
   return parent && !/^(?:https?|file):/.test(frame.url()) ? documentOf(parent) : frame;
 }
 
-const OWN_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
-
-function siteOf(address: string): string {
-  const host = URL.parse(address)?.hostname ?? '';
-  return OWN_MACHINE.includes(host) ? 'localhost' : registrableDomain(host);
-}
-
 const SECRET_WORDS =
   /pass ?(?:word|code|phrase|wort)|(?<!\p{L})(?:pass|pwd|kennwort|parola|senha|wachtwoord|pin|t?otp|secret|token|api[- ]?key|licen[cs]e key|(?:security|access|recovery|backup|verification) code)(?!\p{L})|пароль|contraseña|mot de passe|hasło|heslo|lösenord|şifre|密码|密碼|パスワード|비밀번호/iu;
+
+/** Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. */
+function mayHaveSecrets(session: BrowserSession, address: string): boolean {
+  const { config, route } = session;
+  const hosts = config.userPlaces?.secretHosts;
+  // What has no address of its own was made by the page before it.
+  if (!/^https?:/i.test(address) || (hosts && isNamedAddress({ hosts }, address))) return true;
+  const app = appUnderTestUrl(config, route) ?? '';
+  // Whoever else writes in the project can give it another address.
+  if (hosts && !/^file:/i.test(app) && !isNamedAddress({ hosts }, app)) return false;
+  const isSignIn = route.isAppsSignIn && siteOf(address) === siteOf(`https://${route.signInHost}`);
+  return isSignIn || isOfApp(session, address);
+}
 
 /** Why this secret must not go into the field, or nothing. Whoever asks for it in any other field wants to show it. */
 export function refuseSecret(
@@ -43,8 +50,13 @@ export function refuseSecret(
   if (!isOwnFrame(session, field.frame)) {
     return `"${name}" belongs to ${new URL(documentOf(field.frame).url()).host}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself.`;
   }
-  const isForSecrets = field.secret || field.servesCanvas || SECRET_WORDS.test(name);
-  if (isForSecrets || isLogin(session, credential.secret) || isNamedFor(session, name, credential.name))
+  const places = [field.frame.page().url(), documentOf(field.frame).url(), ...(field.sendsTo ?? [])];
+  const foreign = places.find(address => !mayHaveSecrets(session, address));
+  if (foreign) {
+    return `"${inOneLine(credential.name)}" was not stored for ${new URL(foreign).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the task needs it, the user has to name that address in the chat or in the project's memory.`;
+  }
+  const isSecretField = field.secret || field.servesCanvas || SECRET_WORDS.test(name);
+  if (isSecretField || isLogin(session, credential.secret) || isNamedFor(session, name, credential.name))
     return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field.`;
 }

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { typeNewlineSafeEnabled } from '../../ground/featureFlags.ts';
+import { getPlatformInfo } from '../../ground/hostPlatform.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 
@@ -14,6 +15,9 @@ const TEXT_LIMIT_MS = 30_000;
 const LONGEST_BY_KEYS = 40;
 /** As fast as a good typist, for pages that lose keys that come faster. */
 const HUMAN_PAUSE_MS = 25;
+const END_OF_TEXT = getPlatformInfo().multiSelectModifier === 'Meta' ? 'Meta+ArrowDown' : 'Control+End';
+/** Some editors follow the caret only ten times a second. */
+const SELECTION_MS = 110;
 /** What a field takes to open at the first key. */
 const OPENING_MS = 50;
 
@@ -47,6 +51,8 @@ export class Typist {
         if (slowly) await pause(HUMAN_PAUSE_MS);
         await this.strike(character);
         if (opensField && index === 0) await pause(OPENING_MS);
+        // An editor draws the new line first, and has the caret elsewhere until then.
+        if (character === '\n' && !insertsLines) await pause(HUMAN_PAUSE_MS);
       }
       return;
     }
@@ -54,7 +60,10 @@ export class Typist {
     await this.strike(characters[0]!);
     const middle = characters.slice(1, -1).join('');
     for (const [index, part] of (insertsLines ? [middle] : middle.split('\n')).entries()) {
-      if (index > 0) await this.strike('\n');
+      if (index > 0) {
+        await this.strike('\n');
+        await pause(HUMAN_PAUSE_MS);
+      }
       await this.insert(part);
     }
     await this.strike(characters.at(-1)!);
@@ -68,6 +77,12 @@ export class Typist {
 
   async press(key: string): Promise<void> {
     await this.inTime(this.page.keyboard.press(key));
+  }
+
+  /** Without a moment in which all is selected: editors notice a selection late, and would replace it. */
+  async goToEnd(): Promise<void> {
+    await this.press(END_OF_TEXT);
+    await pause(SELECTION_MS);
   }
 
   private async strike(character: string): Promise<void> {

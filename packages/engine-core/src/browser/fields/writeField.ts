@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FieldState } from '../../inPage/fields/fieldState.ts';
 import { watchForEffect } from '../activity/settle.ts';
@@ -6,14 +5,11 @@ import { TimeLimitError } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
-import { holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
+import { hasLostLines, holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
 import { explainStraying, KeyGuard } from './keyGuard.ts';
 import { typeUnseen } from './typeUnseen.ts';
 import { Typist } from './typist.ts';
 import type { FieldWrite, Written } from './write.ts';
-
-/** Nobody types so fast that a page has not read the last key when Enter comes. */
-const READING_MS = 50;
 
 /** Writes into the field that has the focus. Without one, a drawn surface takes the keys. */
 export async function writeField(
@@ -45,13 +41,10 @@ async function writeAndWait(
     const written = await writeNow(page, typist, field, guard, write);
     if (written.error) return written;
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');
-    // A list of suggestions must be open before Enter can choose from it.
-    if (!write.pressEnter || field?.suggests) {
-      await watch.settle({ expectsEffect: field?.suggests === true, outlastsDelays: true });
-    }
+    // Lists look for the text first, and Enter would choose from all that they held before.
+    await watch.settle({ expectsEffect: field?.suggests === true });
     if (!write.pressEnter) return written;
     const submission = await watchForEffect(session);
-    await pause(READING_MS);
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
     const strayedTo = observed ? undefined : (await guard?.report())?.strayedTo;
@@ -105,13 +98,13 @@ async function typeIntoField(
     await typist.type(part, { slowly, insertsLines: field.type === 'textarea' });
     return check();
   };
-  if (field.value !== '') await selectText(typist, field);
-  if (!clear && field.value !== '') await typist.press('ArrowRight');
+  if (field.value !== '') await (clear ? selectText(typist, field) : typist.goToEnd());
   if (line === '' && clear && field.value !== '') await typist.press('Delete');
   // Boxes for one character each pass the focus on, which takes them a moment.
   const first = await type(line, field.singleCharacter && line.length > 1);
   const { after, mismatch, error } = first;
-  if (clear && after && !error && !isSecret && isCompleted(line, after.value)) {
+  const isOther = after && (isCompleted(line, after.value) || hasLostLines(line, after.value));
+  if (clear && isOther && !error && !isSecret) {
     await selectText(typist, field);
     if (!(await askPage(field.frame, 'pasteText', line))) await typist.insert(line);
     return check();

@@ -83,6 +83,9 @@ export function refuseUnnamedFile({ config, host }: BrowserSession, path: string
 /** The same for a local page. What lies around the one that is under test belongs to it. */
 export function refuseUnnamedPage(session: BrowserSession, url: string): string | undefined {
   const { initialUrl: start = '', userPlaces } = session.config;
-  if (!userPlaces || (/^file:/i.test(start) && url.startsWith(new URL('.', start).href))) return undefined;
+  if (!userPlaces) return undefined;
+  const isOfStart = /^file:/i.test(start) && url.startsWith(new URL('.', start).href);
+  // Somebody else may have given the project this address.
+  if (isOfStart && isNamedFile(userPlaces, fileURLToPath(start))) return undefined;
   return refuseUnnamedFile(session, fileURLToPath(url));
 }

@@ -7,6 +7,7 @@ import {
   decideBoundaryAction,
   type ExternalLoginNecessity,
   isExternalLoginAddress,
+  registrableDomain,
 } from '../../scope/navigationBoundary.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -20,6 +21,20 @@ export function addressesInside({ config, route }: BrowserSession): string[] {
   if (!app) return [];
   const scope = (config.browserNavigationScope ?? []).filter(entry => /^https?:\/\//i.test(entry.trim()));
   return [app, ...route.canonicalOrigins, ...route.ownOrigins, ...scope];
+}
+
+const OWN_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
+
+export function siteOf(address: string): string {
+  const host = URL.parse(address)?.hostname ?? '';
+  return OWN_MACHINE.includes(host) ? 'localhost' : registrableDomain(host);
+}
+
+/** Whether the address is on the app's own site, or where the app's address has led. */
+export function isOfApp({ config, route }: BrowserSession, address: string): boolean {
+  const app = appUnderTestUrl(config, route);
+  const own = app ? [app, ...route.canonicalOrigins, ...route.ownOrigins] : [];
+  return own.some(each => siteOf(each) === siteOf(address));
 }
 
 export function originUnderTest(session: BrowserSession): string {

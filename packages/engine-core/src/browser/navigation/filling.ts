@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { comeToRest } from '../activity/atRest.ts';
 import type { InputSigns } from '../activity/inputSigns.ts';
+import type { PageActivity } from '../activity/pageActivity.ts';
 import { withLimit } from '../limits.ts';
+import { type Arrival, arrive, type Journey } from './arrival.ts';
 
 /**
  * A frame around nothing costs the agent another look, so a new page gets this time to fetch what belongs in it. More
@@ -9,12 +11,42 @@ import { withLimit } from '../limits.ts';
  */
 const FILLING_LIMIT_MS = 1_500;
 
+/** For pages that show nothing yet, or ask people to wait. */
+const WORK_LIMIT_MS = 6_000;
+/** What the rest of an answer gets to arrive in. */
+const REST_MS = 500;
+
+/** Addresses at which something says without end that it is loading. Nobody waits for that again. */
+const endless = new WeakMap<Page, Set<string>>();
+
+/** Sends a page somewhere, and lets it bring what belongs there. */
+export async function arriveFilled(
+  { activity }: { activity: PageActivity },
+  page: Page,
+  journey: Journey,
+  limitMs: number,
+): Promise<Arrival> {
+  const signs = activity.watchInput();
+  const arrival = await arrive(page, journey, limitMs);
+  if (arrival.kind === 'page' && arrival.isReady) await waitUntilFilled(page, signs);
+  return arrival;
+}
+
 /** Waits until a new document holds still and what it asked for has come. `signs` began before it was opened. */
 export async function waitUntilFilled(page: Page, signs: InputSigns): Promise<void> {
-  const end = performance.now() + FILLING_LIMIT_MS;
-  const left = () => end - performance.now();
-  while (left() > 0) {
-    await comeToRest(page, 0, left());
+  const start = performance.now();
+  let end = start + FILLING_LIMIT_MS;
+  const left = () =>
+    (signs.hasOnlyRests ? Math.min(end, signs.answeredAt + REST_MS) : end) - performance.now();
+  for (;;) {
+    const rest = await comeToRest(page, 0, Math.max(end - performance.now(), 1));
+    const known = endless.get(page) ?? new Set();
+    const place = page.url().replace(/[?#].*$/s, '');
+    if (rest?.isWorking && !known.has(place)) {
+      end = performance.now() + REST_MS;
+      if (performance.now() < start + WORK_LIMIT_MS) continue;
+      endless.set(page, known.add(place));
+    }
     if (!signs.hasUnanswered || left() <= 0) return;
     await withLimit('content of the page', left(), signs.next).catch(() => {}); // It is shown as far as it came.
   }

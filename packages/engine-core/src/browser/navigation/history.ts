@@ -2,8 +2,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { arrive, type Journey } from './arrival.ts';
-import { waitUntilFilled } from './filling.ts';
+import type { Journey } from './arrival.ts';
+import { arriveFilled } from './filling.ts';
 import { describeArrival } from './openPage.ts';
 
 type Direction = 'back' | 'forward';
@@ -21,10 +21,12 @@ export async function goThroughHistory(
   if (!url || url === 'about:blank') {
     return { note: `There is no page to go ${direction} to, so the page stayed as it was.` };
   }
-  const signs = session.activity.watchInput();
-  const arrival = await arrive(page, stepTo(page, url, direction), session.host.patience.page);
-  if (arrival.kind === 'page' && arrival.isReady) await waitUntilFilled(page, signs);
-  return describeArrival(session, arrival, url);
+  const journey = stepTo(page, url, direction);
+  return describeArrival(
+    session,
+    await arriveFilled(session, page, journey, session.host.patience.page),
+    url,
+  );
 }
 
 /** One step, also when it is asked for again because something got in between. */

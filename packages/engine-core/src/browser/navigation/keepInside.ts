@@ -2,15 +2,16 @@ import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/bro
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import type { BoundaryAssessmentKind, BoundaryDecision } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { acceptArrival, assess, originUnderTest, resolveContainmentAction } from './boundary.ts';
+import { acceptArrival, assess, isOfApp, originUnderTest, resolveContainmentAction } from './boundary.ts';
 import { canMovePage } from './lookingActions.ts';
 import { isBlockedBySignIn, leaveSignIn } from './outsideSignIn.ts';
 import { returnInside } from './returnInside.ts';
 
-/** Brings an agent back that has left the environment under test, and says so. */
+/** Brings an agent back that has left the environment under test, and says so. `link`: where the clicked link points. */
 export async function keepInside(
   session: BrowserSession,
   request: BrowserActionRequest,
+  link?: string,
 ): Promise<EnvStateMetadata> {
   const { page, route } = session;
   route.isArriving &&= request.action === 'navigate' || !canMovePage(request);
@@ -24,16 +25,33 @@ export async function keepInside(
   if (decision.action !== 'allow' && !killSwitchDisabled('TARGET_CONTAINMENT')) {
     return bringBack(session, request, destUrl, decision);
   }
-  rememberSignIn(session, assessment.kind, destUrl);
+  rememberSignIn(session, assessment.kind, destUrl, link ?? request.args.url);
   route.stayedInside(page);
   return {};
 }
 
-function rememberSignIn({ route }: BrowserSession, kind: BoundaryAssessmentKind, url: string): void {
+function rememberSignIn(
+  session: BrowserSession,
+  kind: BoundaryAssessmentKind,
+  url: string,
+  way: unknown,
+): void {
+  const { route } = session;
   if (kind === 'no_website') return;
-  const { origin, host } = new URL(url);
+  const { origin, host, hostname } = new URL(url);
   if (kind === 'product_sign_in') route.ownOrigins.add(origin);
-  route.signInHost = kind === 'outside_sign_in' ? host : undefined;
+  if (kind !== 'outside_sign_in') route.signInHost = undefined;
+  else if (route.signInHost !== host) {
+    route.isAppsSignIn =
+      (route.signInHost === undefined || route.isAppsSignIn) && !pointsOutside(session, way, hostname);
+    route.signInHost = host;
+  }
+}
+
+/** Anybody may have written such a link. To its own sign-in the app leads by a button, or by way of its server. */
+function pointsOutside(session: BrowserSession, way: unknown, signInHost: string): boolean {
+  const address = typeof way === 'string' ? URL.parse(way, session.route.lastPageInside(session.page)) : null;
+  return address !== null && (address.href.includes(signInHost) || !isOfApp(session, address.href));
 }
 
 async function bringBack(

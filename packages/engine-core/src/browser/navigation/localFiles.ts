@@ -9,10 +9,10 @@ const LEAVE_LIMIT_MS = 2_000;
 /** Why the agent must not see what is at this address, or nothing. */
 export function refuseLocalFile(session: BrowserSession, url: string): string | undefined {
   const { config, host } = session;
-  // The user has chosen the start page, which may be a whole folder.
-  if (!/^file:/i.test(url) || url === readAddress(config.initialUrl).url) return undefined;
-  const unnamed = () => refuseUnnamedPage(session, url);
-  return host.refuseAddress(url) ?? unnamed();
+  if (!/^file:/i.test(url)) return undefined;
+  // The start page may be a whole folder.
+  const isStart = url === readAddress(config.initialUrl).url;
+  return (isStart ? undefined : host.refuseAddress(url)) ?? refuseUnnamedPage(session, url);
 }
 
 /** Local pages may go to a file by themselves, or show it in a frame. */

@@ -83,10 +83,15 @@ test('a site that cannot be reached fails in words that do not sound like the us
   expect((await act('navigate', { url: site.url })).aiSnapshot).toContain('Home');
 });
 
-test('a new page is shown with what it fetches', async () => {
-  const { act } = openSession();
-  expect((await act('navigate', { url: `${site.url}/fetches` })).aiSnapshot).toContain('Orders');
-});
+test.each(['fetches', 'draws-late', 'asks-to-wait'])(
+  'a new page is shown with what belongs in it: /%s',
+  async path => {
+    const url = `${site.url}/${path}`;
+    expect((await openSession().act('navigate', { url })).aiSnapshot).toContain('Orders');
+    // A session may also begin there.
+    expect((await openSession({ initialUrl: url }).act('screenshot')).aiSnapshot).toContain('Orders');
+  },
+);
 
 test('history has ends, and the blank page before the first one is none of it', async () => {
   const { act } = openSession();

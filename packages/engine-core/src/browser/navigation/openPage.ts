@@ -3,7 +3,6 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { computeNavigateMeta } from '../../scope/navigateNotes.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { Arrival } from './arrival.ts';
-import { waitUntilFilled } from './filling.ts';
 import { isSameDocument } from './navigationWitness.ts';
 import { visit } from './visit.ts';
 
@@ -16,7 +15,6 @@ export async function openPage(
   const url = session.route.withoutRefusedCertificate(address);
   const previousUrl = page.url();
   session.route.headsFor(address, session.config);
-  const signs = session.activity.watchInput();
   const arrival = await visit(session, page, url, session.host.patience.page);
   // Without a page before it there is nothing to go on with.
   if (arrival.kind === 'too late' && previousUrl === 'about:blank') throw arrival.error;
@@ -24,7 +22,6 @@ export async function openPage(
   const outcome = describeArrival(session, arrival, url);
   if (arrival.kind === 'download') session.activity.takeDownloads();
   if (arrival.kind !== 'page') return outcome;
-  if (arrival.isReady) await waitUntilFilled(page, signs);
   session.route.opened(url);
   const redirectChain = redirectsBefore(arrival.response);
   return {

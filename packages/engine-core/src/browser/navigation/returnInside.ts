@@ -3,9 +3,9 @@ import {
   type ReturnRoute,
 } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { arrive, type Journey } from './arrival.ts';
+import type { Journey } from './arrival.ts';
 import { acceptArrival, assess } from './boundary.ts';
-import { waitUntilFilled } from './filling.ts';
+import { arriveFilled } from './filling.ts';
 import { neighbourInHistory, stepTo } from './history.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
 import { journeyTo } from './visit.ts';
@@ -41,10 +41,7 @@ async function leadsInside(session: BrowserSession, journey: Journey): Promise<b
   return leaning === 'allow' && kind !== 'no_website';
 }
 
-async function leadsSomewhere({ activity, page }: BrowserSession, journey: Journey): Promise<boolean> {
-  const signs = activity.watchInput();
-  const arrival = await arrive(page, journey, RETURN_LIMIT_MS).catch(() => undefined);
-  if (arrival?.kind !== 'page') return false;
-  if (arrival.isReady) await waitUntilFilled(page, signs);
-  return true;
+async function leadsSomewhere(session: BrowserSession, journey: Journey): Promise<boolean> {
+  const arriving = arriveFilled(session, session.page, journey, RETURN_LIMIT_MS);
+  return (await arriving.catch(() => undefined))?.kind === 'page';
 }

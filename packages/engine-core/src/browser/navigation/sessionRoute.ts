@@ -19,6 +19,8 @@ export class SessionRoute {
   readonly ownOrigins = new Set<string>();
   /** Host of the outside sign-in that the agent is going through. Its later pages need not look like a sign-in. */
   signInHost: string | undefined;
+  /** The app itself has led there, and no link that anybody may have written. */
+  isAppsSignIn = false;
   /** The first address that an agent opened: the app under test of a session that starts without one. */
   firstOpenedUrl: string | undefined;
   readonly boundaryVerdicts = new Map<string, Promise<BoundaryVerdict | undefined>>();

@@ -24,6 +24,10 @@ const PAGES: Record<string, Answer> = {
   '/fetches': {
     body: `<h1>Loading</h1><script>fetch('/late').then(() => { document.querySelector('h1').textContent = 'Orders' })</script>`,
   },
+  '/draws-late': { body: `<script>setTimeout(() => { document.body.textContent = 'Orders' }, 900)</script>` },
+  '/asks-to-wait': {
+    body: `<h1>Shop</h1><p>Loading...</p><script>fetch('/very-late').then(() => { document.querySelector('p').textContent = 'Orders' })</script>`,
+  },
   '/reloads': { body: '<h1>Again</h1><script>setTimeout(() => location.reload(), 300)</script>' },
   '/moves-on': { body: '<script>location.replace("/next")</script>' },
   '/login': { body: '<h1>Sign in</h1><input type="password">' },
@@ -82,6 +86,9 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       return;
     case '/late':
       setTimeout(html, 700);
+      return;
+    case '/very-late':
+      setTimeout(html, 2300);
       return;
     case '/breaks-off':
       response.socket?.destroy();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { BrowserSession } from '../sessions/session.ts';
-import { type Arrival, arrive, type Journey } from './arrival.ts';
+import type { Arrival, Journey } from './arrival.ts';
+import { arriveFilled } from './filling.ts';
 import { firstOf, isSameDocument } from './navigationWitness.ts';
 
 const BLANK_LIMIT_MS = 2_000;
@@ -18,7 +19,7 @@ export async function visit(
   const isFirst = !session.route.hasOpenedPage;
   session.route.hasOpenedPage = true;
   try {
-    const arrival = await arrive(page, journeyTo(page, url), limitMs);
+    const arrival = await arriveFilled(session, page, journeyTo(page, url), limitMs);
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
     // Error pages may look like any other.
     if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
@@ -60,7 +61,9 @@ async function visitWithoutHttps(
   limitMs: number,
 ): Promise<Arrival | undefined> {
   const fallbackUrl = originalUrl.replace(/^https:/, 'http:');
-  const arrival = await arrive(page, journeyTo(page, fallbackUrl), limitMs).catch(() => undefined);
+  const arrival = await arriveFilled(session, page, journeyTo(page, fallbackUrl), limitMs).catch(
+    () => undefined,
+  );
   // A port that speaks HTTPS only answers with a complaint.
   if (arrival?.kind !== 'page' || (arrival.response?.status() ?? 0) >= 400) return undefined;
 

@@ -11,14 +11,20 @@ import { type SessionSettings, settingsOf } from './settings.ts';
 const RESIZE_LIMIT_MS = 5_000;
 const SIGN_IN_STATE_LIMIT_MS = 5_000;
 
-/** Gives the session a browser that fits the request's configuration, and a page that answers. */
+/**
+ * Gives the session a browser that fits the request's configuration, and a page that answers. True when this is another
+ * page than the agent has seen.
+ */
 export async function readySession(
   held: HeldSession,
   request: BrowserActionRequest,
   turn: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   const { browser } = held;
-  if (!browser) return start(held, request);
+  if (!browser) {
+    await start(held, request);
+    return false;
+  }
 
   // What the agent did to the live page is its own business: only a new configuration changes anything.
   const known = settingsOf(browser.config);
@@ -26,9 +32,13 @@ export async function readySession(
   const wanted = settingsOf(request.config);
   if (known.extensionPath !== wanted.extensionPath) {
     await closeBrowser(held);
-    return start(held, request);
+    await start(held, request);
+    return true;
   }
-  if (known.headless !== wanted.headless) return showOrHideBrowser(held, browser);
+  if (known.headless !== wanted.headless) {
+    await showOrHideBrowser(held, browser);
+    return true;
+  }
   if (known.screenWidth !== wanted.screenWidth || known.screenHeight !== wanted.screenHeight) {
     await resize(browser, wanted);
   }
@@ -37,9 +47,9 @@ export async function readySession(
     browser.giveUp(browser.page);
     browser.note(describeHungPage(held.host.patience.busyPage / 1000));
   }
-  if (isLost(browser)) {
-    await bringBack(held, turn, request.action === 'navigate' ? 'any page' : 'its page');
-  }
+  if (!isLost(browser)) return false;
+  await bringBack(held, turn, request.action === 'navigate' ? 'any page' : 'its page');
+  return true;
 }
 
 async function start(held: HeldSession, { action, args, config }: BrowserActionRequest): Promise<void> {

@@ -9,22 +9,25 @@ import type { BrowserSession } from './session.ts';
 const CLOSE_LIMIT_MS = 5_000;
 const PAGE_LIMIT_MS = 10_000;
 
-/** Does the work with the session. When that loses its page, brings the page back and does the work once more. */
+/** Does the work with the session. When that loses its page, brings it back, and does there what is right by now. */
 export async function withRecovery<T>(
   held: HeldSession,
   turn: AbortSignal,
   work: (session: BrowserSession) => Promise<T>,
+  afterLoss = work,
 ): Promise<T> {
   const session = isLost(held.browser!) ? await bringBack(held, turn) : held.browser!;
   try {
-    return await work(session);
+    const result = await work(session);
+    // Some pages crash while all that is left is to wait.
+    if (!isLost(session)) return result;
   } catch (error) {
     const isAboutPage = recoverPageGuardError(error) !== undefined;
     if (turn.aborted || isAboutPage || !(isLost(session) || session.page.isClosed())) throw error;
     session.log('the page was lost during an action', { error: String(error) }, 'warn');
   }
   const restored = await bringBack(held, turn);
-  return work(restored).catch(failRecovery);
+  return afterLoss(restored).catch(failRecovery);
 }
 
 /** A page that closed by itself is not lost: it meant to. */

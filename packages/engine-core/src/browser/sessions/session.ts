@@ -121,9 +121,9 @@ export class BrowserSession {
     return this.notes.splice(0);
   }
 
-  /** For the diagnostic log. Callers keep secrets out of it. */
+  /** For the diagnostic log. Forms without a script of their own put what was typed into the address of the next page. */
   log(msg: string, data?: Record<string, unknown>, level?: LogLevel): void {
-    logTo(this.host, this.id, msg, data, level);
+    logTo(this.host, this.id, msg, this.guards.secrets.hideIn(data), level);
   }
 }
 

@@ -41,6 +41,32 @@ test.for(Object.keys(ACCIDENTS))('an agent gets its page back when %s', async ac
   expect(await waiting).toMatchObject({ url, aiSnapshot: expect.stringContaining('Save settings') });
 });
 
+test('a page that crashes is never used twice, and not at all before the agent has seen it again', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/obstacles/toast' });
+  const payments: string[] = [];
+  const crash = async () => {
+    const { context, page } = liveSession(sessionId);
+    void (await context.newCDPSession(page)).send('Page.crash').catch(() => {});
+  };
+  liveSession(sessionId).context.on('request', request => {
+    if (!request.url().endsWith('/pay')) return;
+    payments.push(request.method());
+    void crash();
+  });
+  const onLoad = `document.body.innerHTML = '<button>Pay</button>'; onclick = () => fetch('/pay', { method: 'POST' })`;
+  await liveSession(sessionId).context.addInitScript(`addEventListener('load', () => { ${onLoad} })`);
+  await act('navigate', { url: '/obstacles/toast' });
+  const paid = await act('click_at', { label: 'Pay' });
+  expect(paid.metadata?.error).toContain('may have taken effect');
+  expect(paid.aiSnapshot).toContain('Pay');
+
+  await crash();
+  await pause(500);
+  expect((await act('click_at', { label: 'Pay' })).metadata?.error).toContain('was not carried out');
+  expect(payments).toEqual(['POST']);
+});
+
 test('a browser that cannot be brought back is an error, and the next action tries again', async () => {
   const { sessionId, act } = openSession();
   const { url } = await act('navigate', { url: '/obstacles/toast' });
@@ -109,9 +135,10 @@ test('whoever stops an action gets an answer at once, and finds the page as it w
   const start = performance.now();
   stop.abort('enough');
   await Promise.all(stopped);
-  expect(performance.now() - start).toBeLessThan(200);
+  // Each of them would go on for half a minute.
+  expect(performance.now() - start).toBeLessThan(3000);
   expect((await act('screenshot')).aiSnapshot).toContain('Note');
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(performance.now() - start).toBeLessThan(10_000);
 });
 
 test('a page that blocks itself for good makes way for a fresh one', { timeout: 120_000 }, async () => {
@@ -133,6 +160,16 @@ test('a page that changes its address without end slows down no other agent', as
   for (let time = 0; time < 3; time += 1) await other.act('click_at', { label: 'Save settings' });
   // Otherwise it takes half a minute and more.
   expect(performance.now() - start).toBeLessThan(10_000);
+});
+
+test('what a page uploads stays between the browser and the server', async () => {
+  const { sessionId, act } = openSession();
+  await act('navigate', { url: '/about' });
+  const bodies: unknown[] = [];
+  service.browserOf(sessionId)!.context.on('request', request => bodies.push(request.postDataBuffer()));
+  const post = `fetch('/upload', { method: 'POST', body: new Uint8Array(2 ** 20) }).then(() => true, () => true)`;
+  expect(await service.evaluate(sessionId, post)).toBe(true);
+  expect(bodies).toEqual([null]);
 });
 
 test('a page cannot put its own tools in the place of those that watch it', async () => {

@@ -64,7 +64,8 @@ test('dialogs without end neither hold the agent up nor flood it', async () => {
   expect(performance.now() - began).toBeLessThan(20_000);
   const notes = [opened, seen].map(({ metadata }) => metadata?.note ?? '').join('\n');
   expect(notes).toContain('"Message 1"');
-  expect(notes).toMatch(/without end/);
+  // Not every such script can be stopped, and then its page has to go.
+  expect(notes).toMatch(/so (it was closed|the script behind them was stopped)/);
   expect(notes.split('\n').length).toBeLessThan(15);
   const next = await act('navigate', { url: '/obstacles/toast' });
   expect(next.aiSnapshot).toContain('Save settings');

@@ -64,11 +64,13 @@ export class SessionTabs {
     await this.show();
   }
 
-  /** The page in which an address belongs. The agent moves there. */
+  /** The page in which an address belongs: the one that the agent is on, unless an extension has a tab of its own. */
   async pageForNavigation(url: string): Promise<Page> {
+    const tab = this.activeTab;
     // What has opened before must not take the agent away from the address that it asks for.
     await this.takeWindows();
-    this.activeTab = !this.isExtensionSession || this.isOfExtension(url) ? 'tab1' : 'tab2';
+    if (this.isExtensionSession) this.activeTab = this.isOfExtension(url) ? 'tab1' : 'tab2';
+    else if (this.pages[tab].length > 0) this.activeTab = tab;
     const [home, ...above] = this.pages[this.activeTab];
     this.pages[this.activeTab] = [home ?? (await this.windows.openOwn())];
     above.forEach(closePage);

@@ -34,16 +34,27 @@ test('a new tab takes over, a third replaces it, and the agent can go back and f
 
   const navigated = await act('navigate', { url: '/obstacles/toast' });
   expect(navigated.metadata).toMatchObject({
-    activeTab: 'tab1',
-    tabUrls: [`${url}/obstacles/toast`, `${url}/about`],
+    activeTab: 'tab2',
+    tabUrls: [`${url}/obstacles/tabs`, `${url}/obstacles/toast`],
   });
 
-  await act('switch_tab', { tab: 'tab2' });
   const closed = await act('close_tab');
-  expect(closed.url).toBe(`${url}/obstacles/toast`);
+  expect(closed.url).toBe(`${url}/obstacles/tabs`);
   expect(closed.metadata).not.toHaveProperty('activeTab');
   const missing = await act('switch_tab', { tab: 'tab2' });
-  expect(missing).toMatchObject({ url: `${url}/obstacles/toast`, metadata: { error: /no tab2/ } });
+  expect(missing).toMatchObject({ url: `${url}/obstacles/tabs`, metadata: { error: /no tab2/ } });
+});
+
+test('what was read in one tab means nothing in another', async () => {
+  const { act } = stand.openSession();
+  const first = await act('navigate', { url: '/obstacles/tabs' });
+  const refs = [...first.aiSnapshot!.matchAll(/\[ref=(\w+)\]/g)].map(([, ref]) => ref!);
+  const second = await act('click_at', { ref: refOf(first, 'link "Guest book in a new tab"') });
+  for (const ref of refs) expect(second.aiSnapshot).not.toContain(`[ref=${ref}]`);
+  const { metadata } = await act('click_at', { ref: refs.at(-1) });
+  expect(metadata?.error).toContain('is not on the current page');
+  const own = refOf(await act('snapshot'), 'textbox');
+  expect((await act('type_text_at', { ref: own, text: 'Ada' })).metadata?.error).toBeUndefined();
 });
 
 test('the agent acts on what it has seen, also when a tab opens while it thinks', async () => {

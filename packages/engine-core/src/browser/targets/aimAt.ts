@@ -71,12 +71,6 @@ async function aimAtPoint(page: Page, point: Point): Promise<PageAim> {
   return { ...aim, frame, point };
 }
 
-/** The control beside a point on which nothing reacts. */
-export async function aimBeside({ frame }: PageAim): Promise<PageAim | undefined> {
-  const aim = await askPage(frame, 'aimBeside');
-  return aim && placeInPage(aim, frame);
-}
-
 async function placeInPage(aim: Aim, frame: Page | Frame): Promise<PageAim> {
   let { point, coveredBy } = aim;
   for (const each of framesFrom(frame)) {

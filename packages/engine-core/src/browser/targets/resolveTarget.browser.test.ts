@@ -130,6 +130,13 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   ['a control rather than a heading', '<h1>Contact</h1><a href="#c" id="x">Contact us</a>', 'Contact', 'x'],
+  ['what can be used', '<button disabled>Send</button><button id="x">Send</button>', 'Send', 'x'],
+  [
+    'a field rather than its caption',
+    '<label for="x">Note</label><div contenteditable id="x" aria-label="Note">5</div>',
+    'Note',
+    'x',
+  ],
   ['in a frame', `<iframe srcdoc="<button id=x>Inside</button>"></iframe>`, 'Inside', 'x'],
 ])('a label finds %s', async (_, html, label, id) => {
   await show(html);
@@ -168,6 +175,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'the text beside it',
     '<div><div>Contract #</div><input></div><div><div>Booking #</div><input id="x"></div>',
     'Booking #',
+    'x',
+  ],
+  [
+    'the text before it, and not by its unit',
+    '<div><div>Discount</div><div><span>%</span><input placeholder="0.00" id="x"></div></div>',
+    'Discount',
     'x',
   ],
   [
@@ -298,6 +311,45 @@ test('a control that was drawn anew is taken by its old reference, unless anothe
   const ofTwo = refOf(await act('snapshot'), 'button "Save"');
   await redraw('<button id="left">Save</button>');
   expect(await find({ ref: ofTwo })).toContain('is not on the current page');
+});
+
+/** What libraries do to a page while a dialog lies over it. */
+const BEHIND = {
+  'hidden from screen readers': 'main.ariaHidden = on',
+  'out of reach for the pointer': `main.ariaHidden = on; document.body.style.pointerEvents = on ? 'none' : ''`,
+};
+
+test.each(Object.entries(BEHIND))('a dialog over a page that is %s costs no reference', async (_, hide) => {
+  const rows = Array.from({ length: 9 }, (_, row) => `<li>Order ${row} <button>Edit</button></li>`).join('');
+  await show(`<main id="main"><ul>${rows}</ul><button aria-label="Search"><svg width="9" height="9"></svg></button></main>
+    <div role="dialog" hidden style="position:fixed;inset:0;background:#fff;pointer-events:auto"><button>Close</button></div>`);
+  const before = await act('snapshot', { intent: 'Read the page' });
+  const turn = (on: boolean) =>
+    session.page.evaluate(
+      `{ const on = ${on || null}; document.querySelector('[role=dialog]').hidden = !on; ${hide} }`,
+    );
+  await turn(true);
+  const opened = await act('hover_at', { label: 'Close' });
+  expect(opened.aiSnapshot).toContain('dialog');
+  expect(opened.aiSnapshot).not.toContain('Order 3');
+  const ref = refOf(before, 'button "Edit"');
+  expect((await act('click_at', { ref })).metadata?.error).toMatch(/lies (?:under|behind)/);
+  await turn(false);
+  expect((await act('screenshot', { intent: 'Look again' })).aiSnapshot).not.toContain('Order 3');
+  expect((await act('click_at', { ref })).metadata?.clickTarget?.text).toBe('Edit');
+  expect((await act('click_at', { ref: refOf(before, '"Search"') })).metadata?.error).toBeUndefined();
+});
+
+test('a control keeps its reference when it says the same in other words, and else what came in its place is named', async () => {
+  await show(`<p>Draft</p><button id="save" onclick="this.textContent = 'Saved'">Save</button>
+    <button id="play" onclick="this.textContent = 'Pause'; this.className = 'on'">Play</button>`);
+  const seen = await act('snapshot');
+  const [save, play] = [refOf(seen, 'button "Save"'), refOf(seen, 'button "Play"')];
+  await act('click_at', { ref: save });
+  expect(await find({ ref: save })).toBe('save');
+  await act('click_at', { ref: play });
+  const error = await find({ ref: play });
+  expect(error).toMatch(/is gone, so nothing was done\. In its place is button "Pause".*\[ref=\w+\]/);
 });
 
 test('an entry is clicked by its old reference in a menu that is drawn anew whenever the pointer moves on', async () => {

@@ -1,5 +1,6 @@
 import type { ElementHandle, Frame, Page } from 'playwright-core';
 import type { ActionCall } from '../actions/action.ts';
+import { referenceIn } from '../capture/references.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -20,11 +21,8 @@ export async function resolveTarget(
     return findByLabel(session, label, purpose, hints);
   }
   if (isText(ref)) {
-    const element = (await findByReference(session, ref)) ?? (await findSuccessor(session, ref));
-    if (element) return { element };
-    session.view.outlines.startAnew();
-    const error = `Ref ${shorten(ref)} is not on the current page. The page snapshot of this result lists all refs that are.`;
-    return { unresolved: { error } };
+    const element = await findByReference(session, ref);
+    return element ? { element } : findWithoutReference(session, ref);
   }
   const point = await pointAt(session, x, y);
   if (point) return { point };
@@ -33,12 +31,30 @@ export async function resolveTarget(
   );
 }
 
+async function findWithoutReference(session: BrowserSession, written: string): Promise<ResolvedTarget> {
+  const { page, view } = session;
+  const ref = referenceIn(written) ?? shorten(written);
+  const failWith = (error: string) => ({ unresolved: { error } });
+  if (view.outlines.isBehind(ref, page))
+    return failWith(
+      `Ref ${ref} lies behind what has opened over the page, so nothing was done. Close that first.`,
+    );
+  const element = await findSuccessor(session, ref);
+  if (element) return { element };
+  const instead = view.outlines.insteadOf(ref);
+  if (instead) return failWith(`Ref ${ref} is gone, so nothing was done. In its place is ${instead}.`);
+  view.outlines.startAnew();
+  return failWith(
+    `Ref ${ref} is not on the current page. The page snapshot of this result lists all refs that are.`,
+  );
+}
+
 /** Apps draw their controls anew, and the one that has taken the place of another is still what the agent means. */
 async function findSuccessor(
   { page, view }: BrowserSession,
-  written: string,
+  ref: string,
 ): Promise<ElementHandle | undefined> {
-  const thing = view.outlines.thingCalled(written.trim());
+  const thing = view.outlines.thingCalled(ref);
   if (!thing) return undefined;
   const role = thing.role as Parameters<Page['getByRole']>[0];
   const findIn = (frame: Frame) =>

@@ -1,7 +1,7 @@
 // What people see at a glance and no attribute tells: that an entry is greyed out, or that one is chosen. Pages grey and
 // colour things for many reasons, so each needs a second sign besides its look.
 import { showsHand } from '../elements/controls.ts';
-import { closest, elementsIn, isBeyondEdge, parentOf } from '../elements/tree.ts';
+import { closest, isBeyondEdge, parentOf } from '../elements/tree.ts';
 
 const MOST_SEARCHED = 2000;
 const MOST_COMPARED = 300;
@@ -15,19 +15,27 @@ const NO_ENTRY = ':disabled, [aria-disabled=true], [contenteditable], pre, code'
 /** Some classes only say how it would look: "disabled:opacity-50". */
 const CALLED_DISABLED = '[class*=disabled i]:not([class*="disabled:" i], [class*="disabled]" i])';
 
-/** From the innermost element of each greyed entry to its outermost. */
-export function* greyedEntries(): Generator<Element[]> {
+/** Parts with a first sign. Only a look at those beside them tells more. */
+const suspects = new Set<Element>();
+
+/** From the innermost element of each greyed entry to its outermost. `changed` are those that were not looked at yet. */
+export function* greyedEntries(changed: Iterable<Element>): Generator<Element[]> {
   const popups = new Map<Element, boolean>();
   let searched = 0;
-  let compared = 0;
-  for (const part of elementsIn(document)) {
-    if (!isLastPart(part)) continue;
+  for (const part of changed) {
+    suspects.delete(part);
+    if (searched > MOST_SEARCHED || !isLastPart(part)) continue;
     searched += 1;
-    const sign = signOf(part, popups);
-    if (sign) compared += 1;
-    if (searched > MOST_SEARCHED || compared > MOST_COMPARED) return;
+    if (signOf(part, popups)) suspects.add(part);
+  }
+  let compared = 0;
+  for (const part of suspects) {
+    if (!part.isConnected) suspects.delete(part);
+    const sign = part.isConnected && signOf(part, popups);
     const entry = sign && greyedEntryOf(part, sign);
     if (entry) yield entry;
+    compared += 1;
+    if (compared > MOST_COMPARED) return;
   }
 }
 
@@ -155,9 +163,9 @@ function colourIn(css: string): Colour | undefined {
 
 const CHOSEN = ['selected', 'active', 'current', 'checked', 'chosen', 'pressed', 'toggled'];
 const CALLED_CHOSEN = CHOSEN.map(word => `[class*=${word} i]`).join();
-/** Not "inactive", nor "active:bold" for what would be, nor "text-current" for a colour. */
+/** Not "inactive" or "not-selected", nor "active:bold" for what would be, nor "text-current" for a colour. */
 const SAYS_CHOSEN = new RegExp(
-  `(?<![a-z]|(?:text|fill|stroke|bg|border|ring|outline)-)(?:${CHOSEN.join('|')})(?![a-z:\\]])`,
+  `(?<![a-z]|(?:text|fill|stroke|bg|border|ring|outline|not|non|no|has|hide)[-_ ])(?:${CHOSEN.join('|')})(?![a-z:\\]]|[-_]none)`,
   'i',
 );
 /** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
@@ -168,15 +176,23 @@ const isCalledChosen = (element: Element): boolean =>
   // "MuiSelected" and "is-selected" both say it.
   SAYS_CHOSEN.test((element.getAttribute('class') ?? '').replace(/([a-z])([A-Z])/g, '$1 $2'));
 
+const SURELY_CHOSEN = /selected|checked|chosen|pressed|toggled/i;
+
 /** Where several can be selected, one more may be the current one. */
 const isOnlyCurrent = (element: Element): boolean => {
   const words = element.getAttribute('class') ?? '';
-  return /current/i.test(words) && !/selected|active|checked|chosen|pressed|toggled/i.test(words);
+  return /current/i.test(words) && !/active/i.test(words) && !SURELY_CHOSEN.test(words);
 };
 
+/** In an open menu, the active entry is that under the pointer, or the one that Enter would take. */
+const isOnlyPointedAt = (element: Element, popups: Map<Element, boolean>): boolean =>
+  !SURELY_CHOSEN.test(element.getAttribute('class') ?? '') && isInPopup(element, popups);
+
 export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
+  const popups = new Map<Element, boolean>();
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
     if (!isCalledChosen(element) || element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
+    if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);
     const beside = besides(entry);
     const unchosen = beside.filter(each => !holdsChosen(each));
@@ -228,15 +244,25 @@ function lookOf(element: Element): string {
 }
 
 /** Menus that wait beyond the edge of the page until somebody opens them. Texts for screen readers are smaller. */
-export function* boxesOutOfSight(): Generator<Element> {
+export function* boxesOutOfSight(changed: Iterable<Element>): Generator<Element> {
   let searched = 0;
-  for (const element of document.querySelectorAll('ul, nav, menu, aside, section, div')) {
+  for (const element of changed) {
+    if (searched > MOST_SEARCHED || !element.matches(BOXES)) continue;
     searched += 1;
-    if (searched > MOST_SEARCHED) return;
-    const { right, bottom, width, height } = element.getBoundingClientRect();
-    const isBox = (right < 0 || bottom < 0) && Math.min(width, height) > SMALLEST_BOX;
-    const parent = element.parentElement;
-    if (isBox && isBeyondEdge(element) && !(parent && isBeyondEdge(parent))) yield element;
+    if (isOutOfSight(element)) outOfSight.add(element);
+  }
+  for (const element of outOfSight) {
+    if (element.isConnected && isOutOfSight(element)) yield element;
+    else outOfSight.delete(element);
   }
 }
+const BOXES = 'ul, nav, menu, aside, section, div';
 const SMALLEST_BOX = 20;
+const outOfSight = new Set<Element>();
+
+function isOutOfSight(element: Element): boolean {
+  const { right, bottom, width, height } = element.getBoundingClientRect();
+  const isBox = (right < 0 || bottom < 0) && Math.min(width, height) > SMALLEST_BOX;
+  const parent = element.parentElement;
+  return isBox && isBeyondEdge(element) && !(parent && isBeyondEdge(parent));
+}

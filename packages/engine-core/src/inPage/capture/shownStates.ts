@@ -1,4 +1,5 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
+import { ChangedElements } from '../changes/changedElements.ts';
 import { labelsOf } from '../elements/names.ts';
 import { boxesOutOfSight, chosenEntries, greyedEntries } from './looks.ts';
 import { spannedCells } from './spannedCells.ts';
@@ -17,7 +18,10 @@ const TICKED = 'input:is([type=checkbox], [type=radio]):checked';
 /** Nobody reads more, and whole calendars may be disabled. */
 const MOST_STATES = 300;
 
+const sinceLastLook = new ChangedElements();
+
 export function shownStates(): ShownState[] {
+  const changed = sinceLastLook.take();
   const found: ShownState[] = [];
   const add = (elements: Element[], states: States): void => {
     const places = elements.filter(each => each.getClientRects().length > 0).map(placeOf);
@@ -30,9 +34,9 @@ export function shownStates(): ShownState[] {
     if (!input.checkVisibility({ visibilityProperty: true }))
       for (const label of labelsOf(input)) add(withOnlyChildren(label), { checked: true });
   }
-  for (const entry of greyedEntries()) add(entry, { looks: 'disabled' });
+  for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withOnlyChildren(element), { looks });
-  for (const box of boxesOutOfSight()) add(withOnlyChildren(box), { looks: 'hidden' });
+  for (const box of boxesOutOfSight(changed)) add(withOnlyChildren(box), { looks: 'hidden' });
   for (const { cell, column } of spannedCells()) add([cell], { column });
   return found;
 }

@@ -7,6 +7,7 @@ import { Rhythm } from './rhythm.ts';
 import { ScrollPositions } from './scrolling.ts';
 import { FieldValues, shownText } from './silentState.ts';
 import { now } from './time.ts';
+import { isBlank, waitingSigns } from './waitingSigns.ts';
 
 /** Signs of an effect that leaves the document as it is. */
 const SIGNS = [
@@ -32,10 +33,12 @@ class EffectWatch {
   private readonly fields: FieldValues | undefined;
   private readonly scrolling = new ScrollPositions();
   private target: Element | undefined;
+  private readonly signsBefore: WeakSet<Element>;
 
   /** Only an input arms it. What happens in a document that has just come is all an effect. */
   constructor(isArmed: boolean) {
     this.isArmed = isArmed;
+    this.signsBefore = new WeakSet(isArmed ? waitingSigns() : []);
     if (!isArmed) return;
     this.text = shownText();
     this.fields = new FieldValues();
@@ -68,6 +71,12 @@ class EffectWatch {
       this.focusHasMoved() ||
       (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
     if (hasEffect) this.lastChange = now();
+  }
+
+  /** A new document is not done either as long as it is empty. */
+  asksToWait(): boolean {
+    if (!this.isArmed && isBlank()) return true;
+    return this.lastChange !== undefined && waitingSigns().some(sign => !this.signsBefore.has(sign));
   }
 
   private focusHasMoved(): boolean {

@@ -1,4 +1,5 @@
 import { noteLayers } from '../elements/openLayers.ts';
+import { isPuttingOff } from './delays.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
 import { nextFrame, now } from './time.ts';
 import { awaitsWorker } from './workers.ts';
@@ -10,8 +11,8 @@ export interface Rest {
   isNew: boolean;
   /** The page is about to be left, or to hand over a file. The browser reports what comes of it. */
   leavesFor?: 'page' | 'download';
-  /** The time was up before a worker had answered. */
-  awaitsWorker?: boolean;
+  /** The time was up, and more is still to come. */
+  isWorking?: boolean;
   /** The time was up half-way: something needs so many milliseconds more to open or close. */
   motionLeft?: number;
 }
@@ -35,7 +36,7 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
     const hasChanged = lastChange !== undefined;
     const stillFor = time - (lastChange ?? start);
     const isStill = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
-    const isAtRest = isStill && !awaitsWorker();
+    const isAtRest = isStill && !isWorking();
     if (leavesFor || isAtRest || time - start >= limit) {
       // Should it stay after all, then it is asked again.
       watch.leaving = undefined;
@@ -43,12 +44,14 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
         hasChanged,
         isNew: !isArmed,
         leavesFor,
-        awaitsWorker: !isAtRest && awaitsWorker(),
+        isWorking: !isAtRest && isWorking(),
         motionLeft: watch.motionLeft,
       };
     }
   }
 }
+
+const isWorking = (): boolean => awaitsWorker() || isPuttingOff() || effectWatch.asksToWait();
 
 /** Applications often take over what looks like a way to another document. */
 function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {

@@ -99,6 +99,8 @@ Worker.prototype.postMessage = new Proxy(Worker.prototype.postMessage, {
 Worker.prototype.terminate = new Proxy(Worker.prototype.terminate, {
   apply(terminate, worker: Worker, nothing) {
     talks.delete(worker);
+    const script = scripts.get(worker);
+    if (script) silentScripts.push(script);
     return Reflect.apply(terminate, worker, nothing);
   },
 });
@@ -111,21 +113,31 @@ MessagePort.prototype.postMessage = new Proxy(MessagePort.prototype.postMessage,
   },
 });
 
-let sharedScripts: string[] = [];
+let silentScripts: string[] = [];
+const scripts = new WeakMap<Worker, string>();
+const addressOf = (script: string | URL): string => new URL(script, document.baseURI).href;
+
+globalThis.Worker = new Proxy(Worker, {
+  construct(create, args: ConstructorParameters<typeof Worker>, target) {
+    const worker = Reflect.construct(create, args, target) as Worker;
+    scripts.set(worker, addressOf(args[0]));
+    return worker;
+  },
+});
 
 globalThis.SharedWorker = new Proxy(SharedWorker, {
   construct(create, args: ConstructorParameters<typeof SharedWorker>, target) {
     const shared = Reflect.construct(create, args, target) as SharedWorker;
-    sharedScripts.push(new URL(args[0], document.baseURI).href);
+    silentScripts.push(addressOf(args[0]));
     talkWith(shared.port);
     return shared;
   },
 });
 
-/** Scripts of shared workers since the last question. The browser never says that they have arrived. */
-export function takeSharedScripts(): string[] {
-  const taken = sharedScripts;
-  sharedScripts = [];
+/** Scripts of shared and ended workers since the last question. The browser never says that they have arrived. */
+export function takeSilentScripts(): string[] {
+  const taken = silentScripts;
+  silentScripts = [];
   return taken;
 }
 

@@ -33,8 +33,8 @@ export interface Aim {
   list?: NativeList;
   /** The browser asks for files after a press. */
   asksForFiles: boolean;
-  /** Points only: nothing here reacts, but right beside it is a control. */
-  isBesideControl?: boolean;
+  /** Points only: nothing here reacts, but right beside it is this control. */
+  beside?: string;
   /** Points only: a frame lies here, and this is the point in its own window. */
   inFrame?: Point;
   /** This document stands in a frame. */
@@ -60,7 +60,6 @@ interface Target {
   place: string;
 }
 let target: Target | undefined;
-let beside: Element | undefined;
 
 export async function aimAtElement(element: Element, patience: number): Promise<Aim> {
   // The options of a closed list never come into reach, but their list can be set.
@@ -74,17 +73,14 @@ export async function aimAtElement(element: Element, patience: number): Promise<
 export function aimAtPoint(point: Point): Aim {
   const hit = elementAt(point) ?? document.documentElement;
   target = aimedAt(hit, controlAround(hit), targetAround(hit), true);
-  beside = reacts(hit) ? undefined : controlBeside(hit, point);
+  const beside = reacts(hit) ? undefined : controlBeside(hit, point);
   return {
     ...describeAim(target, hit),
     point,
-    isBesideControl: beside !== undefined,
+    ...(beside && { beside: callIt(beside) }),
     ...(hit.matches('iframe, frame') && { inFrame: intoFrame(hit as HTMLElement, point) }),
   };
 }
-
-/** Moves the aim from a dead point to the control beside it. */
-export const aimBeside = (): Aim | undefined => beside && aimAt(beside, findSpot(beside));
 
 function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const hit = (point && elementAt(point)) ?? element;

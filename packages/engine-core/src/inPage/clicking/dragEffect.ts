@@ -1,13 +1,21 @@
 import { FieldValues } from '../changes/silentState.ts';
+import { collapse } from '../elements/names.ts';
+import { parentOf } from '../elements/tree.ts';
 import { aimedElement } from './aim.ts';
 
 let before:
   | { dragged: Element; place: string; text: string; parts: number; lines: string; fields: FieldValues }
   | undefined;
 
-/** Numbers count: a slider often shows nothing else. */
-// biome-ignore lint/performance/useDomNodeTextContent: what is hidden moves for nobody
-const textOfPage = (): string => document.body.innerText;
+/** Numbers count: a slider often shows nothing else. Screen readers also hear of a drag that came to nothing. */
+function textOfPage(): string {
+  const spoken = document.querySelectorAll<HTMLElement>(
+    '[aria-live], [role=status], [role=alert], [role=log]',
+  );
+  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden moves for nobody
+  const textOf = ({ innerText }: HTMLElement) => collapse(innerText);
+  return [...spoken].reduce((text, each) => text.replace(textOf(each), '').trim(), textOf(document.body));
+}
 
 /** A drag may draw a line from one thing to another, and both stay where they are. */
 const partsOfPage = (): number => document.getElementsByTagName('*').length;
@@ -18,9 +26,14 @@ const linesOfPage = (): string =>
     .map(line => ['d', 'points', 'x1', 'y1', 'x2', 'y2'].map(name => line.getAttribute(name)).join())
     .join();
 
+/** However much the page, or a part of it, was scrolled to bring the destination into view. */
 function placeOf(element: Element): string {
-  const { left, top } = element.getBoundingClientRect();
-  return `${Math.round(left + scrollX)} ${Math.round(top + scrollY)}`;
+  let { left, top } = element.getBoundingClientRect();
+  for (let around = parentOf(element); around; around = parentOf(around)) {
+    left += around.scrollLeft;
+    top += around.scrollTop;
+  }
+  return `${Math.round(left)} ${Math.round(top)}`;
 }
 
 /** Call it before the aimed element is dragged. */

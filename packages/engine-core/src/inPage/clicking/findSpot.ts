@@ -138,9 +138,12 @@ const FRAME_WIDTH = 24;
 export function isInFrameOf(field: Element, hit: Element): boolean {
   if (!isTextField(field) && !field.matches('[role=combobox]')) return false;
   const frame = closest(hit, each => isWithin(field, each));
-  return (
-    !!frame && frame.getBoundingClientRect().height <= field.getBoundingClientRect().height + FRAME_WIDTH
-  );
+  const [height, around] = [field, frame].map(each => each?.getBoundingClientRect().height ?? 0) as [
+    number,
+    number,
+  ];
+  // What holds a whole application may have no height at all.
+  return around >= height && around <= height + FRAME_WIDTH;
 }
 
 /**

@@ -1,6 +1,14 @@
 // How well what people call a control fits the names and texts that the page gives it.
 import { controlAround, isControl, showsHand } from '../elements/controls.ts';
-import { captionBeside, collapse, isTextField, namesOf, placeOfWords, textOf } from '../elements/names.ts';
+import {
+  captionBeside,
+  collapse,
+  isTextField,
+  namesOf,
+  placeOfWords,
+  tellsName,
+  textOf,
+} from '../elements/names.ts';
 import { contentOf, isSecret } from '../fields/fieldState.ts';
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
@@ -91,7 +99,9 @@ export function fitOfField(element: Element, wanted: Wanted): number | undefined
   const names = isCell ? [] : namesOf(element);
   const fit = fitOfNames(names, wanted);
   if (fit !== undefined) return fit;
-  if (!isCell && names.length === 0 && loosen(captionBeside(element)) === wanted.loose) return FIT.beside;
+  const caption = isCell || names.some(tellsName) ? '' : captionBeside(element);
+  const captions = [caption, caption.replace(/\s*[%€$£¥]$/, '')].map(loosen);
+  if (caption && captions.includes(wanted.loose)) return FIT.beside;
   return showsContent(element, wanted) ? FIT.content : undefined;
 }
 

@@ -54,6 +54,7 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   const { fit, elements } =
     isForTyping || opened ? matches : (bestOnTopOf(matches.elements, wanted) ?? matches);
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
+  found = preferred(found, element => isUsable(element, isForTyping));
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.
   found = preferred(found, isForTyping ? isTextField : leadsElsewhere);
   if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
@@ -158,6 +159,13 @@ const leadsElsewhere = (element: Element): boolean =>
 function isReachable(element: Element): boolean {
   if (closest(element, each => each.ariaHidden === 'true' || (each as HTMLElement).inert)) return false;
   return findSpot(element).coveredBy === undefined;
+}
+
+/** Not greyed out, and no caption that only bears the name of what is meant. */
+function isUsable(element: Element, isForTyping: boolean): boolean {
+  const { readOnly } = element as Partial<HTMLInputElement>;
+  if (element instanceof HTMLLabelElement || (isForTyping && readOnly)) return false;
+  return closest(element, each => each.matches(':disabled') || each.ariaDisabled === 'true') === null;
 }
 
 function preferred<T>(all: T[], test: (one: T) => boolean): T[] {

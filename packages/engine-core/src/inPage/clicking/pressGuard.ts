@@ -23,6 +23,7 @@ export interface PressReport {
 }
 
 let guard: PressGuard | undefined;
+let latest: PressGuard | undefined;
 
 const judge = (event: Event): void => guard?.judge(event);
 
@@ -37,7 +38,9 @@ listen();
  * learns of a press that arrives where it was meant to.
  */
 class PressGuard {
-  private readonly control: Element;
+  readonly control: Element;
+  /** Those that were there before the press. */
+  readonly fileInputs = [...document.querySelectorAll('input[type=file]')];
   private readonly accepts: (hit: Element) => boolean;
   private readonly stateBefore: string;
   private accepted: boolean | undefined;
@@ -75,12 +78,16 @@ export function guardPressOn(control: Element, accepts: (hit: Element) => boolea
   // A page that writes itself anew loses all its listeners.
   listen();
   guard = new PressGuard(control, accepts);
+  latest = guard;
   removeEventListener('contextmenu', keepMenuClosed);
   addEventListener('contextmenu', keepMenuClosed);
 }
 
 /** The browser's own menu would hold up everything after it. As the last listener, it lets the page go first. */
 const keepMenuClosed = (event: Event): void => event.preventDefault();
+
+/** Another one for every press. Nothing when this document has not been pressed. */
+export const latestPress = (): Pick<PressGuard, 'control' | 'fileInputs'> | undefined => latest;
 
 /** Nothing when this document has not been pressed. */
 export function finishPress(): PressReport | undefined {

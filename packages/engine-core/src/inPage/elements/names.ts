@@ -25,10 +25,12 @@ interface TextOptions {
   length?: number;
   /** Read it as an accessibility name: pictures by their text, decoration left out. */
   spoken?: boolean;
+  /** Only what stands before this element. */
+  until?: Element;
 }
 
 /** The text that shows in an element, with blanks where its boxes end. */
-export function textOf(element: Element, { length = 200, spoken = false }: TextOptions = {}): string {
+export function textOf(element: Element, { length = 200, spoken = false, until }: TextOptions = {}): string {
   if (element.matches(CAPTIONED_INPUTS))
     return collapse((element as HTMLInputElement).value).slice(0, length);
   let text = '';
@@ -37,8 +39,10 @@ export function textOf(element: Element, { length = 200, spoken = false }: TextO
     const words = part.replace(/\s+/g, ' ');
     text += text.endsWith(' ') ? words.trimStart() : words;
   };
+  let hasEnded = false;
   const read = (node: Node): void => {
-    if (text.length > length * 2) return;
+    hasEnded ||= node === until;
+    if (hasEnded || text.length > length * 2) return;
     if (node instanceof Text) add(node.data);
     if (!(node instanceof Element) || node.matches(SILENT) || (spoken && node.ariaHidden === 'true')) return;
     const { display, visibility } = getComputedStyle(node);
@@ -120,22 +124,35 @@ export function isTextField(element: Element): boolean {
 const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]';
 
 const LONGEST_CAPTION = 80;
+const LETTERS = /\p{L}/u;
+/** "kg", "EUR" or "%" behind a field. */
+const UNIT = /^\P{L}*(?:\p{L}\P{L}*){0,3}$/u;
 
 /**
  * What a page says of a field without tying it to it: the text or the name of the smallest part around it that has one,
- * and no other field.
+ * and no other field. Units do not count unless there is nothing else.
  */
 export function captionBeside(field: Element): string {
   let caption = '';
+  let unit = '';
   closest(field, around => {
     if (around === document.body || around.querySelectorAll(FIELDS).length > 1) return true;
-    if (around !== field)
-      caption = textOf(around, { length: LONGEST_CAPTION + 1 }) || (namesOf(around)[0] ?? '');
+    if (around === field) return false;
+    const length = LONGEST_CAPTION + 1;
+    const before = textOf(around, { length, until: field });
+    const all = textOf(around, { length }) || (namesOf(around)[0] ?? '');
+    unit ||= all;
+    caption = LETTERS.test(before) ? before : UNIT.test(all) ? '' : all;
     return caption !== '';
   });
+  caption ||= unit;
   // Half a page says nothing about the only field in it.
   return caption.length > LONGEST_CAPTION ? '' : caption;
 }
 
+/** Some fields only have an example in them, such as "0.00". */
+export const tellsName = (name: string): boolean => LETTERS.test(name);
+
 /** What people call a field. */
-export const fieldNameOf = (field: Element): string => namesOf(field)[0] ?? captionBeside(field);
+export const fieldNameOf = (field: Element): string =>
+  namesOf(field).find(tellsName) ?? (captionBeside(field) || (namesOf(field)[0] ?? ''));

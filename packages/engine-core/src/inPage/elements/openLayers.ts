@@ -1,15 +1,25 @@
 // Menus, dialogs and lists that have opened over the page, and in which order.
-import { closest, elementAt, elementsIn, isWithin, type Point } from './tree.ts';
+import { ChangedElements } from '../changes/changedElements.ts';
+import { closest, elementAt, isWithin, type Point } from './tree.ts';
 
 /** When each layer was first seen, counted in looks. What stood there at the first look belongs to the page. */
 let seen = new Map<Element, number>();
 let looks = 0;
 
+const sinceLastLook = new ChangedElements();
+/** They lie over the page whenever they show. */
+const floating = new Set<Element>();
+
 /** Before each input, so that what opens after it is known to be new. */
 export function noteLayers(): void {
   looks += 1;
+  for (const element of sinceLastLook.take()) {
+    if (floats(element)) floating.add(element);
+    else floating.delete(element);
+  }
+  for (const layer of floating) if (!layer.isConnected) floating.delete(layer);
   const before = seen;
-  seen = new Map([...elementsIn(document)].filter(floats).map(layer => [layer, before.get(layer) ?? looks]));
+  seen = new Map([...floating].filter(isOpen).map(layer => [layer, before.get(layer) ?? looks]));
 }
 
 /** Those that opened together stand together, the latest first. */
@@ -29,9 +39,11 @@ const TELLS = '[role=tooltip], [role=status], [role=alert], [aria-live]';
 function floats(element: Element): boolean {
   const { position, zIndex } = getComputedStyle(element);
   if (position !== 'absolute' && position !== 'fixed') return false;
-  if (zIndex === 'auto' && !element.matches(OPENS)) return false;
-  return element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) && !isBar(element);
+  return zIndex !== 'auto' || element.matches(OPENS);
 }
+
+const isOpen = (layer: Element): boolean =>
+  layer.checkVisibility({ visibilityProperty: true, opacityProperty: true }) && !isBar(layer);
 
 /** Many pages fix their header to the window's edge as soon as somebody scrolls, which opens nothing. */
 function isBar(element: Element): boolean {

@@ -1,4 +1,4 @@
-import { accessibleNameOf, collapse, fieldNameOf, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { accessibleNameOf, collapse, fieldNameOf, isTextField, textOf } from '../elements/names.ts';
 import { closest, isBeyondEdge, type Point, parentOf } from '../elements/tree.ts';
 
 /** What a field is and holds, as far as writing into it is concerned. */
@@ -12,7 +12,6 @@ export interface FieldState {
   /** The type of an input, else "select", "textarea", "contenteditable" or the tag. */
   type: string;
   name: string;
-  fingerprint: string;
   value: string;
   /** The value must not leave the service. */
   secret: boolean;
@@ -29,6 +28,8 @@ export interface FieldState {
   servesCanvas: boolean;
   /** Selecting everything means its text, and not all cells or shapes of a surface. */
   selectsOwnText: boolean;
+  /** Where the field's form goes, by any of its buttons. */
+  sendsTo?: string[];
   /** Selects only. */
   options?: string[];
 }
@@ -71,7 +72,6 @@ export function stateOf(element: Element): FieldState {
     type,
     // What surrounds a hidden text area or a cell is other text, and no caption.
     name: (takes === 'keys' ? accessibleNameOf(element) : fieldNameOf(element)).slice(0, 200),
-    fingerprint: fingerprintOf(element),
     value,
     secret: isSecret(element),
     disabled: element.matches(':disabled'),
@@ -86,8 +86,17 @@ export function stateOf(element: Element): FieldState {
       ? value.trim() !== ''
       : (isTextField(element) || element.matches('[role=textbox]')) &&
         !(takes === 'keys' && servesCells(element)),
+    ...(field.form && { sendsTo: targetsOf(field.form) }),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
   };
+}
+
+/** Also of a form whose page has given a field the name "action". */
+function targetsOf(form: HTMLFormElement): string[] {
+  const actions = [form, ...form.querySelectorAll('[formaction]')].map(
+    element => element.getAttribute('action') ?? element.getAttribute('formaction') ?? '',
+  );
+  return actions.flatMap(action => URL.parse(action, document.baseURI)?.href ?? []);
 }
 
 export const optionText = (option: HTMLOptionElement): string => collapse(option.label || option.text);
@@ -153,33 +162,4 @@ export function isSecret(element: Element): boolean {
     !['none', '', undefined].includes(getComputedStyle(element).getPropertyValue('-webkit-text-security'));
   if (looksSecret) secretFields.add(element);
   return secretFields.has(element);
-}
-
-/** Tells whether two writes went into one element, however each of them was addressed. */
-function fingerprintOf(element: Element): string {
-  const { name = '', placeholder = '' } =
-    element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : {};
-  const root = element.getRootNode() as Document | ShadowRoot;
-  // An editable region has no labels of its own, though pages point some at it.
-  const label = labelsOf(element)[0] ?? root.querySelector(`label[for="${CSS.escape(element.id)}"]`);
-  return [
-    element.localName,
-    element instanceof HTMLInputElement ? element.type : '',
-    element.id,
-    name,
-    collapse(element.ariaLabel ?? ''),
-    collapse(placeholder),
-    label ? collapse(ownText(label)) : '',
-  ].join('|');
-}
-
-/** Without what stands in the fields inside it: that changes with every write. */
-function ownText(label: Element): string {
-  let text = '';
-  const words = document.createTreeWalker(label, NodeFilter.SHOW_TEXT);
-  while (words.nextNode()) {
-    const word = words.currentNode as Text;
-    if (!word.parentElement?.closest('textarea, select, [contenteditable]')) text += word.data;
-  }
-  return text;
 }

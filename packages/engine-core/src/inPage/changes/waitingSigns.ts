@@ -1,0 +1,63 @@
+// How pages ask people to wait. What comes next takes the place of such a sign, however long the page needs for it.
+import { shadowTrees } from '../domObserver.ts';
+import { shownText } from './silentState.ts';
+
+const SAYS_BUSY = '[aria-busy=true], [role=progressbar]:not([aria-valuenow]), progress:not([value])';
+/** These classes often stay when the work is done, so they count only while something turns or shimmers. */
+const CALLED_BUSY = ['spinner', 'loading', 'loader', 'skeleton', 'shimmer']
+  .map(name => `[class*=${name} i]`)
+  .join();
+
+const LONGEST_WORDS = 40;
+const LOADING = [
+  'loading|please wait|one moment|just a moment|wird geladen|bitte warten|chargement|veuillez patienter',
+  'cargando|carregando|caricamento|загрузка|読み込み中|加载中|載入中|로딩',
+].join('|');
+/** Without dots it may be the state of an order. */
+const WORKING = 'searching|saving|sending|processing|working|signing in|lädt|laden|suchen|speichern';
+/** Alone, or with what is on its way: "Loading orders…". */
+const ASKS_TO_WAIT = new RegExp(
+  `^\\s*(?:(?:${LOADING})|(?:${LOADING}|${WORKING})[^.…]*(?:…|\\.{2,3}))\\s*$`,
+  'i',
+);
+
+/** Nothing to read, to look at or to use. Frames are often empty on purpose. */
+export const isBlank = (): boolean =>
+  window === top &&
+  location.protocol.startsWith('http') &&
+  shownText().trim() === '' &&
+  ![...document.querySelectorAll(SHOWS)].some(each => each.checkVisibility());
+const SHOWS = 'input, button, select, textarea, img, svg, canvas, video, iframe, frame, embed, object';
+
+/** Advertisements may load for ever. */
+const isForeignFrame = (): boolean => {
+  try {
+    return !top!.document;
+  } catch {
+    return true;
+  }
+};
+
+/** What the page shows now of that kind. */
+export function waitingSigns(): Element[] {
+  if (isForeignFrame()) return [];
+  const signs = [document, ...shadowTrees()].flatMap(root => [
+    ...root.querySelectorAll(SAYS_BUSY),
+    ...[...root.querySelectorAll(CALLED_BUSY)].filter(movesWithoutEnd),
+    ...elementsThatAsk(root),
+  ]);
+  return signs.filter(sign => sign.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
+}
+
+const movesWithoutEnd = (element: Element): boolean =>
+  element
+    .getAnimations({ subtree: true })
+    .some(({ effect }) => effect?.getComputedTiming().iterations === Number.POSITIVE_INFINITY);
+
+function* elementsThatAsk(root: Node): Generator<Element> {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    if (data.length <= LONGEST_WORDS && parentElement && ASKS_TO_WAIT.test(data)) yield parentElement;
+  }
+}
