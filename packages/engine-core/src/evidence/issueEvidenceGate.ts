@@ -1,6 +1,15 @@
+import type { IssueCategory } from '@zorvanta/shared-types';
 import type { ClickRecord, EvidenceAction } from '../contracts/loop.ts';
 import { reproStepsOf } from './claims/claimText.ts';
 import { classifyLoopBlockTarget, targetSignature } from './loopBlockAttribution.ts';
+
+const NEEDS_EVIDENCE: Readonly<Record<IssueCategory, boolean>> = {
+  logical: true,
+  visual: true,
+  content: false,
+  ux: false,
+  environment: false,
+};
 
 /** Whether an issue rests on nothing: no steps to repeat, no error, no clicks on a control that is dead. */
 export function shouldRejectEmptyEvidenceIssueReport(issue: {
@@ -11,7 +20,7 @@ export function shouldRejectEmptyEvidenceIssueReport(issue: {
 }): boolean {
   const { category, evidenceActions, clickTargets = [] } = issue;
   return (
-    (category === 'logical' || category === 'visual') &&
+    NEEDS_EVIDENCE[category as IssueCategory] &&
     !reproStepsOf(issue).some(step => step.trim()) &&
     !hasHardFailureEvidence(evidenceActions) &&
     !hasUnresponsiveControlEvidence(clickTargets, evidenceActions)

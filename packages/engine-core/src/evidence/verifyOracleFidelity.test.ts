@@ -41,3 +41,19 @@ test.each([
 ])('%j adds %i', (request, count) => {
   expect(added(request)).toHaveLength(count);
 });
+
+test.each<[check: string, isAdded: boolean]>([
+  ['Open orders come first', true],
+  ['Add to cart works for guests', true],
+  ['Share link leads to the same page', true],
+  ['Record count equals the number of rows', true],
+  ['Set menu costs €12', true],
+  ['Type column lists the kind of each file', true],
+  ['Open the history: it contains the order', true],
+  ['Click "Save"', false],
+  ['Open the history', false],
+  ['Step 3: Go to Settings', false],
+  ['Enter 5 into Quantity', false],
+])('below "Acceptance criteria:", "%s" is a check: %s', (check, isAdded) => {
+  expect(added(`Acceptance criteria:\n- ${check}`)).toHaveLength(isAdded ? 1 : 0);
+});

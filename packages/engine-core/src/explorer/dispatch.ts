@@ -13,6 +13,7 @@ import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
 import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
+import { formatLoopAttempt } from './result.ts';
 import type { Explorer } from './types.ts';
 import { isDeed } from './untestedPlan.ts';
 import { lookFurther } from './unusedControls.ts';
@@ -149,7 +150,7 @@ async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext):
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.actionPaths.executeAction(call, context);
-  runtime.hasActedOnApp ||= isDeed(call, result);
+  if (isDeed(call, result)) runtime.deeds.add(formatLoopAttempt(call.name, call.args));
   const { storedAssets, tabCount } = result.response;
   runtime.turn.hasTwoTabs ||= Number(tabCount) > 1;
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {

@@ -3,23 +3,20 @@ import { expect, test } from 'vitest';
 import {
   compactStableFieldFillSteps,
   sanitizeDraftTestCase,
-  sanitizeExecutableStepText,
   sanitizeObservedControlMalfunctions,
 } from './draftSanitizing.ts';
 
-test.each([
-  ['Upload /tmp/zorvanta-attachments/1712-offer.pdf (file is selected).', 'Upload offer.pdf'],
-  ['Click Continue (button is enabled), then wait', 'Click Continue, then wait'],
-  ['Open the first request (status: Open)', 'Open the first request'],
-  ['(The total is shown)', '(The total is shown)'],
-  // These say what to do.
-  ['Open the order (status: paid)', 'Open the order (status: paid)'],
-  ['Click Edit (of the row whose status is Open)', 'Click Edit (of the row whose status is Open)'],
-  ['Click Continue (top right)', 'Click Continue (top right)'],
-  ['Enter the amount (value: 500)', 'Enter the amount (value: 500)'],
-  ['Fill the form (department: Sales, amount: 500)', 'Fill the form (department: Sales, amount: 500)'],
+const draftOf = (...texts: string[]) => ({ steps: texts.map(text => ({ type: 'action', text })) });
+
+test.each<[written: string, saved: string]>([
+  ['Upload /tmp/zorvanta-attachments/1712-offer.pdf', 'Upload offer.pdf'],
+  ...[
+    'Click "Apply" (filter is "In stock")',
+    'Redeem the voucher (value used: SAVE10)',
+    'Click "Edit" (the button is in the row of Ada)',
+  ].map((text): [string, string] => [text, text]),
 ])('%s', (written, saved) => {
-  expect(sanitizeExecutableStepText(written)).toBe(saved);
+  expect(sanitizeDraftTestCase(draftOf(written), config)?.steps[0]?.text).toBe(saved);
 });
 
 const config: SessionConfig = {
@@ -58,18 +55,11 @@ test('a plan keeps nothing that belongs to this run alone', () => {
       {
         type: 'verify',
         text: 'The account is shown (status is Active)',
-        criteria: [{ check: 'It shows {{unique-email}}', strict: true }],
+        criteria: [{ check: 'It shows {{unique-email}}', strict: true, expectedValue: '{{unique-email}}' }],
       },
     ],
   });
   expect(written).toEqual(before);
-});
-
-test('a remark stays when it holds a fact that the agent noted for the plan', () => {
-  const written = { steps: [{ type: 'action', text: 'Click Pay (status is Paid)' }] };
-  expect(sanitizeDraftTestCase(written, config)?.steps[0].text).toBe('Click Pay');
-  const facts = ['The status is "Paid"'];
-  expect(sanitizeDraftTestCase(written, config, facts)?.steps[0].text).toBe('Click Pay (status is Paid)');
 });
 
 test('only fills of plain fields become one step', () => {

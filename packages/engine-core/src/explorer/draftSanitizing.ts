@@ -1,49 +1,38 @@
-// Makes a plan out of what the agent wrote at the end of its turn: without files and addresses of this one run, and
-// without what it saw on the way.
+// Makes a plan out of what the agent wrote at the end of its turn, without files and addresses of this one run. Its words stay:
+// what reads like a remark may tell which row is meant, or which value.
 
 import {
   isRecord,
+  PLAN_STEP_TYPES,
   type PlanStep,
   type SessionConfig,
   type TestPlanV2Criterion,
 } from '@zorvanta/shared-types';
-import { getCanonicalTestingEmail, tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
+import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
-import { maskLiterals, VALID_STEP_TYPES } from '../tools/planStepValidation.ts';
-import { isPlanObservationCovered } from './observationCoverage.ts';
+import { maskLiterals } from '../tools/planStepValidation.ts';
 import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } from './text.ts';
 
 /**
  * Nothing for anything but a draft with a list of steps. Every step comes out with a text, if an empty one, so that
- * all later readers can rely on it. The noted facts keep their place in the plan.
+ * all later readers can rely on it.
  */
-export function sanitizeDraftTestCase(
-  written: unknown,
-  config: SessionConfig,
-  notedFacts: readonly string[] = [],
-): DraftTestCase | undefined {
+export function sanitizeDraftTestCase(written: unknown, config: SessionConfig): DraftTestCase | undefined {
   if (!isRecord(written) || !Array.isArray(written.steps)) return undefined;
   const { title, steps } = written;
   return {
     ...(typeof title === 'string' && { title }),
-    steps: steps.map(step => sanitizeStep(isRecord(step) ? step : {}, config, notedFacts)),
+    steps: steps.map(step => sanitizeStep(isRecord(step) ? step : {}, config)),
   };
 }
 
-function sanitizeStep(
-  step: Record<string, unknown>,
-  config: SessionConfig,
-  notedFacts: readonly string[],
-): PlanStep {
+function sanitizeStep(step: Record<string, unknown>, config: SessionConfig): PlanStep {
   // Files come from the system only: a path that a model made up could name any file of this machine.
-  const { text: writtenText, criteria, fileAssets: _, ...fields } = step;
-  const text = textArgument(writtenText);
-  const isExecutable = step.type === 'setup' || step.type === 'action';
-  const cleaned = isExecutable ? cleanStepText(text, notedFacts) : text;
+  const { text, criteria, fileAssets: _, ...fields } = step;
   return {
     ...(fields as Pick<PlanStep, 'type'>),
-    text: tokenizeCanonicalTestingEmail(cleaned, config),
+    text: tokenizeCanonicalTestingEmail(withPlainFileNames(textArgument(text)), config),
     ...(Array.isArray(criteria) && {
       criteria: criteria
         .filter(isRecord)
@@ -54,15 +43,17 @@ function sanitizeStep(
   };
 }
 
+const withPlainFileNames = (text: string): string =>
+  text.replace(/\/tmp\/zorvanta-attachments\/\d+-([^\s"'`]+)/g, '$1');
+
 function sanitizeCriterion(criterion: Record<string, unknown>, config: SessionConfig): TestPlanV2Criterion {
   const { expectedValue, ...fields } = criterion;
-  const address = getCanonicalTestingEmail(config);
-  // The next run signs up with another address, so this one can never be expected again.
-  const isOfThisRun = address !== null && String(expectedValue).toLowerCase().includes(address);
   return {
     ...fields,
     check: tokenizeCanonicalTestingEmail(textArgument(criterion.check), config),
-    ...(typeof expectedValue === 'string' && !isOfThisRun && { expectedValue }),
+    ...(typeof expectedValue === 'string' && {
+      expectedValue: tokenizeCanonicalTestingEmail(expectedValue, config),
+    }),
   };
 }
 
@@ -74,80 +65,11 @@ export function withSavableSteps(draft: DraftTestCase): DraftTestCase | undefine
   const steps = draft.steps
     .filter(({ text }) => text !== '')
     .map(step =>
-      VALID_STEP_TYPES.includes(step.type)
+      PLAN_STEP_TYPES.includes(step.type)
         ? step
         : { ...step, type: step.criteria?.length ? ('verify' as const) : ('action' as const) },
     );
   return steps.length > 0 ? { ...draft, steps } : undefined;
-}
-
-// ---- The text of a step ----
-
-function cleanStepText(text: string, notedFacts: readonly string[]): string {
-  const cleaned = sanitizeExecutableStepText(text);
-  const losesFact = notedFacts.some(
-    fact => isPlanObservationCovered(fact, text) && !isPlanObservationCovered(fact, cleaned),
-  );
-  return losesFact ? withPlainFileNames(text) : cleaned;
-}
-
-export function sanitizeExecutableStepText(text: string): string {
-  const cleaned = withPlainFileNames(text)
-    .replace(/(?<!\s)\s*\(([^()]*)\)\.?/g, (parenthetical, inner: string, start: number, whole: string) =>
-      isObservedStateParenthetical(inner) &&
-      !namesValueToEnter(text, inner) &&
-      !tellsWhichOne(whole.slice(Math.max(0, start - 100), start), inner)
-        ? ''
-        : parenthetical,
-    )
-    .replace(/\s+/g, ' ')
-    .replace(/ (?=[,.;:!?])/g, '')
-    .trim();
-  return cleaned || text.trim();
-}
-
-const withPlainFileNames = (text: string): string =>
-  text.replace(/\/tmp\/zorvanta-attachments\/\d+-([^\s"'`]+)/g, '$1');
-
-const BE = '(?:is|are|was|were)';
-const STATE =
-  '(?:set|shown|displayed|visible|available|entered|selected|marked|priced|saved|created|updated|present|filled|applied|enabled|disabled|checked|unchecked)';
-const THING = '(?:value|number|identifier|id|record|item|entry)';
-const OBSERVED_STATES = [
-  `\\b${BE} ${STATE}\\b`,
-  `\\b(?:filter|field|password|comment|value|status|request|button|message|toast|modal)\\b[^.]*\\b${BE}\\b`,
-  '\\b(?:approval|amount|department|request|status|submitted after) ?: ?[^,)]',
-  `\\b(?:actual )?${THING} used: ?[^,)]`,
-  `\\bused ${THING}: ?[^,)]`,
-].map(state => new RegExp(state));
-
-/** A remark is short. On longer texts the patterns would be slow. */
-const MAX_REMARK_CHARS = 500;
-
-/** Whether the text tells what the agent saw, not what to do. */
-export function isObservedStateParenthetical(inner: string): boolean {
-  const text = normalizeObservationCoverageText(inner);
-  return text.length <= MAX_REMARK_CHARS && OBSERVED_STATES.some(state => state.test(text));
-}
-
-const ENTERS_VALUE = /^(?:add|choose|create|enter|fill|pick|select|set|type)\b/i;
-const BARE_STATE = new RegExp(`\\b${BE} ${STATE}$`);
-
-/** "Enter the amount (value: 500)": without the parenthetical nobody knows what to enter. */
-function namesValueToEnter(stepText: string, inner: string): boolean {
-  return ENTERS_VALUE.test(stepText) && !BARE_STATE.test(normalizeObservationCoverageText(inner));
-}
-
-const ONE_OF_MANY = /\b(?:the|an?|any|one)\s+[\p{L} -]{1,40}$/iu;
-const KNOWN_ONE = /["“'‘\d]|\b(?:first|second|third|last|next|new|newest|latest)\b/i;
-const DESCRIPTION = /^[^:]{1,30}: ?\S/;
-
-/** "Open the order (status: paid)": without the parenthetical another order may be opened. */
-function tellsWhichOne(before: string, inner: string): boolean {
-  if (/\b(?:whose|with|that|which)\b/i.test(inner)) return true;
-  return (
-    DESCRIPTION.test(inner) && !/\bused\b/i.test(inner) && ONE_OF_MANY.test(before) && !KNOWN_ONE.test(before)
-  );
 }
 
 // ---- Filling in a form ----

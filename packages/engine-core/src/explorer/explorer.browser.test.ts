@@ -166,7 +166,7 @@ async function explore(edition: 'a' | 'b') {
 test('an Explorer signs up, files the three defects of a shop and hands back a plan', async () => {
   const { result, pictures, answersTo } = await explore('b');
   expect(answersTo('assistant_v2_report')).toMatchObject([
-    { instruction: expect.stringMatching(/never used them:\nin "Your cart": .*"Update"/) },
+    { instruction: expect.stringMatching(/never used them:(?:\n.*)*\nin "Your cart": .*"Update"/) },
     { status: 'ok' },
   ]);
   expect(result).toMatchObject({

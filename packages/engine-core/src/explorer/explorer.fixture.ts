@@ -4,6 +4,7 @@ import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { ToolCallContext, ToolResponse } from '../contracts/loop.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
+import { contextOf } from '../runtime/runtime.fixture.ts';
 import { ExplorerRuntime } from './explorerRuntime.ts';
 
 export function newExplorer({
@@ -40,7 +41,7 @@ export function newExplorer({
     ...deps,
   });
   runtime.beginRun();
-  runtime.hasActedOnApp = true;
+  runtime.deeds.add('click_at Pay');
 
   const session: ChatSession = {
     id: sessionId,
@@ -53,16 +54,9 @@ export function newExplorer({
     config: { model: 'test:model', screenWidth: 1280, screenHeight: 720, ...config },
   };
   const context: ToolCallContext = {
+    ...contextOf(session),
     isMobile: config?.platform === 'mobile',
     snapshotOnly: config?.snapshotOnly === true,
-    iteration: 1,
-    sessionId,
-    session,
-    callIndex: 0,
-    calls: [],
-    skipScreenshotSet: new Set(),
-    stepIndex: 1,
-    turnTimestamp: 1,
   };
   const call = (name: string, args: Record<string, unknown> = {}) =>
     runtime.handleToolCall({ name, args }, context);

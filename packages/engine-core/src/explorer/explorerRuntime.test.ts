@@ -34,6 +34,7 @@ const visit = callTool('navigate', {
   intent: 'Open the cart',
   screen: 'Home',
 });
+const pay = callTool('click_at', { label: 'Pay', intent: 'Try to pay', screen: 'Cart' });
 
 test('an Explorer looks, notes what it sees, acts and reports', async () => {
   const { explorer, session, script, stored, notified, requests, sinkEvents } = newScriptedExplorer();
@@ -41,13 +42,14 @@ test('an Explorer looks, notes what it sees, acts and reports', async () => {
   for (const name of ['session:status-changed', 'session:blocked', 'session:coverage-requested'] as const) {
     explorer.on(name, () => events.push(name));
   }
-  script(observation, visit, report);
+  script(observation, visit, pay, report);
   await explorer.sendMessage(session, 'Test the cart of https://shop.test/');
 
   expect(explorer.getResult()).toMatchObject({
     status: 'completed',
     reportedStatus: 'ok',
     summary: 'The cart works.',
+    deeds: ['click_at Pay'],
     observationCount: 2,
     visitedUrls: ['https://shop.test/', 'https://shop.test/cart'],
     draftTestCase: { title: 'Open the cart' },
@@ -59,6 +61,7 @@ test('an Explorer looks, notes what it sees, acts and reports', async () => {
     'user',
     'log_observation',
     'navigate',
+    'click_at',
     'assistant_v2_report',
   ]);
   expect(events).toEqual(['session:status-changed', 'session:status-changed', 'session:coverage-requested']);
@@ -68,7 +71,7 @@ test('an Explorer looks, notes what it sees, acts and reports', async () => {
 
 test('a turn that just ends is no success', async () => {
   const { explorer, session, script, notified } = newScriptedExplorer();
-  script(say('All is fine.'));
+  script(say('All is fine.'), say('All is fine.'));
   await explorer.sendMessage(session, 'Test the cart');
   const result = explorer.getResult();
   expect(result).toMatchObject({ status: 'completed', summary: 'All is fine.', observationCount: 0 });
@@ -105,7 +108,7 @@ test('a stop at any moment ends the turn as interrupted, with what was found', a
     expect(JSON.stringify(stored.messages), where).not.toContain('I stopped unexpectedly');
     expect(notified, where).toEqual([]);
 
-    script(say('Here I am again'));
+    script(say('Here I am again'), say('Here I am again'));
     await explorer.sendMessage(session, 'Go on');
     expect(explorer.getResult().summary, where).toBe('Here I am again');
   }
@@ -136,6 +139,13 @@ test.each([
     text: 'I stopped unexpectedly due to an error: page.goto: net::ERR_ABORTED',
   },
   {
+    name: 'a web address with the words of a phone in it',
+    error: new Error('page.goto: net::ERR_CONNECTION_REFUSED at https://adb.test/server-not-running'),
+    result: { status: 'error', summary: expect.stringContaining('/server-not-running') },
+    errorEvents: 1,
+    text: 'ERR_CONNECTION_REFUSED',
+  },
+  {
     name: 'a conversation that the model cannot take',
     error: new Error('prompt is too long'),
     result: { status: 'error' },
@@ -150,6 +160,7 @@ test.each([
   explorer.on('session:error', event => errors.push(event));
   await explorer.sendMessage(session, 'Test https://shop.test/');
   expect(explorer.getResult()).toMatchObject(result);
+  expect(explorer.getLastDeviceInitError()).toBeUndefined();
   expect(errors).toHaveLength(errorEvents);
   expect(stored.messages.at(-1)?.text).toContain(text);
   expect(notified).toEqual(result.status === 'blocked' ? ['blocked'] : []);
@@ -205,7 +216,7 @@ test('a broken store costs neither the turn nor its report', async () => {
     confidence: 0.9,
     reproSteps: ['Open the cart'],
   });
-  script(observation, issue, visit, report);
+  script(observation, issue, visit, pay, report);
   await explorer.sendMessage(session, 'Test the cart');
   expect(explorer.getResult()).toMatchObject({ status: 'completed', reportedStatus: 'ok' });
 });

@@ -29,7 +29,7 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> implements Explor
   currentProjectId: string | null = null;
   currentProjectName: string | null = null;
   currentSessionKind: string | null = null;
-  hasActedOnApp = false;
+  readonly deeds = new Set<string>();
   knownAttachments: AttachmentMeta[] = [];
 
   lastClassifiedError: ClassifiedBrowserError | undefined;

@@ -10,7 +10,7 @@ import {
   describeClickTarget,
 } from '../evidence/loopBlockAttribution.ts';
 import { loopBlockAttributionEnabled } from '../ground/featureFlags.ts';
-import { lookAtPage, photographPhone } from '../issues/issueCapture.ts';
+import { lookAtPage } from '../issues/issueCapture.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
 import type { Explorer } from './types.ts';
 
@@ -99,9 +99,6 @@ export async function captureLoopBlockScreenshot(
   runtime: Explorer,
   session: ChatSession,
 ): Promise<StuckScreen> {
-  if (session.config.platform === 'mobile') {
-    return { screenshotBase64: await photographPhone(runtime, session.id), screenshotUrl: '' };
-  }
   const page = await lookAtPage(runtime, session);
   return { screenshotBase64: page?.screenshot, screenshotUrl: page?.url ?? '' };
 }

@@ -19,7 +19,7 @@ export const extractLoggedObservations = ({ turn }: ObservingRuntime): LoggedObs
   turn.loggedObservationCheckpoints.flatMap(({ observations }) => observations);
 
 /** The facts that belong in the plan and still hold, oldest first. */
-export function collectActivePlanObservationFacts(runtime: ObservingRuntime): string[] {
+function collectActivePlanObservationFacts(runtime: ObservingRuntime): string[] {
   const active = new Set<string>();
   for (const { fact, purpose, replaces = [] } of extractLoggedObservations(runtime)) {
     for (const outdated of replaces) active.delete(outdated);

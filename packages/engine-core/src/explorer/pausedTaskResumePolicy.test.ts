@@ -36,7 +36,8 @@ test.each([
   ['a wait for the app', {}, 'legitimate_async'],
   ['a wait for the app that nobody believes in any more', { escalationCycles: 3 }, 'page_hang'],
   ['a page that is still changing', { screenProgressed: true, escalationCycles: 9 }, 'legitimate_async'],
-  ['a page that was opened', { triggerTool: 'navigate' }, 'page_hang'],
+  ['a page that was opened', { triggerTool: 'navigate', pageSettled: null }, 'page_hang'],
+  ['a page that has loaded', { triggerTool: 'navigate' }, 'legitimate_async'],
   ['a page that never got ready', { pageSettled: false }, 'page_hang'],
 ] as const)('%s', (_, streak, kind) => {
   expect(classifyWaitStreakKind({ ...waiting, ...streak })).toBe(kind);

@@ -58,6 +58,9 @@ export const NAVIGATE_TRIGGER_TOOLS: ReadonlySet<string> = new Set([
   ...['navigate_to', 'open_url'],
 ]);
 
+export const isForPage = (triggerTool: string | null | undefined): boolean =>
+  !triggerTool || NAVIGATE_TRIGGER_TOOLS.has(triggerTool);
+
 export interface WaitStreak {
   screenProgressed: boolean;
   /** The last action before the waiting began. */
@@ -70,6 +73,7 @@ export interface WaitStreak {
 export function classifyWaitStreakKind(streak: WaitStreak): 'page_hang' | 'legitimate_async' {
   if (streak.screenProgressed) return 'legitimate_async';
   const { triggerTool, pageSettled } = streak;
-  const isPageLoad = !triggerTool || NAVIGATE_TRIGGER_TOOLS.has(triggerTool) || pageSettled === false;
+  // A page that has loaded is at rest, however long the agent looks at it.
+  const isPageLoad = pageSettled === false || (pageSettled !== true && isForPage(triggerTool));
   return isPageLoad || streak.escalationCycles >= waitEscalateMaxCycles() ? 'page_hang' : 'legitimate_async';
 }

@@ -58,7 +58,7 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
 
   const steps = [
     ...plan,
-    { type: 'action', text: 'Enter qa+k1@inbox.test in the email field (field is filled).' },
+    { type: 'action', text: 'Enter qa+k1@inbox.test in the email field.' },
     { type: 'action', text: 'Type the name {{unique}}' },
     { type: 'action', text: 'Enter the letter', verbatimInput: letter.content, verbatimInputSource: source },
     { type: 'action', text: 'Upload the letter' },
@@ -89,6 +89,7 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
     issues: [],
     coverage,
     draftTestCase,
+    deeds: ['click_at Pay'],
     observationCount: 1,
   });
   expect(messages.at(-1)).toMatchObject({
@@ -389,7 +390,7 @@ test('a value that no page showed marks the result', async () => {
 test('a plan that was never carried out does not pass for a test', async () => {
   const opened = { response: { status: 'ok' } };
   const { runtime, answerTo } = newExplorer();
-  runtime.hasActedOnApp = false;
+  runtime.deeds.clear();
   vi.spyOn(runtime.actionPaths, 'executeAction').mockResolvedValue(opened as never);
   // Who only opens and scrolls a page has tested nothing.
   for (const look of ['navigate', 'scroll_document', 'screenshot']) await answerTo(look);
@@ -403,6 +404,19 @@ test('a plan that was never carried out does not pass for a test', async () => {
     summary: 'This plan was not run: nothing was tested. The cart works.',
     coverage: [{ area: 'Cart', tested: [], notTested: ['The total'] }],
   });
+});
+
+test.each([
+  ['looking is enough', { status: 'ok' }, ['look at the app']],
+  ['takes more', { status: 'nothing_tested' }, undefined],
+  ['hm', { status: 'nothing_tested' }, undefined],
+])('of an agent that has only looked, the judge says: %s', async (verdict, answer, deeds) => {
+  const model = fakeModel(async () => modelAnswer(callTool('return_answer', { verdict, faults: [] })));
+  const { runtime, answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
+  runtime.deeds.clear();
+  const coverage = [{ area: 'Start page', tested: ['It names the price'] }];
+  expect(await answerTo('assistant_v2_report', report({ coverage }))).toMatchObject(answer);
+  expect(runtime.getResult().deeds).toEqual(deeds);
 });
 
 test('a defect that turned out to be none does not reach the user, and one that the user knows stays', async () => {
@@ -423,14 +437,18 @@ test('a defect that turned out to be none does not reach the user, and one that 
   runtime.turn.reportedIssues = stored.map(toReportedIssue);
   await answerTo('assistant_v2_report', report({ withdrawnIssues: ['slip', 'known'] }));
   expect(runtime.turn.reportedIssues.map(({ id }) => id)).toEqual(['known', 'true']);
-  expect(upsert).toHaveBeenCalledWith(expect.objectContaining({ id: 'slip', status: 'dismissed' }));
+  expect(upsert).toHaveBeenCalledWith(
+    expect.objectContaining({ id: 'slip', status: 'dismissed', dismissedAt: 0 }),
+  );
 });
 
-test('an agent hears of what it has only seen, halfway and before its report, and of each thing once', async () => {
+test('an agent hears halfway of what it has only seen, and a long run is not sent back for more', async () => {
   const { runtime, session, messages, answerTo } = newExplorer();
   const used: EvidenceAction[] = Array.from({ length: 25 }, () => ({
     ...{ timestamp: 1, toolName: 'click_at', label: 'Add', changes: [] },
   }));
+  const step = { id: 'step', sessionId: session.id, role: 'system', timestamp: 1 } as const;
+  messages.push(...used.map(() => ({ ...step, actionName: 'click_at', actionArgs: { label: 'Add' } })));
   const see = (name: string) =>
     messages.push({
       ...{ id: name, sessionId: session.id, role: 'system', timestamp: 1 },
@@ -448,6 +466,9 @@ test('an agent hears of what it has only seen, halfway and before its report, an
   expect((await answerTo('click_at')).untried).toMatch(/ordinary way.*: "Duplicate"$/s);
   expect(await answerTo('click_at')).toEqual({ status: 'ok' });
   see('Archive');
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+
+  runtime.turn.timesSentFurther = 0;
   expect((await answerTo('assistant_v2_report', report())).instruction).toMatch(
     /never used them:\n[^\n]*: "Archive"\nTry/,
   );
@@ -466,7 +487,7 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
   const first = await answerTo('assistant_v2_report', report({ summary }));
   expect(first).toMatchObject({
     status: 'unfiled_faults',
-    instruction: expect.stringMatching(/^Your summary tells .*: "The code SAVE10 is not applied." If it/),
+    instruction: expect.stringMatching(/^Your report tells .*: "The code SAVE10 is not applied." If it/),
   });
   expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
   expect(asked.filter(prompt => prompt.includes('Filed issues'))).toHaveLength(1);

@@ -29,7 +29,7 @@ import {
 } from './reportGates.ts';
 import { requireCredentialRoles } from './roleGate.ts';
 import type { Explorer } from './types.ts';
-import { askAboutUnfiledFaults } from './unfiledFaults.ts';
+import { askAboutUnfiledFaults, wordsOfReport } from './unfiledFaults.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { tellUnusedControls } from './unusedControls.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
@@ -94,7 +94,7 @@ export async function handleReport(
   const { turn } = runtime;
   const written = Object.entries(call.args).filter(([, value]) => value !== null && value !== undefined);
   const args = { ...turn.keptReport, ...Object.fromEntries(written) };
-  const report = readReport(runtime, { ...call, args }, context, status);
+  const report = readReport({ ...call, args }, context, status);
   for (const gate of GATES) {
     const result = await gate(runtime, report);
     if (result) return result.done ? result : keepPlan(runtime, args, result);
@@ -133,7 +133,7 @@ async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCa
     summary: report.summary,
     issues: turn.reportedIssues,
     ...findings,
-    ...(report.summary === turn.clearSummary && { isSummaryClear: true as const }),
+    ...(wordsOfReport(report) === turn.clearSummary && { isSummaryClear: true as const }),
     ...(verificationConflict && { verificationConflict }),
   };
   return endTurnWith({ status: status === 'blocked' ? 'blocked' : 'ok' });

@@ -1,18 +1,17 @@
 // Reads what the model wrote into its report. Whatever breaks the schema arrives here too, so nothing is relied on.
 import { isRecord } from '@zorvanta/shared-types';
-import type {
-  CoverageEntry,
-  DiscoveredArea,
-  DraftTestCase,
-  ExplorerReportStatus,
-  ObservedControlMalfunction,
+import {
+  type CoverageEntry,
+  type DiscoveredArea,
+  type DraftTestCase,
+  type ExplorerReportStatus,
+  type ObservedControlMalfunction,
+  REPORT_STATUSES,
 } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
-import { collectActivePlanObservationFacts } from './observationCoverage.ts';
 import { redactPII } from './text.ts';
-import type { Explorer } from './types.ts';
 
 /** A report on its way through the gates, which complete it or send it back. */
 export interface ExplorerReport {
@@ -42,13 +41,11 @@ const MAX_QUESTION_CHARS = 800;
 const MAX_TEXT_CHARS = 20_000;
 
 export function readReport(
-  runtime: Explorer,
   { args }: ToolCall,
   context: ToolCallContext,
   status: ExplorerReportStatus,
 ): ExplorerReport {
   const { config } = context.session;
-  const notedFacts = collectActivePlanObservationFacts(runtime);
   return {
     context,
     reportedStatus: status,
@@ -57,7 +54,7 @@ export function readReport(
     question: redactPII(textArgument(args.question)).slice(0, MAX_QUESTION_CHARS),
     options: textsOf(args.options),
     reflection: redactPII(textArgument(args.reflection)).slice(0, MAX_TEXT_CHARS),
-    draft: sanitizeDraftTestCase(args.draftTestCase, config, notedFacts),
+    draft: sanitizeDraftTestCase(args.draftTestCase, config),
     discoveredAreas: recordsOf(args.discoveredAreas).flatMap(readArea),
     coverage: recordsOf(args.coverage).flatMap(readCoverage),
     observedControlMalfunctions: sanitizeObservedControlMalfunctions(args.observedControlMalfunctions),
@@ -67,15 +64,13 @@ export function readReport(
   };
 }
 
-const STATUSES: readonly ExplorerReportStatus[] = ['ok', 'blocked', 'needs_user', 'done'];
-
 /**
  * Without a status the work counts as done, and so every gate applies. Nothing for a word of the model's own: it could
  * be a failure as well as a success.
  */
 export function readStatus(written: unknown): ExplorerReportStatus | undefined {
   const status = textArgument(written).toLowerCase() || 'ok';
-  return STATUSES.find(known => known === status);
+  return REPORT_STATUSES.find(known => known === status);
 }
 
 export const claimsCompletion = ({ status }: Pick<ExplorerReport, 'status'>): boolean =>

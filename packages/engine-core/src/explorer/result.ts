@@ -11,14 +11,20 @@ import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
 import { extractLoggedObservations } from './observationCoverage.ts';
 import type { Explorer } from './types.ts';
 
+const MOST_DEEDS = 40;
+
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
 export function getResult(runtime: Explorer): ExplorerResult {
   const { turn } = runtime;
   const result = turn.lastResult ?? resultWithoutOutcome(runtime);
   const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.turnFacts.getRuntimeRevealedFacts());
   const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
+  // A phone has no addresses.
+  const looks = turn.isLookEnough ? [`look at ${visitedUrls.join(', ') || 'the app'}`] : [];
+  const deeds = [...runtime.deeds, ...looks].slice(-MOST_DEEDS);
   return {
     ...result,
+    ...(deeds.length > 0 && { deeds }),
     observationCount: extractLoggedObservations(runtime).length,
     ...(revealedFacts.length > 0 && { revealedFacts }),
     ...(visitedUrls.length > 0 && { visitedUrls }),

@@ -52,6 +52,8 @@ const phones = {
     appLaunched: true,
   }),
   takeScreenshot: async () => ({ base64: 'UE5H' }),
+  getScreenSize: async () => ({ width: 9, height: 9 }),
+  callTool: async () => ({ content: [] }),
 } as unknown as IMobileMcpService;
 const onPhone = (platform: string): Session => ({
   config: { platform: 'mobile', mobileConfig: { platform } as SessionConfig['mobileConfig'] },
@@ -200,6 +202,9 @@ test('what is the same in every session comes first, and is kept by the provider
   const plain = await firstRequest({});
   const knownIssues = [
     { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'dismissed' },
+    { title: 'No total', severity: 'high', category: 'logical', url: '', status: 'pending' },
+    // Its agent was wrong about one moment.
+    { title: 'Empty list', severity: 'low', category: 'ux', url: '', status: 'dismissed', dismissedAt: 0 },
   ] as IssueRecord[];
   const rich = await firstRequest({
     deps: {
@@ -218,6 +223,8 @@ test('what is the same in every session comes first, and is kept by the provider
 - Prices are in euros
 
 KNOWN ISSUES:
+Reported before, and not judged yet (report those that you meet again, each under its title here):
+- "No total" (high, logical)
 Dismissed (false positives, do not report them):
 - "Slow menu" (low, ux) at https://shop.test/
 

@@ -61,7 +61,7 @@ export async function assembleSystemPrompt(
       credentialToolName(isMobile),
     ),
     !isDiscoveryRun && buildCredentialRolePromptSection(config.credentialRoleCatalog),
-    !fastStart && buildKnownIssuesSection(context.knownIssues, { areReportedAgain: true }),
+    !fastStart && buildKnownIssuesSection(context.knownIssues),
     `Today is ${currentDate()}.\n`,
   );
 }

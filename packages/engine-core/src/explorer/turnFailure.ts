@@ -2,7 +2,7 @@
 import { recoverPageGuardError, recoverSlowSiteError, SlowSiteError } from '../errors/blockErrors.ts';
 import { classifyBrowserError, classifyPreflightReason } from '../errors/browserErrors.ts';
 import { classifyDeviceInitError } from '../errors/deviceErrors.ts';
-import { messageOf } from '../errors/errorText.ts';
+import { messageOf, stoppedBy } from '../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../errors/llmErrorText.ts';
 import {
   contextLimitSummaryMessage,
@@ -55,7 +55,9 @@ async function settleFailure(runtime: Explorer, thrown: unknown): Promise<void> 
     ? classifyPreflightReason(preflightReason)
     : classifyBrowserError(message);
   runtime.lastProviderRegionUnsupported = isProviderLocationUnsupportedErrorMessage(message);
-  runtime.lastDeviceInitError = classifyDeviceInitError(message);
+  // Web addresses may have the same words in them.
+  const isMobile = turn.session?.config.platform === 'mobile';
+  runtime.lastDeviceInitError = isMobile ? classifyDeviceInitError(message) : undefined;
 
   const block = describePageBlock(error);
   if (block) return settleBlock(runtime, block, message);
@@ -63,7 +65,7 @@ async function settleFailure(runtime: Explorer, thrown: unknown): Promise<void> 
   const isContextLimit = isContextLimitErrorMessage(message);
   const { isChildAgent } = baseDeps;
   const userMessage = isContextLimit
-    ? contextLimitSummaryMessage({ isChildAgent })
+    ? contextLimitSummaryMessage({ isChildAgent, failure: message })
     : (runtime.lastDeviceInitError?.sanitized ?? explain(runtime, error));
   turn.lastResult = { status: 'error', summary: userMessage, ...partialFindings(runtime) };
   runtime.emit('session:error', { sessionId, error: userMessage });
@@ -76,11 +78,7 @@ async function settleFailure(runtime: Explorer, thrown: unknown): Promise<void> 
   // The lead agent tells the user how far its child came.
   if (isContextLimit && isChildAgent) return;
   const speaksForItself = isContextLimit || preflightReason || error instanceof SlowSiteError;
-  await postModelMessage(runtime, {
-    text: speaksForItself
-      ? userMessage
-      : `I stopped unexpectedly due to an error: ${userMessage.replace(/\.$/, '')}. You can retry by sending another message.`,
-  });
+  await postModelMessage(runtime, { text: speaksForItself ? userMessage : stoppedBy(userMessage) });
 }
 
 /** What a provider answers rarely tells the owner of the key what to do. */

@@ -12,6 +12,7 @@ import type { ToolSetRequest } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { isExperimentEnabled } from '../ground/featureFlags.ts';
 import { postUserMessage } from '../ground/postMessage.ts';
+import { TOLD_STATUSES } from '../prompts/knownIssues.ts';
 import { buildAttachmentParts, stripOldFileAttachments } from '../runtime/attachments.ts';
 import { emitSessionStart } from '../runtime/sessionRecords.ts';
 import {
@@ -69,7 +70,7 @@ export async function runTurn(
     isFirstMessage: isFirstMessage && !runtime.baseDeps.takesOverPage,
   };
   const start = mode.isMobile
-    ? await readMobileStartState(runtime, session, request)
+    ? await readMobileStartState(runtime, session, { ...request, task: text })
     : await readWebStartState(runtime, session, request, {
         memoryItems: context.memoryItems,
         withSnapshot: !mode.minimalContext && !mode.fastStart,
@@ -137,7 +138,7 @@ async function loadProjectContext(runtime: Explorer, session: ChatSession): Prom
   const credentials = await hydrateProjectCredentialContext(runtime, session);
   const { seeded, cookies, origins } = await seedSessionAuthProfile(session, projectId, baseDeps);
   if (seeded) runtime.log('info', 'ExplorerRuntime', 'authPrepass:seeded_profile', { cookies, origins });
-  const knownIssues = await baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] });
+  const knownIssues = await baseDeps.issuesRepo.list(projectId, { status: TOLD_STATUSES });
 
   const [memory, issues] = [memoryItems.length, knownIssues.length];
   runtime.log('info', 'ExplorerRuntime', 'Context loaded', {

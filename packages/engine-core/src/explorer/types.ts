@@ -22,8 +22,8 @@ export interface Explorer extends BaseRuntime<ExplorerDeps> {
   /** Null when the project has no name to show, and then nobody is notified. */
   currentProjectName: string | null;
   currentSessionKind: string | null;
-  /** Since this agent exists, it has done something with the app, and not only looked at it. */
-  hasActedOnApp: boolean;
+  /** What this agent has done with the app since it exists, each thing once. Looking is none of it. */
+  readonly deeds: Set<string>;
   /** All files that the user attached since this agent exists. */
   knownAttachments: AttachmentMeta[];
 
@@ -61,8 +61,6 @@ export class ExplorerTurn {
   hasReadSummary = false;
   /** There were none in this one. */
   clearSummary: string | undefined;
-  /** It was told which controls it has not used. */
-  hasHeardOfControls = false;
   /** From the ordinary way to where others have not looked. */
   timesSentFurther = 0;
   /** Controls that it was told it has not used. */
@@ -84,7 +82,8 @@ export class ExplorerTurn {
   _credentialRoleRejections = 0;
   _observationCoverageRejections = 0;
   _invalidDraftPlanRejections = 0;
-  _untestedPlanRejections = 0;
+  /** It has only looked at the app: whether that was enough, once somebody has asked. */
+  isLookEnough: boolean | undefined;
   /** When the agent was told that a check of its own had failed, which happens once. */
   verificationRefusedAt: number | undefined;
 

@@ -1,8 +1,13 @@
+// What an agent says to have tested counts when it has used the app, or when looking is all that it takes.
+import { z } from 'zod';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
 import { answer } from '../runtime/toolAnswer.ts';
-import { claimsCompletion } from './reportArguments.ts';
+import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
+import type { Explorer } from './types.ts';
 
 const DEEDS = actionsOf(...INPUTS);
 
@@ -10,24 +15,18 @@ const DEEDS = actionsOf(...INPUTS);
 export const isDeed = ({ name }: ToolCall, { isMetaTool, response }: ToolCallResult): boolean =>
   !isMetaTool && response.status === 'ok' && !response.error && DEEDS.has(name);
 
-/** Such a step needs no more than a look at the page. */
-const MOVES = /https?:\/\/|^(?:navigate|visit|go (?:to|back|forward)|reload|refresh|scroll)\b/i;
-
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is
  * sent back once, and passes then as what it is.
  */
-export const requireDeeds: ReportGate = (runtime, report) => {
-  const hasActions = report.draft?.steps.some(({ type, text }) => type === 'action' && !MOVES.test(text));
-  if (!claimsCompletion(report) || !hasActions || runtime.hasActedOnApp) return undefined;
-  const { turn } = runtime;
-  if (turn._untestedPlanRejections === 0) {
-    turn._untestedPlanRejections += 1;
-    return answer({
-      status: 'nothing_tested',
-      instruction:
-        'The draftTestCase has action steps, but you have carried out no action in this session, so nothing is tested yet. Carry the steps out now, and report what really happened. Only when the user asked for a plan and not for a test, call assistant_v2_report again as it is.',
-    });
+export const requireDeeds: ReportGate = async (runtime, report) => {
+  const { turn, deeds, baseDeps } = runtime;
+  // Whoever takes over may have to do no more than look at what came of another agent's work.
+  const isExempt = baseDeps.isDiscoveryRun || baseDeps.takesOverPage || deeds.size > 0;
+  if (!claimsCompletion(report) || isExempt || turn.isLookEnough) return undefined;
+  if (turn.isLookEnough === undefined) {
+    turn.isLookEnough = await isLookEnough(runtime, report);
+    return turn.isLookEnough ? undefined : answer({ status: 'nothing_tested', instruction: NOTHING_TESTED });
   }
   runtime.log('warn', 'ExplorerRuntime', 'untested_plan: reported without any action');
   report.summary = `This plan was not run: nothing was tested. ${report.summary}`.trim();
@@ -38,3 +37,40 @@ export const requireDeeds: ReportGate = (runtime, report) => {
   }));
   return undefined;
 };
+
+const NOTHING_TESTED =
+  'You have clicked and typed nothing in this session, so nothing is tested yet. Carry out now what the task asks for, and report what really happened. Only when the user asked for a plan and not for a test, call assistant_v2_report again as it is.';
+
+const ANSWER = z.object({
+  reason: z.string().describe('What it would take to find that out. One sentence'),
+  verdict: z.enum(['looking is enough', 'takes more']),
+});
+
+/** Texts, prices and pictures can be tested so. Without an answer nobody knows, and then nothing counts as tested. */
+async function isLookEnough(runtime: Explorer, report: ExplorerReport): Promise<boolean> {
+  // Whoever runs agents without judges wants none here either.
+  if (!runtime.baseDeps.supervisorService) return false;
+  const steps = report.draft?.steps.map(({ text }) => text) ?? [];
+  const tested = report.coverage.flatMap(entry => entry.tested);
+  try {
+    const written = await askForAnswer({
+      model: runtime.model,
+      prompt: `An agent was sent to test an application. It has opened pages and read them, but it has clicked nothing and typed nothing. Can all that it says to have tested be told from looking at a page? What a page does when somebody uses it cannot.
+
+Its task: ${quoteForModel(runtime._currentTaskDescription ?? '', MOST_CHARS)}
+Its report: ${quoteForModel([report.summary, ...tested, ...steps].join(' / '), MOST_CHARS)}`,
+      schema: ANSWER,
+      timeoutMs: 8000,
+      maxRetries: 1,
+      abortSignal: runtime.runAbortSignal,
+      meter: runtime.sessionAuxMeter(),
+    });
+    return ANSWER.partial().safeParse(written).data?.verdict === 'looking is enough';
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'ExplorerRuntime', 'Whether looking was enough could not be found out', details);
+    return false;
+  }
+}
+
+const MOST_CHARS = 2000;

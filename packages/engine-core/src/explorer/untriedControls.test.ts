@@ -1,76 +1,94 @@
 import { expect, test } from 'vitest';
-import type { EvidenceAction } from '../contracts/loop.ts';
 import { newExplorer } from './explorer.fixture.ts';
 import { tellUntriedControls } from './untriedControls.ts';
 
-const FIRST_PAGE = `
+const LEDGER = 'https://budget.test/accounts/12';
+const months = 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'.split(' ');
+const payees = 'Kroger Shell Netflix Costco Landlord Employer Pharmacy Bakery Cinema'.split(' ');
+const PAGE = `
 - toolbar "Format":
   - button "B"
   - button "Italic"
   - button "Merge cells" [disabled]
   - button "format_color_fill"
-  - button "Insert picture"
   - button "Redo"
+- combobox "Month":
+${months.map(name => `  - option "${name}ember"`).join('\n')}
 - combobox "Kind":
   - option "Form" [selected]
   - option "List"
-- button "Print preview"
-- heading "Paper"
-- combobox "Size":
-  - option "Small" [selected]
-  - option "Large"
+- generic [ref=e7] [cursor=pointer]:
+  - img "Funnel"
+- generic [ref=e8] [cursor=pointer]: Filter
 - group "Repeat":
   - radio "Never" [checked]
-  - radio "Daily"
   - radio "Weekly"
-- button "Open file 3"
-- button "Open file 4"`;
-const MENU = `
+- table "Payees":
+${payees.map((name, index) => `  - row "${name}":\n    - button "${name}"\n    - button "Edit" [ref=p${index}]`).join('\n')}
+- table "Rules":
+  - row "Shell is petrol":
+    - button "Edit" [ref=r1]
 - menu "File":
   - menuitem "Export as… Ctrl+E"
-  - menuitem "PrintCtrl+P"
-  - menuitem "Close all"`;
+  - menuitem "PrintCtrl+P"`;
 
-const clicked = (accessibleName: string, text = accessibleName) => ({
-  clickTarget: { tag: 'button', role: '', text, accessibleName, disabled: false },
-});
-
-async function explore(uses: Partial<EvidenceAction>[]) {
+async function explore(steps: { name?: string; args: object; names?: string[] }[], url = LEDGER) {
   const { runtime, session, messages } = newExplorer();
-  const step = { sessionId: session.id, role: 'system' as const, timestamp: 1 };
-  runtime.turn.startPage = { pageSnapshot: FIRST_PAGE } as never;
-  messages.push(
-    { ...step, id: 'm1', actionArgs: { intent: 'Open the menu' }, a11ySnapshotText: MENU },
-    { ...step, id: 'm2', actionName: 'key_combination', actionArgs: { keys: ['Control', 'p'] } },
-    {
-      ...{ ...step, id: 'm3', actionArgs: { intent: 'Right-click the row' } },
-      a11ySnapshotText: '- menuitem "Hide row"\n- button "Italic"\n- radio "Never"',
-    },
-  );
-  runtime.loopEvidence.actionsOfRun = uses.map(use => ({
-    ...{ timestamp: 1, toolName: 'click_at', changes: [] },
-    ...use,
-  }));
+  runtime.turn.startPage = { url, pageSnapshot: PAGE };
+  for (const [index, { name = 'click_at', args, names = [] }] of steps.entries()) {
+    const id = `m${index}`;
+    runtime.loopEvidence.namesUsed.set(id, names);
+    const step = { id, sessionId: session.id, role: 'system' as const, timestamp: 1, url };
+    messages.push({ ...step, actionName: name, actionArgs: { ...args } });
+  }
+  // A page that the agent only passed.
+  messages.push({
+    ...{ id: 'last', sessionId: session.id, role: 'system', timestamp: 1, actionName: 'navigate' },
+    ...{ url: 'https://budget.test/help', a11ySnapshotText: '- button "Print this page"' },
+  });
   const tell = () => tellUntriedControls(runtime, session.id);
   return { told: await tell(), toldAgain: await tell() };
 }
 
-test('what was used by label, place, keyboard or as a value counts, and the rest is told where it is', async () => {
+test('what stands unused on a screen of the work is told by its place, and neither data nor what was used', async () => {
   const { told, toldAgain } = await explore([
-    { label: 'Kind', typed: 'Board' },
-    clicked('Italic (Ctrl+I)', 'I'),
-    { ...clicked(''), intent: 'Click the redo arrow' },
-    { label: 'Open file 3' },
-    { label: 'Export as…' },
+    { args: { x: 5, y: 5 }, names: ['Italic (Ctrl+I)', 'I'] },
+    { args: { x: 9, y: 5, intent: 'Click the redo arrow' } },
+    { args: { ref: 'p3' } },
+    { name: 'type_text_at', args: { label: 'Month', text: 'Mayember' } },
+    { name: 'key_combination', args: { keys: ['Control', 'p'] } },
   ]);
   expect(told).toEqual([
-    'in "Repeat": "Weekly", "Daily"',
-    'in "Paper": "Size"',
-    'in "Kind": "List"',
-    'after "Right-click the row": "Hide row"',
-    'in "File": "Close all"',
-    'on the page where you began: "Print preview"',
-    'in "Format": "Insert picture"',
+    'in "Repeat": "Weekly"',
+    'on the page itself: "Kind", "Filter"',
+    'in "File": "Export as…"',
+    'in "Rules": "Edit"',
   ]);
   expect(toldAgain).toEqual([]);
+});
+
+test('after hundreds of steps, what was used first still counts', async () => {
+  const used = ['Kind', 'List', 'Month', 'Filter', 'Weekly', 'Export as…', 'Print', 'Italic', 'Redo'];
+  const first = [
+    ...used.map(label => ({ args: { label } })),
+    { args: { ref: 'r1' } },
+    { args: { ref: 'p0' } },
+  ];
+  const later = Array.from({ length: 300 }, () => ({ args: { label: 'Filter' } }));
+  expect((await explore([...first, ...later])).told).toEqual([]);
+});
+
+test('a control stays the same one below another heading, and where only a change is told', async () => {
+  const { runtime, session, messages } = newExplorer();
+  const month = (name: string) =>
+    `- main:\n  - heading "${name}"\n  - button "week"\n  - button "Add event"\n  - button "Print"`;
+  const step = { sessionId: session.id, role: 'system' as const, timestamp: 1, url: LEDGER };
+  const click = { ...step, actionName: 'click_at' };
+  messages.push(
+    { ...step, id: 'm0', a11ySnapshotText: month('May') },
+    { ...click, id: 'm1', actionArgs: { label: 'week' }, a11ySnapshotText: month('June') },
+    { ...click, id: 'm2', actionArgs: { label: 'Add event' }, a11ySnapshotText: '- button "Add event"' },
+    { ...click, id: 'm3', actionArgs: { label: 'Next' }, a11ySnapshotText: month('July') },
+  );
+  expect(await tellUntriedControls(runtime, session.id)).toEqual(['in "July": "Print"']);
 });

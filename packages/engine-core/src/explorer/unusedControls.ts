@@ -10,8 +10,8 @@ import { tellUntriedControls } from './untriedControls.ts';
 
 /** Who was sent for less has done what it was sent for. */
 const FEWEST_DEEDS = 8;
-/** By then an agent has gone the ordinary way, and by the second time it is deep in one corner. */
-const DEEDS_BEFORE = [25, 60];
+/** By then an agent has gone the ordinary way, and by each further time it is deep in one corner. */
+const DEEDS_BEFORE = [25, 60, 120];
 
 /** What another agent has used before it, nobody can tell here. A phone tells of no changes. */
 const mayGoOn = (
@@ -20,13 +20,16 @@ const mayGoOn = (
 ): boolean =>
   !isMobile && !baseDeps.isDiscoveryRun && !baseDeps.takesOverPage && loopGuards.wrapUpUntil === null;
 
-/** Tells once, when the agent wants to report, which controls it has seen and never used. */
+/**
+ * Tells an agent that wants to report which controls it has seen and never used. Whoever has heard of them in the middle
+ * of its work has had its time for them, and no finished report comes back for more.
+ */
 export const tellUnusedControls: ReportGate = async (runtime, report) => {
   const { turn, loopEvidence } = runtime;
   const { session } = report.context;
-  const isDue = claimsCompletion(report) && !turn.hasHeardOfControls && mayGoOn(runtime, report.context);
+  const isDue = claimsCompletion(report) && turn.timesSentFurther === 0 && mayGoOn(runtime, report.context);
   if (!isDue || interactionsIn(loopEvidence.actionsOfRun).length < FEWEST_DEEDS) return undefined;
-  turn.hasHeardOfControls = true;
+  turn.timesSentFurther = 1;
   const controls = await tellUntriedControls(runtime, session.id);
   if (controls.length === 0) return undefined;
   return answer({

@@ -112,6 +112,19 @@ test.each(['navigate', 'click_at'])(
   },
 );
 
+test('who is told to do nothing for a while on a loaded page does so, and nobody is asked', async () => {
+  const { runtime, issues, messages, follow } = newWaiter();
+  runtime.actionPaths._lastNavPageSettled = true;
+  for (let minute = 0; minute < 4; minute++) {
+    expect(await follow(...(minute ? [] : [['navigate'] as Call]), WAIT, WAIT, WAIT)).toBe('at_rest');
+  }
+  // What a click has set off may need the user's word in the end.
+  expect(await follow(['click_at'], WAIT, WAIT, WAIT)).toBe('at_rest');
+  expect(await follow(WAIT)).toBeUndefined();
+  expect([issues, messages]).toEqual([[], []]);
+  expect(await follow(WAIT, WAIT)).toBe('awaiting_user_reply');
+});
+
 test('a page that shows something new while the agent waits does not hang', async () => {
   const { runtime, follow } = newWaiter();
   const progress = vi.spyOn(runtime.loopGuards, 'currentLoopProgressState');

@@ -11,6 +11,7 @@ import { atUrl, captureLoopBlockScreenshot } from './loopBlock.ts';
 import {
   classifyWaitStreakKind,
   deriveWaitingForFromIntent,
+  isForPage,
   NAVIGATE_TRIGGER_TOOLS,
   waitEscalateMs,
 } from './pausedTaskResumePolicy.ts';
@@ -65,8 +66,24 @@ async function followWait(
     endStreak(runtime);
     return answer({ status: 'not_there', instruction: NOT_THERE });
   }
+  if (isAtRest(runtime)) {
+    turn._waitStreakStartedAt = null;
+    turn._waitStreakEscalationCycles += isForPage(turn._waitStreakTriggerTool) ? 0 : 1;
+    return answer({ status: 'at_rest', instruction: describeRest(elapsedMs) });
+  }
   return escalateWaitStreak(runtime, context, elapsedMs);
 }
+
+/**
+ * The task itself may be to do nothing for a while, which only the agent can tell. Where it has set something off it is
+ * asked once, and the next time the user is.
+ */
+const isAtRest = ({ turn, actionPaths }: Explorer): boolean =>
+  actionPaths.lastNavigationSettled() === true &&
+  (isForPage(turn._waitStreakTriggerTool) || turn._waitStreakEscalationCycles === 0);
+
+const describeRest = (elapsedMs: number): string =>
+  `This wait was not begun. You have waited ${formatWaitDuration(elapsedMs)} so far, and the page is loaded. If your task is to wait longer, go on waiting. If a result has to come that is still on its way, ask the user with \`ask_user\` and \`waiting_for\`. If the page shows that it loads for ever, report that. Otherwise go on with your task.`;
 
 const NOT_THERE =
   'The page is loaded, and in all this time it has not shown what you look for. That is the answer: it is not there. Take a screenshot, read what the page does show, and go on from that.';

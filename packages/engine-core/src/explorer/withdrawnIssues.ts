@@ -5,7 +5,7 @@ import type { ReportGate } from './reportGates.ts';
 /** What the user has decided, or an earlier test has found, is not the agent's to take back. */
 const withdrawn = (issue: IssueRecord): IssueRecord =>
   issue.status === 'draft' || issue.status === 'pending'
-    ? { ...issue, status: 'dismissed', updatedAt: Date.now() }
+    ? { ...issue, status: 'dismissed', dismissedAt: 0, updatedAt: Date.now() }
     : issue;
 
 export const withdrawIssues: ReportGate = async ({ turn, baseDeps }, { withdrawnIssues, context }) => {

@@ -1,24 +1,32 @@
 // What the conversation keeps of the calls of one answer. The agent reads it all at once, so what a later call shows
 // anyway would only hide the news.
 import type { InlineDataPart, TracePart } from '@zorvanta/shared-types';
+import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallAnswer, ToolResponse } from '../contracts/loop.ts';
 import { rememberPage } from '../trace/earlierPage.ts';
 import { isInlineDataPart } from '../trace/parts.ts';
-import { LOOKS } from './actionKey.ts';
 
 // ---- Pictures
 
+const WRITES = actionsOf('write');
+/** Each is paid for, and after so many an agent had better look before it went on. */
+const MOST_PICTURES = 4;
+
 /** The pictures stand apart from the results that they belong to. */
 export function partsShown(answers: readonly ToolCallAnswer[], calls: readonly ToolCall[]): TracePart[] {
-  const lastPicture = answers.findLastIndex(hasPicture);
+  const pictures = [...answers.keys()].filter(index => hasPicture(answers[index]!));
+  // What a click opened may be gone by the end, and nowhere else to be seen. What was typed into a form is still there.
+  const telling = pictures.filter((index, place) => {
+    const { name, args } = calls[index] ?? {};
+    return place === pictures.length - 1 || !WRITES.has(name ?? '') || args?.pressEnter === true;
+  });
+  const kept = new Set(telling.slice(-MOST_PICTURES));
   let shown: InlineDataPart | undefined;
   return answers.flatMap(({ parts = [], response }, index) => {
     const call = calls[index];
-    // The last one shows what came of all of them, unless the agent wanted to see another.
-    const isPassing = call !== undefined && index < lastPicture && !LOOKS.has(call.name);
     return parts.flatMap((part): TracePart[] => {
       if (!isInlineDataPart(part)) return [part];
-      if (isPassing) return [];
+      if (!kept.has(index)) return [];
       const name = call && nameOf(call, response);
       if (shown && shown.inlineData.data === part.inlineData.data) {
         shown._caption = `${shown._caption?.slice(0, -1)}, and still after ${name}:`;
@@ -38,12 +46,6 @@ function nameOf({ name, args }: ToolCall, { clickTarget, typedIntoField }: ToolR
 }
 
 // ---- Pages
-
-/** A script's result stands in it twice, for readers of the engine. */
-export const withoutCopies = ({ name, response, parts }: ToolCallAnswer): ToolCallAnswer => {
-  const { jsResult: _copy, ...rest } = response;
-  return { name, response: rest.runJsResult ? rest : response, parts };
-};
 
 /** Of several whole outlines of one address the last stays; the others only say what was different then. */
 export function withoutRepeatedPages(answers: readonly ToolCallAnswer[]): ToolCallAnswer[] {

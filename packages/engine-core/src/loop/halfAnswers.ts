@@ -4,8 +4,8 @@ import type { ModelAnswer, ToolSet } from '../llm/modelClient.ts';
 export interface Obstacle {
   /** For the model, which gets one more try. */
   request: string;
-  /** For the user, when that does not help. */
-  reason: string;
+  /** For the user, when that does not help and the words do not speak for themselves. */
+  reason?: string;
 }
 
 export function obstacleTo({ finishReason, text }: ModelAnswer, tools: ToolSet): Obstacle | undefined {
@@ -23,13 +23,23 @@ export function obstacleTo({ finishReason, text }: ModelAnswer, tools: ToolSet):
       reason: 'The answer of the model was stopped by a filter of its provider.',
     };
   }
-  if (!holdsWrittenCall(text, Object.keys(tools))) return undefined;
+  if (holdsWrittenCall(text, Object.keys(tools))) {
+    return {
+      request:
+        'You wrote a tool call as text, and nothing was carried out. Call the tool itself, in the form that is meant for it.',
+      reason:
+        'The model wrote its actions as text instead of carrying them out. Another model may do better.',
+    };
+  }
+  const report = REPORTS.find(name => name in tools);
+  if (!report || !text.trim()) return undefined;
   return {
-    request:
-      'You wrote a tool call as text, and nothing was carried out. Call the tool itself, in the form that is meant for it.',
-    reason: 'The model wrote its actions as text instead of carrying them out. Another model may do better.',
+    request: `You answered in words alone, which end your work without its result. Go on with the next step, or call ${report} when you are done.`,
   };
 }
+
+/** Whoever has one of these has the last word with it. */
+const REPORTS = ['run_complete', 'assistant_v2_report'];
 
 const CALL_MARKS = /<\/?(?:tool_call|function_call|function=|invoke|\|tool)|\[TOOL_CALLS\]|```tool_code/i;
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PageChange } from '../contracts/browserService.ts';
+import { observed } from '../actions/observed.fixture.ts';
+import type { DrainResult, PageChange } from '../contracts/browserService.ts';
 import type { LoopCheckResult } from '../contracts/guards.ts';
 import type { ToolCallResult } from '../contracts/loop.ts';
 import { LoopDetector } from './loopDetector.ts';
@@ -8,7 +9,9 @@ type Step = [name: string, args?: Record<string, unknown>, result?: Partial<Tool
 
 const came = (name: string): PageChange => ({ what: 'came', role: 'listitem', name });
 const ticking: PageChange = { what: 'text', role: 'time', name: '12:01', before: '12:00', after: '12:01' };
-const shown = (url: string, screenContent?: string) => ({ loopDetectorUpdate: { url, screenContent } });
+const shown = (url: string, aiSnapshot?: string) => observed({ url, aiSnapshot });
+
+const OK = { status: 200, headers: {}, truncated: false };
 
 const verdictOf = (result: LoopCheckResult): string =>
   result.action === 'force_block' ? result.mechanism : result.action;
@@ -31,7 +34,11 @@ const letter = (index: number) => String.fromCharCode(97 + (index % 26)).repeat(
 
 test.each<[string, (index: number) => Step, object]>([
   ['the same dead button', () => ['click_at', { label: 'Export' }], sameAction],
-  ['a dead button beside a clock', () => ['click_at', { ref: 'e1' }, { changes: [ticking] }], sameAction],
+  [
+    'a dead button beside a clock',
+    () => ['click_at', { ref: 'e1' }, observed({ changes: [ticking] })],
+    sameAction,
+  ],
   [
     'a refused click, whatever it is said to be for',
     index => [
@@ -87,10 +94,10 @@ test.each<[string, (index: number) => Step, object]>([
         : [
             'type_text_at',
             { label: 'Title', text: letter(index) },
-            {
+            observed({
               changes: [{ what: 'value', role: 'textbox', name: 'Title', after: letter(index) }],
-              ...shown('https://shop.test/'),
-            },
+              url: 'https://shop.test/',
+            }),
           ],
     { warned: 28, stopped: 34, why: 'structural' },
   ],
@@ -104,7 +111,10 @@ test.each<[string, (index: number) => Step, object]>([
     index => [
       'run_js',
       { code: 'return document.links' },
-      { response: { jsResult: { value: letter(index) } }, ...shown('https://shop.test/') },
+      observed({
+        metadata: { jsResult: { value: letter(index), truncated: false } },
+        url: 'https://shop.test/',
+      }),
     ],
     { warned: 17, stopped: 23, why: 'structural' },
   ],
@@ -113,7 +123,7 @@ test.each<[string, (index: number) => Step, object]>([
     index => [
       'click_at',
       { label: 'Next' },
-      { changes: [came(letter(index))], ...shown('https://shop.test/') },
+      observed({ changes: [came(letter(index))], url: 'https://shop.test/' }),
     ],
     { warned: 17, stopped: 23, why: 'structural' },
   ],
@@ -121,10 +131,67 @@ test.each<[string, (index: number) => Step, object]>([
   expect(follow(stepAt)).toEqual(expected);
 });
 
+/** Its script draws it for the first time after so many steps, and it ticks at every second step from then on. */
+const besideClock =
+  (stepAt: (index: number) => Step, first = Number.POSITIVE_INFINITY) =>
+  (index: number): Step => {
+    const [name, args, result] = stepAt(index);
+    const ticks = index >= first && (index - first) % 2 === 0;
+    const time = `12:00:${10 + index}`;
+    const tick: PageChange =
+      index === first
+        ? { what: 'came', role: 'time', name: time }
+        : { what: 'text', role: 'time', name: time, before: '12:00:09', after: time };
+    const page = {
+      ...result?.observation,
+      url: 'https://shop.test/',
+      screenshot: btoa(`A picture of ${index < first ? 'the shop' : time}`),
+      changes: ticks ? [tick] : [],
+      ...(ticks && { aiSnapshot: `- time: ${time}` }),
+    };
+    return [name, args, { ...result, ...observed(page) }];
+  };
+
+const refused: Step[] = [
+  ['type_text_at', { label: 'Payee', text: 'Bakery' }],
+  ['type_text_at', { label: 'Amount', text: '-1' }],
+  // The same words are written into the page once more.
+  ['click_at', { label: 'Save' }, observed({ metadata: { effectObserved: true } })],
+];
+
+test.each<[string, (index: number) => Step]>([
+  ['a dead button', () => ['click_at', { label: 'Export' }]],
+  ['a dead button, looked at after each click', index => (index % 2 ? ['screenshot'] : ['click_at', {}])],
+  ['the same wrong value', index => refused[index % refused.length]!],
+  ['the same page', () => ['navigate', { url: '/' }]],
+])('%s: a clock beside it gives an agent no more time', (_name, stepAt) => {
+  const quiet = follow(besideClock(stepAt));
+  expect(quiet.stopped).toBeGreaterThan(0);
+  for (let first = 0; first < quiet.stopped; first += 1) {
+    expect(follow(besideClock(stepAt, first)), `it comes at step ${first}`).toEqual(quiet);
+  }
+});
+
 test.each<[string, (index: number) => Step]>([
   [
     'uses one control after the other',
-    index => ['click_at', { label: letter(index) }, { changes: [came(letter(index))] }],
+    index => ['click_at', { label: letter(index) }, observed({ changes: [came(letter(index))] })],
+  ],
+  [
+    'uses controls that only look different then, beside a clock',
+    index => [
+      'click_at',
+      { label: letter(index) },
+      observed({ changes: [ticking], metadata: { effectObserved: true } }),
+    ],
+  ],
+  [
+    'opens one list of times after the other',
+    index => [
+      'click_at',
+      { label: letter(index) },
+      observed({ changes: [{ what: 'came', role: 'option', name: '10:30' }] }),
+    ],
   ],
   ['opens pages', index => ['navigate', {}, shown(`https://shop.test/${letter(index)}`)]],
   [
@@ -139,7 +206,9 @@ test.each<[string, (index: number) => Step]>([
   [
     'gives the app time after every action',
     index =>
-      index % 2 ? ['wait'] : ['click_at', { label: letter(index) }, { changes: [came(letter(index))] }],
+      index % 2
+        ? ['wait']
+        : ['click_at', { label: letter(index) }, observed({ changes: [came(letter(index))] })],
   ],
   [
     'sees new screens on a phone',
@@ -159,7 +228,7 @@ test.each<[string, (index: number) => Step]>([
     index => [
       'http_request',
       { url: '/next' },
-      { response: { httpResponse: { body: `${index}` } }, ...shown('https://shop.test/') },
+      observed({ metadata: { httpResponse: { ...OK, body: `${index}` } }, url: 'https://shop.test/' }),
     ],
   ],
 ])('%s may be loaded ten times', (_name, stepAt) => {
@@ -170,14 +239,14 @@ test('forty entries, each with a box to tick, are no circle when each appears on
   const typed = (name: string, after: string): Step => [
     'type_text_at',
     { label: name, text: after },
-    { changes: [{ what: 'value', role: 'textbox', name, after }] },
+    observed({ changes: [{ what: 'value', role: 'textbox', name, after }] }),
   ];
   const ticked: PageChange = { what: 'state', role: 'checkbox', name: 'All day', after: 'checked' };
   const addEntry = (title: string): Step[] => [
     typed('Title', title),
     typed('Starts', '2027-01-10'),
-    ['click_at', { label: 'All day' }, { changes: [ticked] }],
-    ['click_at', { label: 'Add event' }, { changes: [came(title)] }],
+    ['click_at', { label: 'All day' }, observed({ changes: [ticked] })],
+    ['click_at', { label: 'Add event' }, observed({ changes: [came(title)] })],
   ];
   const steps = Array.from({ length: 40 }, (_, index) => addEntry(`Gala ${letter(index)}`)).flat();
   expect(follow(index => steps[index]!, steps.length)).toMatchObject({ warned: 0, stopped: 0 });
@@ -206,11 +275,14 @@ test('a judge gives an agent without progress room for more, and a new step begi
 test('a backend that lets three writes in a row time out stops the run until it answers again', () => {
   const detector = new LoopDetector();
   const observe = observer(detector);
-  const save = (url: string, drainTimedOut: boolean) =>
+  const save = (url: string, timedOut: boolean) =>
     observe([
       'click_at',
       { ref: 'save' },
-      { loopDetectorUpdate: { url, drainTimedOut }, effectObserved: true },
+      {
+        ...observed({ url, metadata: { effectObserved: true } }),
+        drainResult: { timedOut } as DrainResult,
+      },
     ]);
   const [a, b] = ['https://shop.test/a', 'https://shop.test/b'];
   expect([save(a, true), save(a, true), save(b, true), save(b, true)]).toEqual(Array(4).fill('proceed'));

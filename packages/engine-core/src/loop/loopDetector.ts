@@ -8,7 +8,7 @@ import type {
   LoopProgressSnapshot,
   ProgressMilestone,
 } from '../contracts/guards.ts';
-import type { LoopDetectorUpdate, ToolCall, ToolCallResult } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { quickHash } from '../reading/quickHash.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
@@ -58,14 +58,14 @@ export class LoopDetector implements ILoopDetector {
       FETCHES.has(call.name),
     );
     if (hasEffect) this.#screenChanges += 1;
-    const isInVain = !hasEffect && !result.effectObserved;
+    const isInVain = !hasEffect && !result.observation?.metadata?.effectObserved;
     if (!isInVain) this.#attempts.clear();
     // Who has reported a dead control may need it for the next test.
     if (milestone === 'novel_finding' && call.name === 'report_issue') this.#attempts.clear();
     if (milestone) this.#reach(milestone);
     else if (this.#countsAgainstAgent(call, result, hasNews)) this.#actionsSinceProgress += 1;
     this.#isIdle = WAITS.has(call.name) || LOOKS.has(call.name);
-    this.#followDrains(result.loopDetectorUpdate);
+    this.#followDrains(result);
     const repetition = isInVain ? this.#judgeAttempts(call, result) : undefined;
     return this.#judgeBackend(call) ?? repetition ?? this.#judgeProgress() ?? { action: 'proceed' };
   }
@@ -80,7 +80,7 @@ export class LoopDetector implements ILoopDetector {
   }
 
   #countsAgainstAgent(call: ToolCall, result: ToolCallResult, hasNews: boolean): boolean {
-    if (result.loopDetectorUpdate?.drainTimedOut) return false;
+    if (result.drainResult?.timedOut) return false;
     // One wait belongs to the action before it.
     if (WAITS.has(call.name)) return this.#isIdle;
     if (!hasTakenPlace(call, result) || LOOKS.has(call.name)) return true;
@@ -127,11 +127,13 @@ export class LoopDetector implements ILoopDetector {
 
   // ---- Whether the app still answers
 
-  #followDrains({ url, drainTimedOut }: Partial<LoopDetectorUpdate> = {}): void {
-    if (drainTimedOut === undefined) return;
-    const isSame = drainTimedOut && url === this.#drainTimeouts.url;
-    this.#drainTimeouts.count = isSame ? this.#drainTimeouts.count + 1 : Number(drainTimedOut);
-    this.#drainTimeouts.url = url ?? '';
+  #followDrains({ observation, drainResult }: ToolCallResult): void {
+    if (!observation) return;
+    const { url } = observation;
+    const hasTimedOut = drainResult?.timedOut === true;
+    const isSame = hasTimedOut && url === this.#drainTimeouts.url;
+    this.#drainTimeouts.count = isSame ? this.#drainTimeouts.count + 1 : Number(hasTimedOut);
+    this.#drainTimeouts.url = url;
   }
 
   #judgeBackend({ name }: ToolCall): LoopForceBlock | undefined {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { observed } from '../actions/observed.fixture.ts';
 import type { ClickTarget, PageChange } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
 import { LoopEvidence } from './loopEvidence.ts';
@@ -13,13 +14,13 @@ const target: ClickTarget = {
 
 test('what is worth citing is kept, the newest of it only, and callers get copies', () => {
   const evidence = new LoopEvidence();
-  const record = (name: string, response: ToolResponse, args = {}) =>
-    evidence.record({ name, args }, { response }, false);
+  const record = (name: string, response: ToolResponse, args = {}, aiSnapshot = '') =>
+    evidence.record({ name, args }, { response, ...observed({ aiSnapshot }) });
 
-  record('screenshot', { status: 'ok', pageSnapshot: '- heading "Shop"' });
+  record('screenshot', { status: 'ok' }, {}, '- heading "Shop"');
   expect(evidence.recentActionsSnapshot()).toEqual([]);
 
-  record('wait_for_element', { pageSnapshot: '- text "Saved"' }, { textContent: 'Saved' });
+  record('wait_for_element', {}, { textContent: 'Saved' }, '- text "Saved"');
   record('type_text_at', { valueMismatch: true });
   record('type_text_at', { valueMismatch: true });
   expect(evidence.recentActionsSnapshot()).toMatchObject([
@@ -50,15 +51,11 @@ test('what is worth citing is kept, the newest of it only, and callers get copie
 test('what changes late is the doing of the last action', () => {
   const evidence = new LoopEvidence();
   const saved: PageChange = { what: 'came', role: 'status', name: 'Saved' };
-  evidence.record(
-    { name: 'click_at', args: { label: 'Save' } },
-    { response: { clickTarget: target } },
-    false,
-  );
-  evidence.record({ name: 'wait', args: {} }, { response: {}, changes: [saved] }, false);
+  evidence.record({ name: 'click_at', args: { label: 'Save' } }, { response: { clickTarget: target } });
+  evidence.record({ name: 'wait', args: {} }, { response: {}, ...observed({ changes: [saved] }) });
   evidence.noteLateChanges([{ ...saved, what: 'gone' }]);
   const menu: PageChange = { what: 'gone', role: 'navigation', name: 'Main menu' };
-  evidence.record({ name: 'switch_layout', args: {} }, { response: {}, changes: [menu] }, false);
+  evidence.record({ name: 'switch_layout', args: {} }, { response: {}, ...observed({ changes: [menu] }) });
   expect(evidence.actionsOfRun).toMatchObject([
     { label: 'Save', changes: [{ what: 'came' }, { what: 'gone' }] },
     { toolName: 'switch_layout', changes: [menu] },
@@ -67,8 +64,7 @@ test('what changes late is the doing of the last action', () => {
 
 test('an issue rests on the actions since its screen was opened', () => {
   const evidence = new LoopEvidence();
-  const act = (name: string, url: string) =>
-    evidence.record({ name, args: {} }, { response: { url } }, false);
+  const act = (name: string, url: string) => evidence.record({ name, args: {} }, { response: { url } });
   act('navigate', 'https://shop.test/');
   act('click_at', 'https://shop.test/cart?from=home');
   for (let count = 0; count < 12; count++) act('click_at', 'https://shop.test/cart');

@@ -1,4 +1,5 @@
-import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
+import { pageTextOf } from '../actions/actionResponse.ts';
+import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { lossIn } from '../errors/lostPage.ts';
@@ -10,12 +11,15 @@ import { containsTransientDomAnnotation } from '../trace/transientAnnotations.ts
 
 export const EVIDENCE_BUFFER_SIZE = 10;
 export const CLICK_TARGET_BUFFER_SIZE = 12;
-const MOST_ACTIONS_OF_RUN = 200;
+export const MOST_ACTIONS_OF_RUN = 200;
 const MOST_ACTIONS_OF_ISSUE = 30;
 const MOST_CHANGES = 40;
 
-/** After these a change of the page is their doing, until the next one. A phone tells of no changes. */
-const DEEDS = browserActionsOf(...INPUTS, 'hover', 'script', 'navigate', 'tab', 'resize');
+/** After these a change of the page is their doing, until the next one. */
+const DEEDS = actionsOf(
+  ...INPUTS,
+  ...(['hover', 'script', 'navigate', 'tab', 'resize', 'swipe', 'launch', 'install'] as const),
+);
 
 /** What the latest actions of a loop showed. Issues cite it, and loop blocks are explained with it. */
 export class LoopEvidence {
@@ -25,9 +29,12 @@ export class LoopEvidence {
   actionsOfRun: EvidenceAction[] = [];
   /** What servers have answered by the time of the runtime's own looks. The browser tells it only once. */
   lateWrites: NonNullable<PageEvents['recentWrites']> = [];
+  /** What each step of the run has used was called, by the step's message. */
+  readonly namesUsed = new Map<string, readonly string[]>();
   #lastPicture: string | undefined;
 
   reset(): void {
+    this.namesUsed.clear();
     this.recentActionsForEvidence = [];
     this.recentClickTargets = [];
     this.actionsOfRun = [];
@@ -35,13 +42,20 @@ export class LoopEvidence {
     this.#lastPicture = undefined;
   }
 
-  /** `canvasDominant` is about the page after the action. */
-  record(call: ToolCall, result: ToolCallResult, canvasDominant: boolean): void {
-    const click = clickRecordOf(call, result, canvasDominant);
+  record(call: ToolCall, result: ToolCallResult): void {
+    const click = clickRecordOf(call, result);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
-    if (!DEEDS.has(call.name)) this.noteLateChanges(result.changes);
+    if (!DEEDS.has(call.name)) this.noteLateChanges(result.observation?.changes);
     this.noteLoss(result.response.note);
-    this.#lastPicture = result.screenshotBase64 || this.#lastPicture;
+    const { clickTarget, typedIntoField } = result.response;
+    const names = [
+      clickTarget?.accessibleName,
+      clickTarget?.text,
+      clickTarget?.retargetedTo?.text,
+      typedIntoField,
+    ];
+    if (result.message) this.namesUsed.set(result.message.id, names.map(textOf).filter(Boolean));
+    this.#lastPicture = result.observation?.screenshot || this.#lastPicture;
     const action = evidenceOf(call, result);
     if (!action) return;
     this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
@@ -95,8 +109,7 @@ export class LoopEvidence {
 
 function clickRecordOf(
   { name }: ToolCall,
-  { response, noObservedEffect }: ToolCallResult,
-  canvasDominant: boolean,
+  { response, observation }: ToolCallResult,
 ): ClickRecord | undefined {
   const { clickTarget, events, url } = response;
   if (!clickTarget) return undefined;
@@ -105,21 +118,23 @@ function clickRecordOf(
     toolName: name,
     url,
     clickTarget,
-    ...(noObservedEffect && { noObservedEffect }),
-    ...(canvasDominant && { canvasDominant }),
+    ...(observation?.metadata?.noObservedEffect && { noObservedEffect: true }),
+    ...(observation?.canvasDominant && { canvasDominant: true }),
     ...(committedWrite && { committedWrite }),
   };
 }
 
 function evidenceOf(
   { name, args }: ToolCall,
-  { response, message, effectObserved, changes = [], awaitedText }: ToolCallResult,
+  { response, observation, message, awaitedText }: ToolCallResult,
 ): EvidenceAction | undefined {
-  const { url, status, error, errorClass, clickTarget, events } = response;
+  const { url, status, error, errorClass, clickTarget, events, note } = response;
+  const { changes = [], metadata } = observation ?? {};
   const isWait = VERIFICATION_WAIT_TOOLS.has(name);
+  const pageText = pageTextOf(observation);
   const pageSnapshot = retainEvidencePageSnapshot(
-    response.pageSnapshot,
-    isWait || containsTransientDomAnnotation(response.pageSnapshot),
+    pageText,
+    isWait || containsTransientDomAnnotation(pageText),
   );
   const valueMismatch = response.valueMismatch === true;
   const isDeed = DEEDS.has(name);
@@ -143,11 +158,12 @@ function evidenceOf(
     ...(isWait && awaited && { verificationTarget: awaited }),
     ...(clickTarget && { clickTarget }),
     ...(events && { events }),
+    ...(isDeed && typeof note === 'string' && !lossIn(note) && { note }),
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
     ...(args.pressEnter === true && { pressedEnter: true }),
     ...(Array.isArray(args.modifiers) && args.modifiers.length > 0 && { heldKeys: args.modifiers }),
     ...(isDeed && { changes }),
-    ...(effectObserved !== undefined && { effectObserved }),
+    ...(metadata?.effectObserved !== undefined && { effectObserved: metadata.effectObserved }),
   };
 }

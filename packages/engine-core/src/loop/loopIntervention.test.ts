@@ -1,5 +1,7 @@
 import type { LoopDetectorConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { observed } from '../actions/observed.fixture.ts';
+import type { EnvState } from '../contracts/browserService.ts';
 import { callTool, say } from '../runtime/runtime.fixture.ts';
 import { newLoopAgent } from './loop.fixture.ts';
 
@@ -10,11 +12,11 @@ beforeEach(() => {
 const click = (ref = 'e1') => callTool('click_at', { ref });
 
 /** Each click leaves a message, so the stored messages tell which results were used. */
-function newClicker(limits: LoopDetectorConfig) {
+function newClicker(limits: LoopDetectorConfig, pageAfter?: (click: number) => Partial<EnvState>) {
   let steps = 0;
   const clicker = newLoopAgent(() => ({
     message: { id: `m${++steps}`, sessionId: 's1', role: 'model', timestamp: 1, text: `Click ${steps}` },
-    screenshotBase64: `after click ${steps}`,
+    ...(pageAfter && observed(pageAfter(steps))),
   }));
   clicker.session.config.loopDetector = limits;
   return { ...clicker, messages: () => clicker.stored.messages.map(({ text }) => text) };
@@ -56,17 +58,20 @@ test('a model that sends nothing but broken calls is told so, and stopped at the
 });
 
 test('a judge who sees what the action led to can let its result stand', async () => {
-  const { agent, run, script, messages } = newClicker({ structuralNoProgressForceBlockThreshold: 2 });
+  const { agent, run, script, messages } = newClicker(
+    { structuralNoProgressForceBlockThreshold: 2 },
+    click => ({ screenshot: `after click ${click}`, aiSnapshot: '- heading "Shop"' }),
+  );
   agent.baseDeps.supervisorService = {
     evaluate: async () => ({ action: 'continue' }),
     evaluateLoopBreaker: async (_log, _task, screenshot) =>
-      screenshot === 'after click 2'
+      screenshot === 'after click 3'
         ? { decision: 'continue', progress: null }
         : { decision: 'keep_block', reason: 'block', progress: null },
   };
-  script(click('e1'), click('e2'), say('Done.'));
+  script(click('e1'), click('e2'), click('e3'), say('Done.'));
   expect(await run()).toMatchObject({ blocked: false });
-  expect(messages()).toEqual(['Click 1', 'Click 2', 'Done.']);
+  expect(messages()).toEqual(['Click 1', 'Click 2', 'Click 3', 'Done.']);
 });
 
 test('a warning stands beside the result, and the agent reads it before it does anything else', async () => {

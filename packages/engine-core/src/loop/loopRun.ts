@@ -1,5 +1,6 @@
 // What one run of the agent loop keeps in mind while it lasts.
 import type { TracePart } from '@zorvanta/shared-types';
+import type { EnvState } from '../contracts/browserService.ts';
 import type { EndMechanism, ILoopDetector, JudgeContext } from '../contracts/guards.ts';
 import type {
   LoopBlockKind,
@@ -9,6 +10,8 @@ import type {
   ToolCallAnswer,
 } from '../contracts/loop.ts';
 import type { AgentLifecycleEventName, AgentLifecycleSinkEvent } from '../contracts/sink.ts';
+import { standstillMs } from '../ground/standstill.ts';
+import { newTimestamp } from '../ground/textTokens.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
 import { readsPictures } from '../llm/pictures.ts';
 import type { LoopHost } from './loopHost.ts';
@@ -39,8 +42,8 @@ export class LoopRun {
   iteration = 0;
   /** Tool calls so far, the refused ones included. */
   stepIndex = 0;
-  /** Whole seconds: time tokens in typed texts keep their value for the whole loop. */
-  readonly turnTimestamp = Math.floor(Date.now() / 1000);
+  /** Tokens in typed texts keep their value for the whole loop. */
+  readonly turnTimestamp = newTimestamp();
   /** Answers in a row that had nothing in them. */
   emptyAnswers = 0;
   /** Base64; the latest that any tool call returned. */
@@ -56,7 +59,7 @@ export class LoopRun {
   /** The user was told something by the loop. */
   reported = false;
   #blocked: Pick<RunLoopResult, 'blockedReason' | 'blockKind'> | undefined;
-  readonly #startedAt = performance.now();
+  readonly #startedAt = performance.now() - standstillMs();
   readonly #signal: AbortSignal | undefined;
   #waitedMs = 0;
 
@@ -85,7 +88,7 @@ export class LoopRun {
 
   /** The loop's own working time: a Coordinator may wait for its children much longer than it works. */
   get elapsedMs(): number {
-    return performance.now() - this.#startedAt - this.#waitedMs;
+    return performance.now() - standstillMs() - this.#startedAt - this.#waitedMs;
   }
 
   discountWait(milliseconds: number): void {
@@ -121,7 +124,7 @@ export class LoopRun {
 export async function captureScreen(
   { runtime, options }: LoopRun,
   purpose: string,
-): Promise<{ screenshot?: string; url: string; aiSnapshot?: string; domChanges?: string }> {
+): Promise<Partial<EnvState>> {
   const { baseDeps } = runtime;
   const { session, isMobile } = options;
   const { id: sessionId } = session;

@@ -4,7 +4,9 @@ import type { PlanStepAttribution } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isContextLimitErrorMessage } from '../errors/modelErrors.ts';
 import { perActionBilledStepsEnabled } from '../ground/featureFlags.ts';
+import { postModelMessage } from '../ground/postMessage.ts';
 import { generate, type ModelAnswer, type ToolSet } from '../llm/modelClient.ts';
+import { successorIn } from '../llm/successors.ts';
 import { billedUnitsPatch, extractCachedInputTokens } from '../llm/usage.ts';
 import { quickHash } from '../reading/quickHash.ts';
 import { llmSourceMeta } from '../runtime/metering.ts';
@@ -63,8 +65,21 @@ async function askOnce(run: LoopRun): Promise<ModelAnswer> {
       textLength: answer.text.length,
     });
   }
+  await tellOfSuccessor(runtime, answer);
   await meter(run, answer, durationMs);
   return answer;
+}
+
+const toldOf = new Set<string>();
+
+/** Once in each chat, whichever of its agents finds it out: a verdict is worth as much as the model behind it. */
+async function tellOfSuccessor(runtime: LoopHost, answer: ModelAnswer): Promise<void> {
+  const successor = successorIn(answer);
+  const notice = `${runtime.sessionId.split(':', 1)} ${successor}`;
+  if (!successor || toldOf.has(notice)) return;
+  toldOf.add(notice);
+  const text = `The chosen model ${runtime.model.modelId} is no longer offered, so ${successor} answers in its place. You can choose another one in the project settings, under "AI Model".`;
+  await postModelMessage(runtime, { text });
 }
 
 export function toolsOf({ runtime, options, snapshotOnly }: LoopRun): ToolSet {
@@ -98,9 +113,18 @@ function estimateChars(entries: TraceEntry[]): number {
   let chars = 0;
   for (const part of entries.flatMap(entry => entry.parts)) {
     if ('text' in part) chars += part.text.length;
-    if ('functionCall' in part) chars += JSON.stringify(part.functionCall).length;
-    if ('functionResponse' in part) chars += JSON.stringify(part.functionResponse.response ?? {}).length;
+    if ('functionCall' in part) chars += countChars(part.functionCall);
+    if ('functionResponse' in part) chars += countChars(part.functionResponse.response);
   }
+  return chars;
+}
+
+/** Writing a whole conversation down as JSON, only to count, takes milliseconds of every step. */
+function countChars(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 1;
+  let chars = 0;
+  for (const [name, member] of Object.entries(value)) chars += name.length + countChars(member);
   return chars;
 }
 

@@ -1,6 +1,7 @@
 // What one call was for and what came of it, in a form that can be compared with the calls before.
+import { pageTextOf } from '../actions/actionResponse.ts';
 import { readableTexts } from '../actions/readableTexts.ts';
-import type { EnvStateMetadata, PageChange } from '../contracts/browserService.ts';
+import type { EnvState, PageChange } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { pageKey } from '../reading/urls.ts';
 import { textOf, withoutNumbers } from '../reading/words.ts';
@@ -16,9 +17,16 @@ export interface Outcome {
   target?: string;
   /** What it entered there. */
   value?: string;
+  /** Without what goes on by itself. */
   changes: readonly PageChange[];
+  /** The control has reacted, if only by its looks. */
+  hasReacted: boolean;
+  /** Something on the page goes on by itself, so every picture of it is another one. */
+  isRestless: boolean;
   /** What the agent can read now: the screen, what a script brought back, and on a canvas a picture's checksum. */
   sights: readonly string[];
+  /** Its checksum, where there is nothing to read. */
+  picture?: string;
   /** Requests that the server accepted, by method and address without its query. */
   writes: readonly string[];
   /** What the agent has found out and kept, in its own words. */
@@ -35,15 +43,21 @@ export function hasTakenPlace({ name }: ToolCall, { response, isMetaTool = false
 }
 
 export function outcomeOf(call: ToolCall, result: ToolCallResult): Outcome {
-  const { response, changes = [], finding, effectObserved } = result;
+  const { response, observation, finding } = result;
+  const { url = '', changes = [], metadata } = observation ?? {};
   const isDeed = actsOnApp(call.name) && !LOOKS.has(call.name) && !SCROLL_ACTIONS.has(call.name);
   const value = textOf(call.args.text) || textOf(call.args.value);
   const writes = response.events?.recentWrites ?? [];
+  const hasReacted = metadata?.effectObserved === true;
+  const ownChanges = changes.filter(change => (hasReacted ? mayAnswer(change) : !isTicking(change)));
+  const hasOnlyTicked = changes.length > 0 && ownChanges.length === 0;
   return {
-    page: pageKey(result.loopDetectorUpdate?.url ?? '') ?? '',
+    page: pageKey(url) ?? '',
     ...(isDeed && hasTakenPlace(call, result) && { target: targetOf(call, result), ...(value && { value }) }),
-    changes: changes.filter(change => effectObserved || !isTicking(change)),
-    sights: sightsOf(result),
+    changes: ownChanges,
+    hasReacted,
+    isRestless: changes.some(isTicking),
+    ...(observation ? sightsOf(observation, hasOnlyTicked) : { sights: [] }),
     writes: writes
       .filter(({ status }) => status > 0 && status < 400)
       .map(({ method, url }) => `${method} ${url.split('?', 1)}`),
@@ -51,15 +65,21 @@ export function outcomeOf(call: ToolCall, result: ToolCallResult): Outcome {
   };
 }
 
-/** Clocks do it all the time; a counter does it when the page was seen to react. */
-export const isTicking = ({ what, before = '', after = '' }: PageChange): boolean =>
-  what === 'text' && withoutNumbers(before) === withoutNumbers(after);
-
 const CLOCK = /\d:\d\d|\d ?(?:s|sec|seconds?|sekunden?|secondes?|segundos?)(?!\p{L})/iu;
+/** The time and nothing else. */
+const TIME = /^\d{1,2}:\d\d(?::\d\d)?(?: ?[ap]\.?m\.?)?$/i;
+/** A time that can be chosen is a control, or an entry of a list. */
+const PLAIN_TEXTS: ReadonlySet<string> = new Set(['time', 'timer', 'text', 'generic', 'paragraph', 'status']);
+
+/** Clocks do it all the time, and many are not there before they first do. A counter does it when the page reacts. */
+export const isTicking = ({ what, role, name, before = '', after = '' }: PageChange): boolean =>
+  what === 'text'
+    ? withoutNumbers(before) === withoutNumbers(after)
+    : ['came', 'gone'].includes(what) && PLAIN_TEXTS.has(role) && TIME.test(name);
 
 /** Whether the page may have done it in answer to an action: a counter goes on then, and a clock always. */
 export const mayAnswer = (change: PageChange): boolean =>
-  !isTicking(change) || !CLOCK.test(change.after ?? '');
+  !isTicking(change) || !CLOCK.test(change.after ?? change.name);
 
 /** By its name where it has one: references change whenever a page draws itself anew. Counters in names go on. */
 function targetOf({ name, args }: ToolCall, { response }: ToolCallResult): string {
@@ -69,18 +89,17 @@ function targetOf({ name, args }: ToolCall, { response }: ToolCallResult): strin
   return label ? `${name} ${withoutNumbers(label).toLowerCase()}` : buildKey({ name, args });
 }
 
-function sightsOf(result: ToolCallResult): string[] {
-  const { loopDetectorUpdate: update, screenshotBase64 } = result;
-  if (!update) return [];
-  const texts = [...readableTexts(update.screenContent ?? ''), ...answersIn(result)];
-  const isDrawn = update.canvasDominant ? canvasPixelProgressEnabled() : texts.length === 0;
-  return isDrawn && screenshotBase64
-    ? [...texts, `picture ${hashScreenshotSample(screenshotBase64)}`]
-    : texts;
+function sightsOf(observation: EnvState, hasOnlyTicked: boolean): Pick<Outcome, 'sights' | 'picture'> {
+  const { screenshot, canvasDominant } = observation;
+  const texts = readableTexts(pageTextOf(observation));
+  const answers = answersIn(observation);
+  const sights = [...(hasOnlyTicked ? [] : texts.filter(text => !TIME.test(text))), ...answers];
+  const picture = screenshot && `picture ${hashScreenshotSample(screenshot)}`;
+  if (canvasDominant)
+    return { sights: picture && canvasPixelProgressEnabled() ? [...sights, picture] : sights };
+  return { sights, ...(picture && texts.length + answers.length === 0 && { picture }) };
 }
 
 /** What a script or a request of the agent brought back. */
-function answersIn({ response }: ToolCallResult): string[] {
-  const { jsResult, httpResponse } = response as Pick<EnvStateMetadata, 'jsResult' | 'httpResponse'>;
-  return [jsResult?.value, httpResponse?.body].filter(text => text !== undefined);
-}
+const answersIn = ({ metadata }: EnvState): string[] =>
+  [metadata?.jsResult?.value, metadata?.httpResponse?.body].filter(text => text !== undefined);

@@ -33,10 +33,12 @@ export class ProgressMemory {
   /** What the agent has entered for the first time, as long as the app has not made anything of it. */
   #openValues: string[] = [];
   #lastTarget = '';
+  readonly #restlessPages = new Set<string>();
 
   /** What the agent has fetched or loaded anew is compared with its numbers: a counter that goes on is an answer. */
   learn(outcome: Outcome, isFetched = false): Gain {
-    const { page, target, changes, sights, writes, finding } = outcome;
+    const { page, target, changes, writes, finding } = outcome;
+    const sights = this.#sightsOf(outcome);
     const isPhone = page === '';
     const isNewPage = !isPhone && this.#learnAll([page]);
     const isNewWrite = this.#learnAll(writes);
@@ -46,7 +48,8 @@ export class ProgressMemory {
     const hasNewSight = isPhone && this.#learnAll(sights);
     const isAnswered = this.#answersNewValue(outcome, hasNewSight);
     const hasEffect = changes.length > 0 || hasNews || hasNewSight || isNewPage || isNewWrite || isAnswered;
-    const isNewTarget = hasEffect && target !== undefined && this.#learnAll([`${page} ${target}`]);
+    const isUsed = (hasEffect || outcome.hasReacted) && target !== undefined;
+    const isNewTarget = isUsed && this.#learnAll([`${page} ${target}`]);
     const isNewCombination = hasEffect && this.#combinesAnew(target);
 
     const milestones: [ProgressMilestone, boolean][] = [
@@ -60,6 +63,11 @@ export class ProgressMemory {
       ['novel_finding', finding !== undefined && this.#learnAll([withoutNumbers(finding)])],
     ];
     return { milestone: milestones.find(([, isReached]) => isReached)?.[0], hasNews, hasEffect };
+  }
+
+  #sightsOf({ page, sights, picture, isRestless }: Outcome): readonly string[] {
+    if (isRestless) this.#restlessPages.add(page);
+    return picture && !this.#restlessPages.has(page) ? [...sights, picture] : sights;
   }
 
   /** Whether one control was never used right after the other. */

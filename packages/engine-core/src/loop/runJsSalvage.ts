@@ -1,4 +1,5 @@
 // A discovery run that reads the same page by script over and over ends with what the page shows, not with nothing.
+import { pageTextOf } from '../actions/actionResponse.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
 import { extractVisibleControlsFromSnapshot } from '../trace/snapshotTexts.ts';
@@ -7,17 +8,15 @@ import { captureScreen, type LoopEnd, type LoopRun, pictureParts } from './loopR
 export async function salvageSitemap(
   run: LoopRun,
   { name }: ToolCall,
-  { response, message }: ToolCallResult,
+  { observation }: ToolCallResult,
   loopMessage: string,
 ): Promise<LoopEnd> {
   const page = run.runtime.baseDeps.computerUseService
     ? await captureScreen(run, 'Loop detection screenshot')
     : undefined;
-  const pageSnapshot = [page?.aiSnapshot, page?.domChanges].filter(Boolean).join('\n\n');
-  const visibleControlGaps = extractVisibleControlsFromSnapshot(
-    pageSnapshot || response.pageSnapshot || message?.a11ySnapshotText || '',
-  );
-  const capturedPage = page?.url || response.url || 'current page';
+  const pageSnapshot = pageTextOf(page);
+  const visibleControlGaps = extractVisibleControlsFromSnapshot(pageSnapshot || pageTextOf(observation));
+  const capturedPage = page?.url || observation?.url || 'current page';
   run.reportLifecycle(
     'run_js_loop_salvage',
     `capturedPage=${capturedPage}; visibleControls=${visibleControlGaps.length}`,

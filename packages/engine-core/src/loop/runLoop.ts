@@ -137,7 +137,7 @@ async function heardNoCalls(run: LoopRun, answer: ModelAnswer): Promise<boolean>
   const wasAsked = run.emptyAnswers > 0;
   if (obstacle && !wasAsked) {
     run.emptyAnswers += 1;
-    run.reportLifecycle('empty_response', obstacle.reason);
+    run.reportLifecycle('empty_response', obstacle.reason ?? obstacle.request);
     if (isReadable(text)) {
       await showReasoning(run, text);
       runtime.conversationTrace.push(...modelToGeminiMessages(responseMessages));
@@ -149,7 +149,7 @@ async function heardNoCalls(run: LoopRun, answer: ModelAnswer): Promise<boolean>
   run.emptyAnswers = 0;
   runtime.conversationTrace.push(...modelToGeminiMessages(responseMessages));
   const words = text.slice(0, MAX_MESSAGE_CHARS);
-  await postModelMessage(runtime, { text: obstacle ? `${words}\n\n${obstacle.reason}` : words });
+  await postModelMessage(runtime, { text: obstacle?.reason ? `${words}\n\n${obstacle.reason}` : words });
   run.reported = true;
   await storeConversation(run);
   if (runtime.hasBackgroundWork()) {

@@ -1,5 +1,6 @@
 import type { ProjectMemoryItem } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import { observed } from '../actions/observed.fixture.ts';
 import { TapRetryTracker, trackTapRetry } from './tapRetryTracker.ts';
 
 type Tap = [screen: string, y: number, size: number];
@@ -75,7 +76,7 @@ function project() {
       { log: () => {} },
       tracker,
       { name, args: { screen, x: 500, y: 400, intent: 'open the menu' } },
-      { result: { screenshot: 'A'.repeat(size), url: '' } },
+      observed({ screenshot: 'A'.repeat(size) }),
       { upsert },
       'project_1',
       known,

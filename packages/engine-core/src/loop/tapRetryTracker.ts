@@ -80,7 +80,7 @@ export async function trackTapRetry(
   host: TapRetryHost,
   tracker: TapRetryTracker,
   { name, args }: Pick<ToolCall, 'name'> & Partial<Pick<ToolCall, 'args'>>,
-  execution: Pick<ActionExecution, 'result'>,
+  execution: Pick<ActionExecution, 'observation'>,
   memoryRepo: Pick<MemoryRepo, 'upsert'>,
   projectId: string,
   knownItems: ProjectMemoryItem[],
@@ -96,7 +96,7 @@ export async function trackTapRetry(
     Number(args?.x) || 0,
     Number(args?.y) || 0,
     textOf(args?.intent),
-    execution.result.screenshot.length,
+    execution.observation.screenshot.length,
   );
   if (!text) return;
   const knownTexts = knownItems.map(item => item.text);

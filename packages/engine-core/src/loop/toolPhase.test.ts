@@ -70,10 +70,12 @@ test.each([
       ...callTool('signal_step', { stepIndex: 2 }),
       ...callTool('screenshot', {}),
       ...callTool('finish', {}),
+      ...callTool('assistant_v2_report', {}),
     ],
     say('Done.'),
   );
   await run();
+  // Its report would tell of an order that was never placed.
   expect(ran).toEqual(['type_text_at', 'screenshot', 'finish']);
   expect(toolResponses()[1]?.response).toEqual({
     status: 'skipped',
@@ -164,7 +166,7 @@ test('on a phone only the last of several actions in a row has to show the scree
   ]);
 });
 
-test('of the pictures of an answer, the model gets the last one and those that it asked for', async () => {
+test('the model sees what each click opened, and a form when it is filled in', async () => {
   const pictures = ['found', 'name', 'saved', 'saved', 'city'];
   const { run, script, requests } = newLoopAgent(({ name }, { callIndex }) => ({
     response: {
@@ -178,7 +180,9 @@ test('of the pictures of an answer, the model gets the last one and those that i
   script([...type('Search', { pressEnter: true }), ...type('Name'), ...save, ...type('City')], say('Done.'));
   await run();
   expect(requests.at(-1)?.prompt.at(-1)?.content).toMatchObject([
-    { text: 'After screenshot:' },
+    { text: 'After type_text_at "Search":' },
+    { type: 'file' },
+    { text: 'After click_at "Save", and still after screenshot:' },
     { type: 'file' },
     { text: 'After type_text_at "City":' },
     { type: 'file' },
@@ -223,14 +227,4 @@ test.each([
   script(callTool('screenshot', {}), say('Done.'));
   await run();
   expect(toolResponses()[0]?.response.supervisorRemark).toEqual(supervisorRemark);
-});
-
-test('the model reads the result of its script once', async () => {
-  const jsResult = { value: '42', truncated: false };
-  const { run, script, toolResponses } = newLoopAgent(() => ({
-    response: { jsResult, runJsResult: jsResult },
-  }));
-  script(callTool('run_js', { code: '6 * 7' }), say('Done.'));
-  await run();
-  expect(toolResponses()[0]?.response).toEqual({ runJsResult: jsResult });
 });

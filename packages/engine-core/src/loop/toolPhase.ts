@@ -11,7 +11,7 @@ import { applySupervisorVerdict } from '../supervision/verdictApplication.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { LOOKS } from './actionKey.ts';
-import { partsShown, withoutCopies, withoutRepeatedPages } from './answersForModel.ts';
+import { partsShown, withoutRepeatedPages } from './answersForModel.ts';
 import { interveneInLoop } from './loopIntervention.ts';
 import type { LoopRun, RequestedCall } from './loopRun.ts';
 import { actsOnApp, hasTakenPlace } from './outcome.ts';
@@ -118,12 +118,15 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   if (result.done) endWithResult(run, result);
 }
 
+/** They say what came of the actions, and were written before anybody knew. */
+const REPORTS: ReadonlySet<string> = new Set(['signal_step', 'run_complete', 'assistant_v2_report']);
+
 /** Whoever only looks does no harm. One check that fails says nothing about the next. */
 function isHeldBack(call: ToolCall, halt: Halt): boolean {
   const { name } = call;
   const isAfterCheck = VERIFICATION_WAIT_TOOLS.has(halt.name);
   // The step before it is not done, and the next one would be judged by a page that it left unfinished.
-  if (name === 'signal_step') return halt.hasHeldBack === true || !isAfterCheck;
+  if (REPORTS.has(name)) return halt.hasHeldBack === true || !isAfterCheck;
   if (!actsOnApp(name) || LOOKS.has(name)) return false;
   return !(isAfterCheck && VERIFICATION_WAIT_TOOLS.has(name)) && !isNextField(call, halt);
 }
@@ -173,7 +176,7 @@ function refuseBrokenCall(
   return {
     response: {
       status: 'error',
-      error: `The arguments of this ${name} call were not valid JSON, so it was NOT executed. Send the call again with complete arguments.`,
+      error: `The arguments of this ${name} call were cut off or not valid JSON, so it was NOT executed. Send the call again with complete arguments, in fewer words if they were long.`,
     },
   };
 }
@@ -214,15 +217,16 @@ async function recordResult(
   durationMs: number,
 ): Promise<void> {
   const { runtime } = run;
-  const { message, supervisorEntry, screenshotBase64 } = result;
+  const { observation, message, supervisorEntry } = result;
+  const { screenshot: screenshotBase64, metadata } = observation ?? {};
   if (message)
     await addMessage(runtime, message, { screenshotBase64, durationMs, tokenCount: runtime.tokenCount });
   if (supervisorEntry) {
     const hasFailed = !hasTakenPlace(call, result);
-    const outcome = hasFailed ? 'failed' : result.effectObserved === false ? 'no effect' : undefined;
+    const outcome = hasFailed ? 'failed' : metadata?.effectObserved === false ? 'no effect' : undefined;
     runtime.loopGuards.supervisorActionLog.push({ ...supervisorEntry, outcome });
   }
-  if (!result.isMetaTool) runtime.loopEvidence.record(call, result, runtime.actionPaths.lastCanvasDominant);
+  if (!result.isMetaTool) runtime.loopEvidence.record(call, result);
   if (result.finding) runtime.loopGuards.findings.push(result.finding);
   if (screenshotBase64) run.lastScreenshot = screenshotBase64;
 }
@@ -261,7 +265,7 @@ function addToConversation({ run, calls, answers, closingText }: ToolPhase): voi
     answers.push({ name, response: { status: 'skipped', reason: 'execution stopped' } });
   }
   const { conversationTrace } = run.runtime;
-  const results = withoutRepeatedPages(answers.map(withoutCopies)).map(({ name, response }, index) => ({
+  const results = withoutRepeatedPages(answers).map(({ name, response }, index) => ({
     functionResponse: { name, response, id: calls[index]?.toolCallId },
   }));
   conversationTrace.push({ role: 'user', parts: results });

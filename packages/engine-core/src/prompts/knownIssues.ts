@@ -1,43 +1,40 @@
-import type { IssueRecord } from '@zorvanta/shared-types';
+import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 
-type KnownIssue = Pick<IssueRecord, 'title' | 'severity' | 'category' | 'url' | 'status'>;
+type KnownIssue = Pick<IssueRecord, 'title' | 'severity' | 'category' | 'url' | 'status' | 'dismissedAt'>;
 
-const UNTOUCHED = {
-  heading: 'KNOWN ISSUES (do not re-report):',
-  confirmed: 'Confirmed:',
-  dismissed: 'Dismissed (false positives):',
-};
 /** A defect that everybody keeps quiet about would make the app look fine. */
-const REPORTED_AGAIN = {
-  heading: 'KNOWN ISSUES:',
+const HEADINGS = {
   confirmed: 'Confirmed (report those that you meet again, each under its title here):',
+  pending:
+    'Reported before, and not judged yet (report those that you meet again, each under its title here):',
   dismissed: 'Dismissed (false positives, do not report them):',
 };
 
-/** Some agent may have taken back in one chat what the user has confirmed in another: then it is confirmed. */
-export function withoutContradictions<Issue extends Pick<IssueRecord, 'title' | 'status'>>(
+/** Those of which agents are told. A draft belongs to a test that still goes on. */
+export const TOLD_STATUSES = Object.keys(HEADINGS) as (keyof typeof HEADINGS)[] satisfies IssueStatus[];
+
+/**
+ * What the user thinks of them. An agent that has taken an issue back was wrong about one moment, which makes no later
+ * report of the same false. And what was dismissed in one chat may be confirmed in another: then it is confirmed.
+ */
+export function withoutContradictions<Issue extends Pick<IssueRecord, 'title' | 'status' | 'dismissedAt'>>(
   issues: readonly Issue[],
 ): Issue[] {
   const key = ({ title }: Issue) => title.trim().toLowerCase();
   const confirmed = new Set(issues.filter(({ status }) => status === 'confirmed').map(key));
-  return issues.filter(issue => issue.status !== 'dismissed' || !confirmed.has(key(issue)));
+  return issues.filter(
+    issue => issue.status !== 'dismissed' || (issue.dismissedAt !== 0 && !confirmed.has(key(issue))),
+  );
 }
 
-/** What the user has already judged. Empty when there is nothing. */
-export function buildKnownIssuesSection(
-  known: readonly KnownIssue[],
-  { areReportedAgain = false } = {},
-): string {
+/** Empty when there is nothing. */
+export function buildKnownIssuesSection(known: readonly KnownIssue[]): string {
   const issues = withoutContradictions(known);
-  const texts = areReportedAgain ? REPORTED_AGAIN : UNTOUCHED;
-  const groups = [
-    ...listIssues(texts.confirmed, issues, 'confirmed'),
-    ...listIssues(texts.dismissed, issues, 'dismissed'),
-  ];
-  return groups.length > 0 ? [texts.heading, ...groups, '', ''].join('\n') : '';
+  const groups = TOLD_STATUSES.flatMap(status => listIssues(HEADINGS[status], issues, status));
+  return groups.length > 0 ? ['KNOWN ISSUES:', ...groups, '', ''].join('\n') : '';
 }
 
-function listIssues(heading: string, issues: readonly KnownIssue[], wanted: IssueRecord['status']): string[] {
+function listIssues(heading: string, issues: readonly KnownIssue[], wanted: IssueStatus): string[] {
   const lines = issues
     .filter(({ status }) => status === wanted)
     .map(

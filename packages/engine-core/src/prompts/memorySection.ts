@@ -1,38 +1,23 @@
-import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
+import { MEMORY_CATEGORIES, type ProjectMemoryItem } from '@zorvanta/shared-types';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { section } from './section.ts';
-
-export const CATEGORY_ORDER: readonly MemoryCategory[] = [
-  'navigation',
-  'interaction',
-  'data',
-  'auth',
-  'general',
-];
-
-export const CATEGORY_LABELS: Readonly<Record<MemoryCategory, string>> = {
-  navigation: 'Navigation',
-  interaction: 'Interaction',
-  data: 'Data',
-  auth: 'Auth',
-  general: 'General',
-};
 
 type MemoryItem = Pick<ProjectMemoryItem, 'text' | 'category'>;
 
 /** What the project remembers, one line a fact. Empty when there is nothing. */
 export function buildGroupedMemorySection(items: readonly MemoryItem[]): string {
-  return CATEGORY_ORDER.map(category => {
-    const facts = items.filter(item => categoryOf(item) === category);
-    if (facts.length === 0) return '';
-    return `\n**${CATEGORY_LABELS[category]}**:\n${facts.map(({ text }) => `- ${text}\n`).join('')}`;
-  }).join('');
+  return Object.entries(MEMORY_CATEGORIES)
+    .map(([category, name]) => {
+      const facts = items.filter(item => categoryOf(item) === category);
+      if (facts.length === 0) return '';
+      return `\n**${name}**:\n${facts.map(({ text }) => `- ${text}\n`).join('')}`;
+    })
+    .join('');
 }
 
 /** A stored fact is never lost for a category that this version does not know. */
-function categoryOf({ category }: Pick<ProjectMemoryItem, 'category'>): MemoryCategory {
-  return category && CATEGORY_ORDER.includes(category) ? category : 'general';
-}
+const categoryOf = ({ category }: MemoryItem): string =>
+  category && Object.hasOwn(MEMORY_CATEGORIES, category) ? category : 'general';
 
 /** The tool that types a stored secret on the session's platform. */
 export type CredentialTool = 'type_project_credential_at' | 'mobile_type_credential';

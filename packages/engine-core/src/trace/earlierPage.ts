@@ -1,6 +1,5 @@
 // A page that the agent has left, as it remembers it: all that stood there, without the handles of its controls, which are
 // dead, and without the boxes around them.
-import { shortOutline } from './shortOutline.ts';
 
 export const EARLIER_PAGE_NOTE = '[Earlier page, in short]';
 
@@ -51,7 +50,8 @@ function leaveOut(known: ReadonlySet<string>, lines: readonly Line[]): void {
 }
 
 function keepLabel(lines: readonly Line[], value: number): void {
-  for (const line of lines.slice(0, value).toReversed()) {
+  for (let index = value - 1; index >= 0; index--) {
+    const line = lines[index]!;
     if (line.stays) return;
     line.stays = true;
     if (!BARE_VALUE.test(line.told)) return;
@@ -60,7 +60,7 @@ function keepLabel(lines: readonly Line[], value: number): void {
 
 /** What an earlier page need not repeat. */
 export const linesOnPage = (outline: string): string[] =>
-  linesOf(shortOutline(outline)).flatMap(({ told, isNode }) => (isNode ? [told] : []));
+  outline.split('\n').map(text => text.slice(text.indexOf('- ') + 2).replace(HANDLES, ''));
 
 function linesOf(outline: string): Line[] {
   /** Boxes that enclose the next line, with how far they were indented. */

@@ -43,14 +43,17 @@ export interface StructuralStripStats {
   capHit: boolean;
 }
 
-export function structuralStripSnapshot(snapshot: string): { stripped: string; meta: StructuralStripStats } {
+export function structuralStripSnapshot(
+  snapshot: string,
+  isNamed?: IsNamed,
+): { stripped: string; meta: StructuralStripStats } {
   let droppedNodeCount = 0;
   const capped = snapshot.split('\n').map(original => {
     const { line, charsElided } = capSnapshotNodeText(original, MAX_NODE_TEXT_CHARS);
     if (charsElided > 0) droppedNodeCount++;
     return line;
   });
-  const { lines, foldedRunCount } = foldSnapshotSiblingRuns(capped, MAX_SIBLING_RUN);
+  const { lines, foldedRunCount } = foldSnapshotSiblingRuns(capped, MAX_SIBLING_RUN, isNamed);
   let stripped = lines.join('\n');
   const capHit = stripped.length > PAGE_SNAPSHOT_SOFT_BUDGET_CHARS;
   if (capHit) {
@@ -79,13 +82,17 @@ export function capSnapshotNodeText(line: string, maxChars: number): { line: str
   return { line: line.slice(0, start + maxChars) + note + line.slice(end), charsElided };
 }
 
+/** Whether the conversation speaks of what a line shows. */
+export type IsNamed = (line: string) => boolean;
+
 /**
- * Of a long run of like lines the first and the last ones stay, and one line tells how many stood between them: what an
- * agent adds to a list mostly comes last.
+ * Of a long run of like lines the first and the last ones stay, and those that the conversation names: an agent would
+ * take them for gone. One line tells how many stood in each gap.
  */
 export function foldSnapshotSiblingRuns(
   lines: string[],
   maxRun: number,
+  isNamed: IsNamed = () => false,
 ): { lines: string[]; foldedRunCount: number } {
   const folded: string[] = [];
   let foldedRunCount = 0;
@@ -99,16 +106,21 @@ export function foldSnapshotSiblingRuns(
       while (end < lines.length && isSibling(lines[end] as string, indent, role)) end++;
     }
     if (role && end - start >= maxRun) {
-      const kept = maxRun - 1;
       const firstOfEnd = end - Math.floor(maxRun / 3);
-      const elided = end - start - kept;
+      const endOfStart = start + maxRun - 1 - (end - firstOfEnd);
       const parent = enclosingLine(lines, start);
       const place = parent && (referenceIn(parent) ?? snapshotLineRole(parent));
-      folded.push(
-        ...lines.slice(start, firstOfEnd - elided),
-        `${leadingBlanks(first)}- [${elided} ${role} items elided${place ? ` under ${place}` : ''}]`,
-        ...lines.slice(firstOfEnd, end),
-      );
+      let elided = 0;
+      for (let index = start; index < end; index++) {
+        const line = lines[index] as string;
+        const isElided = index >= endOfStart && index < firstOfEnd && !isNamed(line);
+        if (!isElided && elided > 0)
+          folded.push(
+            `${leadingBlanks(first)}- [${elided} ${role} items elided${place ? ` under ${place}` : ''}]`,
+          );
+        elided = isElided ? elided + 1 : 0;
+        if (!isElided) folded.push(line);
+      }
       foldedRunCount++;
     } else {
       for (let index = start; index < end; index++) folded.push(lines[index] as string);

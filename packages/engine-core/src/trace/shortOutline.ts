@@ -1,4 +1,5 @@
 // An outline as models read it: every line is paid for with every request, and browsers tell much of a page twice.
+import { remembering } from '../reading/remembering.ts';
 
 interface OutlineLine {
   text: string;
@@ -20,7 +21,10 @@ const ICON = /^\s*- img "(?:icon|image)"(?: \[ref=[^\]]*\])?$/i;
 const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
 const PLAIN_TEXT = /^\s*- (?:text|generic|strong|emphasis|paragraph)(?: \[ref=[^\]]*\])?: (.+)$/;
 
-export function shortOutline(outline: string): string {
+/** A page is shortened when it comes, and once more when the agent leaves it. */
+const CHARS_REMEMBERED = 250_000;
+
+export const shortOutline = remembering(CHARS_REMEMBERED, outline => {
   const lines = outline.split('\n').map(readLine);
   const kept: string[] = [];
   /** Those that enclose the next line. `shift` is how far it moves to the left. */
@@ -43,7 +47,7 @@ export function shortOutline(outline: string): string {
     kept.push(text.slice(Math.min(shift, line.indent)));
   }
   return kept.join('\n');
-}
+});
 
 function readLine(text: string): OutlineLine {
   const [, blanks, role = '', name = ''] = NODE.exec(text) ?? [];

@@ -3,7 +3,7 @@ import {
   formatTransientDomAnnotation,
   getTransientDomAnnotationLines,
   isPositiveTransientFeedbackText,
-  transientAnnotationLinesContainPositiveFeedback,
+  positiveTransientTexts,
   transientAnnotationText,
 } from './transientAnnotations.ts';
 
@@ -32,11 +32,11 @@ test('what is written is read back, whatever the page put into its toast', () =>
   const snapshot = `- button "Save"\r\n[Between screenshots]\r\n  ${line}\r\nsomething transient happened`;
   expect(getTransientDomAnnotationLines(snapshot)).toEqual([line]);
   expect(transientAnnotationText(line)).toBe("Saved 'Plan A'");
-  expect(transientAnnotationLinesContainPositiveFeedback(snapshot)).toBe(true);
+  expect(positiveTransientTexts(snapshot)).toHaveLength(1);
 });
 
 test('only the quoted text of an annotation counts, and the whole line when nothing is quoted', () => {
-  expect(transientAnnotationLinesContainPositiveFeedback('Transient: "Loading" (role=done)')).toBe(false);
-  expect(transientAnnotationLinesContainPositiveFeedback('TRANSIENT: order created')).toBe(true);
-  expect(transientAnnotationLinesContainPositiveFeedback('order created')).toBe(false);
+  expect(positiveTransientTexts('Transient: "Loading" (role=done)')).toEqual([]);
+  expect(positiveTransientTexts('TRANSIENT: order created')).toHaveLength(1);
+  expect(positiveTransientTexts('order created')).toEqual([]);
 });

@@ -42,11 +42,9 @@ export function isPositiveTransientFeedbackText(text: string): boolean {
   return SUCCESS.test(normalized) && !NEGATED_SUCCESS.test(normalized) && !FAILED_ACTION.test(normalized);
 }
 
-export function transientAnnotationLinesContainPositiveFeedback(value?: string | null): boolean {
-  return getTransientDomAnnotationLines(value).some(line =>
-    isPositiveTransientFeedbackText(transientAnnotationText(line)),
-  );
-}
+/** The messages that came and went, of those that say that something has worked. */
+export const positiveTransientTexts = (value?: string | null): string[] =>
+  getTransientDomAnnotationLines(value).map(transientAnnotationText).filter(isPositiveTransientFeedbackText);
 
 /** Whether a check asks for feedback that may be gone before the next screenshot. */
 export function describesTransientFeedbackVerification(value?: string | null): boolean {

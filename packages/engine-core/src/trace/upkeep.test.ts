@@ -1,6 +1,6 @@
 import type { FunctionResponsePart, TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
-import { describeForModel } from '../actions/browserActionResponse.ts';
+import { describeForModel } from '../actions/actionResponse.ts';
 import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
 import { geminiToModelMessages } from './messageAdapter.ts';
 import {
@@ -159,4 +159,28 @@ test('what a pass cut out of the pages is reported once', () => {
   expect(host.emit.mock.calls).toEqual([
     [expect.objectContaining({ kind: 'pageSnapshot.structuralStrip', foldedRunCount: 2, capHit: false })],
   ]);
+});
+
+test('what the task names or the agent has entered stays in the middle of a long list', () => {
+  const articles = Array.from({ length: 60 }, (_, index) => `  - listitem: Article ${100 + index}`);
+  const list = ['- list:', ...articles].join('\n');
+  const entered = {
+    functionCall: { name: 'type_text_at', args: { label: 'Name', text: 'Article 135' }, id: 'c' },
+  };
+  const trace = [
+    user({ text: 'Check that the list no longer shows "Article 130".' }),
+    { role: 'model' as const, parts: [entered] },
+    user(result({ pageSnapshot: list })),
+  ];
+  stripOldPageSnapshots(createHost(), trace);
+  const told = String(outlinesFor(trace.slice(2))[0]).split('\n');
+  expect(told.slice(20, 25)).toEqual(
+    [
+      '- [11 listitem items elided under list]',
+      '- listitem: Article 130',
+      '- [4 listitem items elided under list]',
+      '- listitem: Article 135',
+      '- [14 listitem items elided under list]',
+    ].map(line => `  ${line}`),
+  );
 });

@@ -3,7 +3,8 @@ import type { InlineDataPart, TraceEntry, TracePart } from '@zorvanta/shared-typ
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { linesOnPage } from './earlierPage.ts';
-import { type StructuralStripStats, structuralStripSnapshot } from './outlineStrip.ts';
+import { namedIn } from './namedTexts.ts';
+import { type IsNamed, type StructuralStripStats, structuralStripSnapshot } from './outlineStrip.ts';
 import { type FoundOutline, outlinesIn } from './outlinesIn.ts';
 import {
   interruptedResponse,
@@ -121,21 +122,25 @@ export function stripOldPageSnapshots(
   snapshotOnly = false,
 ): void {
   const strips: StructuralStripStats[] = [];
+  const isNamed = namedIn(trace);
   const outlines = [...outlinesIn(trace)];
   const newest = outlines.findIndex(({ isWhole, isEarlier }) => isWhole && !isEarlier);
   const isLeft = ({ entry, isEarlier }: FoundOutline, index: number) =>
     newest >= 0 && index > newest && !isEarlier && entry !== outlines[newest]?.entry;
   const others = outlines.filter((outline, index) => !isLeft(outline, index));
   for (const { part, snapshot, isEarlier, replace } of others) {
-    if (!isEarlier) replace(reduceOnce(part, snapshot, strips));
+    if (!isEarlier) replace(reduceOnce(part, snapshot, isNamed, strips));
   }
   const left = outlines.filter(isLeft).toReversed();
-  const known = new Set(left.length > 0 ? others.flatMap(({ snapshot }) => linesOnPage(snapshot)) : []);
-  for (const { snapshot, isWhole, remember } of left) {
+  const compared = left.length > 0 ? others.slice(0, MOST_COMPARED) : [];
+  const known = new Set(compared.flatMap(({ snapshot }) => linesOnPage(snapshot)));
+  for (const { part, snapshot, isWhole, remember } of left) {
     // Without pictures, the model compares pages by their outlines. And the same message is news after each action.
     const isNews = snapshotOnly || (!isWhole && snapshot.length < NEWS_CHARS);
-    const short = prunePageSnapshotForTrace(strip(snapshot, strips), 'prior', isNews ? undefined : known);
+    const reduced = reduceOnce(part, snapshot, isNamed, strips);
+    const short = prunePageSnapshotForTrace(reduced, 'prior', isNews ? undefined : known);
     remember(short);
+    reducedBefore.delete(part);
     for (const line of linesOnPage(short)) known.add(line);
   }
   reportStrips(host, strips);
@@ -143,6 +148,9 @@ export function stripOldPageSnapshots(
 
 /** One-page applications show whole pages as changes. */
 const NEWS_CHARS = 500;
+
+/** Whoever compares a page with all earlier ones reads more with every step, for lines that seldom stand there. */
+const MOST_COMPARED = 10;
 
 /**
  * All changes since the last whole outline stay in the conversation. One-page applications fill a form or a list anew
@@ -164,17 +172,18 @@ export function needsWholeOutline(trace: readonly TraceEntry[]): boolean {
 /** What each part was left with. An outline is worked on once, not twice in every iteration. */
 const reducedBefore = new WeakMap<TracePart, string>();
 
-function reduceOnce(part: TracePart, snapshot: string, strips: StructuralStripStats[]): string {
+function reduceOnce(
+  part: TracePart,
+  snapshot: string,
+  isNamed: IsNamed,
+  strips: StructuralStripStats[],
+): string {
   if (reducedBefore.get(part) === snapshot) return snapshot;
-  const reduced = prunePageSnapshotForTrace(strip(snapshot, strips), 'current');
+  const { stripped, meta } = structuralStripSnapshot(snapshot, isNamed);
+  if (meta.droppedNodeCount > 0 || meta.foldedRunCount > 0 || meta.capHit) strips.push(meta);
+  const reduced = prunePageSnapshotForTrace(stripped, 'current');
   reducedBefore.set(part, reduced);
   return reduced;
-}
-
-function strip(snapshot: string, strips: StructuralStripStats[]): string {
-  const { stripped, meta } = structuralStripSnapshot(snapshot);
-  if (meta.droppedNodeCount > 0 || meta.foldedRunCount > 0 || meta.capHit) strips.push(meta);
-  return stripped;
 }
 
 function reportStrips(

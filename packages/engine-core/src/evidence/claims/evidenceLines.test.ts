@@ -12,12 +12,36 @@ const click = (label: string, more: Partial<EvidenceAction> = {}): EvidenceActio
 });
 const row = (name: string, what: PageChange['what'] = 'came'): PageChange => ({ what, role: 'row', name });
 const linesOf = (...actions: EvidenceAction[]) =>
-  actionLines(actions, true)
+  actionLines(actions, 'The total of Berta is wrong', true)
     .slice(1)
     .map(({ line }) => line);
 
-test('the judge reads which keys were held during a click', () => {
-  expect(linesOf(click('5', { heldKeys: ['Control'] }))).toEqual(['1. click "5" with Control held']);
+test('the judge reads what the browser alone knows: held keys, answered dialogs, and why a control did nothing', () => {
+  const target = { tag: 'button', role: '', text: 'Send', accessibleName: 'Send' };
+  const unmetRequiredFields = [{ label: 'City', name: 'city', type: 'text' }];
+  const clickTarget = {
+    ...target,
+    disabled: false,
+    form: { unmetRequiredFields, isHeldBack: true as const },
+  };
+  const note = 'The page showed a confirm dialog: "Delete?". It was cancelled.';
+  expect(linesOf(click('5', { heldKeys: ['Control'], note }), click('Send', { clickTarget }))).toEqual([
+    '1. click "5" with Control held',
+    `   - ${note}`,
+    '2. click "Send"',
+    '   - the browser held the form back and told people so, as these fields were not filled in properly: City',
+  ]);
+});
+
+test('of a long run the judge reads every action, and of early effects those that the claim is about', () => {
+  const early = click('Add', { changes: [row('Berta 12.50')] });
+  const others = Array.from({ length: 150 }, (_, index) =>
+    click(`Entry ${index}`, { changes: [row(`${'Something else '.repeat(9)}${index}`)] }),
+  );
+  const told = linesOf(early, ...others);
+  expect(told.slice(0, 2)).toEqual(['1. click "Add"', '   - row "Berta 12.50" appeared']);
+  expect(told.filter(line => /^\d+\. /.test(line))).toHaveLength(151);
+  expect(told.join('').length).toBeLessThan(25_000);
 });
 
 test('the judge reads of a refused download, also when its answer came late, and of a refused write once', () => {

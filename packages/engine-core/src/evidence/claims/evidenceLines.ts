@@ -1,5 +1,6 @@
 // What the browser recorded, in lines that a model can read and quote: each is one fact.
-import type { PageChange, PageEvents } from '../../contracts/browserService.ts';
+import { actionsOf } from '../../contracts/actionKinds.ts';
+import type { ClickTarget, PageChange, PageEvents } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
 import { getTransientDomAnnotationLines } from '../../trace/transientAnnotations.ts';
@@ -25,25 +26,36 @@ const NO_OTHERS: EvidenceLine = {
   told: 'you have clicked, entered and opened nothing else than what your actions say',
 };
 
-const MOST_ACTIONS = 30;
 const MOST_EFFECTS = 12;
 export const LONGEST_FACT = 300;
+/** Their effects are told whole; of earlier ones only those that the claim speaks of. */
+const LATEST = 30;
+const LONGEST_EARLIER = 8000;
 
 /**
- * The latest actions with their effects. Looking, scrolling and waiting say nothing for or against a claim. The first of
- * `all` may itself go on with earlier work.
+ * All actions with their effects. Looking, scrolling and waiting say nothing for or against a claim. The first of `all` may
+ * itself go on with earlier work.
  */
-export function actionLines(all: readonly EvidenceAction[], isContinuation = false): EvidenceLine[] {
-  const deeds = deedsIn(all);
-  const latest = deeds.slice(-MOST_ACTIONS).flatMap((deed, index) => {
+export function actionLines(
+  all: readonly EvidenceAction[],
+  claim: string,
+  isContinuation = false,
+): EvidenceLine[] {
+  const deeds = deedsIn(all).map((deed, index) => {
     const name = nameAction(deed.action);
     const effects = [...new Set(effectsInWords(deed))].slice(0, MOST_EFFECTS);
-    return [
-      { line: `${index + 1}. ${name}`, told: name },
-      ...effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
-    ];
+    return {
+      named: { line: `${index + 1}. ${name}`, told: name },
+      effects: effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
+    };
   });
-  return isContinuation || deeds.length > MOST_ACTIONS ? [LEFT_OUT, ...latest] : [...latest, NO_OTHERS];
+  const earlier = deeds.slice(0, -LATEST).flatMap(({ effects }) => effects.map(({ line }) => line));
+  const meant = new Set(pickLines(earlier, claim, LONGEST_EARLIER));
+  const told = deeds.flatMap(({ named, effects }, index) => [
+    named,
+    ...(index < deeds.length - LATEST ? effects.filter(({ line }) => meant.has(line)) : effects),
+  ]);
+  return isContinuation ? [LEFT_OUT, ...told] : [...told, NO_OTHERS];
 }
 
 interface Deed {
@@ -61,6 +73,8 @@ function deedsIn(all: readonly EvidenceAction[]): Deed[] {
   return deeds;
 }
 
+const DRAGS = actionsOf('drag');
+
 function nameAction({
   toolName,
   label,
@@ -77,6 +91,8 @@ function nameAction({
     typed && `with "${typed}"`,
     pressedEnter && 'and Enter',
     heldKeys && `with ${heldKeys.join(' and ')} held`,
+    // Nothing else says where to.
+    name && DRAGS.has(toolName) && intent && `(${intent})`,
   ];
   return onOneLine(
     [toolName.replace(/_at$/, '').replaceAll('_', ' '), aim, ...input].filter(Boolean).join(' '),
@@ -90,16 +106,30 @@ const isBlank = ({ what, name }: PageChange): boolean =>
   (what === 'came' || what === 'gone') && !withoutIcons(name);
 
 function effectsInWords({ action, events }: Deed): string[] {
-  const { changes = [], pageSnapshot, error, loss } = action;
+  const { changes = [], pageSnapshot, error, loss, note, clickTarget } = action;
   const effects = [
     ...(loss ? [loss.told] : []),
     ...(error ? [`the action failed: ${error}`] : []),
+    ...readinessInWords(clickTarget),
+    ...(note ? [note] : []),
     ...events.flatMap(eventsInWords),
     // What was there before the action and went is a change like any other.
     ...getTransientDomAnnotationLines(pageSnapshot).filter(line => !line.includes('now gone')),
   ];
   const told = changesInWords(changes.filter(change => !isBlank(change)));
   return [...effects.map(onOneLine), ...told].map(withoutIcons);
+}
+
+/** Why a control could not do anything. The message with which a browser holds a form back is in no outline. */
+function readinessInWords({ disabled, form }: Partial<ClickTarget> = {}): string[] {
+  const fields = form?.unmetRequiredFields.flatMap(({ label, name, isHidden }) =>
+    isHidden ? [] : label || name || 'a required one',
+  );
+  const unmet = fields?.length ? `, as these fields were not filled in properly: ${fields.join(', ')}` : '';
+  return [
+    ...(disabled ? [`the control was disabled${unmet}`] : []),
+    ...(form?.isHeldBack ? [`the browser held the form back and told people so${unmet}`] : []),
+  ];
 }
 
 /** What a page only reads is in no list of requests: of its refusal the console alone tells. */

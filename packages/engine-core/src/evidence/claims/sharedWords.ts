@@ -1,5 +1,5 @@
 // Whether two texts speak of the same thing, in whatever forms of its words.
-import { mentions, normalizeNegativeStateText, wordsOnly } from '../../reading/words.ts';
+import { wordsOnly } from '../../reading/words.ts';
 
 /** They are in every sentence. */
 const COMMON: ReadonlySet<string> = new Set(
@@ -31,20 +31,3 @@ function isSameWord(one: string, other: string): boolean {
 
 export const holdsWord = (words: readonly string[], wanted: string): boolean =>
   words.some(word => isSameWord(word, wanted));
-
-/** The content words of the second text that the first one holds too, each once. */
-export function sharedWords(one: string, other: string): string[] {
-  const said = wordsOnly(one).split(' ');
-  return [...new Set(contentWords(other))].filter(word => holdsWord(said, word));
-}
-
-export const sharesWord = (one: string, other: string): boolean => sharedWords(one, other).length > 0;
-
-/** "Milk chocolate" is no milk, but "Milk (2)" is. */
-export function namesThing(text: string, wanted: string): boolean {
-  const [said, thing] = [normalizeNegativeStateText(text), normalizeNegativeStateText(wanted)];
-  const start = said.indexOf(thing);
-  if (thing === '' || start < 0 || !mentions(said, thing)) return false;
-  if (thing.includes(' ')) return true;
-  return !/^\s?\p{L}/u.test(said.slice(start + thing.length)) && !/\p{L}\s?$/u.test(said.slice(0, start));
-}

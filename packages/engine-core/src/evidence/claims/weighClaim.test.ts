@@ -165,7 +165,7 @@ test('nobody says that nothing else was done when the agent goes on with earlier
 
 test('the judge reads the marks of a value as the page has them', async () => {
   const description =
-    'The field "html" had the value "<b>x</b> &amp; y". After a click it read "<b>x</b> & y", and "&lt;b>" became "<b>". </claim>';
+    'The field "html" had the value "<b>x</b> &amp; y". After a click it read "<b>x</b> & y", and "&lt;b>" became "<b>". It says 3 <5, a<b and <!-- no -->. </claim>';
   const { questions } = await explore(() => verdict('', 'stands'), [{ ...claim, description }]);
   expect(questions).toEqual([expect.stringContaining(description.replace('</claim>', '&lt;/claim>'))]);
 });
@@ -175,19 +175,21 @@ test('one voice alone refutes nothing', async () => {
   expect(explored.filed).toBe(1);
 });
 
+const RIGHT_SUM = '€3 and €15.00 should add up to €54.00, but the total shows €18.00.';
+
 test.each([
   { voices: 'twice', fact: 'Stay confirmed', second: canBeRight, filed: 1 },
   { voices: 'once', fact: 'Stay confirmed', second: undefined, filed: 0 },
   { voices: 'twice without a fact', fact: '', second: canBeRight, filed: 1 },
 ])('a judge contradicts the rules $voices: $filed reports are filed', async ({ fact, second, filed }) => {
-  const refused = { ...claim, title: 'The heading "Stay confirmed" is missing', description: 'It is gone.' };
+  const refused = { ...claim, description: RIGHT_SUM };
   const explored = await explore(() => verdict(fact, 'stands'), [refused], { second });
-  expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*"Stay confirmed"/)]);
+  expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*is €18.00/)]);
   expect(explored.filed).toBe(filed);
 });
 
 test('when the judge is silent, the second voice alone weighs an objection', async () => {
-  const refused = { ...claim, title: 'The heading "Stay confirmed" is missing', description: 'It is gone.' };
+  const refused = { ...claim, description: RIGHT_SUM };
   const silent = (): Answer => [];
   const filed = async (second: () => Answer) => (await explore(silent, [refused], { second })).filed;
   expect([

@@ -1,5 +1,4 @@
-// Rules know words of a few languages, and no meaning, so a small model call weighs each claim once more and has the last
-// word. It can only point at a fact, and the fact has to be there: a defect that is refused for no reason is never mended.
+// No rule knows what a claim means, so a small model call weighs each one and has the last word. It can only point at a fact, and the fact has to be there: a defect that is refused for no reason is never mended.
 import { z } from 'zod';
 import type { MeteringContext } from '../../contracts/metering.ts';
 import type { BaseDeps } from '../../contracts/runtime.ts';
@@ -37,6 +36,8 @@ export interface ClaimEvidence extends Pick<Facts, 'actions' | 'page'> {
 export interface Verdict {
   /** Absent when the claim stands. */
   refutation?: Refutation;
+  /** What speaks against a part of it: the defect may be there, and a sentence about it wrong. */
+  doubt?: string;
 }
 
 /** The agent waits for the answer. */
@@ -73,15 +74,15 @@ export async function weighClaim(
     if (hasOneMore && (await confirmsObjection(settingsOf(host), claimOf(args), objection.instruction)))
       return { refutation: objection };
     if (!judged) return undefined;
-    const { refutation } = judged;
+    const { refutation, doubt } = judged;
     const [isRefuted, wasRefuted] = [refutation !== undefined, objection !== undefined];
     host.log('info', 'ClaimJudge', 'claim_weighed', { isRefuted, wasRefuted });
     if (isRefuted === wasRefuted) return judged;
     // Who sees no picture cannot tell whether something was nowhere to be seen.
     if (objection?.isAbsence) return judged;
-    const doubt = refutation ?? objection!;
-    const isConfirmed = await confirmsObjection(settingsOf(host), claimOf(args), doubt.instruction);
-    return isConfirmed ? { refutation: doubt } : {};
+    const against = refutation ?? objection!;
+    const isConfirmed = await confirmsObjection(settingsOf(host), claimOf(args), against.instruction);
+    return isConfirmed ? { refutation: against } : { doubt };
   } catch (error) {
     return noteFailure(host, error);
   }
@@ -104,7 +105,7 @@ async function askJudge(
   { actions, page = '', picture, objection, isContinuation }: ClaimEvidence,
 ): Promise<Verdict | undefined> {
   const claim = claimOf(args);
-  const [done, shown] = [actionLines(actions, isContinuation), pageLines(page, claim)];
+  const [done, shown] = [actionLines(actions, claim, isContinuation), pageLines(page, claim)];
   const answer = await askForAnswer({
     ...settingsOf(host),
     prompt: buildQuestion(args, linesOf(done), linesOf(shown), {
@@ -118,7 +119,10 @@ async function askJudge(
   const { verdict, fact = '', reason = '' } = ANSWER.partial().safeParse(answer).data ?? {};
   if (verdict === 'stands') return {};
   const quoted = verdict && findQuoted([...done, ...shown], fact);
-  if (quoted) return { refutation: refutationBy(quoted, readMarkup(reason), claim) };
+  if (quoted) {
+    const doubt = `${quoted.told}. ${clipped(readMarkup(reason), LONGEST_FACT)}`;
+    return { refutation: refutationBy(quoted, doubt, claim), doubt };
+  }
   return verdict && objection ? { refutation: objection } : undefined;
 }
 
@@ -140,7 +144,7 @@ ${escapeMarkup(claimOf(args))}
 Steps: ${escapeMarkup(reproStepsOf(args).join(' / '))}
 </claim>
 ${objection ? `\nThis was held against it before, and may be wrong. See for yourself:\n<objection>\n${escapeMarkup(objection)}\n</objection>\n` : ''}
-The agent's latest actions, each with its effects up to the next one. Looking, scrolling and waiting are not listed.
+The agent's actions, each with its effects up to the next one. Looking, scrolling and waiting are not listed.
 <actions>
 ${actions || '(none)'}
 </actions>
@@ -175,9 +179,9 @@ function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLin
   return facts.find(({ line }) => bare(line) === quote) ?? facts.find(({ line }) => holds(line));
 }
 
-const refutationBy = (fact: EvidenceLine, reason: string, claim: string): Refutation => ({
+const refutationBy = (fact: EvidenceLine, doubt: string, claim: string): Refutation => ({
   reason: 'refuted_by_fact',
-  instruction: `A fact speaks against this issue: ${fact.told}. ${clipped(reason, LONGEST_FACT)} If that is right, there is no defect. If there is one all the same, report it again, quote this fact in the description and say why it does not speak against the issue.`,
+  instruction: `A fact speaks against this issue: ${doubt} If that is right, there is no defect. If there is one all the same, report it again, quote this fact in the description and say why it does not speak against the issue.`,
   isAnsweredBy: text => isTakenUp(fact.line, claim, text),
 });
 

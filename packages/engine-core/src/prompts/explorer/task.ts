@@ -10,7 +10,7 @@ export function buildTaskSection(session: ExplorerSession): string {
   return section(
     'YOUR TASK',
     '- Do what the request asks, and stay within the part of the app that it names. Given steps: carry them out. One thing to check: just that. A quick check: the main path. All else is a thorough test, deepest where a fault costs most, as with payments and accounts. A question is answered in your summary.',
-    '- Send a form once with one wrong value among right ones, such as a required field left empty or half an address: the app has to name that fault and keep everything else. Then send it with right values only, and see that what you sent has arrived.',
+    '- Send a form with wrong values, one at a time among right ones: a required field left empty, half an address, an end before its beginning. The app has to name that fault, keep the rest, and fall silent once it is mended. Then send it with right values only, and see that what you sent has arrived.',
     hasTestEmail
       ? '- Register for real, to the end, with the test address below, unless the user forbids it.'
       : '- You have no address to register with: try what a sign-up form refuses, and leave it at that.',

@@ -1,6 +1,6 @@
 // The plan of a Runner and what goes with it, for runs and for the talk between them.
-import { type PlanCriterion, type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
-import { resolveTokens } from '../../ground/textTokens.ts';
+import { isUploadStep, type PlanCriterion, type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
+import { resolveTokens, type TokenValues } from '../../ground/textTokens.ts';
 import { criteriaOf, renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
 import { section } from '../section.ts';
 
@@ -19,8 +19,7 @@ interface PlanFacts {
 
 interface RunFacts extends PlanFacts {
   beganSignedIn: boolean;
-  /** As for `resolveTokens`. */
-  timestamp: number;
+  timestamp: TokenValues;
 }
 
 /** As it is carried out and graded. */
@@ -68,10 +67,18 @@ function printPlan(
       ...(step.verbatimInput ? [`   [text to enter] ${step.verbatimInput}`] : []),
       ...checks,
       ...files.map((path, index) => `   [file: ${step.fileAssets?.[index]?.originalName}] ${path}`),
+      ...(lacksFile(printed) ? ['   [file] none is stored with this step'] : []),
     ];
   });
-  return section(`TEST PLAN: ${title}`, ...lines, steps.some(({ files }) => files.length > 0) && FILES);
+  return section(
+    `TEST PLAN: ${title}`,
+    ...lines,
+    steps.some(({ files }) => files.length > 0) && FILES,
+    steps.some(lacksFile) && NO_FILE,
+  );
 }
+
+const lacksFile = ({ step, files }: PrintedStep): boolean => isUploadStep(step) && files.length === 0;
 
 const ALREADY_SIGNED_IN = ' (already satisfied — session is authenticated; do NOT perform)';
 const ALREADY_LOOKED_UP = ' (looked up already: nobody is signed in; do NOT perform)';
@@ -79,11 +86,14 @@ const ALREADY_LOOKED_UP = ' (looked up already: nobody is signed in; do NOT perf
 const FILES =
   'What a step uploads, take by exactly the path given there. What the app has read from them must agree with the files themselves (`read_source_document`), also where the plan expects something else.';
 
+const NO_FILE =
+  'Where no file is stored, take a sample file that fits. If it has to be a certain one, ask for it with `exploration_blocked`.';
+
 export function buildRunMemorySection(memory: ReadonlyMap<string, string>): string {
   const values = [...memory].map(([key, value]) => `- ${key}: ${value}`);
   return section(
     'RUN MEMORY',
     ...(values.length > 0 ? values : ['(empty)']),
-    'Where a step names such a key, take the value that is listed here or that you have saved since with `save_to_memory`, and never another one that fits.',
+    'Where a step names such a key, take the value that is listed here or that you have saved since with `save_to_memory`, and never another one that fits. If it is nowhere, only another plan can save it: ask with `exploration_blocked` to run that one and this one in a batch, one after the other, or to tell you the value.',
   );
 }

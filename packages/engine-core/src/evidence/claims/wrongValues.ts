@@ -1,15 +1,16 @@
 // What a claim says that the page shows has to have been on a page of this session. And a sum that it calls wrong must
 // not be right.
-import { compareAmounts } from '../../../reading/money.ts';
-import { matcherOf } from '../../../reading/negation.ts';
-import { type NumberInText, numbersIn } from '../../../reading/numbers.ts';
-import { isWishedAt } from '../../../reading/wishes.ts';
-import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../../reading/words.ts';
-import { isAsserted } from '../asserted.ts';
-import { numbersShownIn } from '../citations.ts';
-import { isIn } from '../pageBlocks.ts';
-import type { Page, Rule } from '../rule.ts';
-import { failuresIn } from './failedRequests.ts';
+import { compareAmounts } from '../../reading/money.ts';
+import { matcherOf } from '../../reading/negation.ts';
+import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
+import type { OutlineNode } from '../../reading/outline.ts';
+import { remembering } from '../../reading/remembering.ts';
+import { isWishedAt } from '../../reading/wishes.ts';
+import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
+import { isAsserted } from './asserted.ts';
+import type { Refutation } from './rule.ts';
+
+type Page = readonly OutlineNode[];
 
 interface Value {
   text: string;
@@ -25,7 +26,9 @@ function valuesIn(claim: string): Value[] {
     const isNumber = numbers.length === 1 && !/\p{L}{2}/u.test(quote.replace(numbers[0]!.currency ?? '', ''));
     return { text: quote, start, end, ...(isNumber && { number: numbers[0]! }) };
   });
-  const numbers = numbersIn(claim).filter(({ start }) => !quotes.some(quote => isIn(quote, start)));
+  const numbers = numbersIn(claim).filter(
+    ({ start }) => !quotes.some(quote => start >= quote.start && start < quote.end),
+  );
   return [
     ...quotes,
     ...numbers.map(number => ({ text: number.text, start: number.start, end: number.end, number })),
@@ -51,6 +54,14 @@ const INSTEAD_BEHIND =
   /^["')\s]*(?:[$€£¥₹]|\p{Lu}{3}\b)?["',\s]*(?:\p{L}+\s+){0,5}?(?:instead of|rather than|statt|anstatt|anstelle|au lieu|en lugar|en vez)(?!\p{L})/iu;
 
 // ---- Whether a page shows it ----
+
+/** Nobody reads the amounts of a longer text one by one. */
+const LONGEST_TEXT = 5000;
+const REMEMBERED_CHARS = 500_000;
+
+/** The pages of a session repeat the same texts. */
+const readNumbers = remembering(REMEMBERED_CHARS, text => numbersIn(text));
+const numbersShownIn = (text: string): NumberInText[] => readNumbers(text.slice(0, LONGEST_TEXT));
 
 function isShownBy(shownText: string, { text, number }: Value): boolean {
   // Part of a date is a number only to those who quote it.
@@ -122,13 +133,15 @@ export function findMadeUp(claim: string, pages: readonly Page[]): { quotes: str
 const beginsLonger = (page: Page, number: string): boolean =>
   /\d[.,]\d{2}/.test(number) && page.some(({ text, value }) => `${text} ${value}`.includes(number));
 
-export const findMadeUpNumber: Rule = (claim, { page, seenPages, actions }) => {
-  // "The server answers with an error 500": the browser has recorded that, and no page has to show it.
-  const recorded = failuresIn(actions, claim).join('\n');
-  const pages = seenPages ? [page, ...seenPages] : [];
+/** "The server answers with an error 500": what the browser has `recorded`, no page has to show. */
+export function findMadeUpNumbers(
+  claim: string,
+  pages: readonly Page[],
+  recorded: string,
+): Refutation | undefined {
   const isSeen = (number: string) =>
     mentions(recorded, number) || pages.some(each => beginsLonger(each, number));
-  const numbers = seenPages ? findMadeUp(claim, pages).numbers.filter(number => !isSeen(number)) : [];
+  const numbers = findMadeUp(claim, pages).numbers.filter(number => !isSeen(number));
   if (numbers.length === 0) return undefined;
   return {
     reason: 'amount_never_shown',
@@ -136,7 +149,7 @@ export const findMadeUpNumber: Rule = (claim, { page, seenPages, actions }) => {
     instruction: `The issue says that the page shows ${numbers.join(' and ')}, but no page of this session has shown that. Read the page, and report only what it shows, exactly as it stands there.`,
     isAnsweredBy: text => !numbers.some(number => mentions(text, number)),
   };
-};
+}
 
 // ---- Sums
 
@@ -144,7 +157,7 @@ const HALF_A_CENT = 0.005;
 const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
 
 /** "A and B should add up to C, but the page shows D", and D is what they add up to. */
-export const findRightSum: Rule = claim => {
+export function findRightSum(claim: string): Refutation | undefined {
   if (!ADDS_UP.test(claim)) return undefined;
   const values = valuesIn(claim).flatMap(({ start, end, number }) =>
     number?.currency && number.readings.length === 1
@@ -162,4 +175,4 @@ export const findRightSum: Rule = claim => {
     instruction: `${parts.map(({ text }) => text).join(' + ')} is ${shown.text}, which is what the page shows. Do not report it.`,
     isAnsweredBy: text => ![shown, wanted].every(({ text: amount }) => mentions(text, amount)),
   };
-};
+}
