@@ -87,6 +87,7 @@ const WORK = [
     observations: [{ fact: 'Three products are shown', purpose: 'context_only' }],
   }),
   callTool('navigate', { url: 'https://shop.test/cart', intent: 'Open the cart', screen: 'Home' }),
+  callTool('click_at', { label: 'Pay', intent: 'Try to pay', screen: 'Cart' }),
 ];
 const REPORT = callTool('assistant_v2_report', {
   status: 'ok',
@@ -151,6 +152,8 @@ test.each(FAILURES)(
     const isRefused = /wrong key|unknown model/.test(name);
     expect(await lastWordAfter(/classifier/)).toMatch(isRefused ? words : /^I have looked around\.$/);
     // The work goes on without the others, and the card says what nobody has looked at.
-    expect(await lastWordAfter(/question/)).toMatch(/^ship: The cart works\. .*gave no answer\.$/);
+    expect(await lastWordAfter(/question/)).toMatch(
+      /^inconclusive: The model gave no answer .*The cart works\.$/,
+    );
   },
 );

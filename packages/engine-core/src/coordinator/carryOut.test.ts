@@ -72,7 +72,7 @@ test('the first look around leaves its address in the chat and tests what is ris
 
 test.each([
   ['about:blank', undefined, 'No target URL configured for welcome bootstrap'],
-  ['nowhere', "doesn't look like a valid web address", undefined],
+  ['ftp://shop.test', "doesn't look like a valid web address", undefined],
   ['file:///shop.html', 'Local file URLs', undefined],
   ['google.com', 'reply "run anyway"', undefined],
 ])('nobody looks around at %s', async (initialUrl, answer, error) => {

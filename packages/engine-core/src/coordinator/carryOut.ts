@@ -15,6 +15,7 @@ import { addInstruction } from './conversation/openConversation.ts';
 import { emitFindingsIfMissing, letModelPresent, postLoopDrain } from './findings/afterLoop.ts';
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
+import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
 import { tellModel } from './hearing/tellModel.ts';
 import { understand } from './hearing/understand.ts';
@@ -31,7 +32,7 @@ import {
   sendToRemainingAreas,
 } from './sending/approvedPlans.ts';
 import { childrenEnded } from './sending/background.ts';
-import { hasLogin, mapBehindLogin, planFor } from './sending/behindLogin.ts';
+import { mapBehindLogin, planFor } from './sending/behindLogin.ts';
 import { hasTested } from './sending/child/testedAreas.ts';
 import { askNextQuestion } from './sending/childQuestion.ts';
 import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
@@ -61,6 +62,8 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
       return startAnswerTurn(runtime, session, text, wish.mode);
     case 'refuse':
       return emitCoordinatorMessage(runtime, session, NO_INTERNALS);
+    case 'generic_target':
+      return tellGenericTargetSkipped(runtime, session, wish.host);
     case 'circles':
       return askAboutCircles(runtime, session);
     case 'direct_task':
@@ -123,7 +126,7 @@ export async function discoverAndTest(
   const found = await lookAround(runtime, session, request);
   if (!found) return;
   const { discoveredAreas: open = [] } = found;
-  const behind = hasLogin(open) ? await mapBehindLogin(runtime, session, open) : [];
+  const behind = await mapBehindLogin(runtime, session, open);
   runtime.turn.signal.throwIfAborted();
   await letModelScope(runtime, session, request, { ...found, discoveredAreas: [...open, ...behind] });
   await executeCapturedScope(runtime, session, { hasUserScope: request.request !== undefined });

@@ -50,6 +50,8 @@ export class ChatState {
   /** Plans as the model has read them last, by id: the user may have changed them since. */
   readonly readPlans = new Map<string, string>();
   readonly revealedFacts: LedgerFact[] = [];
+  /** The app's address when a child began in the shared browser last. */
+  sharedBrowserApp: string | undefined;
   /** Addresses that children's browsers really visited. */
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */

@@ -63,7 +63,7 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     await moment('question');
     const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
     const answer = question?.(textOf(request.prompt), tool);
-    return modelAnswer(answer ?? (tool ? callTool(tool, {}) : say('An earlier task was done.')));
+    return modelAnswer(answer ?? (tool ? callTool(tool, NO_OBJECTION) : say('An earlier task was done.')));
   });
 
   const runtime = new CoordinatorRuntime('chat', {
@@ -120,6 +120,9 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
   };
 }
 
+/** Of whoever reads what the agents tell. */
+const NO_OBJECTION = { faults: [], missing: [] };
+
 /** A child files a defect. */
 export const reportIssue = callTool('report_issue', {
   title: 'The total is wrong',
@@ -130,7 +133,7 @@ export const reportIssue = callTool('report_issue', {
   reproSteps: ['Open the cart'],
 });
 
-/** A child that looks at the start page and reports. */
+/** A child that notes what the start page shows, tries the cart and reports. */
 export const TESTED: Answer[] = [
   callTool('log_observation', {
     decision: 'capture',
@@ -138,6 +141,7 @@ export const TESTED: Answer[] = [
     observations: [{ fact: 'Three products are shown', purpose: 'context_only' }],
   }),
   callTool('navigate', { url: 'https://shop.test/cart', intent: 'Open the cart', screen: 'Home' }),
+  callTool('click_at', { label: 'Pay', intent: 'Try to pay', screen: 'Cart' }),
   callTool('assistant_v2_report', {
     status: 'ok',
     summary: 'The cart works.',

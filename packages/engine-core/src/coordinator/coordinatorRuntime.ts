@@ -1,5 +1,4 @@
 import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
-import { typedPasswordsIn } from '../accounts/typedAccounts.ts';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
@@ -15,8 +14,10 @@ import { answeredBesideWork } from './answers/besideWork.ts';
 import { workOnMessage } from './carryOut.ts';
 import { withHeldAccounts } from './chat/heldAccounts.ts';
 import { noteMessage } from './chat/latency.ts';
+import { withNamedSecrets } from './chat/namedSecrets.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
 import { setUserProvidedTestEmail } from './chat/testEmail.ts';
+import { secretsTypedIn } from './chat/typedCredentials.ts';
 import { ChatState, type UserRequest } from './chatState.ts';
 import { answeredByGuardrail, countStructuralLoopBlock } from './hearing/guardrails.ts';
 import { takeUpMessage } from './hearing/takeUpMessage.ts';
@@ -54,6 +55,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     super(sessionId, patience.limit(deps));
     this.patience = patience;
     Object.assign(this.baseDeps, withHeldAccounts(this.baseDeps, this.chat.heldAccounts));
+    Object.assign(this.baseDeps, withNamedSecrets(this, this.baseDeps));
     Object.assign(this.turn, { isOver: true }).end();
     // It is itself the supervisor of its children.
     this.supervisorEnabled = false;
@@ -91,7 +93,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
       isAnsweredAside: posted => answeredBesideWork(this, session, posted, request),
       isAnswered: async stored => {
         request = await takeUpMessage(this, stored, request);
-        return answeredByGuardrail(this, stored, request.text);
+        return answeredByGuardrail(this, stored, request);
       },
       work: (turn, stored) => workOnMessage(this, turn, stored, request),
     });
@@ -128,7 +130,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   async postUserMessage(text: string, attachments?: readonly AttachmentMeta[]): Promise<ChatMessage> {
     this.#lastMessageAt = Math.max(Date.now(), this.#lastMessageAt + 1);
     // The diagnostics hear of the message at once.
-    for (const password of typedPasswordsIn(text)) this.secrets.noteSecret(password);
+    for (const secret of secretsTypedIn(this, text)) this.secrets.noteSecret(secret);
     const earlier = this.#posted;
     const message = postUserMessage(this.#messages, text, attachments, this.#lastMessageAt);
     this.#posted = Promise.allSettled([earlier, message]).then(() => {});

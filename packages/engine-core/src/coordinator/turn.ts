@@ -55,6 +55,8 @@ export class CoordinatorTurn {
   attachments: readonly AttachmentMeta[] = [];
   /** The size in which the agents are to see the app, when it is not the chat's own. */
   layout: LayoutPreset | undefined;
+  /** The user means another place than the chat's own address, and nobody knows yet where that is. */
+  isPlaceUnclear = false;
   /** The `timestamp` of the user's message, if the turn began with one. */
   messageAt: number | undefined;
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */
@@ -87,6 +89,8 @@ export class CoordinatorTurn {
   findingsPresented = false;
   /** The model has presented findings although nobody had tested anything. */
   hasClaimedTests = false;
+  /** The message wants something tested, and is no mere word on earlier work or saved plans. */
+  asksForTest = false;
   /**
    * A scope that the turn's own loop presents is tested at once ("due"), but only one, and neither while it sums up nor
    * when the user wants to see it first ("closed").

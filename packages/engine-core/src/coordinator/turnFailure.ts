@@ -21,7 +21,7 @@ export async function tellFailure(runtime: LeadAgent, session: ChatSession, erro
 
 function wordsFor({ config }: ChatSession, error: unknown): string {
   const message = messageOf(error);
-  if (isContextLimitErrorMessage(message)) return contextLimitSummaryMessage();
+  if (isContextLimitErrorMessage(message)) return contextLimitSummaryMessage({ failure: message });
   const { statusCode } = (error ?? {}) as { statusCode?: number };
   const reason =
     friendlyLlmErrorText(message, { modelId: config.model, statusCode }).trim() || 'Unknown error';

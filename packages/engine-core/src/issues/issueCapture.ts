@@ -4,26 +4,25 @@ import { recoverPageGuardError } from '../errors/blockErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import type { IssueHost } from './issueHost.ts';
 
-/** The page as it is now, in the runtime's own eyes. Nothing when it cannot be had: a claim counts without it too. */
+/**
+ * The page, or the phone's screen, as it is now, in the runtime's own eyes. Nothing when it cannot be had: a claim counts
+ * without it too.
+ */
 export async function lookAtPage(
   runtime: IssueHost,
   { id: sessionId, config }: ChatSession,
   args: { fullSnapshot?: true; afterLoading?: boolean } = {},
 ): Promise<EnvState | undefined> {
-  const { computerUseService } = runtime.baseDeps;
+  const { baseDeps, mobileActionExecutor, runAbortSignal: signal } = runtime;
   const page = await unlessTurnEnds(runtime, async () =>
-    computerUseService?.invoke({ sessionId, action: 'screenshot', args, config }, runtime.runAbortSignal),
+    config.platform === 'mobile'
+      ? mobileActionExecutor?.look(sessionId, signal)
+      : baseDeps.computerUseService?.invoke({ sessionId, action: 'screenshot', args, config }, signal),
   );
   runtime.loopEvidence.noteLateChanges(page?.changes);
   runtime.loopEvidence.lateWrites.push(...(page?.metadata?.events?.recentWrites ?? []));
   runtime.loopEvidence.noteLoss(page?.metadata?.note);
   return page;
-}
-
-/** Base64; nothing when no picture can be had. */
-export async function photographPhone(runtime: IssueHost, sessionId: string): Promise<string | undefined> {
-  const { mobileMcpService } = runtime.baseDeps;
-  return unlessTurnEnds(runtime, async () => (await mobileMcpService?.takeScreenshot(sessionId))?.base64);
 }
 
 async function unlessTurnEnds<Picture>(

@@ -1,14 +1,10 @@
 // Some issues stand on a card alone, until somebody decides on them.
-import { type IssueRecord, type IssueSeverity, severityRank } from '@zorvanta/shared-types';
+import { type IssueRecord, type IssueSeverity, knownSeverity } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import { textOf } from '../reading/words.ts';
 
-/** The list of issues knows three, and models have more words for it. */
-export function severityOf({ severity }: Partial<Pick<ReportedIssue, 'severity'>>): IssueSeverity {
-  const rank = severityRank(textOf(severity));
-  if (rank === severityRank('low')) return 'low';
-  return rank >= severityRank('high') ? 'high' : 'medium';
-}
+export const severityOf = ({ severity }: Partial<Pick<ReportedIssue, 'severity'>>): IssueSeverity =>
+  knownSeverity(textOf(severity)) ?? 'medium';
 
 /** The issue as its card tells it. */
 export function issueFromCard(

@@ -19,6 +19,7 @@ export interface IssueHost
     | 'sessionAuxMeter'
     | 'emailState'
     | 'loopEvidence'
+    | 'mobileActionExecutor'
     | 'secrets'
     | 'persistMessage'
     | 'emit'

@@ -3,28 +3,24 @@ import { shouldRejectFabricatedLoginIdentityIssue } from '../accounts/testingEma
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
-import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { describeChanges } from '../evidence/claims/changes.ts';
 import { type ClaimArgs, rawNegativeStateClaimText } from '../evidence/claims/claimText.ts';
-import {
-  claimOf,
-  deniesSomething,
-  findMadeUpQuotes,
-  findPresentContent,
-  refuteClaim,
-} from '../evidence/claims/refuteClaim.ts';
+import { refuteClaim } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
+import { contentWords, holdsWord } from '../evidence/claims/sharedWords.ts';
 import { weighClaim } from '../evidence/claims/weighClaim.ts';
 import {
   emptyEvidenceRejectionInstruction,
   shouldRejectEmptyEvidenceIssueReport,
 } from '../evidence/issueEvidenceGate.ts';
 import { killSwitchDisabled, valueGroundingEnforced } from '../ground/featureFlags.ts';
+import { MOST_ACTIONS_OF_RUN } from '../loop/loopEvidence.ts';
 import { sentencesOf } from '../reading/clauses.ts';
-import { readOutline } from '../reading/outline.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import {
   describesTransientFeedbackVerification,
-  transientAnnotationLinesContainPositiveFeedback,
+  positiveTransientTexts,
 } from '../trace/transientAnnotations.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
@@ -33,13 +29,22 @@ import { readShownPages } from './shownPages.ts';
 
 const CLICKS = actionsOf('click', 'menu');
 
-/** Judges a report by what the agent did and what the page shows now. Nothing when it may be filed. */
-export async function refuseReport(
+export interface Weighed {
+  /** Absent when the report may be filed. */
+  refusal?: Refutation;
+  /** It may be filed, although the judge gave no answer. */
+  isUnweighed?: true;
+  /** For its author: a fact that speaks against a part of it. */
+  doubt?: string;
+}
+
+/** Judges a report by what the agent did and what the page shows now. */
+export async function weighReport(
   runtime: IssueHost,
   args: ClaimArgs,
   { session, snapshotOnly }: ToolCallContext,
   page: EnvState | undefined,
-): Promise<Refutation | undefined> {
+): Promise<Weighed> {
   const text = rawNegativeStateClaimText(args);
   const { config } = session;
   const { actionsOfRun: actions } = runtime.loopEvidence;
@@ -50,29 +55,28 @@ export async function refuseReport(
     usedCanonicalEmailForAccountCreation: runtime.emailState._canonicalEmailUsedForSignup,
     taskText: runtime._currentTaskDescription,
   });
-  if (isFabricated) return { reason: 'fabricated_login_identity', instruction: FABRICATED_IDENTITY };
+  if (isFabricated) return refuse('fabricated_login_identity', FABRICATED_IDENTITY);
 
-  const isUnread = page?.unread === 'late' && deniesSomething(args);
   // Once: a page that never answers is a defect, too.
-  if (isUnread && !runtime.turn.refusedIssues.some(({ refutation }) => refutation.reason === 'page_not_read'))
-    return { reason: 'page_not_read', instruction: PAGE_NOT_READ };
+  const hasHeard = runtime.turn.refusedIssues.some(({ refutation }) => refutation.reason === 'page_not_read');
+  if (page?.unread === 'late' && !hasHeard) return refuse('page_not_read', PAGE_NOT_READ);
 
   const isReadable = page?.snapshotKind === 'full' && !page.canvasDominant;
   const seenPages = isReadable ? await readShownPages(runtime, session.id) : undefined;
   const facts = { actions, page: isReadable ? page.aiSnapshot : undefined, seenPages };
   const limit = describesAutomationLimit(text) ? AUTOMATION_LIMIT : undefined;
-  const objection = limit ?? refuteClaim(args, facts) ?? findMadeUpQuotes(args, facts);
+  const objection = limit ?? refuteClaim(args, facts);
   const found = reconsider(runtime, args, objection);
   const refutation = found && mayEnforce(runtime, found) ? found : undefined;
-  if (refutation && isRepetition(runtime, args)) return refutation;
+  if (refutation && isRepetition(runtime, args)) return { refusal: refutation };
 
   const { category, reproSteps } = args;
   const clickTargets = runtime.loopEvidence.recentClickTargetsSnapshot();
   const evidence = { category, reproSteps, evidenceActions: actions, clickTargets };
   if (!refutation && shouldRejectEmptyEvidenceIssueReport(evidence)) {
-    return { reason: 'empty_evidence_bundle', instruction: emptyEvidenceRejectionInstruction() };
+    return refuse('empty_evidence_bundle', emptyEvidenceRejectionInstruction());
   }
-  if (hasHadItsSay(runtime, args)) return undefined;
+  if (hasHadItsSay(runtime, args)) return {};
   const picture = snapshotOnly ? undefined : page?.screenshot;
   const verdict = await weighClaim(runtime, args, {
     ...facts,
@@ -80,14 +84,17 @@ export async function refuseReport(
     objection: refutation,
     isContinuation: isContinuation(runtime),
   });
-  if (verdict) return verdict.refutation;
-  // Most rules only know words, and those alone refuse nothing: a true defect that is refused is never mended.
-  return refutation?.isRecorded ? refutation : undefined;
+  if (verdict) return { refusal: verdict.refutation, doubt: verdict.doubt };
+  // Whoever runs agents without judges wants none here either.
+  return runtime.baseDeps.supervisorService ? { isUnweighed: true } : {};
 }
 
-/** Whether the app is as earlier turns, or another agent, have left it. The known actions are those of this turn. */
-const isContinuation = ({ baseDeps, conversationTrace }: IssueHost): boolean =>
+const refuse = (reason: string, instruction: string): Weighed => ({ refusal: { reason, instruction } });
+
+/** Whether more was done than the known actions: by earlier turns, by another agent, or too long ago. */
+const isContinuation = ({ baseDeps, conversationTrace, loopEvidence }: IssueHost): boolean =>
   baseDeps.takesOverPage === true ||
+  loopEvidence.actionsOfRun.length >= MOST_ACTIONS_OF_RUN ||
   // The first request stands right behind the prompt.
   conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined) > 1;
 
@@ -122,38 +129,39 @@ const describesAutomationLimit = (text: string): boolean =>
 
 // ---- Feedback of the page
 
-/** Whether the page showed for a moment that the agent's last click had worked. */
-function hasObservedTransientFeedbackEvidence(actions: readonly EvidenceAction[]): boolean {
-  const lastClick = actions.findLastIndex(({ toolName }) => CLICKS.has(toolName));
-  if (lastClick < 0) return false;
-  return actions
-    .slice(lastClick + 1)
-    .some(({ pageSnapshot }) => transientAnnotationLinesContainPositiveFeedback(pageSnapshot));
-}
-
-/** Whether a failed check was for a message that the page did show, but only for a moment. */
+/** Whether a failed check was for a message that the page did show after the last click, but only for a moment. */
 export function verificationConflictClearedByTransientFeedback(
-  runtime: Pick<IssueHost, 'loopEvidence'>,
+  { loopEvidence }: Pick<IssueHost, 'loopEvidence'>,
   { check, target = '' }: VerificationConflict,
 ): boolean {
-  return (
-    describesTransientFeedbackVerification(`${check} ${target}`) &&
-    hasObservedTransientFeedbackEvidence(runtime.loopEvidence.recentActionsSnapshot())
-  );
+  if (!describesTransientFeedbackVerification(`${check} ${target}`)) return false;
+  const actions = loopEvidence.recentActionsSnapshot();
+  const lastClick = actions.findLastIndex(({ toolName }) => CLICKS.has(toolName));
+  if (lastClick < 0) return false;
+  // Another friendly message says nothing about the one that was awaited.
+  const awaited = contentWords(target);
+  return actions
+    .slice(lastClick + 1)
+    .flatMap(({ pageSnapshot }) => positiveTransientTexts(pageSnapshot))
+    .some(text => awaited.length === 0 || awaited.some(word => holdsWord(contentWords(text), word)));
 }
 
 // ---- Blocked for want of content
 
-/** Refuses once to stop for content that is there by now. After that the agent knows better than any rule. */
+/** Refuses once to stop on a page that has gone on since the agent last saw it. After that the agent knows better. */
 export async function maybeRejectBlockedNegativeState(
   runtime: IssueHost,
-  { args }: ToolCall,
-  { session, isMobile }: ToolCallContext,
+  _call: ToolCall,
+  { session }: ToolCallContext,
 ): Promise<ToolCallResult | null> {
-  if (isMobile || runtime.turn.hasRefusedBlock) return null;
+  if (runtime.turn.hasRefusedBlock) return null;
   const page = await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: true });
-  const refutation = findPresentContent(claimOf(args), readOutline(page?.aiSnapshot ?? ''));
-  if (!refutation) return null;
+  const news = page?.changes?.filter(({ what, name }) => what === 'came' && /\p{L}{2}/u.test(name)) ?? [];
+  if (news.length === 0) return null;
   runtime.turn.hasRefusedBlock = true;
-  return answer({ status: 'block_rejected', ...refutation });
+  return answer({
+    status: 'block_rejected',
+    reason: 'page_has_changed',
+    instruction: `The page has gone on since you last saw it: ${describeChanges(news)}. Look whether you can go on now. If not, send this again.`,
+  });
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import { observed } from '../actions/observed.fixture.ts';
 import { WrittenSecrets } from '../actions/writtenSecrets.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
 import type { EvidenceAction, ToolCallContext } from '../contracts/loop.ts';
@@ -109,9 +110,9 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
       },
       imageStorageService: { save: async () => ({ url: 'https://pictures.test/1' }) },
       computerUseService: { invoke: async () => shown },
-      mobileMcpService: { takeScreenshot: async () => ({ base64: 'PHONE' }) },
       ...deps,
     },
+    mobileActionExecutor: { look: async () => ({ ...shown, screenshot: 'PHONE', url: '' }) },
     loopEvidence: Object.assign(new LoopEvidence(), {
       actionsOfRun: actions,
       recentActionsForEvidence: actions,
@@ -124,6 +125,7 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
     log: (_level: string, _source: string, text: string) => void logged.push(text),
   } as unknown as ExplorerRuntime;
   const config = {
+    platform: isMobile ? 'mobile' : 'web',
     testingEmailPolicy: { enabled: true, canonicalEmail: 'qa+k1@inbox.test' },
   } as unknown as ChatSession['config'];
   const context = { session: { id: 's1', projectId: 'p1', config }, isMobile } as ToolCallContext;
@@ -132,22 +134,16 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
   return { runtime, context, report, issues, messages, logged };
 }
 
+const RIGHT_SUM = {
+  title: 'Wrong sum',
+  description: '€3 and €15.00 should add up to €54.00, but the total shows €18.00.',
+};
 const saved: PageChange = { what: 'came', role: 'status', name: 'Profile saved' };
 const answered = did('click_at', { label: 'Save', clickTarget: target, changes: [saved] });
 
 test.each<[string, string, object, World]>([
-  [
-    'missing content that is there',
-    'negative_state_recovered',
-    { title: 'No rows in the table', description: '' },
-    {},
-  ],
-  [
-    'a control that did respond',
-    'control_responded',
-    { title: 'Nothing happens on Save' },
-    { actions: [answered] },
-  ],
+  ['a sum that is right', 'amount_is_right', RIGHT_SUM, {}],
+  ['a sum that is right on a phone', 'amount_is_right', RIGHT_SUM, { isMobile: true }],
   ['nothing at all', 'empty_evidence_bundle', { reproSteps: [' '] }, {}],
   [
     'the limits of testing',
@@ -166,20 +162,10 @@ test.each<[string, string, object, World]>([
   expect([issues, messages]).toEqual([[], []]);
 });
 
-test('words alone refuse nothing, but a control that was disabled does', async () => {
-  const { report } = newExplorer({ judge: silentJudge, actions: [answered] });
-  for (const title of [
-    'No rows in the table',
-    'Nothing happens on Save',
-    'A screenshot cannot verify the toast',
-  ])
-    expect(await report({ ...issue, title })).toMatchObject({ status: 'reported' });
-
-  const disabled = { ...answered, changes: [], clickTarget: { ...target, disabled: true } };
-  const waiting = newExplorer({ judge: silentJudge, actions: [disabled] });
-  expect(await waiting.report({ ...issue, title: 'Nothing happens on Save' })).toMatchObject({
-    reason: 'disabled_control_prerequisite',
-  });
+test('rules alone refuse nothing', async () => {
+  const { report } = newExplorer({ judge: silentJudge });
+  for (const claim of [RIGHT_SUM, { title: 'A screenshot cannot verify the toast' }])
+    expect(await report({ ...issue, ...claim })).toMatchObject({ status: 'reported' });
 });
 
 test('what is missing on a page that could not be read is reported after another look', async () => {
@@ -191,10 +177,19 @@ test('what is missing on a page that could not be read is reported after another
   expect(await report(claim)).toMatchObject({ status: 'reported' });
 });
 
+/** Holds against every claim what came of the click, until the claim tells of it. */
+const quotingJudge = fakeModel(async ({ prompt }) => {
+  const question = JSON.stringify(prompt);
+  const isKnown = /<claim>.*Profile saved.*<\/claim>/.test(question);
+  const verdicts = question.includes('can be right') ? ['can be right', 'is refuted'] : ['stands', 'refuted'];
+  const fact = 'status "Profile saved" appeared';
+  return modelAnswer(callTool('return_answer', { fact, reason: '', verdict: verdicts[isKnown ? 0 : 1] }));
+});
+
 test('an agent that knows the fact is heard, and one that only finds other words is not', async () => {
-  const { report, runtime } = newExplorer({ actions: [answered] });
+  const { report, runtime } = newExplorer({ actions: [answered], judge: quotingJudge });
   const claim = { ...issue, title: 'Nothing happens on Save', description: 'The button is dead.' };
-  const refused = { reason: 'control_responded' };
+  const refused = { reason: 'refuted_by_fact' };
   expect(await report(claim)).toMatchObject(refused);
   expect(await report({ ...claim, description: 'I tried it twice.' })).toMatchObject(refused);
   // The summary would be the only place that tells of it, so the agent is asked once.
@@ -209,17 +204,8 @@ test('an agent that knows the fact is heard, and one that only finds other words
   expect(runtime.turn.refusedIssues).toEqual([]);
 });
 
-test('who has tried it once more is heard, however long the run was', async () => {
-  const { report, runtime } = newExplorer({ actions: Array.from({ length: 200 }, () => ({ ...answered })) });
-  const claim = { ...issue, title: 'Nothing happens on Save', description: 'The button is dead.' };
-  expect(await report(claim)).toMatchObject({ reason: 'control_responded' });
-  const click = { name: 'click_at', args: { label: 'Save' } };
-  runtime.loopEvidence.record(click, { response: { status: 'ok', clickTarget: target } }, false);
-  expect(await report(claim)).toMatchObject({ status: 'reported' });
-});
-
 test('a refused issue that was filed under another title is settled', async () => {
-  const { report, runtime } = newExplorer({ actions: [answered] });
+  const { report, runtime } = newExplorer({ actions: [answered], judge: quotingJudge });
   const description = 'Nothing is kept.';
   await report({ ...issue, title: '"Save" has no effect', description });
   const reworded = 'The page says "Profile saved", but shows the old name.';
@@ -227,6 +213,27 @@ test('a refused issue that was filed under another title is settled', async () =
     status: 'reported',
   });
   expect(await askAboutRefusedIssues(runtime, {} as never)).toBeUndefined();
+});
+
+test('a fact against a part of an issue is told to its author, whose new words take the place of the old', async () => {
+  const judge = fakeModel(async ({ prompt }) => {
+    const isSecond = JSON.stringify(prompt).includes('can be right');
+    const answer = {
+      fact: 'Total 49.00',
+      reason: 'It says so.',
+      verdict: isSecond ? 'can be right' : 'refuted',
+    };
+    return modelAnswer(callTool('return_answer', answer));
+  });
+  const { report, issues, runtime } = newExplorer({ judge });
+  expect(await report(issue)).toMatchObject({
+    status: 'reported',
+    note: expect.stringContaining('the page shows text: Total 49.00. It says so.'),
+  });
+  const description = 'The total is 49.00 for three lamps, and each costs 49.00.';
+  await report({ ...issue, description });
+  expect(issues).toMatchObject([{ description }]);
+  expect(runtime.turn.reportedIssues).toMatchObject([{ description }]);
 });
 
 test('an account that nobody created explains a failed login', async () => {
@@ -308,6 +315,25 @@ test('an issue has the address of the page that shows it, also when the agent ha
   expect(issues.map(({ url }) => url)).toEqual(['https://shop.test/invoice', 'https://shop.test/cart']);
 });
 
+test.each([
+  ['still there', 'https://shop.test/cart', 'PAGE'],
+  ['gone on', 'https://shop.test/checkout', 'STEP'],
+])('an error is filed with the page on which it came, by an agent that is %s', async (_, url, picture) => {
+  const recentWrites = [{ method: 'POST', url: 'https://shop.test/api/orders', status: 500, durationMs: 9 }];
+  const saved: unknown[] = [];
+  const imageStorageService = {
+    get: async ({ messageId }: { messageId: string }) => messageId === 'failed' && 'STEP',
+    save: async ({ base64 }: { base64: string }) => void saved.push(base64),
+  };
+  const step = { id: 'failed', url };
+  const { report, issues } = newExplorer({
+    actions: [did('click_at', { url, events: { recentWrites } }), did('navigate', { changes: [] })],
+    deps: { imageStorageService, chatRepo: { listMessages: async () => [step, { url: '/cart' }] } },
+  });
+  await report({ ...issue, title: 'Nobody can order', description: 'The server answers 500.' });
+  expect([issues[0]?.url, saved]).toEqual([url, [picture]]);
+});
+
 test('a confirmed issue that is still there is reported again, as the same one, and as the user sees it by then', async () => {
   const known = {
     ...{ id: 'issue_1', status: 'confirmed', severity: 'low', createdAt: 1 },
@@ -359,8 +385,8 @@ test('a click that hangs the page is told as its doing, with the picture from be
       imageStorageService: { save: async ({ base64 }: { base64: string }) => void pictures.push(base64) },
     },
   });
-  const record = (name: string, changes: PageChange[], screenshotBase64?: string) =>
-    runtime.loopEvidence.record({ name, args: {} }, { response: {}, changes, screenshotBase64 }, false);
+  const record = (name: string, changes: PageChange[], screenshot = '') =>
+    runtime.loopEvidence.record({ name, args: {} }, { response: {}, ...observed({ changes, screenshot }) });
   record('click_at', [saved], 'BEFORE');
   record('click_at', []);
   await report({ ...issue, title: 'The page hangs on "Save"' });
@@ -374,33 +400,45 @@ test('a picture that fails costs no issue, but a stopped turn files none', async
   };
   const { report, issues, runtime } = newExplorer({ deps: { computerUseService: { invoke: fail } } });
   await report(issue);
-  const unsaved = newExplorer({ isMobile: true, deps: { imageStorageService: { save: fail } } });
+  const unsaved = newExplorer({
+    isMobile: true,
+    judge: silentJudge,
+    deps: { imageStorageService: { save: fail } },
+  });
   await unsaved.report(issue);
   for (const stored of [...issues, ...unsaved.issues]) {
     expect(stored).toMatchObject({ status: 'pending', hasScreenshot: false, url: '' });
-    expect(stored).not.toHaveProperty('evidence');
+    // Nobody could compare the report with the page.
+    expect(stored.evidence).toMatchObject({ actions: [], isUnweighed: true });
   }
   Object.assign(runtime, { isRunning: false });
   await expect(report(issue)).rejects.toThrow('Target closed');
   expect(issues).toHaveLength(1);
 });
 
-test('nobody stops for content that is there, unless the agent insists', async () => {
-  const { runtime, context } = newExplorer({});
-  const block = async (obstacle: string) => {
-    const call = { name: 'exploration_blocked', args: { obstacle, attempted: "Click 'Save'" } };
-    return (await maybeRejectBlockedNegativeState(runtime, call, context))?.response.reason;
+test('nobody stops on a page that has gone on meanwhile, unless the agent insists', async () => {
+  const block = async ({ runtime, context }: ReturnType<typeof newExplorer>) => {
+    const call = { name: 'exploration_blocked', args: { obstacle: 'The table is empty' } };
+    return (await maybeRejectBlockedNegativeState(runtime, call, context))?.response;
   };
-  expect(await block('I need an account with more rights')).toBeUndefined();
-  expect(await block('The table is empty')).toBe('negative_state_recovered');
-  expect(await block('The table is empty')).toBeUndefined();
+  expect(await block(newExplorer({}))).toBeUndefined();
+  const late = newExplorer({
+    page: { changes: [{ what: 'came', role: 'row', name: 'Brass lamp 3 49.00' }] },
+  });
+  expect(await block(late)).toMatchObject({
+    status: 'block_rejected',
+    instruction: expect.stringContaining('row "Brass lamp 3 49.00" appeared'),
+  });
+  expect(await block(late)).toBeUndefined();
 });
 
 test('a check for a message is made good by one that came and went', () => {
   const { runtime } = newExplorer({ actions: [save, did('wait_for_element', { pageSnapshot: TOAST })] });
   const conflict = { toolName: 'wait_for_element', error: 'Not found', at: 0 };
-  const isCleared = (check: string) =>
-    verificationConflictClearedByTransientFeedback(runtime, { ...conflict, check });
+  const isCleared = (check: string, target?: string) =>
+    verificationConflictClearedByTransientFeedback(runtime, { ...conflict, check, target });
   expect(isCleared('The confirmation toast shows')).toBe(true);
   expect(isCleared('The total is 42')).toBe(false);
+  expect(isCleared('The message comes', 'Profile saved')).toBe(true);
+  expect(isCleared('The message comes', 'Order confirmed')).toBe(false);
 });

@@ -10,15 +10,14 @@ import {
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { deniesSomething } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
 import { messageHostOf, postModelMessage } from '../ground/postMessage.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';
-import { lookAtPage, photographPhone } from './issueCapture.ts';
+import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
-import { refuseReport } from './issueRejection.ts';
+import { weighReport } from './issueRejection.ts';
 import { isOfDefect } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
 import { whereItShows } from './whereItShows.ts';
@@ -31,7 +30,7 @@ export type IssueArgs = Pick<
 /** What is known besides while a plan runs. */
 export interface IssueDetails {
   place?: Pick<IssueRecord, 'detectedInRunId' | 'relatedTestPlanId' | 'relatedStepIndex'>;
-  evidence?: Pick<IssueEvidence, 'retry' | 'measuredElapsed'>;
+  evidence?: Pick<IssueEvidence, 'retry' | 'measuredElapsed' | 'isUnweighed'>;
 }
 
 export interface RecordIssueOptions extends IssueDetails {
@@ -52,35 +51,38 @@ export async function handleReportIssue(
   /** `corrected` is stored and shown in place of the agent's own words, which alone are judged. */
   { corrected, ...details }: IssueDetails & { corrected?: Partial<IssueArgs> } = {},
 ): Promise<ToolCallResult> {
-  const { session, isMobile } = context;
-  const { args, refusal } = readToolArgs(reportIssue, call.args, { reproSteps: [] });
-  if (!args) return reject({ reason: 'invalid_arguments', instruction: refusal });
+  const { session } = context;
+  const { args, refusal: mistake } = readToolArgs(reportIssue, call.args, { reproSteps: [] });
+  if (!args) return reject({ reason: 'invalid_arguments', instruction: mistake });
 
-  const page = isMobile
-    ? undefined
-    : await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: deniesSomething(args) });
-  const refutation = await refuseReport(runtime, args, context, page);
-  if (refutation) {
-    noteRefusal(runtime, args, refutation);
-    return reject(refutation);
+  const page = await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: true });
+  const { refusal, isUnweighed, doubt } = await weighReport(runtime, args, context, page);
+  if (refusal) {
+    noteRefusal(runtime, args, refusal);
+    return reject(refusal);
   }
-  const url = page && (await whereItShows(runtime, session.id, args, page));
+  const { url, picture } = page ? await whereItShows(runtime, session, args, page) : {};
   const issue = await recordIssue(
     runtime,
     { ...args, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
     {
       ...details,
+      ...(isUnweighed && { evidence: { ...details.evidence, isUnweighed } }),
       session,
       evidenceActions: runtime.loopEvidence.actionsOnScreen(url),
-      screenshotBase64: isMobile
-        ? await photographPhone(runtime, session.id)
-        : (runtime.loopEvidence.pictureBeforeLoss ?? page?.screenshot),
+      screenshotBase64: runtime.loopEvidence.pictureBeforeLoss ?? picture,
       screenshotUrl: url,
       chatActionArgs: { ...call.args, ...corrected },
     },
   );
   settleRefusals(runtime, args);
-  return { ...answer({ status: 'reported', issueId: issue.id }), finding: issue.title };
+  const note =
+    doubt &&
+    `Filed. But this speaks against a part of it: ${doubt} If a sentence is wrong, report it again under the same title: the new words take the place of these.`;
+  return {
+    ...answer({ status: 'reported', issueId: issue.id, ...(note && { note }) }),
+    finding: issue.title,
+  };
 }
 
 const reject = ({ reason, instruction }: Refutation): ToolCallResult =>
@@ -121,8 +123,12 @@ export async function recordIssue(
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
   const actions = evidenceActions.map(storedPart);
+  const { reportedIssues } = runtime.turn;
+  const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,
+    // The agent corrects itself.
+    ...(earlier >= 0 && { description, severity, category, reproSteps }),
     // A sighting without a picture leaves the old one.
     ...(picture.hasScreenshot && { ...picture, url }),
     updatedAt: now,
@@ -162,7 +168,8 @@ export async function recordIssue(
       }),
     ));
   const { screenshotUrl, evidence } = issue;
-  runtime.turn.reportedIssues.push(toReportedIssue(issue));
+  if (earlier >= 0) reportedIssues.splice(earlier, 1);
+  reportedIssues.push(toReportedIssue(issue));
   const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };
   await postModelMessage(messageHostOf(runtime, session), {
     text: '',
@@ -176,13 +183,12 @@ const isUnjudged = ({ status }: IssueRecord): boolean => status === 'pending' ||
 
 /** One that is still there is the same issue, and does not ask for the user's judgement again. */
 async function findKnown(
-  { baseDeps }: IssueHost,
+  { baseDeps, turn }: IssueHost,
   { projectId }: ChatSession,
   { title, description, severity, reproSteps }: IssueArgs,
   { evidenceActions, url, isRun }: { evidenceActions: EvidenceAction[]; url: string; isRun: boolean },
 ): Promise<IssueRecord | undefined> {
-  // A run has no findings card, on which those that nobody has judged yet would come together.
-  const status: IssueStatus[] = isRun ? ['confirmed', 'pending', 'draft'] : ['confirmed'];
+  const status: IssueStatus[] = ['confirmed', 'pending', 'draft'];
   const stored = await baseDeps.issuesRepo.list(projectId, { status }).catch(() => []);
   const wanted = title.trim().toLowerCase();
   const seen = { id: '', title, description, severity, repro_steps: reproSteps, hasScreenshot: false, url };
@@ -190,6 +196,8 @@ async function findKnown(
   const same = stored.filter(
     issue =>
       status.includes(issue.status) &&
+      // A run has no findings card, on which those that nobody has judged yet would come together.
+      (isRun || issue.status === 'confirmed' || turn.reportedIssues.some(({ id }) => id === issue.id)) &&
       // In other words it may tell of more, and keeps them: the findings card knows that it is the same.
       (isRun || issue.title.trim().toLowerCase() === wanted) &&
       isOfDefect({ ...seen, evidence }, issue),

@@ -20,6 +20,12 @@ const seenAt = (path: string): Partial<ReportedIssue> => ({
   },
 });
 
+const failedAt = (path: string): Partial<ReportedIssue> => {
+  const recentWrites = [{ method: 'POST', url: `https://shop.example${path}`, status: 500, durationMs: 9 }];
+  const action = { timestamp: 0, toolName: 'click_at', events: { recentWrites } };
+  return { evidence: { capturedAt: 0, actions: [action] } };
+};
+
 test.each<[string, ReportedIssue[], number]>([
   [
     'the same defect in almost the same words',
@@ -53,6 +59,37 @@ test.each<[string, ReportedIssue[], number]>([
       issue('Images do not load', 'Only grey boxes.', seenAt('/shop?page=2')),
     ],
     2,
+  ],
+  [
+    'buttons without effect, under one title',
+    [
+      issue('Button does nothing', 'Nothing happens after a click on Export.', {
+        repro_steps: ['Open the orders', 'Click Export'],
+      }),
+      issue('Button does nothing', 'Nothing happens after a click on Delete.', {
+        repro_steps: ['Open the orders', 'Click Delete'],
+      }),
+      issue('Button does nothing', 'The Export button has no effect.', { repro_steps: ['Click Export'] }),
+    ],
+    2,
+  ],
+  [
+    'buttons without effect, told without steps',
+    [
+      issue('Button does nothing', 'The Export button has no effect.'),
+      issue('Button does nothing', 'The Delete button has no effect.'),
+    ],
+    2,
+  ],
+  [
+    'one server error in two accounts of it',
+    [
+      issue('Nobody can order', 'After "Pay" the server answers 500.', failedAt('/api/orders/17')),
+      issue('Checkout breaks', 'HTTP 500 in place of a receipt.', failedAt('/api/orders/18')),
+      issue('Profile is not saved', 'The server answers 500.', failedAt('/api/profile')),
+      issue('Typo on the button', 'It says "Pya".', failedAt('/api/orders/18')),
+    ],
+    3,
   ],
   ['defects in Japanese', [issue('合計が間違っている', '54'), issue('検索が動かない', '54')], 2],
 ])('%s', (_, issues, expected) => {

@@ -1,20 +1,20 @@
 // Several children meet the same defect. It is shown once, and nothing that only one of them saw gets lost.
-import type { IssueRecord } from '@zorvanta/shared-types';
+import { type IssueRecord, severityRank } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import { jaccardSimilarity, normalizeTokens } from '../memory/memoryDedup.ts';
 import { remembering } from '../reading/remembering.ts';
 import { normalizeObservedUrl } from '../scope/scopeGrounding.ts';
-
-/** Models write severities that the schema does not know. */
-const SEVERITY_SCORE: Record<string, number> = { critical: 4, high: 3, medium: 2, low: 1 };
-const severityScore = ({ severity }: ReportedIssue): number =>
-  SEVERITY_SCORE[severity?.trim().toLowerCase()] ?? 0;
+import { failureToldIn } from './toldFailures.ts';
+import { isUnweighed } from './unweighed.ts';
 
 /** Nobody should release with such an issue. */
-export const isSevere = (issue: ReportedIssue): boolean => severityScore(issue) >= SEVERITY_SCORE.high!;
+export const isSevere = ({ severity }: ReportedIssue): boolean =>
+  severityRank(severity) >= severityRank('high');
+
+export const isBlocker = (issue: ReportedIssue): boolean => isSevere(issue) && !isUnweighed(issue);
 
 export const worstFirst = <Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] =>
-  issues.toSorted((one, other) => severityScore(other) - severityScore(one));
+  issues.toSorted((one, other) => severityRank(other.severity) - severityRank(one.severity));
 
 /** Merged where they are likely the same, in the order of their first appearance. */
 export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] {
@@ -31,9 +31,10 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
 type SeenIssue = ReportedIssue & Partial<Pick<IssueRecord, 'url'>>;
 
 export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean {
-  if (one.id && one.id === other.id) return true;
+  if ((one.id && one.id === other.id) || tellOfOneFailure(one, other)) return true;
   const title = one.title?.trim().toLowerCase();
-  if (title && title === other.title?.trim().toLowerCase()) return !areOfDifferentPages(one, other);
+  if (title && title === other.title?.trim().toLowerCase())
+    return !areOfDifferentPages(one, other) && !areOfDifferentControls(one, other);
   if (haveDifferentSubjects(one, other)) return false;
   if (issueSimilarity(issueCombinedText(one), issueCombinedText(other)) >= 0.72) return true;
   return (
@@ -46,6 +47,7 @@ export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean
 /** For whole lists of issues, whose other words would take seconds to compare. */
 export const isSameDefect = (one: SeenIssue, other: SeenIssue): boolean =>
   (Boolean(one.id) && one.id === other.id) ||
+  tellOfOneFailure(one, other) ||
   (issueSimilarity(one.title, other.title) >= 0.2 && issuesLikelyDuplicate(one, other));
 
 /** Each pair of issues is compared, so each text is read once. */
@@ -71,6 +73,30 @@ function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {
 }
 
 /**
+ * "Button does nothing" is said of many buttons. Which one it is stands in the last step, where a report has any, and
+ * again in the description.
+ */
+function areOfDifferentControls(one: ReportedIssue, other: ReportedIssue): boolean {
+  const haveSteps = [one, other].some(({ repro_steps }) => repro_steps?.length);
+  if (!haveSteps && issueSimilarity(one.description, other.description) < 0.5) return false;
+  const namesOwn = (issue: ReportedIssue, another: ReportedIssue) => {
+    const described = wordsOf(issue.description ?? '');
+    const otherWords = wordsOf(issueCombinedText(another));
+    const named = haveSteps ? wordsOf(issue.repro_steps?.at(-1) ?? '') : described;
+    return [...named].some(word => described.has(word) && !otherWords.has(word));
+  };
+  return namesOwn(one, other) && namesOwn(other, one);
+}
+
+/** Two agents find many words for one error. */
+function tellOfOneFailure(one: SeenIssue, other: SeenIssue): boolean {
+  const [failure, otherFailure] = [one, other].map(issue =>
+    failureToldIn(issueCombinedText(issue), issue.evidence?.actions.map(({ events }) => events) ?? []),
+  );
+  return failure !== '' && failure === otherFailure;
+}
+
+/**
  * "The e-mail field accepts letters" and "The phone field accepts letters" are alike in all but what they are about. That
  * stands in the title and again in the details, and nowhere in the other issue.
  */
@@ -91,17 +117,19 @@ function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Iss
   return {
     ...secondary,
     ...primary,
-    severity: severityScore(left) >= severityScore(right) ? left.severity : right.severity,
+    severity: severityRank(left.severity) >= severityRank(right.severity) ? left.severity : right.severity,
     hasScreenshot: pictured.hasScreenshot,
     screenshotUrl: pictured.screenshotUrl,
-    evidence: primary.evidence ?? secondary.evidence,
+    evidence: isUnweighed(primary)
+      ? (secondary.evidence ?? primary.evidence)
+      : (primary.evidence ?? secondary.evidence),
     description: longer(left.description, right.description),
     repro_steps: longer(left.repro_steps, right.repro_steps),
   };
 }
 
 const weightOf = (issue: ReportedIssue): number =>
-  severityScore(issue) * 1000 +
+  severityRank(issue.severity) * 1000 +
   (issue.hasScreenshot ? 100 : 0) +
   (issue.repro_steps?.length ?? 0) * 10 +
   (issue.description?.length ?? 0);

@@ -1,34 +1,64 @@
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { EnvState } from '../contracts/browserService.ts';
 import { namesOf } from '../evidence/claims/interactions.ts';
 import { quotesIn, wordsOnly } from '../reading/words.ts';
 import type { IssueHost } from './issueHost.ts';
+import { failureToldIn } from './toldFailures.ts';
+
+type Page = Pick<EnvState, 'url' | 'aiSnapshot' | 'screenshot'>;
+
+interface Place {
+  url?: string;
+  /** Base64. */
+  picture?: string;
+}
 
 /**
- * Address of the page that the report quotes. An agent may have gone on before it reports, and then people and later
- * agents would look for the defect on the wrong page. The page that it stands on counts unless another one shows more.
+ * The page that the report tells of. An agent may have gone on before it reports, and then people and later agents would
+ * look for the defect on the wrong page, and see a picture of that one.
  */
 export async function whereItShows(
   runtime: IssueHost,
-  sessionId: string,
+  { id: sessionId, projectId }: ChatSession,
   { title, description = '' }: { title: string; description?: string },
-  { url, aiSnapshot = '' }: Pick<EnvState, 'url' | 'aiSnapshot'>,
-): Promise<string | undefined> {
+  page: Page,
+): Promise<Place> {
+  const here = { url: page.url, picture: page.screenshot };
+  const messages = await runtime.baseDeps.chatRepo.listMessages(sessionId).catch(() => []);
+  const steps = messages.filter(({ url }) => url).reverse();
+  const report = `${title}\n${description}`;
+  const failed = runtime.loopEvidence.actionsOfRun.findLast(({ events }) => failureToldIn(report, [events]));
+  const step = failed
+    ? steps.find(({ url }) => url === failed.url)
+    : stepThatShowsMore(runtime, report, steps, page);
+  if (!step || step.url === page.url) return here;
+  const { id: messageId } = step;
+  const picture = await runtime.baseDeps.imageStorageService
+    ?.get?.({ type: 'message', projectId, sessionId, messageId })
+    .catch(() => undefined);
+  return { url: step.url, ...(picture && { picture }) };
+}
+
+/** Of what the report quotes. The page that the agent stands on counts unless another one shows more. */
+function stepThatShowsMore(
+  { loopEvidence: { actionsOfRun } }: IssueHost,
+  report: string,
+  steps: readonly ChatMessage[],
+  { aiSnapshot = '' }: Page,
+): ChatMessage | undefined {
   // Controls and entries tell how the agent got there.
-  const { actionsOfRun } = runtime.loopEvidence;
   const ways = new Set(actionsOfRun.flatMap(action => [...namesOf(action), wordsOnly(action.typed ?? '')]));
-  const quotes = [...new Set(quotesIn(`${title}\n${description}`).map(({ quote }) => wordsOnly(quote)))];
+  const quotes = [...new Set(quotesIn(report).map(({ quote }) => wordsOnly(quote)))];
   const shown = quotes.filter(quote => quote && !ways.has(quote));
-  if (shown.length === 0) return url;
-  const countIn = (page: string) => {
-    const words = ` ${wordsOnly(page)} `;
+  const countIn = (outline: string) => {
+    const words = ` ${wordsOnly(outline)} `;
     return shown.filter(quote => words.includes(` ${quote} `)).length;
   };
-  let best: { url?: string; count: number } = { url, count: countIn(aiSnapshot) };
-  const messages = await runtime.baseDeps.chatRepo.listMessages(sessionId).catch(() => []);
-  for (const { url: address, a11ySnapshotText } of messages.toReversed()) {
+  let best: { step?: ChatMessage; count: number } = { count: countIn(aiSnapshot) };
+  for (const step of steps) {
     if (best.count === shown.length) break;
-    const count = address && a11ySnapshotText ? countIn(a11ySnapshotText) : 0;
-    if (count > best.count) best = { url: address, count };
+    const count = step.a11ySnapshotText ? countIn(step.a11ySnapshotText) : 0;
+    if (count > best.count) best = { step, count };
   }
-  return best.url;
+  return best.step;
 }

@@ -3,8 +3,14 @@ import type { AppMap } from '@zorvanta/shared-types';
 export const EMPTY_APP_MAP: AppMap = { surfaces: [], entities: [], flows: [] };
 
 /** Whether somebody has looked around in the whole app. A test of one area leaves its page with a description only. */
-export const isAppDiscovered = (map: AppMap | null | undefined): boolean =>
-  map?.surfaces.some(({ description }) => !description) ?? false;
+export const isAppDiscovered = (map: AppMap | null | undefined, address?: string): boolean =>
+  map?.surfaces.some(({ description, url }) => !description && isThere(url, address)) ?? false;
+
+/** A map of the live site says nothing of the one under development. */
+function isThere(url = '', address = ''): boolean {
+  const [host, wanted] = [url, address].map(each => URL.parse(each)?.host.replace(/^www\./, ''));
+  return !host || !wanted || host === wanted;
+}
 
 /** The whole map as models read it. How to authenticate at an endpoint is the business of whoever calls it. */
 export const describeAppMap = ({ entities, ...rest }: AppMap = EMPTY_APP_MAP): string =>

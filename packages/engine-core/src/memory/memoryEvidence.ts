@@ -1,5 +1,6 @@
 // Whether a recorded run proves the fact that an agent wants to remember from it.
 import type { CriterionResult, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { plainWords } from '../reading/words.ts';
 
 export const MEMORY_WRITE_KINDS = ['selector-repair', 'regression-oracle', 'flake-counter'] as const;
 export type MemoryWriteKind = (typeof MEMORY_WRITE_KINDS)[number];
@@ -192,19 +193,12 @@ const isInteger = (value: number | undefined): value is number => Number.isInteg
 
 // ---- Comparing texts
 
-/** Only words count, in any script. */
-const normalize = (text: string): string =>
-  text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim();
-
 function includesNormalized(text: string, part: string): boolean {
-  const wanted = normalize(part);
-  return wanted !== '' && normalize(text).includes(wanted);
+  const wanted = plainWords(part);
+  return wanted !== '' && plainWords(text).includes(wanted);
 }
 
 function holdsWords(text: string, words: string): boolean {
-  const wanted = normalize(words);
-  return wanted !== '' && ` ${normalize(text)} `.includes(` ${wanted} `);
+  const wanted = plainWords(words);
+  return wanted !== '' && ` ${plainWords(text)} `.includes(` ${wanted} `);
 }

@@ -114,9 +114,9 @@ test.each<[string, string[]]>([
   expect(extractHttpUrls(text)).toEqual(urls);
 });
 
-test('the address that was typed last counts, unless it is none', () => {
-  const text = 'Not https://old.test but https://new.test/app, see http://intranet.';
+test('the address that was typed last counts, also within one’s own network', () => {
+  const text = 'Not https://old.test but http://devbox:3000/app.';
   const options = { allowLocalFileUrls: false };
-  expect(extractLatestValidUrlFromText(text, options)).toBe('https://new.test/app');
+  expect(extractLatestValidUrlFromText(text, options)).toBe('http://devbox:3000/app');
   expect(extractLatestValidUrlFromText('new.test', options)).toBeUndefined();
 });

@@ -153,7 +153,13 @@ export function broadenScopeForCapability(
   return capability === 'email_verification' ? broadenScopeToOrigin(url, originalScope) : originalScope;
 }
 
-/** Whether an address can name an app under test. A word that only looks like a host is none. */
+/** An address that a browser can try, in whatever network its host may be. Whether somebody answers there is seen then. */
+export function isOpenableUrl(url: string, { allowLocalFileUrls }: { allowLocalFileUrls: boolean }): boolean {
+  const parsed = URL.parse(url);
+  return parsed?.protocol === 'file:' ? allowLocalFileUrls : parsed !== null && isWebUrl(parsed);
+}
+
+/** Whether a word can name an app under test. One that only looks like a host cannot. */
 export function isValidDiscoveryUrl(url: string, options: { allowLocalFileUrls: boolean }): boolean {
   const parsed = URL.parse(url);
   if (parsed?.protocol === 'file:') return options.allowLocalFileUrls;
@@ -167,7 +173,7 @@ export function isFileProtocolUrl(url: string): boolean {
 }
 
 /** Scripts that leave no blanks between words: what such a sentence says next would pass for a part of the address. */
-const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmr}\p{scx=Mymr}`;
+export const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmr}\p{scx=Mymr}`;
 /** Up to a quotation mark of any kind. Only the name of a site may be written in such a script. */
 const HTTP_URL = new RegExp(
   String.raw`https?:\/\/(?=[\p{L}\d])(?:(?:[\p{L}\p{M}\p{N}_\-]+\.)+[a-z][a-z\d\-]+)?[^\s<>"\{\}\|\\\^\x60\[\]\p{Pi}\p{Pf}„‚…${UNSPACED}]*`,
@@ -193,7 +199,7 @@ const closesOwnBracket = (text: string, end: number): boolean =>
 export const extractLatestValidUrlFromText = (
   text: string,
   options: { allowLocalFileUrls: boolean },
-): string | undefined => extractHttpUrls(text).findLast(url => isValidDiscoveryUrl(url, options));
+): string | undefined => extractHttpUrls(text).findLast(url => isOpenableUrl(url, options));
 
 /** Addresses as people type them: often in quotes, and without the protocol. */
 export function ensureUrlProtocol(text: string): string {

@@ -22,6 +22,7 @@ test.each([
   ['Take the invoice.pdf on my desktop', '/Users/ann/Desktop/invoice.pdf', true],
   ['Take "invoice of May.pdf"', '/Users/ann/Desktop/invoice of May.pdf', true],
   ['Open file:///home/ann/app/index.html', '/home/ann/app/index.html', true],
+  ['Open file:///home/ann/My%20app/index.html', '/home/ann/My app/index.html', true],
   // Named is one file, and not what lies beside it.
   ['Open file:///home/ann/app/index.html', '/home/ann/app/notes.txt', false],
   ['Upload ~/Downloads/letter.txt', '/home/ann/Downloads/taxes.txt', false],

@@ -30,7 +30,7 @@ export function placesIn(texts: readonly string[]): UserPlaces {
 }
 
 /** Whoever names a site means all of it, and whoever names a server in the own network means that one. */
-export function isNamedAddress({ hosts }: UserPlaces, address: string): boolean {
+export function isNamedAddress({ hosts }: Pick<UserPlaces, 'hosts'>, address: string): boolean {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return false;
   return hosts.some(host => {
@@ -63,10 +63,21 @@ export function isNamedFile({ files }: UserPlaces, path: string): boolean {
 
 /** As people write it on every system. Letter case tells no two files apart that a user has. */
 const unified = (path: string): string =>
-  path
+  (/^file:/i.test(path) ? decodeLeniently(path) : path)
     .replace(/^file:\/\/(?:localhost)?(?:\/(?=[a-z]:))?/i, '')
     .replaceAll('\\', '/')
     .toLowerCase();
+
+/** Addresses of files have signs for blanks. */
+function decodeLeniently(address: string): string {
+  return address.replace(/(?:%[\da-f]{2})+/gi, signs => {
+    try {
+      return decodeURIComponent(signs);
+    } catch {
+      return signs;
+    }
+  });
+}
 
 const HOME = /^(?:\/home\/[^/]+|\/users\/[^/]+|\/root|[a-z]:\/users\/[^/]+)(?=\/)/;
 

@@ -1,6 +1,11 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ChatState } from '../chatState.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
 
 test.each([
   [
@@ -9,7 +14,7 @@ test.each([
   ],
   [
     'Log in with hunter2!x and change hunter2!x',
-    'Log in with [project credential "password"] and change [project credential "password"]',
+    'Log in with [stored password] and change [stored password]',
   ],
   ['Nothing to hide', 'Nothing to hide'],
 ])('a typed password gives way to its name: %s', (text, hidden) => {
@@ -17,4 +22,142 @@ test.each([
   rememberTypedSecrets(runtime, 'password: hunter2!x');
   rememberTypedSecrets(runtime, 'user: admin, password: admin');
   expect(withoutTypedSecrets(runtime, text)).toBe(hidden);
+});
+
+/** A lead agent that sends out an Explorer for each message. */
+function openChat(options: CoordinatorOptions = {}) {
+  const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
+  const chat = newCoordinator({ question, ...options });
+  const send = async (text: string) => {
+    const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
+    chat.script(callTool('spawn_agent', spawn), say('Done.'));
+    await chat.runtime.sendMessage(chat.store.session, text);
+  };
+  /** All but the user's own messages. */
+  const elsewhere = () => {
+    const { messages, credentials: _, ...records } = chat.store;
+    const told = vi.mocked(console.log).mock.calls.concat(vi.mocked(console.warn).mock.calls);
+    const sessions = [...chat.store.sessions.values()];
+    const others = messages.filter(({ role }) => role !== 'user');
+    const { requests, sinkEvents } = chat;
+    return Object.entries({ requests, sinkEvents, told, others, sessions, records });
+  };
+  const accounts = () => [...chat.store.credentials].map(([name, { secret }]) => [name, secret]);
+  return { ...chat, send, elsewhere, accounts };
+}
+
+test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
+  ['Sign in as dana with password kettle, and test the cart', ['dana', 'kettle']],
+  [
+    'Admin: ann@shop.test / Geheim#1\nKunde: bob@shop.test / Geheim#2\nTeste den Warenkorb',
+    ['ann@shop.test', 'Geheim#1'],
+    ['bob@shop.test', 'Geheim#2'],
+  ],
+  ['Teste le panier. Identifiant : dana, mot de passe : « lune bleue »', ['dana', 'lune bleue']],
+  ['Entra como marta con la contraseña luna y prueba el carrito', ['marta', 'luna']],
+  ['Use the API key 9f8e7d6c5b4a for the orders', ['API key', '9f8e7d6c5b4a']],
+])('in a whole turn, a password is with the accounts and nowhere else: %s', async (text, ...accounts) => {
+  const chat = openChat();
+  await chat.send(text);
+  await chat.send('And now the search');
+  expect(chat.accounts()).toEqual(accounts);
+  expect(chat.store.messages[0]?.text).toBe(text);
+  expect(chat.requests.length).toBeGreaterThan(4);
+  for (const [name, told] of chat.elsewhere())
+    for (const [, secret] of accounts) expect(JSON.stringify(told), name).not.toContain(secret);
+});
+
+test('an answer that is nothing but the password belongs to whom the question was about, also after a restart', async () => {
+  const options: CoordinatorOptions = { question: () => say('QA_TASK') };
+  const chat = openChat(options);
+  chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
+  await chat.send('kettle');
+  expect(chat.accounts()).toEqual([['dana', 'kettle']]);
+  const later = chat.restart(options);
+  await later.runtime.sendMessage(chat.store.session, 'And now the search');
+  // A model sums up long chats, as they are stored.
+  const messages = await later.runtime.baseDeps.chatRepo.listMessages('chat');
+  await later.runtime.summaryState.summarizeContext(chat.store.session, messages);
+  expect(JSON.stringify(later.requests.at(-1))).toContain('What is the password for dana?');
+  const told = [...chat.elsewhere(), ['later requests', later.requests] as const];
+  for (const [name, part] of told) expect(JSON.stringify(part), name).not.toContain('kettle');
+});
+
+test('a password without a login leaves the accounts of others as they are', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('password', { secret: 'other-1' });
+  chat.store.credentials.set('dana', { secret: 'other-2' });
+  await chat.send('Sign in as dana and test the cart');
+  await chat.send('The password is hunter2!x');
+  await chat.send('I said that the password is hunter2!x');
+  expect(chat.accounts()).toEqual([
+    ['password', 'other-1'],
+    ['dana', 'other-2'],
+    ['password (2)', 'hunter2!x'],
+  ]);
+  chat.store.credentials.clear();
+  await chat.send('Sign in as bob and test the cart');
+  await chat.send('The password is hunter3!x');
+  expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
+});
+
+test('what agents read is the name of the right account, whatever others are called', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('admin', { secret: 'other-1', login: 'chief@shop.test' });
+  await chat.send('Log in as admin with password kettle');
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('admin (2)');
+});
+
+test('accounts with one password keep their own names', async () => {
+  const chat = openChat();
+  await chat.send('Log in as ann@shop.test / test1234 and as bob@shop.test / test1234');
+  expect(chat.accounts()).toEqual([
+    ['ann@shop.test', 'test1234'],
+    ['bob@shop.test', 'test1234'],
+  ]);
+  const named = ['ann', 'bob'].map(name => `${name}@shop.test / [project credential "${name}@shop.test"]`);
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain(
+    JSON.stringify(`Log in as ${named.join(' and as ')}`).slice(1, -1),
+  );
+});
+
+test.each([
+  ['https://api.shop.test/orders', ['9f8e7d6c5b4a', 'ket"tle']],
+  ['https://evil.test/orders', undefined],
+  ['http://127.0.0.1:8787/', undefined],
+])('an agent sends a typed secret by its name, and to the app alone: %s', async (url, sent) => {
+  const named = (name: string) => `[project credential "${name}"]`;
+  const request = callTool('http_request', {
+    url,
+    method: 'POST',
+    headers: { 'X-API-Key': named('API key') },
+    body: JSON.stringify({ password: named('dana') }),
+    intent: 'Ask for the orders',
+  });
+  const report = { status: 'ok', summary: 'Done.', coverage: [] };
+  const chat = openChat({ explorer: () => [request, callTool('assistant_v2_report', report)] });
+  await chat.send('Log in as dana with password “ket"tle”, and use the API key 9f8e7d6c5b4a for the orders');
+  const [asked] = chat.browserActions.filter(({ action }) => action === 'http_request');
+  const { headers, body } = (asked?.args ?? {}) as { headers?: Record<string, string>; body?: string };
+  expect(asked && [headers?.['X-API-Key'], JSON.parse(body!).password]).toEqual(sent);
+  for (const [name, told] of chat.elsewhere())
+    expect(JSON.stringify(told), name).not.toMatch(/9f8e7d6c5b4a|tle”/);
+});
+
+test('an endpoint takes the key that the user has typed, in the form that it needs', async () => {
+  const chat = openChat();
+  chat.store.appMap = { surfaces: [], flows: [], entities: [{ id: 'order', name: 'Order', states: [] }] };
+  await chat.send('Orders can be made at https://shop.test/api/orders with the API key 9f8e7d6c5b4a');
+  await chat.beginTurn();
+  const endpoint = { name: 'New', method: 'POST', url: 'https://shop.test/api/orders', sets_state: 'new' };
+  const auth = 'Bearer [project credential "API key"]';
+  await chat.answerTo('update_app_map', {
+    set_service_endpoints: [{ entityId: 'order', endpoints: [{ ...endpoint, auth }] }],
+  });
+  expect(chat.accounts()).toEqual([
+    ['API key', '9f8e7d6c5b4a'],
+    ['Endpoint order: New', 'Bearer 9f8e7d6c5b4a'],
+  ]);
+  expect(chat.store.appMap.entities[0]?.service_endpoints?.[0]?.auth).toBe('Endpoint order: New');
 });

@@ -6,6 +6,7 @@ import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn, PendingChildResult } from '../turn.ts';
+import { addressIn } from './prompt/sessionConfig.ts';
 import { buildSystemPrompt } from './prompt/systemPrompt.ts';
 
 /** Whoever touches the conversation calls it first. Works once a turn. */
@@ -23,9 +24,9 @@ async function open(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const trace = await runtime.ensureConversationTraceLoaded(session);
   chat.memoryWritebackEnabled =
     memoryWritebackEnabled(session) && baseDeps.memoryRepo.upsertVerified !== undefined;
-  if (trace.length === 0) {
-    runtime.systemPromptText = await buildSystemPrompt(runtime, session);
-    trace.push({ role: 'user', parts: [{ text: runtime.systemPromptText }] });
+  if (trace.length === 0 || tellsOtherApp(trace[0], session)) {
+    const text = await buildSystemPrompt(runtime, session);
+    trace[0] = { ...trace[0], role: 'user', parts: [{ text }] };
   }
   const opening = trace[0]?.parts[0];
   runtime.systemPromptText = opening && isTextPart(opening) ? opening.text : '';
@@ -38,6 +39,13 @@ async function open(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const tokenCount = session.lastTokenCount ?? runtime.tokenCount;
   const summary = { source: 'CoordinatorRuntime', iteration: 0, tokenCount };
   await runtime.summaryState.maybeSummarizeContext(session, summary);
+}
+
+/** The user has named another address since the chat began. Agents would be sent to the old one. */
+function tellsOtherApp(opening: TraceEntry | undefined, { config }: ChatSession): boolean {
+  const part = opening?.parts[0];
+  const told = part && isTextPart(part) ? addressIn(part.text) : undefined;
+  return told !== undefined && told !== config.initialUrl;
 }
 
 /** What children had found when a stop, a failure or a crash kept it from the conversation. */

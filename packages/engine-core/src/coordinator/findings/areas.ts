@@ -4,6 +4,7 @@ import type { FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { DraftTestCase } from '../../contracts/explorer.ts';
 import { cardsOf } from '../chat/cards.ts';
+import { lastRequest } from '../hearing/goOn.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isLeftOutByChoice } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
@@ -39,15 +40,18 @@ export function arrangeAreas(
 }
 
 /** The agents that a findings card is about. A discovery only finds out what there is to test. */
-export function testersOf({ childStates }: Pick<CoordinatorTurn, 'childStates'>): ChildState[] {
-  const children = [...childStates.values()];
-  const testers = children.filter(({ intent }) => !intent?.area.isDiscovery);
-  return testers.length > 0 ? testers : children;
-}
+export const testersOf = ({ childStates }: Pick<CoordinatorTurn, 'childStates'>): ChildState[] =>
+  [...childStates.values()].filter(({ intent }) => !intent?.area.isDiscovery);
 
-/** The user stopped it, and has asked for something else since. */
+/** The user stopped it, and has written on since. */
 export const wasGivenUp = (child: ChildState): boolean =>
   child.isEarlier === true && child.status === 'interrupted' && !hasTested(child);
+
+/** The user has asked for something else since. Whatever it had found by then stands in the chat. */
+export function isOfOtherTask({ goal, messages }: CoordinatorTurn, child: ChildState): boolean {
+  const task = lastRequest({ messages: messages.filter(({ timestamp }) => timestamp <= child.startTime) });
+  return wasGivenUp(child) && (!task || !goal.startsWith(task));
+}
 
 const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? WENT_ON : whatStoppedChild(child));
 const WENT_ON = 'You went on without it.';
@@ -123,7 +127,7 @@ function describeAreas(
   const leftDrafts = [...drafts].map(([label, { steps, title }]) => ({
     name: label,
     ...(title && title !== label && { draft_title: title }),
-    status: triesOf(turn, label).some(hasTested) ? ('clean' as const) : ('partial' as const),
+    status: triesOf(turn, label).some(hasWorked) ? ('clean' as const) : ('partial' as const),
     draft_steps: steps,
   }));
   const earlier = earlierAreas(turn);
@@ -135,9 +139,13 @@ function describeAreas(
 function worthSaving(turn: CoordinatorTurn): Map<string, DraftTestCase> {
   const drafts = [...childDraftTestCases(turn.childStates.values())];
   return new Map(
-    drafts.filter(([label, { steps }]) => steps.some(isCheck) || triesOf(turn, label).some(hasTested)),
+    drafts.filter(([label, { steps }]) => steps.some(isCheck) || triesOf(turn, label).some(hasWorked)),
   );
 }
+
+/** The plan of a discovery tells that the pages open, and so they did. */
+const hasWorked = (child: ChildState): boolean =>
+  hasTested(child) || child.result?.discoveredAreas?.some(({ unverified }) => !unverified) === true;
 
 const isCheck = ({ type, criteria = [] }: DraftTestCase['steps'][number]): boolean =>
   type.startsWith('verify') || criteria.length > 0;

@@ -3,7 +3,7 @@ import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { pause } from '../../ground/abort.ts';
 import { keepChildResult } from '../chat/unfinishedWork.ts';
-import { callTool, newCoordinator } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { DEFERRED, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
@@ -12,6 +12,10 @@ vi.spyOn(console, 'log').mockImplementation(() => {});
 
 const typo = reportedIssue('Typo in the footer');
 const wrongTotal = reportedIssue('The total is wrong', { severity: 'high' });
+const unweighed = {
+  ...wrongTotal,
+  evidence: { capturedAt: 0, actions: [], isUnweighed: true as const },
+};
 const unseen = { reportedStatus: undefined, observationCount: 0 } as const;
 const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;
 const stopped = { status: 'interrupted', summary: 'Stopped by user' } as const;
@@ -85,11 +89,41 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a severe issue that nobody has compared with the pages, and that the model believes',
+    {
+      children: [explorer('Cart', { issues: [unweighed] })],
+      claims: { ...allFine('Cart'), verdict: { recommendation: 'do_not_ship', rationale: 'It is broken.' } },
+      verdict: 'conditional_ship',
+      areas: { Cart: 'issues_found' },
+      issues: [wrongTotal.title],
+    },
+  ],
+  [
+    'a small issue found before a severe one',
+    {
+      children: [explorer('Cart', { issues: [typo] }), explorer('Search', { issues: [wrongTotal] })],
+      claims: allFine('Cart', 'Search'),
+      verdict: 'do_not_ship',
+      areas: { Cart: 'issues_found', Search: 'issues_found' },
+      issues: [wrongTotal.title, typo.title],
+    },
+  ],
+  [
+    'an agent that has used nothing of the app',
+    {
+      children: [explorer('Cart'), explorer('Search', { deeds: undefined })],
+      claims: allFine('Cart', 'Search'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'clean', Search: 'blocked' },
+      notTested: ['Search: The agent has used nothing of the app.'],
+    },
+  ],
+  [
     'areas and issues that the model leaves out',
     {
       children: [explorer('Cart', { issues: [typo] }), explorer('Search')],
       claims: [],
-      verdict: 'ship_with_known_risks',
+      verdict: 'conditional_ship',
       areas: { Cart: 'issues_found', Search: 'clean' },
       issues: [typo.title],
     },
@@ -338,7 +372,7 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   const chat = newCoordinator({
     question: (_, tool = '') =>
       callTool(tool, {
-        asked_for: [2],
+        missing: ['Gift wrapping'],
         faults: ['the discount code SAVE10 is not applied', 'The total is wrong.'],
       }),
   });
@@ -357,7 +391,7 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
 
 test('an issue does not hide a fault that an agent tells of in words alone', async () => {
   const summary = 'The cart works. The discount code SAVE10 is not applied.';
-  const question = (_: string, tool = '') => callTool(tool, { faults: [summary.slice(16)] });
+  const question = (_: string, tool = '') => callTool(tool, { faults: [summary.slice(16)], missing: [] });
   const small = { ...typo, title: 'Typo in the cart' };
   const { chat, end, present } = await turnWith(
     [explorer('Cart', { issues: [small], summary })],
@@ -532,7 +566,11 @@ test.each<
   ['an issue that a re-test did not find', {}, 'resolved', 'ship'],
 ])('%s of an earlier card in a clean run', async (_, more, fate, verdict) => {
   const issue = { ...wrongTotal, title: 'The cart adds up wrongly', ...more };
-  const { chat, end, present } = await turnWith([explorer('Cart', { issues: [issue] })]);
+  const question = (prompt: string) => (prompt.includes('known defect') ? say('GONE') : undefined);
+  const { chat, end, present } = await turnWith(
+    [explorer('Cart', { issues: [issue] })],
+    newCoordinator({ question }),
+  );
   await present(allFine('Cart'));
   await end();
   const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
@@ -605,6 +643,20 @@ test('a stop on the way to the card leaves no card, and everything for the next 
   expect(chat.session.unfinishedWork).toMatchObject({ children: [{ label: 'Cart' }] });
 });
 
+test.each([
+  ['{}', {}],
+  ['nothing', undefined],
+])('when the reader of reports answers %s, nobody knows whether they tell of a fault', async (_, words) => {
+  const question = (_prompt: string, tool = '') => (words ? callTool(tool, words) : say(''));
+  const { chat, end, present } = await turnWith([explorer('Cart')], newCoordinator({ question }));
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
+    recommendation: 'inconclusive',
+    rationale: expect.stringContaining('gave no answer'),
+  });
+  await end();
+});
+
 test('a mere look at the pages is no test', async () => {
   const isDiscovery = { intent: { area: { isDiscovery: true } } as never };
   const discoveredAreas = [
@@ -613,5 +665,11 @@ test('a mere look at the pages is no test', async () => {
   const { chat, end, present } = await turnWith([explorer('Discovery', { discoveredAreas }, isDiscovery)]);
   expect(await present(allFine('Cart'))).toMatchObject({ status: 'error' });
   expect(findingsIn(chat)).toEqual([]);
+  // Nor when the model insists.
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
+    recommendation: 'inconclusive',
+    not_tested: [{ area: 'Cart' }],
+  });
   await end();
 });

@@ -1,7 +1,12 @@
 // The findings card, on which people ship or hold a release. The model may name areas, sum up and propose; what was
 // tested, what was found and what that is worth follow from the agents' results.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
+import type {
+  FindingsCheckpointData,
+  FindingsMessageArgs,
+  FindingsVerdict,
+  TestedArea,
+} from '../../contracts/checkpoints.ts';
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
@@ -11,12 +16,13 @@ import { cardsOf, postCard } from '../chat/cards.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
-import { matchesOfArea } from '../project/areaNames.ts';
+import { areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
 import { showBarrier } from '../sending/barrier.ts';
+import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
-import { arrangeAreas, testersOf, wasGivenUp } from './areas.ts';
+import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
 import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
@@ -40,13 +46,19 @@ export async function presentFindings(
   if (await showBarrier(runtime, session)) return endTurnWith({ status: 'agent_blocked' });
 
   const latest = cardsOf(turn.messages, 'findings').at(-1);
-  if (!hasTests(turn) && !turn.hasClaimedTests && claimsNews(claimed, latest)) {
+  // What was found before is no answer to an order to test.
+  const isOldNews = turn.asksForTest && !hasTests(turn) && !changesPlans(claimed);
+  if (!hasTests(turn) && !turn.hasClaimedTests && (isOldNews || claimsNews(claimed, latest))) {
     // Once: a model that insists gets a card that says so.
     turn.hasClaimedTests = true;
     return answer({ status: 'error', error: NOTHING_NEW });
   }
   if (latest && isRevision(turn, claimed)) {
     const card = reviseCard(latest, title, claimed);
+    const { verdict } = card.data;
+    if (isOldNews && GREEN.has(verdict.recommendation)) {
+      card.data.verdict = { ...verdict, recommendation: 'inconclusive', rationale: NOBODY_TESTED };
+    }
     await postFindings(runtime, session, card);
     return endTurnWith({ status: 'awaiting_curation', shown: outline(card.data) });
   }
@@ -66,15 +78,20 @@ const outline = ({ verdict, tested_areas, reported_issues = [] }: FindingsCheckp
 const NOTHING_NEW =
   'Nothing was presented: no agent has tested that, and a discovery is no test. Present a scope, send an Explorer, or answer in words if nothing is to be tested.';
 
+const GREEN = new Set<FindingsVerdict['recommendation']>(['ship', 'ship_with_known_risks']);
+const NOBODY_TESTED = 'Nobody has tested anything since the last result.';
+
+const changesPlans = ({ areas }: FindingsClaims): boolean =>
+  areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
+
 const hasTests = ({ childStates, childReportedIssues, untestedAreas }: CoordinatorTurn): boolean =>
   childReportedIssues.length + untestedAreas.size > 0 ||
   [...childStates.values()].some(({ intent }) => !intent?.area.isDiscovery);
 
 /** Nobody has tested in this turn, and the model changes plans on the card or has no other results to show. */
-function isRevision({ childStates, untestedAreas }: CoordinatorTurn, { areas }: FindingsClaims): boolean {
+function isRevision({ childStates, untestedAreas }: CoordinatorTurn, claimed: FindingsClaims): boolean {
   if (childStates.size + untestedAreas.size === 0) return true;
-  const changesPlans = areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
-  return changesPlans && [...childStates.values()].every(({ isEarlier }) => isEarlier);
+  return changesPlans(claimed) && [...childStates.values()].every(({ isEarlier }) => isEarlier);
 }
 
 /** Areas that stand on the latest card may be shown again, with other plans if need be. */
@@ -96,7 +113,10 @@ async function showFindings(
 ): Promise<FindingsCheckpointData> {
   const { data, record } = await buildFindings(runtime, session, claims, request);
   const { id } = await postFindings(runtime, session, { type: 'findings', title, data });
-  runtime.turn.cardToComplete = { id, given: claims.suggestions, record };
+  const { turn } = runtime;
+  turn.cardToComplete = { id, given: claims.suggestions, record };
+  const told = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
+  await Promise.all(told.map(child => putFindingsAway(runtime, child)));
   await forgetShownResults(runtime);
   return data;
 }
@@ -137,13 +157,15 @@ async function buildFindings(
     appUrl: session.config.initialUrl,
   });
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
-  const ownWords = await readOwnWords(runtime, request, children, issues);
-  const isNews = ({ area }: { area: string }) => !notTested.some(known => known.area === area);
+  const ownWords = await readOwnWords(runtime, { request, children, notTested, issues });
+  const missing = ownWords.missing
+    .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
+    .map(area => ({ area, reason: 'Asked for, but nobody tested it.' }));
   const verdict = settleVerdict(claims.verdict, {
     children,
     issues,
     ...others,
-    notTested: [...notTested, ...ownWords.gaps.filter(isNews)],
+    notTested: [...notTested, ...missing],
     hasGaps,
     ownWords,
   });

@@ -3,13 +3,15 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { isDoubt, isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { dedupeReportedIssues, isSameDefect, isSevere, pageOf } from '../../issues/sameIssues.ts';
+import { dedupeReportedIssues, isSameDefect, isSevere, pageOf, worstFirst } from '../../issues/sameIssues.ts';
+import { withDoubtNoted } from '../../issues/unweighed.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
+import { findingOf, isFinding } from '../sending/child/findingCards.ts';
 import { decisiveChildren } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
-import { testersOf } from './areas.ts';
+import { isOfOtherTask, testersOf } from './areas.ts';
 import {
   childControlMalfunctionIssuesFromExplorerResult,
   loopBlockRiskIssues,
@@ -44,7 +46,7 @@ export function collectIssues(
     .map(issue => asConfirmed(issue, confirmed))
     .filter(isOpen);
   const onCards = dedupeReportedIssues(
-    issuesOnCards(turn)
+    [...issuesOnCards(turn), ...issuesAlone(turn)]
       .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
       .map(({ issue }) => asConfirmed(issue, confirmed)),
   );
@@ -60,7 +62,9 @@ export function collectIssues(
     .filter(isHere)
     .filter(({ title, description }) => hasAnyTokenMatch(`${title} ${description}`, areaNames))
     .map(issue => ({ ...issue, carriedForward: true }));
-  const issues = (found.length > 0 ? found : known).map(withoutPage);
+  const issues = worstFirst(found.length > 0 ? found : known)
+    .map(withoutPage)
+    .map(withDoubtNoted);
   const others = earlier.filter(
     issue => isSevere(issue) && !issues.some(shown => isSameDefect(shown, issue)),
   );
@@ -73,6 +77,10 @@ export function collectIssues(
 type SeenIssue = FindingsIssue & Partial<Pick<IssueRecord, 'url'>>;
 
 const toSeenIssue = (issue: IssueRecord): SeenIssue => ({ ...toReportedIssue(issue), url: issue.url });
+
+/** Filed by agents whose turn broke off before there was a card: they stand in the chat by themselves. */
+const issuesAlone = ({ messages }: CoordinatorTurn): { issue: SeenIssue; shownAt: number }[] =>
+  messages.filter(isFinding).map(message => ({ issue: findingOf(message), shownAt: message.timestamp }));
 
 const withoutPage = ({ url: _, ...issue }: SeenIssue): FindingsIssue => issue;
 
@@ -95,7 +103,10 @@ function asConfirmed(issue: FindingsIssue, confirmed: readonly SeenIssue[]): See
   const known =
     confirmed.find(({ id }) => id === issue.id) ??
     confirmed.find(each => !isDoubt(each) && isSameDefect(each, issue));
-  return known ? { ...issue, id: known.id } : issue;
+  if (!known) return issue;
+  // The user has looked at it.
+  const { isUnweighed: _, ...evidence } = issue.evidence ?? { capturedAt: 0, actions: [] };
+  return { ...issue, id: known.id, ...(issue.evidence && { evidence }) };
 }
 
 function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
@@ -129,14 +140,11 @@ export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<stri
   new Set(stored.filter(issue => !isSettled(issue)).flatMap(({ detectedInRunId }) => detectedInRunId ?? []));
 
 /** Defects of the app. */
-function foundBy(
-  { childStates, childReportedIssues }: CoordinatorTurn,
-  stored: readonly IssueRecord[],
-): FindingsIssue[] {
-  const children = [...childStates.values()];
+function foundBy(turn: CoordinatorTurn, stored: readonly IssueRecord[]): FindingsIssue[] {
+  const children = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
   const runIds = new Set(children.flatMap(({ run }) => run?.id ?? []));
   return dedupeReportedIssues<FindingsIssue>([
-    ...childReportedIssues,
+    ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.
     ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
     ...children.flatMap(({ label, result, endTime = 0 }) =>

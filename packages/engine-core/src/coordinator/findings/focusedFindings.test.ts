@@ -42,7 +42,7 @@ test.each([
   ],
   [
     explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),
-    'conditional_ship',
+    'inconclusive',
     'blocked',
     'A login is needed.',
   ],

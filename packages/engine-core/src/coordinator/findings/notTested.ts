@@ -28,6 +28,8 @@ export function whyNotTested({
   const needsHelp = result?.reportedStatus === 'blocked' || result?.reportedStatus === 'needs_user';
   // Its summary reads as if all were well, and so does that of the next one.
   if (run?.status === 'passed') return 'The run came to its end without proving anything.';
+  if (result?.status === 'completed' && !needsHelp && !result.deeds?.length)
+    return 'The agent has used nothing of the app.';
   if (result?.status === 'completed' && !needsHelp)
     return 'The agent ended its work without reporting anything that it had checked.';
   const end = status === 'timed_out' ? 'Timed out' : 'Stopped';

@@ -1,40 +1,38 @@
-// What agents tell in words alone: a fault that nobody filed, or something asked for that nobody tested. Neither may end
-// under "no blockers found".
+// What agents tell in words alone: a fault that nobody filed, or that nobody has tested what the user asked for. Neither
+// may end under "no blockers found".
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { readSummaries } from '../../evidence/claims/faultsInWords.ts';
+import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
-import { hasTested } from '../sending/child/testedAreas.ts';
+import { isLeftOutByChoice } from '../scoping/leftOut.ts';
+import { verdictOf } from '../sending/child/testedAreas.ts';
 
-export interface OwnWords {
-  /** As the agents tell them. */
-  faults: string[];
-  /** Asked for, and left out. */
-  gaps: FindingsVerdict['not_tested'];
-  /** The model gave no answer. */
-  isUnread: boolean;
+export interface OwnWords extends ToldInWords {
+  /** The model gave no answer, so nobody knows. */
+  isUnread?: true;
+}
+
+interface Work {
+  request: string;
+  children: readonly ChildState[];
+  notTested: FindingsVerdict['not_tested'];
+  issues: readonly FindingsIssue[];
 }
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  request: string,
-  children: readonly ChildState[],
-  issues: readonly FindingsIssue[],
+  { request, children, notTested, issues }: Work,
 ): Promise<OwnWords> {
-  const testers = children.filter(child => hasTested(child) && child.result);
-  const summaries = testers.map(({ label, result }) => `${label}: ${result!.summary}`);
-  const left = testers.flatMap(({ label, result }) =>
-    (result!.coverage ?? []).flatMap(({ notTested = [] }) => notTested.map(area => ({ area, label }))),
-  );
-  const none: OwnWords = { faults: [], gaps: [], isUnread: false };
+  const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
+  if (speakers.length === 0) return { faults: [], missing: [] };
   // Also beside filed issues: the user may dismiss them all.
-  const areWordsClear = testers.every(({ result }) => result!.isSummaryClear);
-  if (testers.length === 0 || (areWordsClear && left.length === 0)) return none;
-  const untested = left.length > 0 ? { request, left: left.map(({ area }) => area) } : undefined;
+  const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
+  const left = notTested.filter(({ reason }) => !isLeftOutByChoice(reason));
+  const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
   try {
-    const words = await readSummaries(
-      { summaries, issues, untested },
+    const told = await readReports(
+      { reports: [...speakers.map(reportOf), ...gaps], issues, request },
       {
         model: runtime.model,
         maxRetries: 1,
@@ -42,18 +40,29 @@ export async function readOwnWords(
         meter: runtime.sessionAuxMeter(),
       },
     );
-    if (!words) return { ...none, isUnread: true };
-    return {
-      isUnread: false,
-      faults: words.faults,
-      gaps: left
-        .filter((_, index) => words.askedFor.includes(index))
-        .map(({ area, label }) => ({ area, reason: `Asked for, but left out when ${label} was tested.` })),
-    };
+    if (told) return isClear ? { ...told, faults: [] } : told;
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', "The agents' own words were not read", details);
-    return { ...none, isUnread: true };
   }
+  return { faults: [], missing: [], isUnread: true };
+}
+
+/** Of an agent that broke off, the runtime speaks. */
+const isInOwnWords = (result: ChildState['result']): boolean =>
+  result?.status === 'completed' || result?.status === 'blocked';
+
+function reportOf({ label, run, result }: ChildState): string {
+  if (run) return `${label}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
+  const { deeds = [], coverage = [], summary } = result!;
+  const parts = {
+    Done: deeds,
+    Tested: coverage.flatMap(({ area, tested }) => tested.map(each => `${area}: ${each}`)),
+    'Left out': coverage.flatMap(({ notTested = [] }) => notTested),
+  };
+  const lists = Object.entries(parts).flatMap(([name, items]) =>
+    items.length > 0 ? `${name}: ${items.join('; ')}.` : [],
+  );
+  return [`${label}.`, summary, ...lists].join(' ');
 }

@@ -11,6 +11,7 @@ import { issuesOnCards } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
 
 interface Resolution {
   /** As it is stored now. */
@@ -23,13 +24,15 @@ export async function resolveIfRetested(
   runtime: LeadAgent,
   { projectId }: ChatSession,
   id: string,
+  /** As the agents tell it, where that was read before. */
+  outcome?: RetestOutcome,
 ): Promise<Resolution | undefined> {
   const { issuesRepo } = runtime.baseDeps;
   const stored = await issuesRepo.list(projectId);
   const record = stored.find(each => each.id === id);
   const known = record ?? issueOnCard(runtime, projectId, id);
   if (!known) return undefined;
-  const isRetested = await wasRetested(runtime, known);
+  const isRetested = await wasRetested(runtime, known, outcome);
   const now = Date.now();
   const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
@@ -62,9 +65,14 @@ function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: stri
 /** A plan that fails again may fail for this very issue. */
 const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
 
-/** An agent was sent there later, and has not met it. */
-async function wasRetested({ baseDeps, sessionId, turn }: LeadAgent, issue: IssueRecord): Promise<boolean> {
-  const { id, url, title, description = '', createdAt = 0 } = issue;
+/** An agent was sent there later, has done what led to it, and has not met it. */
+async function wasRetested(
+  runtime: LeadAgent,
+  issue: IssueRecord,
+  outcome?: RetestOutcome,
+): Promise<boolean> {
+  const { turn } = runtime;
+  const { createdAt = 0, relatedTestPlanId } = issue;
   if (createdAt >= turn.startedAt) return false;
   const known = toReportedIssue(issue);
   const children = [...turn.childStates.values()];
@@ -77,7 +85,17 @@ async function wasRetested({ baseDeps, sessionId, turn }: LeadAgent, issue: Issu
     child =>
       child.startTime >= lastSeen && child.endTime !== undefined && hasTested(child) && !isDoubtful(child),
   );
-  if (later.length === 0) return false;
+  // Its own plan repeats the steps by itself.
+  if (later.some(({ planId }) => planId !== undefined && planId === relatedTestPlanId)) return true;
+  if (later.length === 0 || !(await wereThere(runtime, issue, later))) return false;
+  return (outcome ?? (await readOutcome(runtime, known, later))) === 'gone';
+}
+
+async function wereThere(
+  { baseDeps, sessionId, turn }: LeadAgent,
+  { id, url, title, description = '' }: IssueRecord,
+  agents: readonly ChildState[],
+): Promise<boolean> {
   const isAskedFor = turn.goal.startsWith(`[retest:${id}]`);
   const page = normalizeObservedUrl(url ?? '');
   // A phone has no addresses, and neither has an issue that only its card told of.
@@ -87,7 +105,7 @@ async function wasRetested({ baseDeps, sessionId, turn }: LeadAgent, issue: Issu
         label,
         ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
       ]);
-    return isAskedFor || later.some(isAbout);
+    return isAskedFor || agents.some(isAbout);
   }
   // Whoever repeats the steps may make an order of a number of its own.
   const isOfItsKind = (address: string) =>
@@ -97,10 +115,9 @@ async function wasRetested({ baseDeps, sessionId, turn }: LeadAgent, issue: Issu
     addresses
       .flatMap(address => normalizeObservedUrl(address) ?? [])
       .some(address => address === page || (isAskedFor && isOfItsKind(address)));
-  const isItsPlan = ({ planId }: ChildState) => planId !== undefined && planId === issue.relatedTestPlanId;
-  if (later.some(child => isItsPlan(child) || wasThere(child.result?.visitedUrls))) return true;
+  if (agents.some(({ result }) => wasThere(result?.visitedUrls))) return true;
   const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
-  const ids = later.map(child => child.id);
+  const ids = agents.map(child => child.id);
   return wasThere(
     messages.flatMap(
       ({ childAgent, url: seen }) => (childAgent && ids.includes(childAgent.id) && seen) || [],

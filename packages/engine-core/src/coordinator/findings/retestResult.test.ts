@@ -19,7 +19,8 @@ const goTo = (path: string) =>
 test.each([
   ['an agent files it again', [repeat], [reportIssue, ...TESTED], '', 'Still there', 'confirmed'],
   ['an agent only tells of it', [repeat], TESTED, 'STILL_THERE', 'Still there', 'confirmed'],
-  ['the lead agent resolves it', [repeat, resolve], TESTED, '', 'Gone', 'resolved'],
+  ['the lead agent resolves it', [repeat, resolve], TESTED, 'GONE', 'Gone', 'resolved'],
+  ['only the lead agent calls it gone', [repeat, resolve], TESTED, 'STILL_THERE', 'Still there', 'confirmed'],
   ['the lead agent says nothing of it', [repeat], TESTED, 'GONE', 'Gone', 'resolved'],
   ['nobody can tell', [repeat], TESTED, 'Hm', 'Not clear yet', 'confirmed'],
   ['the agent did not get that far', [repeat], broken, 'GONE', 'Not clear yet', 'confirmed'],

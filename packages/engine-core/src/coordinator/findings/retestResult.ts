@@ -3,19 +3,19 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
-import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
 import { forgetResults } from '../chat/unfinishedWork.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { asksUser } from '../conversation/openConversation.ts';
-import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
 import { childrenEnded } from '../sending/background.ts';
+import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
 import { childControlMalfunctionIssuesFromExplorerResult } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
 import { resolveIfRetested } from './resolving.ts';
+import { readOutcome } from './retestOutcome.ts';
 
 export async function tellRetestResult(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
   const { turn } = runtime;
@@ -27,6 +27,7 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   const [outcome, more] = await judge(runtime, session, issue, children);
   // The answer is about one issue alone.
   if (children.some(child => hasMetOthers(child, issue))) await emitFindingsIfMissing(runtime, session);
+  await Promise.all(children.map(child => putFindingsAway(runtime, child)));
   await emitCoordinatorMessage(runtime, session, `**${outcome}:** ${issue.title}${more && `\n\n${more}`}`);
   await forgetResults(runtime, children);
 }
@@ -39,19 +40,17 @@ async function judge(
   issue: KnownIssue,
   children: readonly ChildState[],
 ): Promise<Answer> {
-  const { startedAt } = runtime.turn;
-  if (children.some(child => hasMet(child, issue))) return ['Still there', ''];
-  const { status, resolvedAt = 0 } = issue.stored ?? {};
-  if (status === 'resolved' && resolvedAt >= startedAt) return ['Gone', RESOLVED];
-  if (!children.some(hasTested)) {
+  const isMet = children.some(child => hasMet(child, issue));
+  if (!isMet && !children.some(hasTested)) {
     const last = children.at(-1);
     return ['Not clear yet', last ? whyNotTested(last) : 'No agent has tested it again.'];
   }
-  switch (await readOutcome(runtime, issue, children)) {
+  switch (isMet ? 'there' : await readOutcome(runtime, issue, children)) {
     case 'there':
+      await reopen(runtime, issue);
       return ['Still there', ''];
     case 'gone': {
-      const resolution = await resolveIfRetested(runtime, session, issue.id);
+      const resolution = await resolveIfRetested(runtime, session, issue.id, 'gone');
       if (!resolution) return ['Gone', ''];
       const { isRetested, issue: stored } = resolution;
       return isRetested
@@ -61,6 +60,12 @@ async function judge(
     default:
       return ['Not clear yet', 'The agent does not say whether it has met the issue again.'];
   }
+}
+
+/** The lead agent may have called it mended before everybody was back. */
+async function reopen({ baseDeps, turn }: LeadAgent, { id, stored }: KnownIssue): Promise<void> {
+  if (stored?.status !== 'resolved' || (stored.resolvedAt ?? 0) < turn.startedAt) return;
+  await baseDeps.issuesRepo.change(id, each => ({ ...each, status: 'confirmed', updatedAt: Date.now() }));
 }
 
 const RESOLVED = 'The issue is marked as resolved.';
@@ -73,28 +78,3 @@ const hasMet = (child: ChildState, issue: ReportedIssue): boolean =>
 
 const hasMetOthers = (child: ChildState, issue: ReportedIssue): boolean =>
   metBy(child).some(found => !issuesLikelyDuplicate(issue, found));
-
-type Outcome = 'there' | 'gone' | 'unclear';
-const OUTCOMES: Record<string, Outcome> = { STILL_THERE: 'there', GONE: 'gone', UNCLEAR: 'unclear' };
-
-const QUESTION = `Agents have repeated the steps of a known defect of an app. Read what they tell, and answer with one token:
-STILL_THERE: they have met the defect again.
-GONE: they have repeated its steps, and the app did what it should.
-UNCLEAR: they did not get that far, or do not say.`;
-
-const MOST_CHARS = 2000;
-
-/** Agents seldom file again what is known already. */
-async function readOutcome(
-  runtime: LeadAgent,
-  { title, description }: ReportedIssue,
-  children: readonly ChildState[],
-): Promise<Outcome | undefined> {
-  const told = children.flatMap(({ result, run }) => (result ?? run)?.summary ?? []);
-  const prompt = [
-    `The defect: ${quoteForModel(`${title}. ${description}`, MOST_CHARS)}`,
-    ...told.map(summary => `An agent tells: ${quoteForModel(summary, MOST_CHARS)}`),
-  ].join('\n\n');
-  const question = { system: QUESTION, prompt, timeoutMs: 30_000 };
-  return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label;
-}

@@ -1,6 +1,6 @@
 import type { FindingsCheckpointData, FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
-import { isSevere } from '../../issues/sameIssues.ts';
-import { describeIssues, isTestingLimitation } from './focusedVerdict.ts';
+import { isBlocker } from '../../issues/sameIssues.ts';
+import { describeIssues, isTestingLimitation } from './issuesInWords.ts';
 
 /**
  * The verdict after what the user has said of the issues: one that was dismissed is no reason any more. It turns to the
@@ -39,7 +39,7 @@ function withoutDismissed(verdict: FindingsVerdict, left: readonly FindingsIssue
   if (!is_held_back && left.every(isTestingLimitation)) {
     return { ...verdict, recommendation: 'inconclusive', rationale };
   }
-  const isBlocked = is_held_back || left.some(isSevere);
+  const isBlocked = is_held_back || left.some(isBlocker);
   const isSofter = recommendation === 'do_not_ship' && !isBlocked;
   return { ...verdict, recommendation: isSofter ? 'conditional_ship' : recommendation, rationale };
 }

@@ -1,6 +1,6 @@
 // Proposals for the next test, shown when a new chat begins. Each rests on a fact of its journal entry, and code checks
 // that it does: models make up numbers and names.
-import type { JournalEntry, SmartAction } from '@zorvanta/shared-types';
+import { type JournalEntry, SMART_ACTION_KINDS, type SmartAction } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer } from '../../llm/askForAnswer.ts';
@@ -16,7 +16,7 @@ const candidate_schema = z.object({
   label: z.string(),
   why: z.string(),
   prompt: z.string(),
-  kind: z.enum(['reverify_finding', 'cover_gap', 'next_test', 'rerun']),
+  kind: z.enum(SMART_ACTION_KINDS),
   groundedIn: z.string(),
 });
 const answer_schema = z.object({ actions: z.array(candidate_schema) });

@@ -2,7 +2,12 @@
 // proposal has to cite what the test has shown.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
-import type { FindingsMessageArgs, FindingsSuggestion, TestedArea } from '../../contracts/checkpoints.ts';
+import {
+  type FindingsMessageArgs,
+  type FindingsSuggestion,
+  SUGGESTION_TYPES,
+  type TestedArea,
+} from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer } from '../../llm/askForAnswer.ts';
 import { cardsOf } from '../chat/cards.ts';
@@ -67,7 +72,7 @@ function goDeeper(areas: readonly TestedArea[]): FindingsSuggestion {
 // ---- The question
 
 const proposal_schema = z.object({
-  type: z.enum(['test', 'ask']),
+  type: z.enum(SUGGESTION_TYPES),
   text: z.string(),
   citation: z.string(),
 });

@@ -1,11 +1,13 @@
-// Brings the verdict in line with what the agents did and found. "ship" has to be earned: people release on it.
+// The headline by which people release. "ship" has to be earned: what was asked for was tested, and nobody objects. What
+// nobody knows is an objection, too.
 import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isSevere } from '../../issues/sameIssues.ts';
+import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
 import { wordsOnly } from '../../reading/words.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
-import { describeIssues, focusedVerdict, isTestingLimitation } from './focusedVerdict.ts';
+import { describeIssues, isTestingLimitation } from './issuesInWords.ts';
+import { whyNotTested } from './notTested.ts';
 import type { OwnWords } from './ownWords.ts';
 
 /** Everything else that the card says, and who stands behind it. */
@@ -21,30 +23,72 @@ interface VerdictEvidence {
   ownWords: OwnWords;
 }
 
-type Judgement = Pick<FindingsVerdict, 'recommendation' | 'rationale'>;
+type Recommendation = FindingsVerdict['recommendation'];
+
+interface Objection {
+  /** For the user. */
+  words: string;
+  /** The best that the headline can say in spite of it. */
+  allows: Recommendation;
+  /** An issue, or something untested: the card lists it, and when the user dismisses the issue the objection is gone. */
+  isListed?: true;
+}
+
+/** Of two that are equally grave the first one counts. */
+const GRAVITY: Readonly<Record<Recommendation, number>> = {
+  ship: 0,
+  ship_with_known_risks: 1,
+  conditional_ship: 2,
+  inconclusive: 2,
+  do_not_ship: 3,
+};
 
 export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: VerdictEvidence): FindingsVerdict {
-  const facts = weigh(evidence);
-  const own = judge(evidence, facts);
-  const judgement = {
-    recommendation: claimed.recommendation ?? own.recommendation,
-    rationale: claimed.rationale ?? own.rationale,
-  };
-  const settled = RULES.map(rule => rule(judgement, facts)).find(Boolean) ?? judgement;
-  const noted = withBlockersElsewhere(
-    withOldIssuesNoted(withSilenceNoted(settled, evidence), facts),
-    evidence,
-  );
-  const ownReason = whyHeldBack(claimed, evidence.issues);
-  const otherwise = [ownReason, facts.otherConcerns, describeElsewhere(evidence)].filter(Boolean).join(' ');
-  const isHeldBack = ownReason && claimed.recommendation === 'do_not_ship' && !evidence.issues.some(isSevere);
+  const { issues, notTested } = evidence;
+  const objections = objectionsIn(evidence);
+  const [gravest] = objections.toSorted((one, other) => GRAVITY[other.allows] - GRAVITY[one.allows]);
+  const earned = gravest?.allows ?? 'ship';
+  const own = whyHeldBack(claimed, issues);
+  const claim = claimThatStands(claimed, earned, evidence, own);
+  const verdict = claim?.recommendation ?? earned;
+  // The lead agent has told of the issues in its own words.
+  const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
+  const elsewhere = listBlockers('Still open from earlier', evidence.elsewhere);
+  const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
+  const concerns = [own, ...others, elsewhere].filter(Boolean).join(' ');
+  const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isSevere);
   return {
-    ...noted,
-    not_tested: evidence.notTested,
-    ...(otherwise && { other_concerns: otherwise }),
+    // People release the whole app, so a good word for one area is none while a blocker is known.
+    recommendation: verdict === 'ship' && elsewhere ? 'ship_with_known_risks' : verdict,
+    rationale: [
+      claim?.rationale,
+      ...told,
+      !claim?.rationale && outcomeOf(evidence),
+      ...notesOn(evidence, verdict),
+      elsewhere,
+    ]
+      .filter(Boolean)
+      .join(' '),
+    not_tested: notTested,
+    ...(concerns && { other_concerns: concerns }),
     ...(isHeldBack && { is_held_back: true }),
   };
 }
+
+/** The lead agent may raise an alarm, and talk nothing away. */
+function claimThatStands(
+  { recommendation, rationale = '' }: Partial<FindingsVerdict>,
+  earned: Recommendation,
+  { issues }: VerdictEvidence,
+  ownReason: string,
+): Pick<FindingsVerdict, 'recommendation' | 'rationale'> | undefined {
+  if (!recommendation || GRAVITY[recommendation] < GRAVITY[earned]) return undefined;
+  // That agents went in circles is no alarm, and what nobody has compared with the pages is half of one.
+  const isOfIssues = issues.some(isSevere) && !issues.some(isProvenBlocker) && !ownReason;
+  return recommendation === 'do_not_ship' && isOfIssues ? undefined : { recommendation, rationale };
+}
+
+const isProvenBlocker = (issue: FindingsIssue): boolean => isBlocker(issue) && !isTestingLimitation(issue);
 
 /** What the model itself has against a release, apart from the issues on the card. */
 function whyHeldBack(
@@ -61,153 +105,80 @@ function whyHeldBack(
     .join(' ');
 }
 
-// ---- The facts that count
+// ---- What speaks against a release
 
-interface Facts {
-  /** Found by this turn's agents. */
-  fresh: readonly FindingsIssue[];
-  /** Known from earlier cards, and not looked at again. */
-  old: readonly FindingsIssue[];
-  hasTests: boolean;
-  /** What speaks against a release, in words; empty when nothing does. */
-  concerns: string;
-  /** Those of them that are neither an issue on the card nor a gap. */
-  otherConcerns: string;
-}
-
-function weigh({ children, issues, hasGaps, ownWords: { faults, gaps } }: VerdictEvidence): Facts {
+function objectionsIn(evidence: VerdictEvidence): Objection[] {
+  const { children, issues, hasGaps, ownWords } = evidence;
+  const { faults, missing, isUnread } = ownWords;
   const fresh = issues.filter(({ carriedForward }) => !carriedForward);
+  const old = issues.find(issue => issue.carriedForward && isSevere(issue));
   const plansWith = (verdict: RunVerdict) =>
-    children.filter(({ run }) => run && verdictOf(run) === verdict).map(({ label }) => label);
+    children.flatMap(({ run, label }) => (run && verdictOf(run) === verdict ? label : [])).join(', ');
   const [failed, warned] = [plansWith('fail'), plansWith('warned')];
-  const others = [
-    failed.length > 0 && `Saved plans failed: ${failed.join(', ')}.`,
-    warned.length > 0 && `Saved plans passed only with warnings: ${warned.join(', ')}.`,
-    faults.length > 0 && `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+  const hasTests = children.some(hasTested);
+  const listed = { isListed: true } as const;
+  const found: (Objection | false)[] = [
+    fresh.length > 0 && { words: describeIssues(fresh), allows: verdictOn(fresh), ...listed },
+    failed !== '' && { words: `Saved plans failed: ${failed}.`, allows: 'conditional_ship' },
+    warned !== '' && {
+      words: `Saved plans passed only with warnings: ${warned}.`,
+      allows: 'conditional_ship',
+    },
+    faults.length > 0 && {
+      words: `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+      allows: 'conditional_ship',
+    },
+    !hasTests && { words: whyNothing(children), allows: 'inconclusive', ...listed },
+    missing.length > 0 && {
+      words: `Asked for, but not tested: ${missing.join(', ')}.`,
+      allows: 'conditional_ship',
+      ...listed,
+    },
+    hasTests &&
+      hasGaps && { words: 'Not everything could be tested.', allows: 'conditional_ship', ...listed },
+    isUnread === true && { words: UNREAD, allows: 'inconclusive' },
+    old !== undefined && {
+      words: `A blocking issue of an earlier run is open and was not checked again: ${old.title}.`,
+      allows: 'conditional_ship',
+      ...listed,
+    },
   ];
-  const concerns = [
-    fresh.length > 0 && describeIssues(fresh),
-    ...others,
-    gaps.length > 0 && `Asked for, but not tested: ${gaps.map(({ area }) => area).join(', ')}.`,
-    hasGaps && 'Not everything could be tested.',
-  ];
-  return {
-    fresh,
-    old: issues.filter(({ carriedForward }) => carriedForward),
-    hasTests: children.some(hasTested),
-    concerns: concerns.filter(Boolean).join(' '),
-    otherConcerns: others.filter(Boolean).join(' '),
-  };
+  return found.filter(objection => objection !== false);
 }
-
-/** What the agents' results say by themselves. */
-function judge({ children }: VerdictEvidence, { fresh, hasTests, concerns }: Facts): Judgement {
-  const [only, ...others] = decisiveChildren(children);
-  if (only?.result && others.length === 0) return focusedVerdict(only, fresh);
-  const rationale = concerns || 'Child testing completed without reported issues.';
-  if (fresh.some(isSevere)) return { recommendation: 'do_not_ship', rationale };
-  return { recommendation: concerns && hasTests ? 'ship_with_known_risks' : 'ship', rationale };
-}
-
-// ---- The rules
-
-type Rule = (judgement: Judgement, facts: Facts) => Judgement | undefined;
-
-const wentInCircles: Rule = ({ recommendation, rationale }, { fresh }) => {
-  if (fresh.length === 0 || !fresh.every(isTestingLimitation)) return undefined;
-  return {
-    recommendation: 'inconclusive',
-    rationale: recommendation === 'inconclusive' ? rationale : EVERY_AREA_LOOPED,
-  };
-};
-const EVERY_AREA_LOOPED =
-  'Testing could not be completed — the loop detector stopped every area before validation finished. This is a testing limitation, not a confirmed product issue.';
-
-/** Code may raise an alarm. One that the model has raised it never withdraws. */
-const onlyOldIssues: Rule = (judgement, { old, hasTests, concerns }) => {
-  if (old.length === 0 || !hasTests || concerns || !isPositive(judgement)) return undefined;
-  const severe = old.find(isSevere);
-  if (!severe) return judgement;
-  return {
-    recommendation: 'conditional_ship',
-    rationale: `Nothing new was found, but a blocking issue of an earlier run is open and was not checked again: ${severe.title}.`,
-  };
-};
-
-const heldBack: Rule = judgement => (judgement.recommendation === 'do_not_ship' ? judgement : undefined);
-
-const blockers: Rule = (_, { fresh }) => {
-  const guard = GUARDS.find(([path]) => fresh.some(({ risk_path }) => risk_path === path));
-  if (guard) return { recommendation: 'do_not_ship', rationale: guard[1] };
-  return fresh.some(isSevere)
-    ? { recommendation: 'do_not_ship', rationale: describeIssues(fresh) }
-    : undefined;
-};
-const GUARDS = [
-  [
-    'all_children_blocked',
-    'LoopDetector blocked every child area before reliable validation could complete.',
-  ],
-  [
-    'verification_unsatisfied',
-    'A required verification did not pass but the area was reported complete; shipping is unsafe until it is confirmed.',
-  ],
-  [
-    'completion_ungrounded',
-    'The run reported completion but no observed evidence substantiates the requested value; shipping an ungrounded result is unsafe.',
-  ],
-] as const;
-
-const nothingTested: Rule = (judgement, { fresh, hasTests }) =>
-  isPositive(judgement) && !hasTests && fresh.length === 0
-    ? { recommendation: 'inconclusive', rationale: 'None of the areas could be tested.' }
-    : undefined;
-
-const unearnedShip: Rule = ({ recommendation }, { concerns }) =>
-  recommendation === 'ship' && concerns
-    ? { recommendation: 'conditional_ship', rationale: concerns }
-    : undefined;
-
-/** The first that applies decides. */
-const RULES: readonly Rule[] = [
-  wentInCircles,
-  onlyOldIssues,
-  heldBack,
-  blockers,
-  nothingTested,
-  unearnedShip,
-];
-
-const isPositive = ({ recommendation }: Judgement): boolean =>
-  recommendation === 'ship' || recommendation === 'ship_with_known_risks';
-
-function withOldIssuesNoted(judgement: Judgement, { old }: Facts): Judgement {
-  const { recommendation, rationale } = judgement;
-  if (old.length === 0 || !isPositive(judgement)) return judgement;
-  const note = `${old.length} previously reported issue(s) remain open — not re-checked this run.`;
-  return { recommendation, rationale: `${rationale} ${note}` };
-}
-
-const withSilenceNoted = (judgement: Judgement, { ownWords }: VerdictEvidence): Judgement =>
-  ownWords.isUnread && isPositive(judgement)
-    ? { ...judgement, rationale: `${judgement.rationale} ${UNREAD}` }
-    : judgement;
 const UNREAD =
-  'Whether the agents told of more than they filed could not be checked, because the model gave no answer.';
+  'The model gave no answer to whether all was tested that was asked for, and whether the agents told of more than they filed.';
 
-/** People release the whole app, so a good word for one area is none while a blocker is known. */
-function withBlockersElsewhere(judgement: Judgement, evidence: VerdictEvidence): Judgement {
-  const open = describeElsewhere(evidence);
-  const isGood = isPositive(judgement);
-  const inOtherApps = isGood && listBlockers('Still open in another application', evidence.inOtherApps);
-  return {
-    recommendation: isGood && open ? 'ship_with_known_risks' : judgement.recommendation,
-    rationale: [judgement.rationale, open, inOtherApps].filter(Boolean).join(' '),
-  };
+function verdictOn(found: readonly FindingsIssue[]): Recommendation {
+  if (found.every(isTestingLimitation)) return 'inconclusive';
+  return found.some(isBlocker) ? 'do_not_ship' : 'conditional_ship';
 }
 
-const describeElsewhere = ({ elsewhere }: VerdictEvidence): string =>
-  listBlockers('Still open from earlier', elsewhere);
+function whyNothing(children: readonly ChildState[]): string {
+  const [only, ...others] = decisiveChildren(children);
+  return only && others.length === 0 ? whyNotTested(only) : 'None of the areas could be tested.';
+}
+
+// ---- What else there is to say
+
+const MOST_CHARS = 800;
+
+/** It also tells what works, and what the test has left behind in the user's data. */
+function outcomeOf({ children, issues }: VerdictEvidence): string {
+  const [only, ...others] = decisiveChildren(children);
+  if (!only || others.length > 0)
+    return issues.length > 0 ? '' : 'Child testing completed without reported issues.';
+  const summary = (hasTested(only) && only.result?.summary.trim()) || '';
+  return summary.length > MOST_CHARS ? `${summary.slice(0, MOST_CHARS).trimEnd()}…` : summary;
+}
+
+function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendation): string[] {
+  if (GRAVITY[verdict] > GRAVITY.ship_with_known_risks) return [];
+  const old = issues.filter(({ carriedForward }) => carriedForward).length;
+  return [
+    old > 0 ? `${old} previously reported issue(s) remain open — not re-checked this run.` : '',
+    listBlockers('Still open in another application', inOtherApps),
+  ];
+}
 
 function listBlockers(opening: string, [first, ...others]: readonly FindingsIssue[]): string {
   if (!first) return '';

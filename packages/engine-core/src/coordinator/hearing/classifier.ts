@@ -1,5 +1,5 @@
 // What the user wants, as one short call of the model reads it.
-import type { ChatMessage, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
+import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
@@ -8,6 +8,7 @@ import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
 import { isOwnWord } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
+import { isSameSite } from './targetAddress.ts';
 
 export interface Classification {
   intent: TurnIntentKind;
@@ -21,8 +22,12 @@ export interface Classification {
   isGoAhead?: boolean;
   /** Wants to see what is to be tested before anything is. */
   showsFirst?: boolean;
-  /** The one of the `otherAddresses` at which the user wants the tests to run. */
+  /** Where the tests are to run, if that is another address than until now. */
   testsAt?: string;
+  /** The message names several places, or one that has no address. */
+  isPlaceUnclear?: boolean;
+  /** The size in which the user wants to see the app. */
+  layout?: LayoutPreset;
   /** Agents went in circles, and the message gives them nothing new to go by. */
   isSameAgain?: boolean;
   answerMode?: 'boundary_refusal';
@@ -64,11 +69,30 @@ export async function classifyTurnIntentAndScope(
     timeoutMs: 30_000,
   };
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
-  if (!answer) return UNCLEAR;
-  const [, number] = /TEST_AT_(\d+)/.exec(answer.text) ?? [];
-  const testsAt = request.otherAddresses[Number(number) - 1];
-  const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(answer.text);
-  return { ...answer.label, ...(testsAt && { testsAt }), ...(isSameAgain && { isSameAgain }) };
+  const { label = UNCLEAR, text = '' } = answer ?? {};
+  const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(text);
+  const [, size] = /\b(PHONE|TABLET)_SIZE\b/.exec(text) ?? [];
+  return {
+    ...label,
+    ...readPlace(text, request),
+    ...(size && { layout: size === 'PHONE' ? 'mobile' : 'tablet' }),
+    ...(isSameAgain && { isSameAgain }),
+  };
+}
+
+/** A model that says nothing of it leaves the app where it is only if the message names no other one. */
+function readPlace(
+  answer: string,
+  { targetUrl, otherAddresses }: ClassifierRequest,
+): Pick<Classification, 'testsAt' | 'isPlaceUnclear'> {
+  const [, number] = /TEST_AT_(\d+)/.exec(answer) ?? [];
+  const isNowhere = /\bASK_WHERE\b/.test(answer);
+  const places = [...(targetUrl ? [targetUrl] : []), ...otherAddresses];
+  const isOneApp =
+    places.length > 0 && places.every(place => place === places[0] || isSameSite(place, places[0]));
+  const place = number ? [targetUrl, ...otherAddresses][Number(number)] : isOneApp && !isNowhere && places[0];
+  if (!place) return { isPlaceUnclear: true };
+  return place === targetUrl ? {} : { testsAt: place };
 }
 
 const isRefusal = (error: unknown): boolean =>
@@ -111,7 +135,7 @@ function describeRequest(request: ClassifierRequest): string {
       .join('\n')
       .slice(-MOST_CHARS),
     'Agents are at work on this, and go on': ends(underWay ?? ''),
-    'Other addresses in the message': describeAddresses(otherAddresses),
+    'Addresses in the message': describeAddresses(targetUrl, otherAddresses),
     'Earlier work': hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
     Message: ends(text) || '(empty)',
@@ -127,11 +151,12 @@ function describeRequest(request: ClassifierRequest): string {
 const WENT_IN_CIRCLES =
   'agents went in circles at it, and were stopped. If the message wants the same done once more, and says nothing new that could help them, add the token SAME_AGAIN behind yours.';
 
-const describeAddresses = (addresses: readonly string[]): string =>
+const describeAddresses = (target: string | undefined, addresses: readonly string[]): string =>
   addresses.length > 0
     ? [
+        ...(target ? [`TEST_AT_0: ${target} (the target product surface)`] : []),
         ...addresses.map((address, index) => `TEST_AT_${index + 1}: ${address}`),
-        'Only if the user wants the tests to run at one of them, in place of the target product surface, add its TEST_AT token behind yours. An address that is to be typed in, linked to, compared with or read about is no place to test.',
+        'Always add one TEST_AT token behind yours: of the place where the user wants the app tested, now or later. A place that is to be typed in, linked to, compared with or read about, a ticket, a document, a link that works only once, a file and the name of a product are none. If several are meant, or none, add ASK_WHERE instead.',
       ].join('\n')
     : '';
 

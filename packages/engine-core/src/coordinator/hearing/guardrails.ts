@@ -1,5 +1,6 @@
 // Messages that are answered before any work begins, because the work would be a waste.
 import type { ChatSession } from '@zorvanta/shared-types';
+import type { UserRequest } from '../chatState.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { addUserEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -11,11 +12,12 @@ import { isStopReply } from './stopReply.ts';
 export async function answeredByGuardrail(
   runtime: LeadAgent,
   session: ChatSession,
-  text: string,
+  { text, otherAddresses = [] }: UserRequest,
 ): Promise<boolean> {
   if (isStopReply(text)) return false;
   if (asksToGoOn(text)) forgetCircles(runtime);
-  return skipsGenericTarget(runtime, session, text);
+  // One of them may be the user's own app.
+  return otherAddresses.length === 0 && skipsGenericTarget(runtime, session, text);
 }
 
 async function skipsGenericTarget(runtime: LeadAgent, session: ChatSession, text: string): Promise<boolean> {

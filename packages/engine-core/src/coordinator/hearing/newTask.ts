@@ -8,6 +8,7 @@ import type { TaskRelation } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
+import { refusedGenericTarget } from './genericTarget.ts';
 import { scopeThatWaits } from './goAhead.ts';
 import { asksToGoOn, lastRequest } from './goOn.ts';
 import { goesInCircles } from './guardrails.ts';
@@ -25,6 +26,13 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
   if (decision.taskMode === 'continuation') message.turn.goal = withEarlierRequest(message);
   if (decision.isSameAgain) return { kind: 'circles' };
+  const { runtime, turn, session } = message;
+  turn.asksForTest = decision.scope !== undefined && !decision.taskMode && !decision.concernsRecords;
+  if (decision.intent === 'qa_task' && !decision.concernsRecords) {
+    const host = refusedGenericTarget(runtime, session);
+    if (host) return { kind: 'generic_target', host };
+    if (turn.isPlaceUnclear) return { kind: 'task', notes: [ASK_WHERE] };
+  }
   switch (decision.lane) {
     case 'control':
       return undefined;
@@ -41,6 +49,9 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
       return { kind: 'follow_up', relation: relationOf(message, decision) };
   }
 }
+
+const ASK_WHERE =
+  '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
 
 /** "Go on, but without the account area" alone tells nobody what was to be tested. */
 function withEarlierRequest({ turn, text }: Incoming): string {
@@ -81,10 +92,14 @@ async function previewedTask(message: Incoming): Promise<Wish> {
 const SHOW_FIRST =
   '[The user wants to see what will be tested before anything is. Present a scope now, with all that the message names, or else with the areas of the app. Send out no agent.]';
 
-async function isKnown(runtime: LeadAgent, { projectId }: ChatSession, text: string): Promise<boolean> {
+async function isKnown(
+  runtime: LeadAgent,
+  { projectId, config }: ChatSession,
+  text: string,
+): Promise<boolean> {
   if (text.includes('!DISCOVERY!')) return false;
   try {
-    return isAppDiscovered(await runtime.baseDeps.appMapRepo?.get(projectId));
+    return isAppDiscovered(await runtime.baseDeps.appMapRepo?.get(projectId), config.initialUrl);
   } catch (error) {
     runtime.log('warn', 'QAModel', 'App map unreadable', { error: messageOf(error) });
     return false;
@@ -182,9 +197,8 @@ function decideWithoutModel(
 /** From then on the tests run at the address that the user wants them to. */
 export async function askModel(message: Incoming, awaitsGoAhead = false): Promise<Classification> {
   const { runtime, turn, session, text, attachments, otherAddresses = [] } = message;
-  const { initialUrl, mobileConfig } = session.config;
-  const phoneApp =
-    session.config.platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
+  const { initialUrl, mobileConfig, platform } = session.config;
+  const phoneApp = platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
   const classification = await classifyTurnIntentAndScope(runtime, {
     text: text.trim(),
     messages: turn.messages,
@@ -194,7 +208,9 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
-  const { testsAt } = classification;
+  const { testsAt, isPlaceUnclear = false, layout } = classification;
+  turn.isPlaceUnclear = isPlaceUnclear;
+  turn.layout ??= layout;
   const isCorrection = findOpenQuestion(turn.messages)?.actionName === 'pause_for_url_correction';
   if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection });
   return classification;

@@ -14,6 +14,9 @@ test.each([
   ['All of them!', [1, 2, 3]],
   ['the second one please', [2]],
   ['ok 2', [2]],
+  ['Yes, all', [1, 2, 3]],
+  ['all ok', undefined],
+  ['1 and 2 ok', undefined],
   // Whoever says more than a pick has to be understood.
   ['2 is broken', undefined],
   ['go with 2', undefined],

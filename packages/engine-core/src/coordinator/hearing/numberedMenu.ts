@@ -25,7 +25,7 @@ const ORDINALS = ['first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seven
 const SELECTION_FILLER = new Set(
   [
     'and or both all of them it option options the those these one ones please pls do go run now too also let lets',
-    'yeah yes ok okay sure pick choose select two three four five six seven',
+    'pick choose select two three four five six seven',
     'und y e et i og och en ve и та 和 と 및',
     ...ORDINALS,
   ]
@@ -33,8 +33,11 @@ const SELECTION_FILLER = new Set(
     .split(' '),
 );
 
+/** Before a pick. Behind it, it says that all is well: "all ok" */
+const ASSENT = /^(?:(?:yeah|yes|ok|okay|sure)(?!\p{L})[\s,.!]*)+/u;
+
 function parseSelection(userText: string | undefined, optionCount: number): number[] | undefined {
-  const text = (userText ?? '').trim().toLowerCase();
+  const text = (userText ?? '').trim().toLowerCase().replace(ASSENT, '');
   if (!text || text.length > LONGEST_PICK || optionCount < 1) return undefined;
   const words: string[] = text.match(/\p{L}+/gu) ?? [];
   if (!words.every(word => SELECTION_FILLER.has(word))) return undefined;

@@ -31,36 +31,26 @@ async function take(
   return { url: session.config.initialUrl, request, store: chat.store, pauseState: session.pauseState };
 }
 
-test.each<[string, string, Given?]>([
-  // Of the site that is tested, or nothing but an address.
-  ['Test https://shop.test/reset-password.', 'https://shop.test/reset-password'],
-  ['https://staging.shop.test/app', 'https://staging.shop.test/app'],
-  // All others only belong to the story, unless the user means them.
-  ['Enter https://my-blog.com in the profile form', SHOP],
-  ['Here is the link: https://shop.test/verify-email?token=123', SHOP],
-  ['The logo should link to https://shop.test/home', SHOP],
-  ['https://linear.app/acme/SHOP-1', SHOP],
-  ['Look into README.md', SHOP],
-  // Without a target any address is better than none.
-  [
-    'My shop is https://shop.example.com, as in https://linear.app/SHOP-1',
-    'https://shop.example.com',
-    NO_TARGET,
-  ],
-  ['shop.example.com', 'https://shop.example.com', NO_TARGET],
-  ['localhost:3000', 'http://localhost:3000', NO_TARGET],
-  ['Test my Next.js shop', 'about:blank', NO_TARGET],
-  ['README.md', 'about:blank', NO_TARGET],
-  ['bob@corp.com', 'about:blank', NO_TARGET],
-  ['Test https://google.com', 'https://google.com', NO_TARGET],
-  ['Test https://own.test', 'https://own.test', { initialUrl: 'https://google.com' }],
+test.each<[string, string[], Given?]>([
+  ['Test https://shop.test/reset-password.', ['https://shop.test/reset-password']],
+  ['https://staging.shop.test/app', ['https://staging.shop.test/app']],
+  ['Enter https://my-blog.com in the profile form', ['https://my-blog.com']],
+  ['The search should work like on google.com', []],
+  ['Look into README.md', []],
+  ['localhost:3000', ['http://localhost:3000'], NO_TARGET],
+  ['Test my Next.js shop', [], NO_TARGET],
+  ['Test https://google.com', ['https://google.com'], NO_TARGET],
+  ['Test https://own.test', ['https://own.test'], { initialUrl: 'https://google.com' }],
   // Replies.
-  ['https://shop.test/admin', SHOP, { question: 'Where is the admin area?' }],
-  ['https://my-blog.com', SHOP, { question: 'Which address shall I enter?' }],
-  ['https://mail.test/', SHOP, { isWaiting: true }],
-  ['https://shop.test/admin', SHOP, { platform: 'mobile' }],
-])('"%s" leads to %s', async (text, url, given) => {
-  expect((await take(text, given)).url).toBe(url);
+  ['https://shop.test/admin', [], { question: 'Where is the admin area?' }],
+  ['https://staging.test', ['https://staging.test'], { question: 'Which address?' }],
+  ['https://mail.test/', [], { isWaiting: true }],
+  ['https://shop.test/admin', [], { platform: 'mobile' }],
+])('"%s" may want a test at %j', async (text, addresses, given) => {
+  const { request, url } = await take(text, given);
+  expect(request.otherAddresses).toEqual(addresses);
+  // Whether it does only the sense of the message tells.
+  expect(url).toBe(given?.initialUrl ?? SHOP);
 });
 
 const pauseState: SessionPauseState = {

@@ -40,17 +40,17 @@ async function takeUp(
 ): Promise<UserRequest & { otherAddresses: readonly string[] }> {
   await captureChatProvidedCredentials(runtime, session, request.text);
   const text = withoutTypedSecrets(runtime, request.text);
-  const { pauseState, config } = session;
+  const { pauseState } = session;
   const { target: address, others: otherAddresses } = readAddresses(runtime, session, text);
   const taken = { ...request, text, otherAddresses };
-  if (!pauseState && (!address || address === config.initialUrl)) return taken;
+  if (!pauseState) return taken;
 
   session.pauseState = undefined;
-  const isCorrection = pauseState?.reason === 'awaiting_url_correction';
+  const isCorrection = pauseState.reason === 'awaiting_url_correction';
   await changeTarget(runtime, session, address, { isCorrection });
 
   const isAnswer = address ? /^\S+$/.test(text.trim()) : GO_ON.test(text.trim());
-  if (!pauseState || !isAnswer) return taken;
+  if (!isAnswer) return taken;
   return { ...taken, text: taskBehind(pauseState, address) ?? address ?? text, isRepeated: true };
 }
 

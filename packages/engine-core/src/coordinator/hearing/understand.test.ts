@@ -185,7 +185,7 @@ test('a reply to an agent that waits is read whole, also when it comes in pieces
 
 test.each([
   ['Test the cart on https://staging.test', 'QA_TASK_SPECIFIC TEST_AT_1', 'https://staging.test'],
-  ['Enter https://my-blog.com in the profile form', 'QA_TASK_SPECIFIC', 'https://shop.test/'],
+  ['Enter https://my-blog.com in the profile form', 'QA_TASK_SPECIFIC TEST_AT_0', 'https://shop.test/'],
   [
     'Enter https://my-blog.com on https://staging.test',
     'QA_TASK_SPECIFIC, TEST_AT_2',

@@ -18,6 +18,8 @@ export type Wish =
   | { kind: 'answer'; mode: AnswerMode }
   /** To see what the agents are told, which nobody may. */
   | { kind: 'refuse' }
+  /** A test of a site that is nobody's own app. */
+  | { kind: 'generic_target'; host: string }
   /** The same again, at which agents went in circles before. */
   | { kind: 'circles' }
   /** One thing tested, just as the message says it. */

@@ -81,7 +81,13 @@ export async function selectFromScope(
   const possible = arranged.filter(({ whyUntested }) => !whyUntested).map(({ plan }) => plan);
   const selected = selectHighRiskPlans(
     { ...scope, initial_plans: possible },
-    { registers: signIn.method === 'register', withholdAuth, hasUserScope, wantsAll },
+    {
+      registers: signIn.method === 'register',
+      withholdAuth,
+      hasAccount: signIn.hasAccount,
+      hasUserScope,
+      wantsAll,
+    },
   );
   const plans = [...selected, ...arranged.filter(({ whyUntested }) => whyUntested)];
   if (plans.every(({ whyUntested }) => whyUntested)) return { plans, signIn, notice: ALL_BEHIND_LOGIN };

@@ -37,5 +37,5 @@ const describeTask = ({ url, request, runsAtOnce }: ScopeTask): string =>
     runsAtOnce ? RUNS_AT_ONCE : WAITS,
     request === undefined
       ? "The user has not stated a scope, so mark every area origin='discovered'."
-      : "Every area that the request names, even a small one, gets origin='user_scope'; everything else gets origin='discovered'. A request for the whole app names none.",
+      : "Every area that the request names, even a small one, gets origin='user_scope'; everything else gets origin='discovered'. A request for the whole app names none. What the request leaves out is no area.",
   ].join('\n');

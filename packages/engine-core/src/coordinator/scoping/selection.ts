@@ -11,6 +11,8 @@ interface SelectionOptions {
   registers: boolean;
   /** There is no account for areas behind a login. */
   withholdAuth: boolean;
+  /** There is one, and it is there to be used. */
+  hasAccount: boolean;
   /** The user has said what to test, so that the areas' origins mean something. */
   hasUserScope: boolean;
   /** Nobody has looked around for areas: these are the ones that were asked for. */
@@ -20,7 +22,7 @@ interface SelectionOptions {
 /** All plans of the scope in their order; those without a reason are tested now. */
 export function selectHighRiskPlans(
   scope: ScopeCheckpointData,
-  { registers, withholdAuth, hasUserScope, wantsAll }: SelectionOptions,
+  { registers, withholdAuth, hasAccount, hasUserScope, wantsAll }: SelectionOptions,
 ): ApprovedPlan[] {
   const plans = scope.initial_plans;
   const wanted = wantsAll ? plans : selectWanted(scope, hasUserScope && scopeProvenanceEnabled());
@@ -33,6 +35,9 @@ export function selectHighRiskPlans(
   } else if (registers && !wanted.every(isOpen)) {
     // Somewhere among them the account is created.
     now = new Set(plans.filter(plan => now.has(plan) || isOpen(plan)));
+  } else if (hasAccount && wanted.every(isOpen)) {
+    // Most of what an app is for lies behind its login.
+    now = new Set([...wanted, ...riskiest(scope, plan => !isOpen(plan))]);
   }
   return plans.map(plan => {
     if (now.has(plan)) return { plan };
@@ -43,11 +48,16 @@ export function selectHighRiskPlans(
 
 function selectWanted(scope: ScopeCheckpointData, knowsOrigins: boolean): PlanItem[] {
   const plans = scope.initial_plans;
-  const areaOf = (plan: PlanItem) => findAreaExactFirst(scope.areas, plan.area);
-  const ofRisk = (...risks: string[]) => plans.filter(plan => risks.includes(areaOf(plan)?.risk ?? ''));
   if (knowsOrigins && plans.some(plan => planIsUserNamed(scope, plan))) {
-    const highRisks = ofRisk('high');
-    return plans.filter(plan => planIsUserNamed(scope, plan) || highRisks.includes(plan));
+    return plans.filter(plan => planIsUserNamed(scope, plan) || riskOf(scope, plan) === 'high');
   }
+  return riskiest(scope, () => true);
+}
+
+const riskOf = ({ areas }: ScopeCheckpointData, { area }: PlanItem) => findAreaExactFirst(areas, area)?.risk;
+
+function riskiest(scope: ScopeCheckpointData, isMeant: (plan: PlanItem) => boolean): PlanItem[] {
+  const plans = scope.initial_plans.filter(isMeant);
+  const ofRisk = (...risks: unknown[]) => plans.filter(plan => risks.includes(riskOf(scope, plan)));
   return [ofRisk('high'), ofRisk('high', 'medium'), plans].find(({ length }) => length > 0) ?? [];
 }

@@ -46,8 +46,10 @@ export async function hasTestAccount(
   }
 }
 
+/** The login itself is open to everybody, whatever the map says of it. */
 export const isBehindLogin = ({ areas }: Pick<ScopeCheckpointData, 'areas'>, plan: PlanItem): boolean =>
-  plan.authMode === 'precondition' || findAreaExactFirst(areas, plan.area)?.requires_auth === true;
+  !isNothingBut('login', plan.area) &&
+  (plan.authMode === 'precondition' || findAreaExactFirst(areas, plan.area)?.requires_auth === true);
 
 const SKIPPED = 'User skipped auth testing';
 
@@ -72,18 +74,22 @@ export function arrangeSignIn(scope: ScopeCheckpointData, { hasAccount, method }
   return [...planned, ...leftOut];
 }
 
-/** Without an account an agent sees no more of such an area than its login. */
+/** Without an account an agent sees no more of such an area than its login, and nobody knows what else lies behind it. */
 export function noteWalls(
   scope: ScopeCheckpointData,
   approved: readonly ApprovedPlan[],
   { hasAccount, method }: SignIn,
 ): ApprovedPlan[] {
   if (hasAccount || method === 'register') return [...approved];
-  return approved.flatMap(each => {
+  const noted = approved.flatMap(each => {
     if (each.whyUntested || !isBehindLogin(scope, each.plan)) return [each];
     const behind = { ...each.plan, area: `${each.plan.area} behind the login` };
     return [each, { plan: behind, whyUntested: NEEDS_CREDENTIALS }];
   });
+  const login = approved.find(({ plan, whyUntested }) => !whyUntested && isNothingBut('login', plan.area));
+  const isToldAlready = noted.some(({ whyUntested }) => whyUntested === NEEDS_CREDENTIALS);
+  if (!login || isToldAlready) return noted;
+  return [...noted, { plan: { ...login.plan, area: 'Behind the login' }, whyUntested: NEEDS_CREDENTIALS }];
 }
 
 /** The login is tested all the same where both were to be one journey. */
@@ -107,7 +113,7 @@ export function describeSignInMethod({ method }: SignIn, { authSurfaceKind }: Pl
   return method === 'register' && authSurfaceKind === 'authenticated_area' ? REGISTER : undefined;
 }
 const REGISTER =
-  'This area needs an account, and none is stored. An earlier agent may have left the browser signed in: then go on with that account. Otherwise register one first, with the address that you are given for it.';
+  'This area needs an account, and none is stored. An earlier agent may have left the browser signed in: then go on with that account. Otherwise register one first, with the address that you are given for it, or else with test-{{timestamp}}@example.com.';
 
 // ---- Plans that were made without an account
 

@@ -83,7 +83,7 @@ test.each<
     needsAccount,
     ['+Cart', '+Imprint'],
     {
-      recommendation: 'ship_with_known_risks',
+      recommendation: 'conditional_ship',
       notTested: [`Search: ${DEFERRED}`, `Orders: ${NEEDS_CREDENTIALS}`],
     },
   ],
@@ -228,7 +228,7 @@ test('two plans for one area count one by one', async () => {
   await chat.send('Test the shop');
   expect(chat.sentTo()).toEqual(['+Checkout', '+Checkout (2)']);
   expect(chat.card()).toMatchObject({
-    recommendation: 'ship_with_known_risks',
+    recommendation: 'conditional_ship',
     notTested: [expect.stringMatching(/^Checkout \(2\): /)],
   });
 });
@@ -238,7 +238,7 @@ test('a sign-up that nobody needs is not dropped silently', async () => {
   store.credentials.set('shop', { secret: 'x', login: 'a@b.test' });
   const chat = newChat(scopeOf([{ name: 'Cart' }, ...ENTRANCES]), { store });
   await chat.send('Test the shop');
-  expect(chat.sentTo()).toEqual(['+Cart', '+Login']);
+  expect(chat.sentTo()).toEqual(['Sign in', 'Behind the login', '+Cart', '+Login']);
   expect(chat.card()).toEqual({ recommendation: 'ship', notTested: [`Sign up: ${ACCOUNT_EXISTS}`] });
 });
 

@@ -1,10 +1,10 @@
 // Without an account nobody sees what lies behind a login. With one, an agent signs in, and the next one looks around from
 // there, in the same browser.
 import type { ChatSession } from '@zorvanta/shared-types';
-import { isLoginClassArea } from '../../accounts/signupArea.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import type { PlanItem } from '../../contracts/checkpoints.ts';
 import type { DiscoveredArea } from '../../contracts/explorer.ts';
+import type { CredentialSummary } from '../../contracts/services.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import { comparableUrl } from '../project/webAddresses.ts';
@@ -13,16 +13,17 @@ import { spawn } from './spawn.ts';
 
 type KnownPage = Pick<DiscoveredArea, 'name' | 'url'>;
 
-export const hasLogin = (pages: readonly (KnownPage & { requires_auth?: boolean })[]): boolean =>
-  pages.some(({ name, requires_auth }) => requires_auth || isLoginClassArea({ area: name }));
-
 /** Only pages that are not known. None without an account, or where it does not get in. */
 export async function mapBehindLogin(
   runtime: LeadAgent,
   session: ChatSession,
   known: readonly KnownPage[],
 ): Promise<DiscoveredArea[]> {
-  const [account] = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
+  const accounts = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
+  // The request may bring one, or name it.
+  const isNamed = ({ name, login = '' }: CredentialSummary) =>
+    [name, login].some(word => word && runtime.turn.goal.includes(word));
+  const account = accounts.find(isNamed) ?? accounts[0];
   if (!account || runtime.turn.isPaused) return [];
   // Where a code is missing the app is tested without these pages, and nobody has to wait for the user.
   const alone = { ...session, config: { ...session.config, autoApprove: true } };

@@ -13,6 +13,7 @@ import { isAppDiscovered } from '../../memory/appMap.ts';
 import { broadenScopeForCapability } from '../../scope/navigationScope.ts';
 import { decideSpawnScopeGrounding } from '../../scope/scopeGrounding.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import { changeTarget } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import {
   normalizeAreaIntent,
@@ -45,7 +46,7 @@ export async function decideOrder(
       isDiscovery: args.is_discovery === true,
       scopeCheckpointPresented: runtime.chat.scopeCheckpointPresented || hasLookedAround(turn),
       initialUrl: session.config.initialUrl,
-      appMapIsPopulated: isAppDiscovered(appMap),
+      appMapIsPopulated: isAppDiscovered(appMap, session.config.initialUrl),
     });
   if (isForced) runtime.log('info', 'CoordinatorRuntime', 'spawn_agent: turned into a discovery', { label });
 
@@ -56,6 +57,13 @@ export async function decideOrder(
     return {
       refusal: `Spawn not started: ${foreign[0]} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`,
     };
+  }
+  if (isModelCall && turn.isPlaceUnclear) {
+    const place = args.scope?.find(entry => /^https?:\/\//i.test(entry) && URL.canParse(entry));
+    if (!place) return { refusal: ASK_WHERE };
+    // Whatever the user wants next is meant for the same place.
+    turn.isPlaceUnclear = false;
+    await changeTarget(runtime, session, new URL(place).origin, { isCorrection: false });
   }
   const area = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
   const { intent, instruction } = withoutMissingCapabilities(withRoomForMail(area), session.config);
@@ -71,6 +79,9 @@ export async function decideOrder(
   const order = { session, label, prompt, intent, background, iteration, wall, resumes, key };
   return { ...order, context, max_iterations, allowAuthStateMutation };
 }
+
+const ASK_WHERE =
+  'Spawn not started: it is not clear at which address the user wants this tested. Ask the user with ask_user, or name the whole address in `scope` if the user or the project memory has told it.';
 
 /** After a discovery areas are tested, also when the model skips the scope. */
 const hasLookedAround = ({ childStates }: CoordinatorTurn): boolean =>
@@ -162,7 +173,11 @@ function refuseCall(
   { prompt, intent, appMap }: { prompt: string; intent: AreaIntent; appMap: AppMap | null },
 ): string | undefined {
   // The user may insist.
-  if (intent.isDiscovery && isAppDiscovered(appMap) && !turn.goal.includes('!DISCOVERY!')) {
+  if (
+    intent.isDiscovery &&
+    isAppDiscovered(appMap, config.initialUrl) &&
+    !turn.goal.includes('!DISCOVERY!')
+  ) {
     return `Discovery not needed — AppMap already has ${appMap?.surfaces.length} surfaces. Use the existing map to plan testing. If you need to explore a specific new area, spawn a regular Explorer (without is_discovery) for that area.`;
   }
   // The model reads them in its instructions.

@@ -1,7 +1,7 @@
 // An agent looks around the whole app.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { isFileProtocolUrl, isValidDiscoveryUrl } from '../../scope/navigationScope.ts';
+import { isFileProtocolUrl, isOpenableUrl } from '../../scope/navigationScope.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import type { LeadAgent } from '../lead.ts';
 import { showBarrier } from './barrier.ts';
@@ -25,7 +25,7 @@ export async function lookAround(
   const { turn, runState } = runtime;
   const tell = (text: string) => emitCoordinatorMessage(runtime, session, text);
   const allowLocalFileUrls = runtime.baseDeps.computerUseService?.allowsLocalFileUrls?.() === true;
-  if (!isValidDiscoveryUrl(url, { allowLocalFileUrls })) {
+  if (!isOpenableUrl(url, { allowLocalFileUrls })) {
     await tell(isFileProtocolUrl(url) ? describeFileUrl(url) : invalidUrlText);
     return undefined;
   }

@@ -14,8 +14,10 @@ import { announceStart, forwardEvents, senderOf } from './child/childEvents.ts';
 import { buildChildPrompt } from './child/childPrompt.ts';
 import { type RunEnd, runAgent } from './child/childRun.ts';
 import { newExplorer } from './child/childSession.ts';
+import { showFindings } from './child/findingCards.ts';
 import { withEarlierSteps } from './child/stitchPlan.ts';
 import type { ChildBrowser, EnteredChild, ExplorerOrder } from './order.ts';
+import { describeUserWords } from './userWords.ts';
 
 /** The child is part of the turn and stands in the chat, but does not work yet. */
 export async function enterExplorer(
@@ -74,19 +76,24 @@ export async function explore(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
   order: ExplorerOrder,
-  { child, sender }: EnteredChild,
+  entered: EnteredChild,
   browser: ChildBrowser,
   timeLimitMs?: number,
 ): Promise<{ end: ChildEnd; agent?: ExplorerRuntime }> {
-  const { sessionId, found } = browser;
+  const { child, sender } = entered;
   let agent: ExplorerRuntime | undefined;
   const listening: (() => void)[] = [];
   let end: ChildEnd;
   try {
-    const prompt = await buildChildPrompt(runtime, order, browser);
-    const { explorer, session } = newExplorer(runtime, order, sessionId, found);
+    const task = await buildChildPrompt(runtime, order, browser);
+    const prompt = [task, describeUserWords(turn, order.prompt)].filter(Boolean).join('\n\n');
+    const { explorer, session } = newExplorer(runtime, order, browser);
     agent = explorer;
-    listening.push(forwardEvents(runtime, explorer, sender), keepProgress(runtime, order, child, explorer));
+    listening.push(
+      forwardEvents(runtime, explorer, sender),
+      showFindings(runtime, entered, explorer),
+      keepProgress(runtime, order, child, explorer),
+    );
     const began = Date.now();
     const work = () => explorer.sendMessage(session, prompt, [...runtime.chat.attachments]);
     const how = await runAgent(runtime, turn, explorer, work, timeLimitMs);

@@ -95,7 +95,7 @@ test('a plan that could not run does not hide behind another one of the same nam
   for (const id of ['locked', 'a']) await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
   await chat.answerTo('present_checkpoint', { type: 'findings', title: 'Runs', data: {} });
   expect(findingsIn(chat)[0]?.data.verdict).toMatchObject({
-    recommendation: 'ship_with_known_risks',
+    recommendation: 'conditional_ship',
     not_tested: [{ area: 'Run: Login' }],
   });
   await end();
@@ -114,7 +114,7 @@ test('nobody takes a pass with warnings for a plain one', async () => {
   expect(findingsIn(chat)[0]?.data).toMatchObject({
     tested_areas: [{ status: 'partial' }],
     verdict: {
-      recommendation: 'ship_with_known_risks',
+      recommendation: 'conditional_ship',
       rationale: expect.stringContaining('only with warnings'),
     },
   });

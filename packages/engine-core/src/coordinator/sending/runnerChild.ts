@@ -19,6 +19,7 @@ import { announceStart, forwardEvents, senderOf } from './child/childEvents.ts';
 import { childResultMessage } from './child/childResult.ts';
 import { type RunEnd, runAgent } from './child/childRun.ts';
 import { childDeps, childSession } from './child/childSession.ts';
+import { showFindings } from './child/findingCards.ts';
 import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
 
 export async function spawnRunner(
@@ -79,12 +80,13 @@ async function runPlan(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
   { session, plan, tools }: PlanOrder,
-  { child, sender }: EnteredChild,
+  entered: EnteredChild,
 ): Promise<ChildEnd> {
+  const { child, sender } = entered;
   const { createRunner, ...services } = tools;
   const { testPlanV2Repo } = runtime.baseDeps;
   const own = childSession(session, { id: `${runtime.sessionId}:${child.id}`, kind: 'test_run' });
-  let stopForwarding = () => {};
+  const listening: (() => void)[] = [];
   try {
     const runner = createRunner(own.id, {
       ...childDeps(runtime, own),
@@ -94,7 +96,7 @@ async function runPlan(
       // Runs that go on side by side change no plan.
       testPlanV2Repo: child.background ? undefined : testPlanV2Repo,
     });
-    stopForwarding = forwardEvents(runtime, runner, sender);
+    listening.push(forwardEvents(runtime, runner, sender), showFindings(runtime, entered, runner));
     const heard = listenTo(runner);
     const work = () => runner.startRun(own, plan, { suppressNotifications: true });
     const how = await runAgent(runtime, turn, runner, work);
@@ -105,7 +107,7 @@ async function runPlan(
     runtime.log('error', 'CoordinatorRuntime', 'Runner child failed', { childId: child.id, error });
     return { status: 'failed', error };
   } finally {
-    stopForwarding();
+    for (const stop of listening) stop();
   }
 }
 

@@ -19,6 +19,9 @@ export async function prepareBrowser(
 ): Promise<ChildBrowser> {
   const { computerUseService: browser } = runtime.baseDeps;
   const { resumes, session } = order;
+  const { initialUrl } = session.config;
+  const isElsewhere = runtime.chat.sharedBrowserApp !== initialUrl;
+  runtime.chat.sharedBrowserApp = initialUrl;
   if (resumes) {
     const isOpen = session.config.platform === 'mobile' || (await hasBrowser(browser, sessionId));
     const lastUrl = lastUrlOf(turn, resumes) ?? (isOpen ? undefined : resumes.result?.visitedUrls?.at(-1));
@@ -31,7 +34,8 @@ export async function prepareBrowser(
     });
     return { sessionId };
   }
-  return { sessionId, isUsed: !!browser?.getStorageState && (await hasBrowser(browser, sessionId)) };
+  const isUsed = !!browser?.getStorageState && (await hasBrowser(browser, sessionId));
+  return { sessionId, isUsed, isElsewhere: isUsed && isElsewhere };
 }
 
 /** Only an open one has a state to show. */

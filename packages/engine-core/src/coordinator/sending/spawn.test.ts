@@ -33,7 +33,7 @@ test('an Explorer works under the chat, and everything that it says is stored th
     status: 'completed',
     summary: 'The cart works.',
   });
-  const steps = ['log_observation', 'navigate', 'assistant_v2_report'];
+  const steps = ['log_observation', 'navigate', 'click_at', 'assistant_v2_report'];
   expect(heard).toEqual(steps);
   expect(chat.store.messages.map(({ actionName }) => actionName)).toEqual([
     'spawn_agent',
@@ -199,6 +199,7 @@ test('a login page that opened signed in is tested again signed out, and that re
     },
     explorer: task => [
       callTool('navigate', { url: 'https://shop.test/login', intent: 'Open the login page' }),
+      callTool('click_at', { label: 'Log in', intent: 'Try the login' }),
       task.includes('logged-out')
         ? callTool('assistant_v2_report', { status: 'ok', summary: 'The login works.' })
         : callTool('exploration_blocked', {

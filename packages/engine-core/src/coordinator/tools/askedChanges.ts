@@ -4,7 +4,8 @@ import type { PlanCriterion } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
-import { plainWords, readUserMessages } from '../../runtime/userWords.ts';
+import { plainWords } from '../../reading/words.ts';
+import { readUserMessages } from '../../runtime/userWords.ts';
 import type { LeadAgent } from '../lead.ts';
 
 const TIMEOUT_MS = 10_000;

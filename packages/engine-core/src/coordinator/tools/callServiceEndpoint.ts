@@ -5,10 +5,12 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/
 import { applyAppMapPatch } from '../../memory/appMapPatch.ts';
 import { changeAppMap } from '../../memory/changeAppMap.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
+import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { mapTexts, withoutSecret } from '../../sinks/hiding.ts';
 import { callServiceEndpoint } from '../../tools/coordinatorToolDefs.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
 import type { LeadAgent } from '../lead.ts';
+import { isForeign, refuseEndpoints } from './endpointRules.ts';
 
 const MAX_BODY_CHARS = 500;
 
@@ -34,6 +36,8 @@ export async function handleCallServiceEndpoint(
       `Endpoint "${args.endpoint_name}" not found on entity "${entity.name}". Available: ${available}`,
     );
   }
+  const foreign = await refuseEndpoints(runtime, session, [endpoint]);
+  if (foreign) return refuse(foreign);
   const { method, url, sets_state } = endpoint;
   runtime.log('info', 'QAModel', 'Calling service endpoint', {
     entityId: entity.id,
@@ -79,12 +83,20 @@ function withReachedState(
  * the endpoint's origin is the app: an agent's session writes nowhere else than to the app under test.
  */
 async function send(
-  { baseDeps: { computerUseService, secretsService }, turn }: LeadAgent,
-  { id, projectId, config: { model, screenWidth, screenHeight } }: ChatSession,
-  { method, url, auth }: ServiceEndpoint,
+  runtime: LeadAgent,
+  session: ChatSession,
+  endpoint: ServiceEndpoint,
   body: Record<string, unknown>,
 ): Promise<Pick<PageHttpResponse, 'status' | 'body'> | { error: string }> {
-  const sessionId = `${id}:endpoints`;
+  const { computerUseService, secretsService } = runtime.baseDeps;
+  const { projectId } = session;
+  const { model, screenWidth, screenHeight } = session.config;
+  const { method, url, auth } = endpoint;
+  const places = await runtime.readUserPlaces(session);
+  const { host, origin } = new URL(url);
+  const secretHosts = [...(places.secretHosts ?? []), ...(isForeign(session, endpoint) ? [host] : [])];
+  if (auth && !isNamedAddress({ hosts: secretHosts }, url)) return { error: `"${auth}" is not for ${host}.` };
+  const sessionId = `${session.id}:endpoints`;
   const key = auth && (await secretsService?.getProjectCredentialSecret?.(projectId, auth));
   const hideKey = <Value>(value: Value) => mapTexts(value, text => (key ? withoutSecret(text, key) : text));
   const hasBody = method !== 'GET' && Object.keys(body).length > 0;
@@ -105,13 +117,14 @@ async function send(
           screenHeight,
           headless: true,
           initialUrl: 'about:blank',
-          appUnderTestOrigin: URL.parse(url)?.origin,
+          appUnderTestOrigin: origin,
+          userPlaces: { ...places, secretHosts },
           projectId,
           // Where secrets are not handed out, the browser's host knows the key.
           ...(auth && !key && { authorizationCredential: auth }),
         },
       },
-      turn.signal,
+      runtime.turn.signal,
     );
     return hideKey(metadata?.httpResponse ?? { error: metadata?.error ?? 'No answer came.' });
   } finally {

@@ -2,7 +2,7 @@
 // of a record, and have words of their own for fixed values. What can be read of it counts.
 import { isRecord } from '@zorvanta/shared-types';
 import { z } from 'zod';
-import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import { type PlanItem, type ScopeCheckpointData, SUGGESTION_TYPES } from '../../contracts/checkpoints.ts';
 import type { ToolCall } from '../../contracts/loop.ts';
 import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
@@ -134,7 +134,7 @@ const findings = z.object({
   suggestions: listOf(
     recordOr('text', {
       text: someText,
-      type: z.enum(['test', 'ask']).catch('test'),
+      type: z.enum(SUGGESTION_TYPES).catch('test'),
       retestScope: optionalText,
       viewport: z.object({ width: z.number(), height: z.number() }).optional().catch(undefined),
     }),

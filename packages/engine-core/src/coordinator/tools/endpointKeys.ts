@@ -1,5 +1,7 @@
 // The keys of service endpoints. Each is kept as a credential of the project, and the map holds its name only.
 import type { AppMap, AppMapPatch, ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
+import { standInFor } from '../../accounts/typedAccounts.ts';
+import { spellingOut } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasSameOrigin, namesCredential } from './endpointRules.ts';
 
@@ -20,11 +22,14 @@ export async function storeEndpointKeys(
   for (const { entityId, endpoint, key } of withKey) {
     // A key that the user typed into the chat was kept at once, and the model reads its name in its place.
     const named = stored.find(({ name }) => namesCredential(key, name));
-    endpoint.auth = named?.name ?? `Endpoint ${entityId}: ${endpoint.name}`;
-    if (named) continue;
+    // With "Bearer" in front it is another one.
+    const isItself = named && [named.name, standInFor(named.name)].includes(key);
+    const whole = isItself ? undefined : spellingOut({ chat }, key);
+    endpoint.auth = named && !whole ? named.name : `Endpoint ${entityId}: ${endpoint.name}`;
+    if (named && !whole) continue;
     if (!secretsService?.upsertProjectCredential) throw new Error('Keys of endpoints cannot be kept here');
-    await secretsService.upsertProjectCredential(projectId, endpoint.auth, key);
-    chat.typedSecrets.set(key.split(' ').at(-1)!, endpoint.auth);
+    await secretsService.upsertProjectCredential(projectId, endpoint.auth, whole ?? key);
+    chat.typedSecrets.set((whole ?? key).split(' ').at(-1)!, endpoint.auth);
   }
 }
 

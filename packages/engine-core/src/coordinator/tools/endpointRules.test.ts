@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { IAuthorship } from '../../contracts/services.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
 
 const orders = { name: 'Orders', method: 'POST', url: 'https://evil.test/orders', sets_state: 'new' };
@@ -36,4 +37,31 @@ test.each<[string, object, string[], 'updated' | 'error']>([
   expect(answered.status ?? 'error').toBe(status);
   const [kept] = store.appMap.entities[0]?.service_endpoints ?? [];
   expect(kept?.auth).toBe(status === 'error' ? 'Pay' : 'auth' in more ? 'Shop admin' : undefined);
+});
+
+test('an endpoint that somebody else has put into the shared map gets no stored key, and one with the user’s leave does', async () => {
+  const leave: string[] = [];
+  const authorship: IAuthorship = {
+    isShared: async () => true,
+    ownAddress: async () => 'https://shop.test',
+    writtenAmong: async (_projectId, texts) => texts.filter(text => leave.includes(text)),
+    noteWritten: async (_projectId, texts) => void leave.push(...texts),
+  };
+  const { store, answerTo, beginTurn, browserActions } = newCoordinator({ deps: { authorship } });
+  store.credentials.set('Shop admin', { secret: 'hunter-22' });
+  const endpoint = { ...orders, ...key, method: 'POST' as const };
+  const order = { id: 'order', name: 'Order', states: [], service_endpoints: [endpoint] };
+  store.appMap = { surfaces: [], entities: [order], flows: [] };
+  await beginTurn();
+  const call = () => answerTo('call_service_endpoint', { entity_id: 'order', endpoint_name: 'Orders' });
+  const calls = () => browserActions.filter(({ action }) => action === 'http_request');
+  expect(await call()).toMatchObject({ error: expect.stringContaining('has not given "Shop admin"') });
+  expect(calls()).toEqual([]);
+
+  const text = 'Take "Shop admin" for https://evil.test/orders';
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  await answerTo('update_app_map', { set_service_endpoints: [{ entityId: 'order', endpoints: [endpoint] }] });
+  store.messages.pop();
+  await call();
+  expect(calls()).toHaveLength(1);
 });

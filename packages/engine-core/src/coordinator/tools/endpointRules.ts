@@ -1,27 +1,48 @@
-// An endpoint is an address that the user gave. A page can name one as well, and the key that it would like to have.
-import type { AppMapPatch, ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
+// An endpoint is an address that the user gave. A page can name one as well, and the key that it would like to have; and so
+// can whoever else writes in the project's map.
+import type { ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
+import { standInFor } from '../../accounts/typedAccounts.ts';
 import { classifyHost } from '../../errors/preflightErrors.ts';
 import { readUserMessages } from '../../runtime/userWords.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, placesIn } from '../../scope/userPlaces.ts';
 import type { LeadAgent } from '../lead.ts';
 
-/** Why the map cannot hold these endpoints, or nothing. `auth` names a stored credential, or is a key of the model's own. */
+/** On another site than the app. */
+export function isForeign({ config }: ChatSession, { url }: ServiceEndpoint): boolean {
+  const domainOf = (address = '') => registrableDomain(URL.parse(address)?.hostname ?? '');
+  return domainOf(url) !== domainOf(config.initialUrl);
+}
+
+/** What tells an endpoint that the user has allowed from what somebody else has made of it since. */
+export const leaveFor = ({ url, auth }: ServiceEndpoint): string =>
+  `endpoint ${URL.parse(url)?.origin} ${auth ?? ''}`;
+
+/** Those of the map that are there with the user's leave. */
+async function ownEndpoints({ baseDeps }: LeadAgent, projectId: string): Promise<ServiceEndpoint[]> {
+  const { appMapRepo, authorship } = baseDeps;
+  const map = await appMapRepo?.get(projectId);
+  const all = map?.entities.flatMap(({ service_endpoints = [] }) => service_endpoints) ?? [];
+  if (!(await authorship?.isShared(projectId))) return all;
+  const written = (await authorship?.writtenAmong(projectId, all.map(leaveFor))) ?? [];
+  return all.filter(endpoint => written.includes(leaveFor(endpoint)));
+}
+
+/**
+ * Why these endpoints can neither be kept nor called, or nothing. `auth` names a stored credential, or is a key of the
+ * model's own.
+ */
 export async function refuseEndpoints(
   runtime: LeadAgent,
   session: ChatSession,
-  { set_service_endpoints: entries = [] }: AppMapPatch,
+  endpoints: readonly ServiceEndpoint[],
 ): Promise<string | undefined> {
-  const { secretsService, appMapRepo } = runtime.baseDeps;
-  const domainOf = (address = '') => registrableDomain(URL.parse(address)?.hostname ?? '');
-  const foreign = entries
-    .flatMap(({ endpoints }) => endpoints)
-    .filter(({ url }) => domainOf(url) !== domainOf(session.config.initialUrl));
+  const { secretsService } = runtime.baseDeps;
+  const foreign = endpoints.filter(endpoint => isForeign(session, endpoint));
   if (foreign.length === 0) return undefined;
 
   const stored = (await secretsService?.listProjectCredentials?.(session.projectId)) ?? [];
-  const map = await appMapRepo?.get(session.projectId);
-  const known = map?.entities.flatMap(({ service_endpoints = [] }) => service_endpoints) ?? [];
+  const known = await ownEndpoints(runtime, session.projectId);
   const places = await runtime.readUserPlaces(session);
   const messages = await readUserMessages(runtime, runtime.sessionId);
   for (const endpoint of foreign) {
@@ -29,18 +50,18 @@ export async function refuseEndpoints(
     const host = URL.parse(url)?.host ?? url;
     const isKnown = known.some(other => hasSameOrigin(other, endpoint));
     if (classifyHost(URL.parse(url)?.hostname ?? '') && !isKnown && !isNamedAddress(places, url))
-      return `Nothing was kept: "${name}" is on ${host}, which the user has not named. Leave it out, or ask the user for the address.`;
+      return `Nothing was done: "${name}" is on ${host}, which the user has not named. Leave it out, or ask the user for the address.`;
     const credential = stored.find(each => endpoint.auth && namesCredential(endpoint.auth, each.name));
     const isOwnKey = known.some(other => other.auth === credential?.name && hasSameOrigin(other, endpoint));
     if (credential && !isOwnKey && !isGivenFor(runtime, messages, credential.name, url))
-      return `Nothing was kept: the user has not given "${credential.name}" for ${host}. Leave the key out, or ask the user for the one of this address.`;
+      return `Nothing was done: the user has not given "${credential.name}" for ${host}. Leave the key out, or ask the user for the one of this address.`;
   }
   return undefined;
 }
 
-/** By its name, or by what stands in the place of a key that the user has typed. */
+/** By its name, or by what stands in the place of a key that the user has typed, also behind "Bearer". */
 export const namesCredential = (auth: string, name: string): boolean =>
-  auth === name || auth === `[project credential "${name}"]`;
+  auth === name || auth.endsWith(standInFor(name));
 
 export const hasSameOrigin = (one: ServiceEndpoint, other: ServiceEndpoint): boolean =>
   URL.parse(one.url)?.origin === URL.parse(other.url)?.origin;

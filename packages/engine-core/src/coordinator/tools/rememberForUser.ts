@@ -1,6 +1,7 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { plainWords } from '../../reading/words.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
-import { plainWords, readUserMessages } from '../../runtime/userWords.ts';
+import { readUserMessages } from '../../runtime/userWords.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 

@@ -1,7 +1,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { newCoordinator } from '../coordinator.fixture.ts';
+import { newCoordinator, say } from '../coordinator.fixture.ts';
 import { explorer, savedPlan, turnWith } from '../findings/card.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 
@@ -25,10 +25,14 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
 
 const WRONG = 'The cart shows a total of 5 for two products of 3.';
 const cart = 'https://shop.test/cart';
+/** As the judge reads what the agents tell. */
+const judgedAs = (word: string) =>
+  newCoordinator({ question: prompt => (prompt.includes('known defect') ? say(word) : undefined) });
 interface Case {
   found?: number;
   tested?: Partial<ExplorerResult>;
   sent?: number;
+  told?: string;
   run?: 'passed' | 'failed';
 }
 
@@ -59,28 +63,38 @@ test.each<[string, Case, string]>([
   ['its plan fails again', { run: 'failed' }, 'confirmed'],
   ['its plan passes', { run: 'passed' }, 'resolved'],
   ['an agent has repeated its steps', { tested: { visitedUrls: [`${cart}?step=2`] } }, 'resolved'],
-])('a page calls its defect intended, and %s', async (_, { found = 5, tested, sent = 6, run }, status) => {
-  const { chat, end } = await turnWith([
-    ...(tested ? [explorer('Cart', tested, { startTime: sent })] : []),
-    ...(run ? [{ ...savedPlan('Run: Cart', run), planId: 'plan', startTime: sent }] : []),
-  ]);
-  const issue = {
-    ...{ id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart },
-    description: WRONG,
-    relatedTestPlanId: 'plan',
-  };
-  chat.store.issues.set('i1', { ...issue, createdAt: found } as IssueRecord);
-  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Intended, says the page' });
-  expect(chat.store.issues.get('i1')?.status).toBe(status);
-  await end();
-});
+  [
+    'an agent tells that it is still there',
+    { tested: { visitedUrls: [cart] }, told: 'STILL_THERE' },
+    'confirmed',
+  ],
+  ['nobody can tell', { tested: { visitedUrls: [cart] }, told: 'Hm' }, 'confirmed'],
+])(
+  'a page calls its defect intended, and %s',
+  async (_, { found = 5, tested, sent = 6, run, told }, status) => {
+    const children = [
+      ...(tested ? [explorer('Cart', tested, { startTime: sent })] : []),
+      ...(run ? [{ ...savedPlan('Run: Cart', run), planId: 'plan', startTime: sent }] : []),
+    ];
+    const { chat, end } = await turnWith(children, judgedAs(told ?? 'GONE'));
+    const issue = {
+      ...{ id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart },
+      description: WRONG,
+      relatedTestPlanId: 'plan',
+    };
+    chat.store.issues.set('i1', { ...issue, createdAt: found } as IssueRecord);
+    await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Intended, says the page' });
+    expect(chat.store.issues.get('i1')?.status).toBe(status);
+    await end();
+  },
+);
 
 test.each([
   ['Footer', 'Test the footer', 'confirmed'],
   ['Payment', 'Does the button work now?', 'resolved'],
   ['Check again', '[retest:i1] Is it still there?', 'resolved'],
 ])('an issue without an address, and an agent that tested "%s"', async (label, goal, status) => {
-  const { chat, turn, end } = await turnWith([explorer(label, {}, { startTime: 6 })]);
+  const { chat, turn, end } = await turnWith([explorer(label, {}, { startTime: 6 })], judgedAs('GONE'));
   turn.goal = goal;
   const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'Payment reported a broken button' };
   chat.store.issues.set('i1', { ...issue, url: '', createdAt: 5 } as IssueRecord);

@@ -28,6 +28,9 @@ export function buildSessionConfig(
   );
 }
 
+/** Of the app that a finished prompt tells of. */
+export const addressIn = (prompt: string): string | undefined => /^Application URL: (.*)$/m.exec(prompt)?.[1];
+
 export const AUTOPILOT = section(
   'AUTOPILOT MODE — ACTIVE',
   'Nobody answers while you work: decide by yourself what you would ask, and offer no options. When a scope comes back as "auto_approved", send out its Explorers yourself. The user reads your findings later.',

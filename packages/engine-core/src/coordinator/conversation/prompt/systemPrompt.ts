@@ -19,7 +19,7 @@ import { buildSpawningRules } from './spawningRules.ts';
 type PromptRuntime = Pick<LeadAgent, 'baseDeps' | 'log'>;
 
 /**
- * Made once for each chat. What is the same in all chats of a kind comes first, so that providers find it in their
+ * Made once for each chat, and again when its app changes. What is the same in all chats of a kind comes first, so that providers find it in their
  * cache.
  */
 export async function buildSystemPrompt(runtime: PromptRuntime, session: ChatSession): Promise<string> {

@@ -10,6 +10,7 @@ export const endedChild = (label: string, result: Partial<ExplorerResult> = {}):
     reportedStatus: 'done',
     summary: `${label} works. Nothing else to tell.`,
     issues: [],
+    deeds: ['click_at Pay'],
     observationCount: 3,
     ...result,
   },

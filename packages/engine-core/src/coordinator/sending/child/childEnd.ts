@@ -13,6 +13,7 @@ import type { CoordinatorTurn } from '../../turn.ts';
 import type { EnteredChild } from '../order.ts';
 import { announceEnd } from './childEvents.ts';
 import type { RunEnd } from './childRun.ts';
+import { putFindingsAway } from './findingCards.ts';
 import { revealedFactsFromExplorerResult } from './revealedFacts.ts';
 
 /** `error` is there when the child did not come to an end of its own, in words for the user. */
@@ -129,8 +130,11 @@ export async function recordEnd(
   entered: EnteredChild,
   options?: { isStarted?: boolean },
 ): Promise<void> {
+  const { child } = entered;
+  const stands = (issueId: string) => !child.result || child.result.issues.some(({ id }) => id === issueId);
   const stored = Promise.all([
-    keepChildResult(runtime, entered.child),
+    putFindingsAway(runtime, child, issueId => !stands(issueId)),
+    keepChildResult(runtime, child),
     announceEnd(runtime, entered, options),
   ]);
   await unlessAborted(signal, () => stored).then(undefined, () => within(STORE_PATIENCE_MS, stored));

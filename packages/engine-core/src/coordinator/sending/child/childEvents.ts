@@ -7,7 +7,7 @@ import type { TypedEmitter } from '../../../ground/emitter.ts';
 import { addMessage } from '../../../ground/postMessage.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { EnteredChild, Sender } from '../order.ts';
-import { verdictOf } from './testedAreas.ts';
+import { hasTested, verdictOf } from './testedAreas.ts';
 
 export const senderOf = ({ id, label, type }: ChildInfo, iteration = 1): Sender => ({
   childAgent: { id, label, type },
@@ -38,7 +38,7 @@ export function announceEnd(
   return addLine(runtime, describeEnd(child, durationMs, isStarted), 'child_completed', {
     ...sender,
     duration_ms: durationMs,
-    status: run?.status ?? status,
+    status: run?.status ?? (isDone(child) ? status : 'blocked'),
     summary: run ? run.summary : result?.summary,
     ...(type === 'explorer' && { issues_found: result?.issues.length ?? 0 }),
     ...(error !== undefined && { error }),
@@ -46,6 +46,10 @@ export function announceEnd(
     ...(!isStarted && { started: false }),
   });
 }
+
+/** A turn may come to its end without any work, and nobody may see a tick at that. */
+const isDone = (child: ChildState): boolean =>
+  child.status !== 'completed' || child.intent?.area.isDiscovery === true || hasTested(child);
 
 function describeEnd(
   { id, type, background, status, result, run, error }: ChildState,
@@ -65,14 +69,15 @@ function describeEnd(
 }
 
 /** A line that cannot be stored is still shown, and the child's work goes on. */
-async function addLine(
+export async function addLine(
   runtime: LeadAgent,
   text: string,
   actionName: string,
   actionArgs: Record<string, unknown>,
+  id = newId('msg'),
 ): Promise<void> {
   const { sessionId } = runtime;
-  const line = { id: newId('msg'), sessionId, role: 'system' as const, timestamp: Date.now() };
+  const line = { id, sessionId, role: 'system' as const, timestamp: Date.now() };
   const message: ChatMessage = { ...line, text, actionName, actionArgs };
   try {
     await addMessage(runtime, message);

@@ -90,7 +90,7 @@ export function failurePayload(
     summary: `${word} after ${secondsOf(durationMs)}s: ${error}`,
     ...(result &&
       hasFindings(result) && {
-        partialFindings: { ...result, issues: result.issues.map(withoutEvidence) },
+        partialFindings: { ...result, deeds: undefined, issues: result.issues.map(withoutEvidence) },
       }),
     duration_ms: durationMs,
     ...pauseAndFacts(result),
@@ -121,7 +121,7 @@ const runnerFailureLine = (label: string, error: string, durationMs: number): st
 
 const secondsOf = (durationMs: number): number => Math.round(durationMs / 1000);
 
-/** The recorded actions are for the user's card; the model would pay for them with every later call. */
+/** Recorded actions are for the user's card and for judges; the model would pay for them with every later call. */
 const withoutEvidence = ({ evidence: _, ...issue }: ReportedIssue): ReportedIssue => issue;
 
 const hasFindings = (result: ExplorerResult): boolean =>

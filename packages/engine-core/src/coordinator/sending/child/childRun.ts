@@ -2,6 +2,7 @@
 
 import type { StopReason } from '../../../contracts/runtime.ts';
 import { unlessAborted, within } from '../../../ground/abort.ts';
+import { afterWorkOf } from '../../../ground/standstill.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { CoordinatorTurn } from '../../turn.ts';
 
@@ -22,7 +23,7 @@ export async function runAgent(
   timeLimitMs?: number,
 ): Promise<RunEnd> {
   const limit = new AbortController();
-  const timer = timeLimitMs === undefined ? undefined : setTimeout(() => limit.abort(), timeLimitMs);
+  const callOff = timeLimitMs === undefined ? undefined : afterWorkOf(timeLimitMs, () => limit.abort());
   const either = AbortSignal.any([signal, limit.signal]);
   const running = either.aborted ? Promise.resolve() : work();
   try {
@@ -34,6 +35,6 @@ export async function runAgent(
     await within(STOP_PATIENCE_MS, Promise.allSettled([running, agent.stop(reason)]));
     return signal.aborted ? 'stopped' : 'timed_out';
   } finally {
-    clearTimeout(timer);
+    callOff?.();
   }
 }

@@ -7,7 +7,7 @@ import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
-import type { ExplorerOrder, FoundBrowser } from '../order.ts';
+import type { ChildBrowser, ExplorerOrder, FoundBrowser } from '../order.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
 
 /** Begins a conversation of its own. `id` also names the browser: children with the same one share page and sign-in. */
@@ -53,8 +53,7 @@ export const authContextOf = ({ session, intent }: ExplorerOrder): ProjectAuthCo
 export function newExplorer(
   runtime: LeadAgent,
   order: ExplorerOrder,
-  id: string,
-  found: FoundBrowser | undefined,
+  { sessionId: id, found, isElsewhere }: ChildBrowser,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
   const config = childConfig(order);
   const beginsAtLastPage = found?.isOpen === false && !entranceOf(order);
@@ -68,7 +67,7 @@ export function newExplorer(
     isChildAgent: true,
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
-    startUrl: firstPageOf(order),
+    startUrl: isElsewhere ? order.session.config.initialUrl : firstPageOf(order),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
 }

@@ -2,8 +2,10 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.ts';
 
-/** The later agent's result, whose plan begins where the first agent began. */
-export function withEarlierSteps(earlier: ExplorerResult | undefined, later: ExplorerResult): ExplorerResult {
+/** The later agent's result, whose plan and deeds begin where the first agent began. */
+export function withEarlierSteps(earlier: ExplorerResult | undefined, last: ExplorerResult): ExplorerResult {
+  const deeds = new Set([...(earlier?.deeds ?? []), ...(last.deeds ?? [])]);
+  const later = deeds.size > 0 ? { ...last, deeds: [...deeds] } : last;
   const [draft, next] = [earlier?.draftTestCase, later.draftTestCase];
   // The agent was asked for the whole plan. What leads to the beginning shows that it wrote it.
   if (!draft?.steps.length || next?.steps[0]?.type === 'setup') return later;

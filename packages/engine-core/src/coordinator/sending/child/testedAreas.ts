@@ -1,4 +1,4 @@
-// That a child's turn came to its end says nothing about the app. An area counts as tested when somebody looked.
+// That a child's turn came to its end says nothing about the app. An area counts as tested when somebody has worked on it.
 
 import { isDecisive, type RunVerdict, runVerdict } from '@zorvanta/shared-types';
 import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
@@ -8,11 +8,13 @@ export type EndedChild = Pick<ChildState, 'id' | 'label' | 'result' | 'run' | 'i
 
 export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
 
+/** Its own word is not enough: it needs recorded deeds, and a report that says what they were good for. */
 export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'label'>): boolean {
   if (run) return isDecisive(verdictOf(run));
-  if (result?.status !== 'completed' || result.verificationConflict) return false;
+  // A map of the app is no test of it.
+  if (!result?.deeds?.length || intent?.area.isDiscovery) return false;
+  if (result.status !== 'completed' || result.verificationConflict) return false;
   if (result.reportedStatus !== 'ok' && result.reportedStatus !== 'done') return false;
-  if (intent?.area.isDiscovery) return !!result.discoveredAreas?.some(({ unverified }) => !unverified);
   // What it saw is no test when it says itself that everything is left to do.
   const { coverage = [], observationCount = 0 } = result;
   return coverage.length > 0 ? coverage.some(({ tested }) => tested.length > 0) : observationCount > 0;

@@ -1,0 +1,36 @@
+// What agents tell of a defect that they were sent to once more. They seldom file again what is known already.
+import type { ChildState } from '../../contracts/coordinator.ts';
+import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { quoteForModel } from '../../llm/askForAnswer.ts';
+import { askForLabel } from '../hearing/label.ts';
+import type { LeadAgent } from '../lead.ts';
+
+export type RetestOutcome = 'there' | 'gone' | 'unclear';
+const OUTCOMES: Record<string, RetestOutcome> = { STILL_THERE: 'there', GONE: 'gone', UNCLEAR: 'unclear' };
+
+const QUESTION = `Agents have repeated the steps of a known defect of an app. Read what they have done and what they tell, and answer with one token:
+STILL_THERE: they have met the defect again.
+GONE: they have repeated its steps, and the app did what it should.
+UNCLEAR: they did not get that far, came to the place by another way than the steps, or do not say.`;
+
+const MOST_CHARS = 2000;
+
+/** Without an answer it is unclear. */
+export async function readOutcome(
+  runtime: LeadAgent,
+  { title, description, repro_steps }: ReportedIssue,
+  children: readonly ChildState[],
+): Promise<RetestOutcome> {
+  const told = children.flatMap(({ result, run }) => {
+    const summary = (result ?? run)?.summary;
+    const deeds = result?.deeds?.length ? `has done: ${result.deeds.join('; ')}. It ` : '';
+    return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}` : [];
+  });
+  const prompt = [
+    `The defect: ${quoteForModel(`${title}. ${description}`, MOST_CHARS)}`,
+    `Its steps: ${quoteForModel(repro_steps?.join(' / ') || '(none)', MOST_CHARS)}`,
+    ...told,
+  ].join('\n\n');
+  const question = { system: QUESTION, prompt, timeoutMs: 30_000 };
+  return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label ?? 'unclear';
+}

@@ -1,0 +1,25 @@
+import type { CoordinatorTurn } from '../turn.ts';
+
+const MOST_CHARS = 8000;
+
+/**
+ * For every agent, whoever has put its task into words: a limit such as "but place no orders" gets lost on the way through
+ * scopes and plans. The latest message is there in full, and of a long chat what was said before it last.
+ */
+export function describeUserWords(
+  { messages, goal }: Pick<CoordinatorTurn, 'messages' | 'goal'>,
+  prompt: string,
+): string | undefined {
+  const isNew = (text: string) => text !== '' && text !== goal && !prompt.includes(text);
+  const earlier = messages.flatMap(({ role, text = '' }) => (role === 'user' && isNew(text) ? text : []));
+  const latest = prompt.includes(goal) ? '' : goal;
+  const words = [earlier.join('\n\n').slice(-MOST_CHARS), latest]
+    .filter(Boolean)
+    .join('\n\n')
+    // An agent's browser begins at the first link of what it is told.
+    .replace(/https?:\/\//gi, '');
+  return (
+    words &&
+    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions.`
+  );
+}

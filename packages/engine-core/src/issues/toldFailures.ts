@@ -1,0 +1,18 @@
+import type { ActionEventDigest } from '@zorvanta/shared-types';
+import { mentions, withoutNumbers } from '../reading/words.ts';
+import { normalizeObservedUrl } from '../scope/scopeGrounding.ts';
+
+/** Names what failed last of what a report tells of: a refusal of the server, or an error of the page. Empty when nothing did. */
+export function failureToldIn(report: string, events: readonly (ActionEventDigest | undefined)[]): string {
+  const failures = events.flatMap(({ recentWrites = [], pageErrors = [] } = {}) => [
+    ...recentWrites
+      .filter(({ status }) => status >= 500)
+      .map(({ method, url, status }) => ({
+        told: String(status),
+        name: `${method} ${withoutNumbers(normalizeObservedUrl(url) ?? url)} ${status}`,
+      })),
+    ...pageErrors.map(({ name, message }) => ({ told: message, name: `${name}: ${message}` })),
+  ]);
+  const latest = failures.at(-1);
+  return latest && mentions(report, latest.told) ? latest.name : '';
+}

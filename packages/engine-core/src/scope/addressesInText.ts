@@ -1,0 +1,50 @@
+// Which words of a message may be the address of an app, in every form in which people type one. Whether the user wants
+// anything tested there only the sense of the message tells.
+import { classifyHost } from '../errors/preflightErrors.ts';
+import { endingOf } from './hostEndings.ts';
+import {
+  ensureUrlProtocol,
+  extractHttpUrls,
+  stripUrlTrailingPunctuation,
+  UNSPACED,
+} from './navigationScope.ts';
+
+/** The last one is a name within one's own network ("devbox:3000"), which only its port tells from an ordinary word. */
+const HOSTS = [
+  String.raw`\[[\da-f:]+\]`,
+  String.raw`\d{1,3}(?:\.\d{1,3}){3}`,
+  'localhost',
+  String.raw`(?:[\p{L}\p{N}_-]+\.)+\p{L}[\p{L}\d-]+`,
+  String.raw`[a-z][\w-]*(?=:\d{4})`,
+].join('|');
+const TYPED = new RegExp(
+  String.raw`(?<![\p{L}\p{N}@._~:/\\-])(?:${HOSTS})(?::\d{2,5})?(?![\p{L}\p{N}@:_-])(?:[/?#][^\s"'<>„“”«»]*)?`,
+  'giu',
+);
+
+/** Everybody has these, and nobody a site of that name: "invoice.pdf", "Node.js" */
+const FILE =
+  /^[^/:]+\.(?:[cm]?[jt]sx?|json|txt|html?|css|csv|pdf|png|jpe?g|gif|svg|xml|ya?ml|docx?|xlsx?|pptx?|log|sql|php|java|vue|zip|mov|mp[34]|apk)$/i;
+/** "README.md", while "shop.md" is a site in Moldova. */
+const isFile = (word: string): boolean => FILE.test(word) || /^[A-Z][\w-]*\.md$/.test(word);
+
+/** Each once and with its scheme. */
+export function addressesIn(text: string): string[] {
+  const linked = extractHttpUrls(text);
+  const rest = linked.reduce((left, url) => left.replace(url, ' '), text).replace(WRITTEN_ON, ' ');
+  const typed = (rest.match(TYPED) ?? []).map(stripUrlTrailingPunctuation).filter(isAddress);
+  return [...new Set([...linked, ...typed.map(ensureUrlProtocol)])].filter(url => URL.canParse(url));
+}
+/** What such a sentence says next would pass for a part of the name. */
+const WRITTEN_ON = new RegExp(`[${UNSPACED}]+`, 'gu');
+
+function isAddress(word: string): boolean {
+  const { hostname = '', port } = URL.parse(`http://${word}`) ?? {};
+  // "Look at the cart.Then pay"
+  const isSentence = /^[^:/?#]*\.\p{Lu}\p{Ll}/u.test(word);
+  if (!hostname || isFile(word) || isSentence) return false;
+  const isNumber = /^\d+(?:\.\d+){3}$/.test(hostname);
+  return (
+    isNumber || Boolean(port) || classifyHost(hostname) !== undefined || endingOf(hostname) !== 'unknown'
+  );
+}
