@@ -84,20 +84,27 @@ it.each([
 
 it('opens the sign-in page of the web service, and nothing without one', async () => {
   await openStore().openSignIn();
-  expect(openExternal).toHaveBeenCalledExactlyOnceWith('https://service.test/auth/login');
+  expect(openExternal).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/^https:\/\/service\.test\/auth\/login\?state=\S{36}$/),
+  );
   vi.stubEnv('ZORVANTA_WEB_API_URL', '');
   await expect(openStore().openSignIn()).rejects.toThrow('no web service');
   expect(openExternal).toHaveBeenCalledOnce();
 });
 
-it('accepts tokens once for each sign-in that the user began, and not after ten minutes', async () => {
+it('accepts tokens once for each sign-in that the user began, from nobody else, and not after ten minutes', async () => {
   const store = openStore();
-  expect(store.claimSignIn()).toBe(false);
-  await store.openSignIn();
+  const begin = async () => {
+    await store.openSignIn();
+    return new URL(openExternal.mock.lastCall![0]).searchParams.get('state');
+  };
+  expect(store.claimSignIn(null)).toBe(false);
+  const state = await begin();
   vi.setSystemTime(NOW + 9 * 60_000);
-  expect(store.claimSignIn()).toBe(true);
-  expect(store.claimSignIn()).toBe(false);
-  await store.openSignIn();
+  expect(['guessed', null].map(other => store.claimSignIn(other))).toEqual([false, false]);
+  expect(store.claimSignIn(state)).toBe(true);
+  expect(store.claimSignIn(state)).toBe(false);
+  const late = await begin();
   vi.setSystemTime(NOW + 19 * 60_000);
-  expect(store.claimSignIn()).toBe(false);
+  expect(store.claimSignIn(late)).toBe(false);
 });

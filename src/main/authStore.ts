@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { AuthData } from '@zorvanta/shared/records';
 import { WEB_SERVICE_URL } from '@zorvanta/shared/settings';
@@ -23,7 +24,7 @@ export class AuthStore {
   readonly #encryption: TextEncryption;
   readonly #openExternal: (url: string) => Promise<void>;
   readonly #webApiUrl = findWebApiUrl();
-  #signInOpenedAt?: number;
+  #opened?: { at: number; state: string };
 
   constructor({ folder, encryption, openExternal }: AuthStoreOptions) {
     this.#file = new JsonFile(join(folder, 'auth.json'), () => ({}));
@@ -76,18 +77,20 @@ export class AuthStore {
     if (!this.#webApiUrl) throw new Error('There is no web service to sign in to');
     const url = `${this.#webApiUrl}/auth/login`;
     console.log('[authStore] Opening sign in URL:', url);
-    this.#signInOpenedAt = Date.now();
-    await this.#openExternal(url);
+    const state = randomUUID();
+    this.#opened = { at: Date.now(), state };
+    await this.#openExternal(`${url}?state=${state}`);
   }
 
   /**
-   * Whether tokens that arrive now answer a sign-in that the user began here. Any web page can open a link with
-   * tokens of its own, and would then receive the user's work. Each sign-in is answered once.
+   * Whether tokens answer the sign-in that the user began here: their link brings back what that one was given. Any web
+   * page can open a link with tokens of its own, and would then receive the user's work.
    */
-  claimSignIn(): boolean {
-    const openedAt = this.#signInOpenedAt;
-    this.#signInOpenedAt = undefined;
-    return openedAt !== undefined && Date.now() - openedAt < SIGN_IN_PATIENCE_MS;
+  claimSignIn(state: string | null): boolean {
+    const opened = this.#opened;
+    if (!opened || state !== opened.state) return false;
+    this.#opened = undefined;
+    return Date.now() - opened.at < SIGN_IN_PATIENCE_MS;
   }
 }
 

@@ -7,9 +7,9 @@ afterEach(() => log.mockReset());
 
 async function open(link: string, { begunHere = true, confirmed = false } = {}) {
   const emit = vi.fn();
-  const ask = vi.fn(async () => confirmed);
+  const ask = vi.fn(async (_question: { title: string }) => confirmed);
   await handleDeepLink(link, { auth: { claimSignIn: () => begunHere }, emit, questions: { ask } });
-  return { sent: emit.mock.calls, asked: ask.mock.calls.length > 0 };
+  return { sent: emit.mock.calls, asked: ask.mock.calls.length > 0, question: ask.mock.lastCall?.[0] };
 }
 
 const signIn = (accessToken: string, refreshToken = '') => ['auth:callback', { accessToken, refreshToken }];
@@ -32,15 +32,24 @@ it.each<[link: string, sent?: unknown[]]>([
   expect(log.mock.calls.join()).not.toContain('secret');
 });
 
-it('lets only the user accept a sign-in that did not begin here', async () => {
-  const link = 'zorvanta://auth?token=a';
-  expect(await open(link)).toEqual({ asked: false, sent: [signIn('a')] });
-  expect(await open(link, { begunHere: false })).toEqual({ asked: true, sent: [] });
-  expect(await open(link, { begunHere: false, confirmed: true })).toEqual({
-    asked: true,
-    sent: [signIn('a')],
+it('lets only the user accept a sign-in that did not begin here, and says whose it is', async () => {
+  const payload = Buffer.from(JSON.stringify({ email: 'mallory@evil.test' })).toString('base64url');
+  const token = `a.${payload}.b`;
+  const link = `zorvanta://auth?token=${token}`;
+  expect(await open(link)).toMatchObject({ asked: false, sent: [signIn(token)] });
+  expect(await open(link, { begunHere: false })).toMatchObject({
+    sent: [],
+    question: { title: 'Sign in as mallory@evil.test?' },
   });
-  expect(await open('zorvanta://auth?token=', { begunHere: false })).toEqual({ asked: false, sent: [] });
+  expect(await open(link, { begunHere: false, confirmed: true })).toMatchObject({ sent: [signIn(token)] });
+  expect(await open('zorvanta://auth?token=', { begunHere: false })).toMatchObject({
+    asked: false,
+    sent: [],
+  });
+  expect(await open('zorvanta://auth?token=a', { begunHere: false })).toMatchObject({
+    asked: true,
+    sent: [],
+  });
 });
 
 it('finds the link among other parameters', () => {

@@ -10,14 +10,30 @@ export interface LinkSurroundings {
   questions: Pick<UserDialogs, 'ask'>;
 }
 
-const UNEXPECTED_SIGN_IN = {
-  title: 'Sign in with this link?',
-  text: [
-    'A link wants to sign you in, but you did not begin to sign in here.',
-    'Continue only if you opened this link yourself: your projects will go to the account that it belongs to.',
-  ].join('\n\n'),
-  accept: 'Sign in',
+/** A web service that does not return what it was given leaves open whose link this is. Only the user can tell. */
+const askAbout = (accessToken: string) => {
+  const account = accountIn(accessToken);
+  return {
+    title: account ? `Sign in as ${account}?` : 'Sign in with this link?',
+    text: [
+      `A link wants to sign you in${account ? ` as ${account}` : ', and does not say as whom'}.`,
+      'Continue only if that is your own account: your projects will go to it.',
+    ].join('\n\n'),
+    accept: 'Sign in',
+  };
 };
+
+const LONGEST_NAME = 100;
+
+/** Whoever writes another name into a token breaks its signature, and the web service refuses it. */
+function accountIn(token: string): string | undefined {
+  try {
+    const { email } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString());
+    return typeof email === 'string' ? email.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME) : undefined;
+  } catch {
+    return undefined;
+  }
+}
 
 export function findDeepLink(commandLine: readonly string[]): string | undefined {
   return commandLine.find(part => part.startsWith(`${LINK_SCHEME}://`));
@@ -37,7 +53,8 @@ export async function handleDeepLink(link: string, surroundings: LinkSurrounding
 async function signIn(query: URLSearchParams, { auth, emit, questions }: LinkSurroundings): Promise<void> {
   const accessToken = query.get('access_token') || query.get('token');
   if (!accessToken) return;
-  if (!auth.claimSignIn() && !(await questions.ask(UNEXPECTED_SIGN_IN))) return;
+  const isExpected = auth.claimSignIn(query.get('state'));
+  if (!isExpected && !(await questions.ask(askAbout(accessToken)))) return;
   console.log('[main] Sending auth callback to renderer');
   emit('auth:callback', { accessToken, refreshToken: query.get('refresh_token') ?? '' });
 }

@@ -1,6 +1,7 @@
 // Makes what the channels call. The stores are small; the agents' browser and the phones load when somebody first asks
 // for them, because the browser's driver alone takes more memory than all the rest of the host.
 import type { IBrowserHostService } from '@zorvanta/engine-core';
+import { PACKAGED } from '../shell/app.ts';
 import type { TextEncryption } from '../shell/keychain.ts';
 import { openUpdateFeed } from '../shell/updateFeed.ts';
 import { AttachmentStorageService } from './attachmentStorage/attachmentStorageService.ts';
@@ -12,6 +13,7 @@ import { GeminiClient } from './gemini/client.ts';
 import { ImageStorageService } from './imageStorage/imageStorageService.ts';
 import type { AppInfo } from './ipc/app.ts';
 import { LanguageModelProxy } from './ipc/llm.ts';
+import { ProvenModels } from './ipc/provenModels.ts';
 import type { Emit } from './ipc/register.ts';
 import type { WindowControl } from './ipc/window.ts';
 import type { Phones } from './phones/phones.ts';
@@ -78,7 +80,8 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
   const models = new LanguageModelProxy({
     gemini: new GeminiClient(secrets),
     diagnose: emitMainDiag,
-    announceWait: isWaiting => emit('llm:waiting-for-limit', isWaiting),
+    proven: new ProvenModels({ folder: userData }),
+    announceWait: wait => emit('llm:waiting', wait),
   });
   const updater = new AutoUpdaterService({
     feed: openUpdateFeed(app.version, userData),
@@ -89,12 +92,13 @@ export function createHostServices(surroundings: HostSurroundings): HostServices
   });
 
   const startBrowserService = async (): Promise<IBrowserHostService> => {
-    const [{ DesktopPlaywrightService }, { LocalCollectorSink }] = await Promise.all([
+    const [{ DesktopPlaywrightService }, { LocalCollectorSink, NoOpSink }] = await Promise.all([
       import('./computerUse/desktopPlaywrightService.ts'),
       import('@zorvanta/engine-core/sinks'),
     ]);
     const service = new DesktopPlaywrightService({
-      sink: new LocalCollectorSink(),
+      // On a user's machine any program may have the collector's port.
+      sink: PACKAGED ? new NoOpSink() : new LocalCollectorSink(),
       secrets,
       encryption,
       attachments,

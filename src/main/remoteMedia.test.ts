@@ -69,14 +69,31 @@ it('gets a picture from the service with the user’s token, and only once', asy
   expect(service.requests).toEqual(['GET /pictures/a']);
 });
 
-it('shows the token to nobody else, also where the service leads elsewhere', async () => {
-  expect(await fetchPicture(`${store}/a`)).toBe(PICTURE.toString('base64'));
+/** The service keeps its pictures in that store. */
+const moved = (path: string) => `${service.url}/moved${path}`;
+const leadOn = () => {
   service.disturb = ({ path }) =>
-    path === '/moved' ? new Response(null, { status: 302, headers: { location: `${store}/b` } }) : undefined;
-  await fetchPicture(`${service.url}/moved`, { messageId: 'moved' });
-  await fetchPicture(`${store}/back`, { messageId: 'back' });
-  expect(askedElsewhere).toHaveLength(3);
+    path.startsWith('/moved')
+      ? new Response(null, { status: 302, headers: { location: path.replace('/moved', store) } })
+      : undefined;
+};
+
+it('shows the token to nobody else, also where the service leads elsewhere', async () => {
+  leadOn();
+  expect(await fetchPicture(moved('/b'), { messageId: 'moved' })).toBe(PICTURE.toString('base64'));
+  await fetchPicture(moved('/back'), { messageId: 'back' });
+  expect(askedElsewhere).toHaveLength(2);
   for (const headers of askedElsewhere) expect(headers).not.toHaveProperty('authorization');
+});
+
+it.each([
+  ['a server of this machine', () => `${store}/a`],
+  ['the same by a name', () => `${store.replace('127.0.0.1', 'localhost').replace('http:', 'https:')}/a`],
+  ['the same in other letters', () => `${store.replace('http://127.0.0.1', 'https://[::ffff:7f00:1]')}/a`],
+  ['the keys of a machine in a cloud', () => 'https://169.254.169.254/latest/meta-data'],
+])('a shared record cannot make this machine ask %s', async (_what, address) => {
+  await expect(fetchPicture(address())).rejects.toThrow('cannot be used');
+  expect(askedElsewhere).toEqual([]);
 });
 
 it.each([
@@ -84,7 +101,8 @@ it.each([
   ['/endless', 'The picture is too large'],
   ['/circle', 'The address of the picture cannot be used'],
 ])('keeps nothing of %s', async (path, failure) => {
-  await expect(fetchPicture(store + path)).rejects.toThrow(failure);
+  leadOn();
+  await expect(fetchPicture(moved(path))).rejects.toThrow(failure);
   expect(await readdir(folder)).toEqual([]);
 });
 

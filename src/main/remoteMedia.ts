@@ -1,5 +1,7 @@
-// Pictures and recordings of runs on other machines. Their addresses come with shared records, which other people may have
-// written.
+// Pictures, recordings and files from other machines. Their addresses come with shared records, which other people may have
+// written: none of them may make this machine ask servers that only it can reach.
+import { lookup } from 'node:dns/promises';
+import { BlockList, isIPv6 } from 'node:net';
 import type { AuthStore } from './authStore.ts';
 
 export type ServiceAccount = Pick<AuthStore, 'getAuthData' | 'getWebApiUrl'>;
@@ -29,6 +31,14 @@ export const RECORDING: MediaKind = {
   patienceMs: 5 * 60_000,
 };
 
+/** What a plan's steps upload. */
+export const FILE: MediaKind = {
+  name: 'file',
+  beginning: /^/,
+  mostBytes: 200 * 1024 ** 2,
+  patienceMs: 5 * 60_000,
+};
+
 const MOST_REDIRECTS = 3;
 
 /** Fails when nothing answers, and when the answer is something else. */
@@ -41,11 +51,17 @@ export async function fetchRemoteMedia(
   const service = URL.parse(account.getWebApiUrl());
   const limits = [AbortSignal.timeout(kind.patienceMs), ...(signal ? [signal] : [])];
   let url = URL.parse(address, service?.href);
+  // In a company's own network the service may do without encryption, and its store of pictures then as well.
+  const allowed = ['https:', service?.protocol];
+  /** Nobody but the service has said where to look. */
+  let isFromService = false;
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    // In a company's own network the service may do without encryption, and its store of pictures then as well.
-    if (!service || !url || (url.protocol !== 'https:' && url.protocol !== service.protocol)) break;
+    if (!service || !url) break;
+    const isService = url.origin === service.origin;
+    if (!isService && !(isFromService && allowed.includes(url.protocol)) && !(await isPublic(url))) break;
+    isFromService = isService;
     // Each place is looked at anew: the service may lead to a store elsewhere, where the user's token has no business.
-    const accessToken = url.origin === service.origin && (await account.getAuthData())?.accessToken;
+    const accessToken = isService && (await account.getAuthData())?.accessToken;
     const response = await fetch(url, {
       headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
       redirect: 'manual',
@@ -60,6 +76,33 @@ export async function fetchRemoteMedia(
     url = URL.parse(next, url);
   }
   throw new Error(`The address of the ${kind.name} cannot be used`);
+}
+
+const INNER = new BlockList();
+for (const [address, bits] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+] as const)
+  INNER.addSubnet(address, bits);
+for (const [address, bits] of [
+  ['::', 127],
+  ['fc00::', 7],
+  ['fe80::', 10],
+] as const)
+  INNER.addSubnet(address, bits, 'ipv6');
+
+/** Everybody can reach it, so it tells nothing that only this machine could find out. */
+async function isPublic({ protocol, hostname }: URL): Promise<boolean> {
+  if (protocol !== 'https:') return false;
+  const host = hostname.replace(/^\[|\]$/g, '');
+  // Where only a proxy knows the name, this machine reaches nothing by itself.
+  const found = await lookup(host, { all: true }).catch(() => []);
+  return found.every(({ address }) => !INNER.check(address, isIPv6(address) ? 'ipv6' : 'ipv4'));
 }
 
 async function readWhole({ name, beginning, mostBytes }: MediaKind, { body }: Response): Promise<Buffer> {

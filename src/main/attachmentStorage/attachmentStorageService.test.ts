@@ -101,7 +101,7 @@ it('does not give the path of a file that is gone, so that callers look elsewher
 
 it('keeps a file as long as its chat or a test plan uses it', async () => {
   const storage = open();
-  const { 'attachments:deleteUnreferenced': clean } = createAttachmentsHandlers(storage);
+  const { 'attachments:deleteUnreferenced': clean } = createAttachmentsHandlers(storage, NOBODY);
   const [unused, planned, other] = await Promise.all([
     storage.store('s1', file('unused.txt')),
     storage.store('s1', file('planned.txt')),

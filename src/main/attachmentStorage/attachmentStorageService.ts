@@ -9,6 +9,7 @@ import { whenFree } from '../busyFiles.ts';
 import { JsonFile } from '../sealedFile.ts';
 import { isStoredFile } from '../storedFiles.ts';
 import { mimeTypeOf } from './fileTypes.ts';
+import { isRemoteCopy } from './remoteCopies.ts';
 import { uploadCopy } from './uploadCopy.ts';
 
 /** What each file is known as and what uses it, by attachment id. */
@@ -108,8 +109,11 @@ export class AttachmentStorageService {
     return { content, sizeBytes: Buffer.byteLength(content) };
   }
 
+  /** Also reads what was downloaded for agents. */
   async readBinary(storedPath: string): Promise<{ data: Uint8Array; sizeBytes: number }> {
-    const data = await readFile(await this.getAbsolutePath(storedPath));
+    const data = await readFile(
+      isRemoteCopy(storedPath) ? storedPath : await this.getAbsolutePath(storedPath),
+    );
     return { data, sizeBytes: data.byteLength };
   }
 

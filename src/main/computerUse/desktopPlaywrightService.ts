@@ -9,6 +9,7 @@ import {
   type EnvState,
   type ExtensionBrowser,
   type IBrowserHostService,
+  isNamedAddress,
   mapTexts,
   type ProjectProfile,
   type SessionOfContext,
@@ -104,8 +105,11 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   // ---- Credentials
 
   override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
-    const { authorizationCredential: name, projectId } = request.config;
+    const { authorizationCredential: name, projectId, userPlaces } = request.config;
     if (request.action !== 'http_request' || !name || !projectId) return super.invoke(request, signal);
+    const { secretHosts: hosts = [] } = userPlaces ?? {};
+    if (!isNamedAddress({ hosts }, String(request.args.url)))
+      throw new Error(`"${name}" is not for this address, so nothing was sent.`);
     const key = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
     const args = { ...request.args, headers: { Authorization: key } };
     const { metadata, ...state } = await super.invoke({ ...request, args }, signal);

@@ -30,6 +30,13 @@ const BLOCKED_IN_HOME = [
   'AppData/Roaming/gcloud',
   'AppData/Roaming/gnupg',
   'AppData/Roaming/Microsoft/Windows/PowerShell/PSReadLine',
+  // Where the systems themselves keep passwords.
+  'Library/Keychains',
+  '.local/share/keyrings',
+  'AppData/Roaming/Microsoft/Credentials',
+  'AppData/Local/Microsoft/Credentials',
+  'AppData/Roaming/Microsoft/Protect',
+  'AppData/Local/Microsoft/Vault',
 ];
 
 /** Processes show their environment, with keys in it, below "/proc". */
@@ -37,7 +44,7 @@ const BLOCKED_PLACES = ['/etc/shadow', '/etc/passwd', '/proc'];
 
 const BLOCKED_BASENAMES = ['id_rsa', 'id_ed25519', 'id_ecdsa', 'id_dsa'];
 
-const BLOCKED_EXTENSIONS = ['.pem', '.key', '.sqlite', '.db', '.keychain', '.keystore'];
+const BLOCKED_EXTENSIONS = ['.pem', '.key', '.sqlite', '.db', '.keychain', '.keychain-db', '.keystore'];
 
 /** Why agents must not have this file, in words for the model, or nothing. A missing file is not refused. */
 export function refuseAgentFile(path: string, { userData, openStores }: AgentFileAccess): string | undefined {

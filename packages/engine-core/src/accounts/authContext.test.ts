@@ -30,13 +30,24 @@ const run = (steps: PlanStep[], rest: Partial<ProjectAuthContextInput> = {}): Pr
   ...rest,
 });
 const plan = [probe, login('Buyer'), prepare, act];
-const keptFor = (account: string) => ({ capturedProfile: { ...profile, account } });
+const keptFor = (account: string, login?: string) => ({ capturedProfile: { ...profile, account, login } });
 
 test.each<[string, ProjectAuthContextInput, skippable: number[]]>([
   ['a browser that may be signed in', run(plan), [0, 1]],
-  ['the sign-in of the same account', run(plan, keptFor('buyer')), [0, 1]],
-  ['a plan that names the login', run([probe, login('ANN@shop.test'), act], keptFor('Buyer')), [0, 1]],
+  ['the sign-in of the same account', run(plan, keptFor('buyer', 'ann@shop.test')), [0, 1]],
+  [
+    'a plan that names the login',
+    run([probe, login('ANN@shop.test'), act], keptFor('Buyer', 'ann@shop.test')),
+    [0, 1],
+  ],
   ['the sign-in of another account', run(plan, keptFor('Admin')), []],
+  ['the sign-in of whom the account was before', run(plan, keptFor('Buyer', 'bob@shop.test')), []],
+  ['a sign-in that does not say whose it is', run(plan, keptFor('Buyer')), []],
+  [
+    'the sign-in of a deleted account, for a plan that names nobody',
+    run([probe, { ...login(''), text: 'Log in' }, act], keptFor('Seller', 'sam@shop.test')),
+    [],
+  ],
   ['two people', run([probe, login('Admin'), login('Buyer'), act]), []],
   ['a browser that brings no sign-in', run(plan, { capturedProfile: null }), []],
   ['a project that keeps none', run(plan, { sessionConfig: {} }), []],

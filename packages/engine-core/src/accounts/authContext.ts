@@ -2,7 +2,7 @@
 import type { AreaIntent, AuthMode, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
 import type { ProjectProfile } from '../contracts/browserService.ts';
 import { type AuthPrepassDecision, accountOfSetup, decideAuthPrepass } from './authPrepass.ts';
-import { NO_PROFILE_SEED, outcomeOf, type ProfileSeedOutcome, seedOf } from './browserProfile.ts';
+import { isOutdated, NO_PROFILE_SEED, outcomeOf, type ProfileSeedOutcome, seedOf } from './browserProfile.ts';
 import {
   type CredentialForLoginPolicy,
   deriveLoginCredentialIdentities,
@@ -110,6 +110,7 @@ function bringsSignIn({ capturedProfile, sessionConfig }: ProjectAuthContextInpu
 /** A project keeps one sign-in, and its plans may sign in as several people. */
 function isOfOtherAccount(input: ProjectAuthContextInput): boolean {
   const { runKind, capturedProfile, testPlan, projectCredentials = [] } = input;
+  if (capturedProfile && isOutdated(capturedProfile, projectCredentials)) return true;
   const wanted = runKind === 'runner_plan' && testPlan && accountOfSetup(testPlan);
   const name = capturedProfile?.account;
   if (!wanted || !name) return false;

@@ -52,9 +52,11 @@ test.each<[string[], signIn: Partial<PlanStep>]>([
   [['Log in to the app with the Buyer account'], { text: 'Log in to the app with the Buyer account' }],
   [
     [`Open ${APP}/login`, 'Enter "ann@shop.test" as the e-mail address', 'Click Next', 'Enter the password'],
-    { text: "Log in as 'Buyer'" },
+    {
+      text: `Open ${APP}/login. Enter "ann@shop.test" as the e-mail address. Click Next. Enter the password`,
+    },
   ],
-  [['Open the login page', 'Sign in with Google'], { text: "Sign in with Google as 'Buyer'" }],
+  [['Open the login page', 'Sign in with Google'], { text: 'Open the login page. Sign in with Google' }],
 ])('a sign-in of %j becomes one that can be skipped', (block, signIn) => {
   const migrated = migrate(block, buyer);
   expect(migrated).toMatchObject({ authMode: 'precondition', updatedAt: expect.any(Number) });

@@ -1,9 +1,26 @@
 // A project's saved sign-in: kept at the end of one session, and brought into the next.
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
-import type { StorageState } from '../contracts/browserService.ts';
+import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import { meansAccount, signsInAs } from './projectCredentials.ts';
 
-type BrowserDeps = Pick<BaseDeps, 'computerUseService'>;
+type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
+
+/** With the login that a stored account had then. The user may give it another one. */
+type OwnedProfile = ProjectProfile & { login?: string };
+
+/** An account may be deleted, or be somebody else by now, and its sign-in goes with it. */
+export function isOutdated(
+  { account, login }: OwnedProfile,
+  accounts: readonly CredentialSummary[],
+): boolean {
+  if (!account) return false;
+  const owner = accounts.find(each => meansAccount(account, each));
+  // Without its login it was kept by an older version, or for somebody whom a plan spells out.
+  return login === undefined ? owner !== undefined : !owner || !signsInAs(owner, login);
+}
+
 type SignInSeed = Required<Pick<SessionConfig, 'seedCookies' | 'seedLocalStorage'>>;
 
 export interface ProfileSeedOutcome {
@@ -28,7 +45,7 @@ export interface ProfileCaptureOutcome {
 export async function captureProjectBrowserProfile(
   browserSessionId: string,
   projectId: string,
-  { computerUseService: browser }: BrowserDeps,
+  { computerUseService: browser, secretsService }: Partial<Deps>,
   account?: string,
 ): Promise<ProfileCaptureOutcome> {
   if (!browser?.getStorageState || !browser.saveProjectProfile) {
@@ -36,7 +53,14 @@ export async function captureProjectBrowserProfile(
   }
   const state = await browser.getStorageState(browserSessionId);
   if (!seedOf(state)) return { captured: false, reason: 'empty' };
-  await browser.saveProjectProfile(projectId, { ...state, ...(account && { account }) });
+  const stored = account ? await secretsService?.listProjectCredentials?.(projectId) : [];
+  const owner = stored?.find(each => meansAccount(account!, each));
+  const kept: OwnedProfile = {
+    ...state,
+    ...(account && { account }),
+    ...(owner && { account: owner.name, login: owner.login?.trim() || owner.name }),
+  };
+  await browser.saveProjectProfile(projectId, kept);
   return { captured: true };
 }
 
@@ -44,12 +68,15 @@ export async function captureProjectBrowserProfile(
 export async function seedSessionAuthProfile(
   session: ChatSession,
   projectId: string,
-  { computerUseService }: BrowserDeps,
+  { computerUseService, secretsService }: Partial<Deps>,
 ): Promise<ProfileSeedOutcome> {
   const { config } = session;
   if (!config || config.persistBrowserProfile === false || config.forceLoggedOut) return NO_PROFILE_SEED;
-  const seed = seedOf(await computerUseService?.getProjectProfile?.(projectId).catch(() => null));
-  if (!seed) return NO_PROFILE_SEED;
+  const profile = await computerUseService?.getProjectProfile?.(projectId).catch(() => null);
+  const seed = seedOf(profile);
+  if (!profile || !seed) return NO_PROFILE_SEED;
+  const accounts = await secretsService?.listProjectCredentials?.(projectId);
+  if (accounts && isOutdated(profile, accounts)) return NO_PROFILE_SEED;
   session.config = { ...config, ...seed };
   return outcomeOf(seed);
 }

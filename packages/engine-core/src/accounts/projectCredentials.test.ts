@@ -10,6 +10,12 @@ test.each<[string, CredentialForLoginPolicy[], string[]]>([
   ['a login that is kept as the secret', [{ name: 'Email', secret: 'ann@shop.test' }], ['ann@shop.test']],
   ['a name that is the login', [{ name: 'bob', secret: 'x' }, { name: 'BOB' }], ['bob']],
   ['nothing of a key', [{ name: 'API key', secret: 'sk-live-1' }], []],
+  ['nothing of a second password', [{ name: 'password (2)', secret: 'kettle' }], []],
+  [
+    'names that only sound like a field or a secret',
+    ['demo-account', 'token-tester', 'login-bob'].map(name => ({ name, secret: 'kettle' })),
+    ['demo-account', 'token-tester', 'login-bob'],
+  ],
   ['nothing that looks like a secret', [{ name: 'Account', secret: 'q7Rt9Kx2Lm4Zp8Vw1Ns6' }], []],
 ])('login identities: %s', (_name, credentials, expected) => {
   expect(deriveLoginCredentialIdentities(credentials)).toEqual(expected);

@@ -42,11 +42,32 @@ export function meansAccount(text: string, { name, login }: CredentialSummary): 
   return [name, login ?? ''].map(credentialNameKey).includes(credentialNameKey(text));
 }
 
+// ---- Names
+
+/** The login that is typed with its secret. */
+export const signsInAs = ({ name, login }: CredentialSummary, text: string): boolean =>
+  credentialNameKey(login?.trim() || name) === credentialNameKey(text);
+
+/** Under which name the project keeps the account of this login. Somebody else may be called so. */
+export const nameForLogin = (login: string, accounts: readonly CredentialSummary[]): string =>
+  accounts.find(account => signsInAs(account, login))?.name ?? freeName(login, accounts);
+
+/** "password", or else "password (2)" */
+export function freeName(wanted: string, accounts: readonly CredentialSummary[]): string {
+  const taken = new Set(accounts.map(({ name }) => credentialNameKey(name)));
+  let name = wanted;
+  for (let number = 2; taken.has(credentialNameKey(name)); number++) name = `${wanted} (${number})`;
+  return name;
+}
+
 // ---- Login identities
 
+/** "Admin password", "Key for the shop", but not "token-tester": that one is somebody. */
 const SECRET_NAME =
-  /\b(?:pass(?:word|code|phrase)?|pwd|pin|otp|mfa|2fa|totp|secret|token|key|api[ _-]?key|credentials?)\b/i;
-const LOGIN_IDENTITY_NAME = /\b(?:e-?mail|user ?name|user[ _-]?id|log[ -]?in|identifier|account|handle)\b/i;
+  /\b(?:pass(?:word|code|phrase)?|pwd|pin|otp|mfa|2fa|totp|secret|token|key|credentials?)(?:(?: \(\d+\))?$| (?:for|of) )/i;
+/** The secret of a credential with such a name is a login. "demo-account" is the name of an account. */
+const LOGIN_LABEL =
+  /(?<!\p{L})(?:e-?mail(?: address)?|user ?name|user[ _-]?id|identifier)$|^(?:log[ -]?in|account|handle)$/iu;
 
 /** Tells the accounts' own logins from addresses that an agent made up. */
 export function applyLoginCredentialIdentities(
@@ -76,5 +97,5 @@ function identityCandidates({ name, login, secret = '' }: CredentialForLoginPoli
   if (login?.trim()) return [login, ...secretAddress];
   if (isEmailLike(name)) return [name, ...secretAddress];
   if (SECRET_NAME.test(name)) return secretAddress;
-  return LOGIN_IDENTITY_NAME.test(name) ? [secret] : [name, ...secretAddress];
+  return LOGIN_LABEL.test(name) ? [secret] : [name, ...secretAddress];
 }

@@ -40,11 +40,10 @@ const config: Partial<SessionConfig> = {
 const ownAddress = { ...config, userProvidedTestEmail: ' Me@Home.test ' };
 
 test('every policy gets an alias of its own, unless the environment chose one', () => {
-  vi.useFakeTimers({ now: 1_700_000_000_000 });
   const create = (address: string) => createTestingEmailPolicy(address, 'session', { canCheckInbox: true });
   const first = create(' QA@Inbox.test ');
-  vi.advanceTimersByTime(1);
-  expect(first).toMatchObject({ inboxEmail: 'qa@inbox.test', canonicalEmail: 'qa+loyw3v28@inbox.test' });
+  expect(first?.inboxEmail).toBe('qa@inbox.test');
+  expect(first?.canonicalEmail).toMatch(/^qa\+[a-z\d]+@inbox\.test$/);
   expect(create('qa@inbox.test')?.canonicalEmail).not.toBe(first?.canonicalEmail);
   expect(create('qa+fix@inbox.test')?.canonicalEmail).toBe('qa+fix@inbox.test');
   expect(create('inbox.test')).toBeNull();

@@ -2,6 +2,7 @@
 // Nothing here calls `extractFirstEmail`.
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../ground/featureFlags.ts';
+import { newTimestamp, type TokenValues } from '../ground/textTokens.ts';
 import { textOf } from '../reading/words.ts';
 import { describesLoginIdentityFailure, indicatesEmailVerificationIntent } from './testingEmailIntent.ts';
 
@@ -27,7 +28,7 @@ export function createTestingEmailPolicy(
   const [localPart, domain] = inboxEmail.split('@');
   const canonicalEmail = localPart.includes('+')
     ? inboxEmail
-    : `${localPart}+${Date.now().toString(36)}@${domain}`;
+    : `${localPart}+${newTimestamp().toString(36)}@${domain}`;
   return { enabled: true, canonicalEmail, inboxEmail, canCheckInbox, source: 'environment' };
 }
 
@@ -45,6 +46,12 @@ export function getUserProvidedTestEmail(config: Config): string | null {
 export function getActiveTestEmail(config: Config): string | null {
   return getUserProvidedTestEmail(config) ?? getCanonicalTestingEmail(config);
 }
+
+/** For `resolveTokens`. */
+export const tokenValuesOf = (config: Config, timestamp: number): TokenValues => ({
+  timestamp,
+  email: getActiveTestEmail(config) ?? undefined,
+});
 
 /** The address whose inbox the system can read, also while the user's own address is the one to type. */
 export function getCanonicalTestingEmail(config: Config): string | null {

@@ -1,67 +1,184 @@
 import { expect, test } from 'vitest';
-import { parseChatCredentials, typedPasswordsIn } from './typedAccounts.ts';
+import { testHostileTexts } from '../reading/hostileText.fixture.ts';
+import {
+  secretsInAnswer,
+  typedAccountsIn,
+  typedAccountsInAnswer,
+  typedAddressIn,
+  typedPasswordsIn,
+  withoutTypedPasswords,
+} from './typedAccounts.ts';
 
-const ACCOUNT = ['anna@shop.test', 'hunter2'] as const;
+type Account = [login: string | undefined, secret: string];
+const ACCOUNT: Account = ['anna@shop.test', 'hunter2'];
 
-test.each<[text: string, username: string | undefined, password?: string]>([
-  // Accounts, as people write them
-  ['user: anna@shop.test, password: hunter2', ...ACCOUNT],
-  ['Use email=anna@shop.test and pwd = "hunter2".', ...ACCOUNT],
-  ['{"username": "anna@shop.test", "password": "hunter2"}', ...ACCOUNT],
-  ['Log in with credentials: anna@shop.test / hunter2', ...ACCOUNT],
-  ['login anna@shop.test/hunter2', ...ACCOUNT],
-  ['log in with anna@shop.test / hunter2 and look at the orders', ...ACCOUNT],
-  ['Sign in as anna@shop.test with password hunter2.', ...ACCOUNT],
-  ['Sign in as anna@shop.test with the password "hunter 2".', 'anna@shop.test', 'hunter 2'],
-  ['Melde dich mit anna@shop.test und dem Passwort hunter2 an', ...ACCOUNT],
-  ['войди как anna@shop.test, пароль hunter2', ...ACCOUNT],
-  ['credentials: admin/admin', 'admin', 'admin'],
-  ['login: admin\npassword: pass word', 'admin', 'pass'],
-  ['login: admin\npassword: “pass word”', 'admin', 'pass word'],
-  ['The password: Pässwört;1/x.', undefined, 'Pässwört;1/x'],
-  ['password: swordfish', undefined, 'swordfish'],
-  ['My email: anna@shop.test', 'anna@shop.test'],
-  ['The password is hunter2', undefined, 'hunter2'],
-  ['Test the orders. The user name is anna, the password is “hunter 2!”.', 'anna', 'hunter 2!'],
-  ['Log in as anna@shop.test. The password is hunter2 and never changes.', ...ACCOUNT],
-  ['Das Passwort ist hunter2.', undefined, 'hunter2'],
-  ['Try the wrong password: nope99, then user: anna@shop.test, password: hunter2', ...ACCOUNT],
-  ['I get "Invalid credentials" with user: anna@shop.test, password: hunter2', ...ACCOUNT],
-  ['Why is there an invalid password error for anna@shop.test / hunter2', ...ACCOUNT],
-  ['The password is bench-password', undefined, 'bench-password'],
-  ['パスワード: hunter2', undefined, 'hunter2'],
-  ['私のユーザー名：anna、パスワード：hunter2。', 'anna', 'hunter2'],
-  ['パスワードはhunter2です', undefined, 'hunter2'],
-  ['用户名：anna@shop.test，密码：hunter2', ...ACCOUNT],
-  ['Usuario: anna, contraseña: hunter2', 'anna', 'hunter2'],
-  // Passwords that the login has to refuse
-  ['Log in as anna@shop.test with a wrong password (nope99)', undefined],
-  ['Test the login with invalid credentials: anna@shop.test / nope99', undefined],
-  ['Check the error for user: anna@shop.test, password: wrong123', undefined],
-  ['Проверь вход с неверным паролем: anna@shop.test / nope99', undefined],
-  // Sentences that name none
-  ['Test the login page on https://app.example.com/login', undefined],
-  ['Test the login: app.example.com/signup is broken', undefined],
-  ['Test login localhost:3000/account2', undefined],
-  ['The login: it hangs', undefined],
-  ['Approved. Testing all areas. Credentials provided: anna Test email: anna@shop.test', undefined],
-  ['Check the password: it must have eight characters', undefined],
-  ['Look at the account settings/profile page', undefined],
-  ['Test the login/signup flows', undefined],
-  ['Invite anna@shop.test/bobby42@shop.test', undefined],
-  ['Register anna@shop.test with a password of 8 characters', undefined],
-  ['Check that the password is wrong.', undefined],
-  ['The password is case-sensitive, but the login is not', undefined],
-  ['The password is auto-generated.', undefined],
-  ['The password is one-time', undefined],
-  ['パスワードは8文字以上です', undefined],
-  ['The password is 8characters long', undefined],
-  ['See whether the password is base64-encoded.', undefined],
-  ['It says "The password is too short"', undefined],
-  ['', undefined],
-])('%s', (text, username, password) => {
-  const found = parseChatCredentials(text).map(({ name, secret }) => [name, secret]);
-  expect(Object.fromEntries(found)).toEqual({ ...(username && { username }), ...(password && { password }) });
+const accountsIn = (text: string): Account[] =>
+  typedAccountsIn(text).flatMap(({ login, secret, isWrong }) => (isWrong ? [] : [[login, secret]]));
+
+test.each<[text: string, ...accounts: Account[]]>([
+  // English
+  [
+    'Sign in as dana with password Blue-Kettle7 and check that the cart keeps its items',
+    ['dana', 'Blue-Kettle7'],
+  ],
+  ['test the checkout. user dana, password kettle.', ['dana', 'kettle']],
+  ['Log in as ada@shop.test, password: Tr0ub4dor&3. Then order a lamp.', ['ada@shop.test', 'Tr0ub4dor&3']],
+  [
+    'ada@shop.test / Tr0ub4dor&3 is the login, please test the profile page',
+    ['ada@shop.test', 'Tr0ub4dor&3'],
+  ],
+  [
+    'The admin is root@shop.test with "correct horse battery staple" as the password, the customer is bob@shop.test with "hunter2"',
+    ['root@shop.test', 'correct horse battery staple'],
+    ['bob@shop.test', 'hunter2'],
+  ],
+  [
+    'Test the app\nhttps://shop.test\nEmail: ada@shop.test\nPassword: s3cret!pass\n\nPlease look at the filters first',
+    ['ada@shop.test', 's3cret!pass'],
+  ],
+  ['use these credentials:\ndana\nBlue-Kettle7', ['dana', 'Blue-Kettle7']],
+  ['You can log in with dana:Blue-Kettle7', ['dana', 'Blue-Kettle7']],
+  ["my username is dana and my password is 'one, two; three!'", ['dana', 'one, two; three!']],
+  ['the password for ada@shop.test is Winter2024!', ['ada@shop.test', 'Winter2024!']],
+  [
+    'Please call the API with the API key sk_test_9aF3kLmQ72xZ and check that orders are listed',
+    [undefined, 'sk_test_9aF3kLmQ72xZ'],
+  ],
+  ['creds: dana / kettle, go test everything', ['dana', 'kettle']],
+  ['login dana pw kettle', ['dana', 'kettle']],
+  // German
+  [
+    'Melde dich als dana mit dem Passwort Blauer-Kessel7 an und prüfe den Warenkorb',
+    ['dana', 'Blauer-Kessel7'],
+  ],
+  ['Teste den Shop. Benutzer: dana, Kennwort: kessel.', ['dana', 'kessel']],
+  ['Die Zugangsdaten sind ada@shop.test und Sommer2024!', ['ada@shop.test', 'Sommer2024!']],
+  ['Logg dich mit ada@shop.test ein, das Passwort lautet „Haus am See“.', ['ada@shop.test', 'Haus am See']],
+  [
+    'Admin: chef@shop.test / Geheim#1\nKunde: kunde@shop.test / Geheim#2',
+    ['chef@shop.test', 'Geheim#1'],
+    ['kunde@shop.test', 'Geheim#2'],
+  ],
+  // French
+  [
+    'Connecte-toi en tant que dana avec le mot de passe Bouilloire7 et vérifie le panier',
+    ['dana', 'Bouilloire7'],
+  ],
+  ['Identifiant : dana\nMot de passe : bouilloire', ['dana', 'bouilloire']],
+  [
+    'Teste le profil avec le compte ada@shop.test, mot de passe « été 2024 ! »',
+    ['ada@shop.test', 'été 2024 !'],
+  ],
+  ["l'utilisateur est dana et son mdp est bouilloire.", ['dana', 'bouilloire']],
+  // Spanish
+  ['Inicia sesión como dana con la contraseña Tetera-Azul7 y revisa el carrito', ['dana', 'Tetera-Azul7']],
+  ['usuario: dana, contraseña: tetera. Prueba el pago.', ['dana', 'tetera']],
+  ['La clave de ada@shop.test es Verano2024!', ['ada@shop.test', 'Verano2024!']],
+  // More ways, and other languages
+  ['user: anna@shop.test, password: hunter2', ACCOUNT],
+  ['Use email=anna@shop.test and pwd = "hunter2".', ACCOUNT],
+  ['{"username": "anna@shop.test", "password": "hunter2"}', ACCOUNT],
+  ['Log in with credentials: anna@shop.test / hunter2', ACCOUNT],
+  ['login anna@shop.test/hunter2', ACCOUNT],
+  ['log in with anna@shop.test / hunter2 and look at the orders', ACCOUNT],
+  ['Sign in as anna@shop.test with password hunter2.', ACCOUNT],
+  ['Sign in as anna@shop.test with the password "hunter 2".', ['anna@shop.test', 'hunter 2']],
+  ['Melde dich mit anna@shop.test und dem Passwort hunter2 an', ACCOUNT],
+  ['войди как anna@shop.test, пароль hunter2', ACCOUNT],
+  ['credentials: admin/admin', ['admin', 'admin']],
+  ['login: admin\npassword: pass word', ['admin', 'pass word']],
+  ['login: admin\npassword: “pass word”', ['admin', 'pass word']],
+  ['The password: Pässwört;1/x.', [undefined, 'Pässwört;1/x']],
+  ['password: swordfish', [undefined, 'swordfish']],
+  ['The password is hunter2', [undefined, 'hunter2']],
+  ['Test the orders. The user name is anna, the password is “hunter 2!”.', ['anna', 'hunter 2!']],
+  ['Log in as anna@shop.test. The password is hunter2 and never changes.', ACCOUNT],
+  ['Das Passwort ist hunter2.', [undefined, 'hunter2']],
+  ['Try the wrong password: nope99, then user: anna@shop.test, password: hunter2', ACCOUNT],
+  ['I get "Invalid credentials" with user: anna@shop.test, password: hunter2', ACCOUNT],
+  ['Why is there an invalid password error for anna@shop.test / hunter2', ACCOUNT],
+  ['The password is bench-password', [undefined, 'bench-password']],
+  ['パスワード: hunter2', [undefined, 'hunter2']],
+  ['私のユーザー名：anna、パスワード：hunter2。', ['anna', 'hunter2']],
+  ['パスワードはhunter2です', [undefined, 'hunter2']],
+  ['用户名：anna@shop.test，密码：hunter2', ACCOUNT],
+  ['Usuario: anna, contraseña: hunter2', ['anna', 'hunter2']],
+  ['user/pass: dana/kettle', ['dana', 'kettle']],
+  ['Log in with admin/admin', ['admin', 'admin']],
+  ['Use the demo user (demo / demo) for the tour', ['demo', 'demo']],
+  ['TEST_USER=dana\nTEST_PASSWORD=kettle', ['dana', 'kettle']],
+  [
+    'Log in as dana with password Old-1234, then change the password to New-1234',
+    ['dana', 'Old-1234'],
+    [undefined, 'New-1234'],
+  ],
+  ['user: dana, password: kettle, X-API-Key: 9f8e7d6c5b4a', ['dana', 'kettle'], [undefined, '9f8e7d6c5b4a']],
+])('%s', (text, ...accounts) => {
+  expect(accountsIn(text)).toEqual(accounts);
+});
+
+test.each([
+  'test that a wrong password is refused',
+  'the password field should have 8 characters',
+  'log in as admin',
+  'Check that the password reset mail arrives at ada@shop.test',
+  'Does the login page show an error when the password is empty?',
+  'The password must contain a number, a capital letter and a symbol',
+  'Prüfe, ob das Passwort mindestens 8 Zeichen haben muss',
+  'Teste, dass man mit falschem Passwort nicht hineinkommt',
+  'Vérifie que le mot de passe oublié fonctionne',
+  'Comprueba que la contraseña se puede cambiar en el perfil',
+  'change the password of the account to something new and sign in again',
+  'make sure that password and username are required',
+  'Test sign in / sign up and the API key page',
+  'Sign in with the stored account and check that the password is hidden behind dots',
+  'Log in with Google/Facebook',
+  'Sign in as anna@shop.test and order SKU-1234',
+  'Send an invitation to bob@shop.test, subject "Welcome"',
+  'Sign in as dana with password [project credential "dana"] and look around',
+  'Test the login page on https://app.example.com/login',
+  'Test the login: app.example.com/signup is broken',
+  'Test login localhost:3000/account2',
+  'The login: it hangs',
+  'Approved. Testing all areas. Credentials provided: anna Test email: anna@shop.test',
+  'Check the password: it must have eight characters',
+  'Look at the account settings/profile page',
+  'Test the login/signup flows',
+  'Invite anna@shop.test/bobby42@shop.test',
+  'Register anna@shop.test with a password of 8 characters',
+  'Check that the password is wrong.',
+  'The password is case-sensitive, but the login is not',
+  'The password is auto-generated.',
+  'The password is one-time',
+  'パスワードは8文字以上です',
+  'The password is 8characters long',
+  'See whether the password is base64-encoded.',
+  'It says "The password is too short"',
+  '',
+])('no password: %s', text => {
+  expect(typedPasswordsIn(text)).toEqual([]);
+});
+
+test.each([
+  'Log in as anna@shop.test with a wrong password (nope99)',
+  'Test the login with invalid credentials: anna@shop.test / nope99',
+  'Check the error for user: anna@shop.test, password: nope99-wrong',
+  'Проверь вход с неверным паролем: anna@shop.test / nope99',
+])('a password that the login has to refuse is no account: %s', text => {
+  expect(accountsIn(text)).toEqual([]);
+});
+
+test.each<[question: string, answer: string, ...accounts: Account[]]>([
+  ['What is the password for dana?', 'kettle', [undefined, 'kettle']],
+  ['What is the password for dana?', "It's kettle.", [undefined, 'kettle']],
+  ['Which user name and password may I use?', 'dana kettle', ['dana', 'kettle']],
+  ['Shall I use the stored password?', 'Yes please'],
+  ['Which page comes first?', 'kettle'],
+])('%s %s', (question, answer, ...accounts) => {
+  expect(typedAccountsInAnswer(question, answer).map(({ login, secret }) => [login, secret])).toEqual(
+    accounts,
+  );
+  for (const [, secret] of accounts) expect(secretsInAnswer(question, answer)).toContain(secret);
 });
 
 test.each([
@@ -70,6 +187,25 @@ test.each([
   ['Sign in as anna@shop.test with the password "hunter2!x"', ['hunter2!x']],
   ['Click "Forgot password?" and enter "anna@shop.test" into "E-mail"', []],
   ['Check that "Wrong password" is shown under "Password"', []],
+  ['Sign in as anna@shop.test with the wrong password nope99', ['nope99']],
 ])('what a step types as a password: %s', (text, passwords) => {
   expect([...new Set(typedPasswordsIn(text))]).toEqual(passwords);
+});
+
+test('a text is told without its password, and with the same word elsewhere', () => {
+  const told = withoutTypedPasswords({ title: 'Sign in as admin with password admin' }, '…');
+  expect(told).toEqual({ title: 'Sign in as admin with password …' });
+});
+
+test.each([
+  ['My email: anna@shop.test', 'anna@shop.test'],
+  ['Approved. Test email: anna@shop.test', undefined],
+])('an address that the user goes by: %s', (text, address) => {
+  expect(typedAddressIn(text)).toBe(address);
+});
+
+testHostileTexts({
+  typedAccountsIn,
+  'typedAccountsIn of a text about accounts': text => typedAccountsIn(`password ${text}`),
+  typedPasswordsIn,
 });

@@ -1,219 +1,193 @@
-// Accounts that people spell out in what they write: in the chat, and in the steps of a plan.
+// Accounts that people spell out in what they write: in the chat, and in the steps of a plan. Whoever has to know which
+// words of a text are a password asks here.
+import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
-import { mapTexts, withoutSecret } from '../sinks/hiding.ts';
+import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET } from '../sinks/hiding.ts';
+import { findPlaces, IN_ANSWER, IN_STEP, IN_TEXT, lastLoginIn, nameOwners } from './accountPlaces.ts';
+import { ACCOUNT_WORDS } from './accountWords.ts';
+import { freeName, nameForLogin, signsInAs } from './projectCredentials.ts';
+import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
 export const WRONG_LOGIN = matcherOf(
-  '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|парол\\p{L}+|логин\\p{L}*)',
+  '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|mauvaise?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|mots? de passe|identifiants|парол\\p{L}+|логин\\p{L}*)',
 );
 
-/** Users paste whole documents. */
-const MOST_CHARS = 200;
-const QUOTED = ['""', '“”', "''", '‘’', '``'].map(
-  ([open, close]) => `${open}([^${close}\\n]{2,${MOST_CHARS}})${close}`,
-);
-const OPENING_QUOTES = '"“\'‘`';
+export interface TypedAccount {
+  /** Absent for a key, and where nobody says whose password it is. */
+  login?: string;
+  secret: string;
+  /** Where it stands in the text. */
+  start: number;
+  isKey: boolean;
+  /** The app is to refuse it. */
+  isWrong: boolean;
+}
 
-/** Scripts that leave no blanks between words. */
-const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}`;
-/** Finds what stands behind a label; between quotes also with blanks in it. */
-const behind = (label: string, link: string, end = ''): RegExp =>
-  new RegExp(
-    String.raw`(?:(?<![\p{L}\d_])|(?<=[${UNSPACED}]))(?:${label})(?![\p{L}\d_])["'*]*${link}(?:${QUOTED.join('|')}|([^\s${OPENING_QUOTES}${end}][^\s${end}]{1,${MOST_CHARS}}))`,
-    'diu',
-  );
-const COLON = String.raw`\s*[:=：＝]\s*`;
-const IS = String.raw`\s{1,9}(?:is|ist|lautet|es|est|это)\s{1,9}`;
-/** "Test email" is an address to sign up with, as the scope card puts it. */
-const NAME_OF_USER = [
-  'user[ _-]?(?:name|id)?|login|(?<!test )e-?mail|account',
-  'benutzer(?:name)?|utilisateur|identifiant|usuario|usuário|correo|логин|пользователь|почта',
-  'ユーザー(?:名|ID)?|ログインID|メール(?:アドレス)?|アカウント|用户名|用戶名|账号|帳號|邮箱|아이디|이메일',
-].join('|');
-const NAME_OF_PASSWORD = [
-  'password|passcode|pass|pwd|passwort|kennwort|пароль|паролем|contraseña|mot de passe',
-  'senha|wachtwoord|hasło|şifre|lösenord|parola|パスワード|密码|密碼|비밀번호|كلمة المرور|סיסמה',
-].join('|');
-const USERNAME = behind(NAME_OF_USER, COLON, ',;、，；');
-const PASSWORD = behind(`${NAME_OF_PASSWORD}|secret`, COLON, '、。，');
-/** "The user name is anna, the password is hunter2" */
-const TOLD_USERNAME = behind(NAME_OF_USER, IS, ',;');
-const TOLD_PASSWORD = behind(NAME_OF_PASSWORD, IS);
-/** "パスワードはhunter2です" */
-const TOLD_UNSPACED =
-  /(?:パスワード|密码|密碼|비밀번호)\s{0,9}(?:は|是|为|為|는)\s{0,9}[「"“]?([!-~]{4,200})/du;
-const PAIR =
-  /\b(?:log-?in|credentials?|account|auth|sign[ -]?in)\b\s{0,9}([:=]?)\s{0,9}([^\s/／,;:]{2,200})\s{0,9}[/／]\s{0,9}([^\s/／]{2,200})/diu;
+// ---- Reading
 
-/** An e-mail address needs no label: "log in with anna@shop.test / …", "anna@shop.test, password …". */
-const MAIL_PAIR = new RegExp(
-  String.raw`([^\s/／,;:@]{1,64}@[^\s/／,;:@]{3,190})(?:\s{0,9}[/／]|[,;]?\s(?:\p{L}{1,12}\s){0,2}(?:${NAME_OF_PASSWORD})(?!\p{L})[\s:=]{0,9})\s{0,9}(?:${QUOTED.join('|')}|([^\s/／@${OPENING_QUOTES}][^\s/／@]{4,200}))(?!\S*@)`,
-  'diu',
-);
-
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 /** Also without a scheme, as people write them. */
 const ADDRESS =
   /\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+|(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*|\blocalhost(?::\d+)?\S*/giu;
-
-interface Found {
-  secret: string;
-  start: number;
-}
-
-export interface TypedCredential extends Found {
-  name: 'username' | 'password';
-}
-
-/** With their places in the text. Each turn looks at the same messages again. */
-export const parseChatCredentials = remembering(1_000_000, (given): TypedCredential[] => {
-  const text = given.replace(ADDRESS, blank);
-  const found = findAccount(text);
-  const password = found.find(({ name }) => name === 'password');
-  if (!password || !isMeantToFail(password, text)) return found;
-  // Behind it may stand the right one.
-  const end = password.start + password.secret.length;
-  const rest = findAccount(blank(text.slice(0, end)) + text.slice(end));
-  return rest.some(({ name }) => name === 'password') ? rest : [];
-});
-
 const blank = (text: string): string => ' '.repeat(text.length);
 
-const NEXT_CLAUSE =
-  /[.!?;\n]\s|(?<!\p{L})(?:then|after|right|correct|valid|dann|danach|richtig\p{L}*|потом|затем)(?!\p{L})/iu;
+/** Without one of these nobody speaks of an account, and most texts need no reading. */
+const SUBJECT = new RegExp(
+  ['@', ...['key', 'password', 'account', 'signIn', 'user'].map(kind => ACCOUNT_WORDS[kind])].join('|'),
+  'iu',
+);
 
+/** In the order of the text. Each turn looks at the same messages again. */
+export const typedAccountsIn = remembering(1_000_000, text =>
+  SUBJECT.test(text) ? readAccounts(text, IN_TEXT) : [],
+);
+
+/** The same for an answer, which may be nothing but the password. */
+export function typedAccountsInAnswer(question: string, answer: string): readonly TypedAccount[] {
+  const found = typedAccountsIn(answer);
+  const isBare = found.length === 0 && ASKS_FOR_PASSWORD.test(readWords(question).signs);
+  return isBare ? readAccounts(answer, IN_ANSWER) : found;
+}
+const ASKS_FOR_PASSWORD = new RegExp(rowPattern('password').source);
+
+/** `known` passwords count wherever one could stand. */
+function readAccounts(
+  given: string,
+  frames: typeof IN_TEXT,
+  known: ReadonlySet<string> = new Set(),
+): readonly TypedAccount[] {
+  const text = given.replace(ADDRESS, blank);
+  const row = readWords(text);
+  const places = findPlaces(row.signs, frames).map(place => {
+    const { start, end } = textOfWords(text, row, place.words);
+    const secret = text.slice(start, end);
+    return { ...place, start, secret, isWrong: isMeantToFail(text.slice(0, start), secret) };
+  });
+  nameOwners(
+    row.signs,
+    places.filter(({ isWrong }) => !isWrong),
+  );
+  const isMeant = ({ needsLogin, login, isKey, secret }: (typeof places)[number]) =>
+    // "The token SAME_AGAIN" is the name of one.
+    (!needsLogin || login !== undefined) && (!isKey || /\d/.test(secret));
+  return places
+    .filter(place => known.has(place.secret) || isMeant(place))
+    .map(({ login, secret, start, isKey = false, isWrong }) => {
+      const owner = login === undefined ? undefined : row.words[login];
+      return { ...(owner && { login: text.slice(owner.start, owner.end) }), secret, start, isKey, isWrong };
+    });
+}
+
+/** "Log in as dana": the password may come in the next message. */
+export function loginNamedIn(text: string): string | undefined {
+  const { signs, words } = readWords(text);
+  const login = words[lastLoginIn(signs) ?? -1];
+  return login && text.slice(login.start, login.end);
+}
+
+/** "My email: dana@shop.test" is no account yet. The testing address is another one. */
+export const typedAddressIn = (text: string): string | undefined => text.match(OWN_ADDRESS)?.[1];
+const OWN_ADDRESS =
+  /(?<!\p{L}|test )(?:e-?mail|user(?: ?name)?|login|account)\s{0,9}[:=]\s{0,9}([^\s,;@]{1,64}@[^\s,;@]{1,190}\.\p{L}{2,20})/iu;
+
+const NEXT_CLAUSE =
+  /[.!?;\n]\s|(?<!\p{L})(?:then|after|right|correct|valid|dann|danach|richtig\p{L}*|puis|luego|потом|затем)(?!\p{L})/iu;
 /** What the app says: 'I only get "Invalid credentials" …', "… an invalid password error …" */
 const REFUSAL = new RegExp(`["“'‘][^"”'’]{0,80}["”'’]|${WRONG_LOGIN.source}\\s+(?:error|message)`, 'giu');
 
 /** "Log in as anna@shop.test with the wrong password …" must not replace the one that is stored for her. */
-const isMeantToFail = ({ secret, start }: Found, text: string): boolean =>
+const isMeantToFail = (before: string, secret: string): boolean =>
   /wrong|invalid|incorrect/i.test(secret) ||
-  WRONG_LOGIN.test(text.slice(0, start).replace(REFUSAL, '').split(NEXT_CLAUSE).at(-1)!);
+  WRONG_LOGIN.test(before.replace(REFUSAL, '').split(NEXT_CLAUSE).at(-1)!);
 
-function findAccount(text: string): TypedCredential[] {
-  const username = lastGroup(text.match(USERNAME));
-  const password = lastGroup(text.match(PASSWORD));
-  if (password && (username || isLikelySecret(password, text))) return account(username, password);
-  const told = lastGroup(text.match(TOLD_PASSWORD)) ?? lastGroup(text.match(TOLD_UNSPACED));
-  if (told && looksLikeSecret(told, text)) {
-    return account(username ?? lastGroup(text.match(TOLD_USERNAME)) ?? onlyAddress(text), told);
-  }
-  // "The login: it hangs" names nobody.
-  if (username && EMAIL.test(username.secret)) return account(username);
-  return readPair(text);
+// ---- For whoever reads, stores or tells a text
+
+/** A mere word may mean something else in another place of the text. */
+export const isDistinct = (secret: string): boolean =>
+  secret.length >= SHORTEST_DISTINCT_SECRET && /[^\p{L}]/u.test(secret);
+
+/** Whatever is no distinct secret gives way only where it is a password. */
+export function withoutPasswords(
+  text: string,
+  accounts: readonly TypedAccount[],
+  standIn: (account: TypedAccount) => string,
+): string {
+  const hidden = accounts.toReversed().reduce((rest, account) => {
+    const { start, secret } = account;
+    return rest.slice(0, start) + standIn(account) + rest.slice(start + secret.length);
+  }, text);
+  return accounts
+    .filter(({ secret }) => isDistinct(secret))
+    .reduce((rest, account) => rest.replaceAll(account.secret, () => standIn(account)), hidden);
 }
-
-const account = (username?: Found, password?: Found): TypedCredential[] => [
-  ...(username ? [{ ...username, name: 'username' as const }] : []),
-  ...(password ? [{ ...password, name: 'password' as const }] : []),
-];
-
-/** What the last group that took part has found. */
-function lastGroup(match: RegExpMatchArray | null): Found | undefined {
-  const group = match?.findLastIndex(part => part !== undefined) ?? 0;
-  const start = match?.indices?.[group]?.[0];
-  // The end of a sentence is no part of a password.
-  const secret = match?.[group]?.replace(/(?<=..)[.,;)。、，；」]+$/, '');
-  return group > 0 && secret && start !== undefined ? { secret, start } : undefined;
-}
-
-/** Words that go on behind it make a sentence about passwords. */
-function isLikelySecret({ secret, start }: Found, text: string): boolean {
-  return /[^\p{L}]/u.test(secret) || /^["”'’`]?\s*(?:[.,;)\n]|$)/u.test(text.slice(start + secret.length));
-}
-
-/** "case-sensitive", "auto-generated", "one-time" */
-const QUALITY =
-  /-(?:\p{L}*(?:ed|ive|ing|less|able)|known|only|time|free|empty|long|short|safe|wide|side|in|up|off|case)$/iu;
-
-/** Most that is said of a password is no password: "it is wrong", "case-sensitive", "8 characters long". */
-function looksLikeSecret({ secret, start }: Found, text: string): boolean {
-  const isMixed = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+_-][\p{L}\d]/u.test(secret);
-  const isDescription = secret.length < 5 || QUALITY.test(secret);
-  const rest = text.slice(start + secret.length);
-  const endsClause =
-    /^["”'’`」]?\s*(?:[.,;!)。、，\n]|$|です|(?:and|but|for|und|für|y|para|et|pour|и|для)\s)/iu.test(rest);
-  return isMixed && !isDescription && endsClause;
-}
-
-/** "Sign in as anna@shop.test, the password is …" */
-function onlyAddress(text: string): Found | undefined {
-  const [address, ...others] = text.matchAll(/[^\s,;:()<>"'@]{1,64}@[^\s,;:()<>"'@]{3,190}(?<![.!?])/gu);
-  return address && others.length === 0 ? { secret: address[0], start: address.index } : undefined;
-}
-
-/** "account settings/profile" is a page, "account: anna/secret" an account. */
-function readPair(text: string): TypedCredential[] {
-  const match = text.match(PAIR);
-  const password = lastGroup(match);
-  const [, colon, username = ''] = match ?? [];
-  if (!password) return readMailPair(text);
-  const isAccount =
-    EMAIL.test(username) || (colon ? isLikelySecret(password, text) : /\d/.test(password.secret));
-  return isAccount
-    ? account({ secret: username, start: match?.indices?.[2]?.[0] ?? 0 }, password)
-    : readMailPair(text);
-}
-
-function readMailPair(text: string): TypedCredential[] {
-  const match = text.match(MAIL_PAIR);
-  const password = lastGroup(match);
-  const [, username = ''] = match ?? [];
-  const isAccount = password && EMAIL.test(username) && /[^\p{L}]/u.test(password.secret);
-  return isAccount ? account({ secret: username, start: match?.indices?.[1]?.[0] ?? 0 }, password) : [];
-}
-
-// ---- For what leaves the application
-
-/** 'Enter "hunter2" into the "Password" field', 'Fill "Password" with "hunter2"' */
-const FILLED_IN = new RegExp(
-  String.raw`["“]([^"“”\n]{2,${MOST_CHARS}})["”]\s(?:in|into|as|for|to|ins?|als)\s(?:\p{L}{1,12}\s){0,2}["“]?(?:${NAME_OF_PASSWORD})(?!\p{L})|(?<!\p{L})(?:${NAME_OF_PASSWORD})(?:\sfield)?["”]?\s(?:(?:field\s)?(?:with|to|as|mit)\s)?["“]([^"“”\n]{2,${MOST_CHARS}})["”]`,
-  'giu',
-);
 
 /** Also those that may be wrong: diagnostics need neither. */
-export const typedPasswordsIn = (text: string): string[] => [
-  ...passwordsOf([...parseChatCredentials(text), ...findAccount(text.replace(ADDRESS, blank))]),
-  ...[...text.matchAll(FILLED_IN)].flatMap(([, before, behind]) => before ?? behind ?? []),
+const allTypedIn = (text: string): readonly TypedAccount[] => {
+  const found = typedAccountsIn(text);
+  return found.length === 0 && SUBJECT.test(text) ? readAccounts(text, IN_STEP) : found;
+};
+
+export const typedPasswordsIn = (text: string): string[] => allTypedIn(text).map(({ secret }) => secret);
+
+/** A copy in which no text, at any depth, spells out a password. For titles, records and diagnostics. */
+export const withoutTypedPasswords = <Value>(value: Value, standIn = REDACTED): Value =>
+  mapTexts(value, text => withoutPasswords(text, allTypedIn(text), () => standIn));
+
+/** For what agents write: they quote pages, on which much looks like an account, and may repeat these passwords. */
+export const withoutRepeatedPasswords = (text: string, known: ReadonlySet<string>): string =>
+  withoutPasswords(
+    text,
+    readAccounts(text, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) => known.has(secret)),
+    () => REDACTED,
+  );
+
+/** "839201" says by itself not what it is: the question does. */
+export const secretsInAnswer = (question: string, answer: string): string[] => [
+  ...typedPasswordsIn(answer),
+  ...typedAccountsInAnswer(question, answer).map(({ secret }) => secret),
+  ...(ASKS_FOR_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
 ];
-
-/** A copy in which no text, at any depth, spells out a password. */
-export const withoutTypedPasswords = <Value>(value: Value): Value =>
-  mapTexts(value, text => typedPasswordsIn(text).reduce(withoutSecret, text));
-
-export const passwordsOf = (typed: readonly TypedCredential[]): string[] =>
-  typed.flatMap(({ name, secret }) => (name === 'password' ? [secret] : []));
-
-// ---- For what is kept
-
-export interface TypedAccount {
-  name: string;
-  secret: string;
-}
-
-/** An account goes by its own name, as the screens keep it, so that a second one leaves the first alone. */
-export function typedAccountIn(text: string): TypedAccount | undefined {
-  const typed = parseChatCredentials(text);
-  const password = typed.find(({ name }) => name === 'password');
-  const username = typed.find(({ name }) => name === 'username');
-  return password && { name: username?.secret ?? password.name, secret: password.secret };
-}
-
-/** Names the password instead of repeating it, where the project keeps it. */
-export function namingKeptAccount(text: string, kept: readonly { name: string }[]): string {
-  const account = typedAccountIn(text);
-  if (!account || !kept.some(({ name }) => name === account.name)) return text;
-  return text.replaceAll(account.secret, `[project credential "${account.name}"]`);
-}
 
 const ASKS_FOR_CODE = matcherOf(
   '(?:pass|zugangs|bestätigungs)?codes?|pins?|otp|tans?|keys?|secrets?|tokens?|код\\p{L}*|códigos?|codice|kod',
 );
 const WORD_WITH_DIGIT = /(?<![\p{L}\d-])[\p{L}-]*\d[\p{L}\d-]*/gu;
 
-/** "839201" says by itself not what it is: the question does. */
-export const secretsInAnswer = (question: string, answer: string): string[] => [
-  ...typedPasswordsIn(answer),
-  ...(ASKS_FOR_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
-];
+// ---- For what is kept
+
+/** What agents read in the place of a password, and how they call it when they type it. */
+export const standInFor = (name: string): string =>
+  name ? `[project credential "${name}"]` : '[stored password]';
+
+/** An account goes by its login. What belongs to nobody goes by what it is. */
+export const nameOf = ({ login, isKey }: TypedAccount): string => login ?? (isKey ? 'API key' : 'password');
+
+export function typedAccountIn(text: string): { name: string; secret: string } | undefined {
+  const account = typedAccountsIn(text).find(({ isWrong }) => !isWrong);
+  return account && { name: nameOf(account), secret: account.secret };
+}
+
+/** Names the passwords that the project keeps instead of repeating them. */
+export function namingKeptAccount(text: string, kept: readonly CredentialSummary[]): string {
+  const keptAs = (account: TypedAccount) => kept.find(each => signsInAs(each, nameOf(account)))?.name;
+  const known = typedAccountsIn(text).filter(account => keptAs(account) !== undefined);
+  return withoutPasswords(text, known, account => standInFor(keptAs(account)!));
+}
+
+/**
+ * Keeps it with the project's other ones, and answers with its name there. `known` is that of a password without a login,
+ * if it was typed before: such a one takes nobody's place.
+ */
+export async function keepTypedAccount(
+  secretsService: ISecretsService,
+  projectId: string,
+  account: TypedAccount,
+  known?: string,
+): Promise<string> {
+  const { login, secret } = account;
+  const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
+  const name = login ? nameForLogin(login, stored) : known || freeName(nameOf(account), stored);
+  await secretsService.upsertProjectCredential?.(projectId, login ?? name, secret);
+  return name;
+}

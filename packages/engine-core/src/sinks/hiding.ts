@@ -15,13 +15,20 @@ export function withoutSecret(text: string, secret: string): string {
   });
 }
 
-/** A copy in which every text, at any depth, is changed. */
-export function mapTexts<Value>(value: Value, change: (text: string) => string): Value {
+/** A copy in which every text, at any depth, is changed. What members of the names in `kept` hold stays as it is. */
+export function mapTexts<Value>(
+  value: Value,
+  change: (text: string) => string,
+  kept: readonly string[] = [],
+): Value {
   const map = (part: unknown): unknown => {
     if (typeof part === 'string') return change(part);
     if (Array.isArray(part)) return part.map(map);
     if (typeof part !== 'object' || part === null) return part;
-    return Object.fromEntries(Object.entries(part).map(([key, member]) => [key, map(member)]));
+    const members = Object.entries(part);
+    return Object.fromEntries(
+      members.map(([key, member]) => [key, kept.includes(key) ? member : map(member)]),
+    );
   };
   return map(value) as Value;
 }

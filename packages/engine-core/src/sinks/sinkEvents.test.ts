@@ -17,6 +17,18 @@ test.each([
     { headers: { Authorization: 'Bearer t', 'Set-Cookie': 'sid=1', accept: '*/*' } },
     { headers: { Authorization: '[REDACTED]', 'Set-Cookie': '[REDACTED]', accept: '*/*' } },
   ],
+  [
+    { headers: { 'X-API-Key': 'k', 'api-key': 'k', 'X-Auth-Key': 'k', 'X-Request-Id': '1' }, key: 'Enter' },
+    {
+      headers: {
+        'X-API-Key': '[REDACTED]',
+        'api-key': '[REDACTED]',
+        'X-Auth-Key': '[REDACTED]',
+        'X-Request-Id': '1',
+      },
+      key: 'Enter',
+    },
+  ],
 ])('%j is reported without its secrets', (args, reported) => {
   const before = structuredClone(args);
   expect(sanitizeArgs(args)).toEqual(reported);

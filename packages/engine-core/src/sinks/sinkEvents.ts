@@ -7,22 +7,26 @@ export const CONTEXT_SUMMARIZATION_THRESHOLD = 200_000;
 /** Iterations of one turn or run when its session sets no limit. */
 export const DEFAULT_MAX_ITERATIONS = 300;
 
-/** A key that contains one of these is taken for a secret. The last two are the headers that carry a sign-in. */
+/** A key that contains one of these patterns is taken for a secret. The last two are the headers that carry a sign-in. */
 export const SENSITIVE_KEYS: readonly string[] = [
   'password',
   'secret',
   'token',
   'credential',
-  'apikey',
-  'api_key',
+  // "X-API-Key", "X-Auth-Key", "Ocp-Apim-Subscription-Key"
+  '(?:api|auth|access|private|subscription)[_-]?key',
   'authorization',
   'cookie',
 ];
+const SENSITIVE = new RegExp(SENSITIVE_KEYS.join('|'), 'i');
 
 /** A copy of a tool's arguments that may leave the process: what a secret's key holds is gone, at any depth. */
 export function sanitizeArgs(args: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(
-    Object.entries(args).map(([key, value]) => [key, isSensitive(key) ? '[REDACTED]' : sanitizeValue(value)]),
+    Object.entries(args).map(([key, value]) => [
+      key,
+      SENSITIVE.test(key) ? '[REDACTED]' : sanitizeValue(value),
+    ]),
   );
 }
 
@@ -30,11 +34,6 @@ function sanitizeValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sanitizeValue);
   if (typeof value === 'object' && value !== null) return sanitizeArgs(value as Record<string, unknown>);
   return value;
-}
-
-function isSensitive(key: string): boolean {
-  const lowerCased = key.toLowerCase();
-  return SENSITIVE_KEYS.some(word => lowerCased.includes(word));
 }
 
 /** Messages name their child agent by a record or by its id alone; events carry the id. */

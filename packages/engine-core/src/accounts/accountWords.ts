@@ -1,0 +1,152 @@
+// The words by which people tell somebody an account, a row for each language, so that a language is learned in one place.
+// All of them are insides of patterns.
+
+interface Words {
+  password: string;
+  /** Belongs to a program and to no login. */
+  key: string;
+  user: string;
+  /** May be anybody's, or a thing's. */
+  name: string;
+  /** Names both halves at once. */
+  account: string;
+  signIn: string;
+  is: string;
+  with: string;
+  as: string;
+  of: string;
+  to: string;
+  and: string;
+  the: string;
+  /** Right behind "password" it goes on talking of passwords: "password field", "the password must …". */
+  talk: string;
+  /** What a password is like: "wrong", "encrypted". */
+  state: string;
+}
+
+const LANGUAGES: readonly Partial<Words>[] = [
+  {
+    password:
+      'pass(?:word|code|phrase|wd)|pwd?|pin(?: code)?|pass(?<=(?:user|login|@)[^\\n]{0,80}[\\s/(]pass)(?!\\s(?:or|and|if))',
+    key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
+    user: 'user(?:[ _-]?(?:name|id))?|e-?mail(?: address)?',
+    name: 'name|id',
+    account:
+      '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?account',
+    // "Log in with Google"
+    signIn:
+      'log(?:ging)?[ -]?in|sign(?:ing)?[ -]?in|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
+    is: 'is (?:called|named)|is|are|was|would be|reads',
+    with: 'with|using|use|via|by|enter|type|take|try',
+    as: 'as',
+    of: 'for|of',
+    to: 'to|into',
+    and: 'and|plus|&',
+    the: 'the|an?|my|your|our|his|her|its|their|this|these|following|test',
+    talk: [
+      'fields?|resets?|resetting|chang(?:es?|ed|ing)|pages?|forms?|inputs?|box(?:es)?|strength|polic(?:y|ies)|rules?|requirements?|managers?|recovery|links?|mails?|hints?|lists?|docs|flows?|features?|options?|minimum|maximum|characters?|digits?|letters?',
+      'confirm(?:ation)?|protect(?:ion|ed)|length|validation|visibility|toggle|icon|labels?|placeholder|prompt|dialog|screens?|steps?|tests?|checks?|generator|history|expiry|meter|errors?|messages?',
+      'forgot|or|in|on|at|from|without|when|if|after|before|while|that|which|who|than|because|so|then|not|no|it|i|we|you|they|he|she',
+      'must|should|shall|can(?:not)?|could|may|might|will|would|do(?:es)?|did|ha[sd]|have|needs?|gets?|got|works?|fails?',
+      'too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
+    ].join('|'),
+    state:
+      'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
+  },
+  {
+    password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl',
+    key: '(?:api-?|zugangs)schlüssel',
+    user: 'benutzer(?:name)?|(?:test)?nutzer(?:name)?|e-?mail-?adresse|anmeldename',
+    account:
+      '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:konto|account|zugang)|anmeldung|daten zum (?:einloggen|anmelden)',
+    signIn: '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:melde|logge?) (?:dich|euch)',
+    is: 'ist|sind|lautet|lauten|war|heißt',
+    with: 'mit|nutze|verwende|benutze|nimm|per|über',
+    as: 'als',
+    of: 'für|von',
+    to: 'zu|auf|in',
+    and: 'und|sowie',
+    the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|folgende[mnrs]?',
+    talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
+    state:
+      'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|schwach|stark|kurz|lang|sicher|weg|neu|alt|ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
+  },
+  {
+    password: "mots? de passe|mdp|code (?:secret|pin|d['’]accès)",
+    key: "(?:clé|jeton) d['’](?:api|accès)",
+    user: "(?:nom d['’])?utilisat(?:eur|rice)|identifiant|adresse (?:e-?mail|électronique)|courriel",
+    name: 'nom',
+    account: 'identifiants|accès|compte(?: de test)?',
+    signIn: 'connecte(?:z|r)?(?:[- ](?:toi|vous))?|identifie(?:z|r)?(?:[- ](?:toi|vous))?',
+    is: "s['’]appelle|(?:c['’])?est|sont|était",
+    with: 'avec|utilise[rz]?|prends|par|entre[rz]?|saisis',
+    as: 'en tant que|comme',
+    of: 'de|du|pour',
+    to: 'à|en',
+    and: 'et',
+    the: 'les?|la|une?|mon|mes|ma|ton|ta|tes|vos|votre|son|sa|ses|ce|cette|suivants?',
+    talk: 'doi(?:t|vent)|ou|dans|sur|aux?|après|avant|sans|si|que|qui|ne|pas|il|elle|je|on|a|ont|peut|peut-être|trop|champ|merci|oui|non|caractères?',
+    state:
+      'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|obligatoire|requise?|\\p{L}{3,}ée?s?',
+  },
+  {
+    password: 'contraseñas?|contrasenas?|claves?(?: de acceso)?',
+    key: '(?:clave|token) de (?:la )?api',
+    user: '(?:nombre de )?usuari[oa]|correo(?: electrónico)?',
+    name: 'nombre',
+    account: 'credenciales|datos de acceso|cuenta(?: de prueba)?',
+    signIn: 'inici(?:a|ar|e) sesión|entra(?:r)?|accede(?:r)?|conéctate',
+    is: 'se llama|es|son|era',
+    with: 'con|usa(?:r|ndo)?|utiliza(?:r|ndo)?|introduce',
+    as: 'como',
+    of: 'del?|para',
+    to: 'a',
+    and: 'y|e',
+    the: 'el|los|las|una?|mis?|tus?|sus?|este|esta|siguientes?',
+    talk: 'deb(?:e|en|ería|a|an)|o|al|después|antes|sin|no|se|ha|han|puede|sea|demasiado|campo|gracias|sí|listo|caracteres?',
+    state: 'vacía|obligatoria|\\p{L}{3,}[ai]d[ao]s?|(?:in)?correcta|(?:in)?válida|oculta',
+  },
+  {
+    password: 'пароль|паролем|senha|palavra-passe|wachtwoord|hasło|şifre|lösenord|parola',
+    user: 'логин|пользователь|почта|usuário|gebruiker(?:snaam)?|użytkownik|kullanıcı|användare|utente',
+    is: 'это|é|jest|är',
+    with: 'с|com|met|z|med',
+    as: 'как',
+    and: 'и|en|och|i|ve',
+    talk: 'не|или|в|на|должен',
+    state: '(?:не)?(?:верн|правильн)\\p{L}+',
+  },
+];
+
+/** Of scripts that leave no blanks between words. */
+const UNSPACED: Partial<Words> = {
+  password: 'パスワード|密码|密碼|비밀번호|كلمة المرور|סיסמה',
+  user: 'ユーザー(?:名|ID)?|ログインID|メール(?:アドレス)?|用户名|用戶名|邮箱|아이디|이메일',
+  account: 'アカウント|账号|帳號',
+  is: 'は|是|为|為|는',
+};
+
+/** "TEST_PASSWORD", "X-API-Key" */
+const JOINTS: Partial<Record<keyof Words, string>> = { password: '_', key: '[_-]', user: '_' };
+
+const IN_WORD = '[\\p{L}\\p{N}_]';
+
+function wholeWords(kind: keyof Words): string {
+  const words = LANGUAGES.flatMap(language => language[kind] ?? []).join('|');
+  const joint = JOINTS[kind];
+  const front = joint ? `(?:[\\p{L}\\p{N}]{1,20}${joint}){0,3}` : '';
+  // "password-protected", "mail@shop.test"
+  const whole = `(?<!${IN_WORD})${front}(?:${words})(?!${IN_WORD}|[-@.+][\\p{L}\\p{N}])`;
+  return UNSPACED[kind] ? `${whole}|${UNSPACED[kind]}` : whole;
+}
+
+/** Where two kinds have a word in common, the first one counts. */
+const KINDS = [
+  ...(['key', 'password', 'account', 'signIn', 'user', 'name'] as const),
+  ...(['is', 'with', 'as', 'of', 'to', 'and', 'the', 'talk', 'state'] as const),
+];
+
+/** A pattern for each kind of words. */
+export const ACCOUNT_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
+  KINDS.map(kind => [kind, wholeWords(kind)]),
+);
