@@ -1,0 +1,60 @@
+import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+import { updateIssueStatus } from '../../projects/issues.ts';
+import { chatRepo } from '../../records/index.ts';
+import { appStore } from '../../state/appStore.ts';
+import { chatNotes } from './chatNotes.ts';
+
+/**
+ * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the
+ * arguments as they are stored at that moment, so quick decisions in a row all stay. Rejects when nothing was stored.
+ */
+export async function decide<Args extends object>(
+  { id, sessionId }: Pick<ChatMessage, 'id' | 'sessionId'>,
+  change: (args: Args) => Args,
+): Promise<void> {
+  const message = await chatRepo.changeMessage(sessionId, id, stored => ({
+    ...stored,
+    actionArgs: { ...change((stored.actionArgs ?? {}) as Args) } as Record<string, unknown>,
+  }));
+  if (!message) throw new Error('This message is no longer in the chat.');
+  chatNotes.emit('message:added', { sessionId, message });
+}
+
+/** What the user says of an issue that agents have reported. */
+export type IssueDecision = 'confirmed' | 'dismissed';
+
+export interface IssueDecisions {
+  /** By issue id; an undecided issue has no entry. */
+  issueDecisions?: Record<string, IssueDecision>;
+  /** Ids of the issues that were confirmed on this very card. Agents note there what was confirmed elsewhere, too. */
+  confirmedHere?: string[];
+}
+
+/**
+ * Decides on an issue, or takes a decision back, in the list of issues and on the card. When one of the two cannot be
+ * stored, both stay as they were, and it rejects.
+ */
+export async function decideOnIssue(
+  message: Pick<ChatMessage, 'id' | 'sessionId'>,
+  fallbackIssue: IssueRecord,
+  { before, now }: { before?: IssueDecision; now?: IssueDecision },
+): Promise<void> {
+  const issueId = fallbackIssue.id;
+  const store = (status: IssueRecord['status']) =>
+    appStore.set(updateIssueStatus, { issueId, status, fallbackIssue });
+  await store(now ?? 'pending');
+  try {
+    await decide<IssueDecisions>(message, ({ issueDecisions = {}, confirmedHere = [], ...args }) => {
+      const { [issueId]: _, ...others } = issueDecisions;
+      const othersHere = confirmedHere.filter(id => id !== issueId);
+      return {
+        ...args,
+        issueDecisions: now ? { ...others, [issueId]: now } : others,
+        confirmedHere: now === 'confirmed' ? [...othersHere, issueId] : othersHere,
+      };
+    });
+  } catch (error) {
+    await store(before ?? 'pending').catch(() => {});
+    throw error;
+  }
+}

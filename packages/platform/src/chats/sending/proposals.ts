@@ -1,0 +1,29 @@
+// What to test next. The lead agent writes it into the journal at the end of a test, for whoever comes back later.
+import type { SmartAction } from '@zorvanta/shared-types';
+import { listJournal } from '../../projects/appKnowledge.ts';
+
+/** Turns without findings leave entries, too. */
+const LATEST_ENTRIES = 20;
+
+/** Those of the latest test that has any: what was proposed before it may be done by now. */
+export async function readProposals(projectId: string): Promise<readonly SmartAction[]> {
+  const entries = await listJournal(projectId, { limit: LATEST_ENTRIES });
+  return entries.find(({ smartActions = [] }) => smartActions.length > 0)?.smartActions ?? [];
+}
+
+const takenUp = new Map<string, SmartAction>();
+
+/** It stands in the chat's message box now, and the user may still change it. */
+export const takeUpProposal = (sessionId: string, proposal: SmartAction): void =>
+  void takenUp.set(sessionId, proposal);
+
+/** The journal entry that a message rests on. Its agent reads there what was found. */
+export function entryBehind(sessionId: string, text: string): string | undefined {
+  const proposal = takenUp.get(sessionId);
+  takenUp.delete(sessionId);
+  if (!proposal) return undefined;
+  const [proposed, sent] = [proposal.prompt, text].map(inOneLine) as [string, string];
+  return proposed.includes(sent) || sent.includes(proposed) ? proposal.entryId : undefined;
+}
+
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();
