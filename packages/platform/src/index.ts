@@ -10,24 +10,100 @@ export * from './bridge/desktopApi.ts';
 export * from './bridge/telemetry.ts';
 export * from './bridge/videoDownloads.ts';
 export * from './bridge/webClient.ts';
-export * from './chats/cardDrafts.ts';
-export * from './chats/chatActivity.ts';
-export * from './chats/chatAgent.ts';
-export * from './chats/chatAgents.ts';
-export * from './chats/chatAttachments.ts';
-export * from './chats/chatDrafts.ts';
-export * from './chats/chatSessions.ts';
-export * from './chats/chatTabs.ts';
-export * from './chats/newChats.ts';
-export * from './chats/outgoingMessages.ts';
-export * from './chats/proposals.ts';
-export * from './chats/storedTabs.ts';
-export * from './chats/turnEndings.ts';
-export * from './chats/turnResult.ts';
-export * from './chats/turnsUnderWay.ts';
+export { type CardName, type CardWith, cardNameOf, wishOf, wordsOfCard } from './chats/messages/cards.ts';
+export { sortChatMessages, withMessage } from './chats/messages/chatMessages.ts';
+export { chatNotes } from './chats/messages/chatNotes.ts';
+export {
+  type AgentStatus,
+  agentLabel,
+  childAgentIdOf,
+  reportedStatus,
+} from './chats/messages/childAgents.ts';
+export {
+  decide,
+  decideOnIssue,
+  type IssueDecision,
+  type IssueDecisions,
+} from './chats/messages/decisions.ts';
+export { type MessageKind, shownAs } from './chats/messages/messageKinds.ts';
+export { removedResults } from './chats/messages/removedResults.ts';
+export {
+  firstAddress,
+  isRetestRequest,
+  retestRequest,
+  withoutRetestMark,
+} from './chats/messages/retestRequest.ts';
+export { unreadSeveritiesAtom, useUnreadFindings } from './chats/news/chatFindings.ts';
+export { VERDICT_TITLES } from './chats/news/turnResult.ts';
+export { AssistantSessionController } from './chats/onScreen/assistantSessionController.ts';
+export type { AssistantSessionState } from './chats/onScreen/assistantSessionState.ts';
+export { cardDraftAtom, forgetCardDraftAction, saveCardDraftAction } from './chats/sending/cardDrafts.ts';
+export {
+  canStoreAttachments,
+  type StoredAttachments,
+  storeChatAttachments,
+} from './chats/sending/chatAttachments.ts';
+export {
+  type ChatDraft,
+  changeChatDraftAction,
+  chatDraftOfSessionAtom,
+  EMPTY_DRAFT,
+  withReturnedMessage,
+} from './chats/sending/chatDrafts.ts';
+export { MessageSender } from './chats/sending/messageSender.ts';
+export { addOutgoingMessage, outgoingOfSessionAtom } from './chats/sending/outgoingMessages.ts';
+export { readProposals, takeUpProposal } from './chats/sending/proposals.ts';
+export { cacheChatSessionAction, chatSessionCacheAtom } from './chats/tabs/chatSessions.ts';
+export {
+  activateChatTabAction,
+  archiveChatSessionAction,
+  chatLimitReachedAtom,
+  chatTabsAtom,
+  chatTabsOfProjectAtom,
+  clearDraftFlagAction,
+  closeChatTabAction,
+  emptyChatAtom,
+  MAX_OPEN_CHATS,
+  openChatTabAction,
+  openNonDraftSessionIds,
+  unusedChatsShownAtom,
+} from './chats/tabs/chatTabs.ts';
+export { beginChatWith, openProjectChats } from './chats/tabs/openProjectChats.ts';
+export {
+  CHAT_LIMIT_REACHED,
+  chatToCloseAtom,
+  closeChat,
+  isUsersChat,
+  showChatLimit,
+  startNewChat,
+} from './chats/tabs/projectChats.ts';
+export {
+  chatTitleOverridesAtom,
+  setChatTitleOverrideAction,
+  uniqueChatTitle,
+} from './chats/titles/chatTitles.ts';
+export { quickChatTitle } from './chats/titles/nameChat.ts';
+export {
+  browserInstallingAtom,
+  type ChatActivity,
+  chatActivityOf,
+  IDLE,
+  LEAD_AGENT,
+  modelWaitAtom,
+} from './chats/turns/chatActivity.ts';
+export type { ChatAgent, ChatAgentEvents, ErrorRecovery } from './chats/turns/chatAgent.ts';
+export {
+  type AgentOrchestrator,
+  getAgentOrchestrator,
+  setAgentOrchestrator,
+} from './chats/turns/chatAgents.ts';
+export { type ChatNews, CUT_OFF, chatNewsAtom, showChatAction } from './chats/turns/turnEndings.ts';
+export { turnsUnderWayAtom } from './chats/turns/turnsUnderWay.ts';
 export * from './lifeCycle/createProject.ts';
 export * from './lifeCycle/deleteProject.ts';
 export * from './lifeCycle/deleteTestPlan.ts';
+export { addToAccount, localProjectsAtom } from './lifeCycle/localWork.ts';
+export { giveUp, type RefusedChange, refusedChangesAtom, sendAgain } from './lifeCycle/outbox.ts';
 export * from './lifeCycle/signOut.ts';
 export * from './lifeCycle/startPlatform.ts';
 export * from './llm/hostModel.ts';
@@ -44,6 +120,7 @@ export * from './media/turnVideos.ts';
 export * from './media/useDevicePreview.ts';
 export * from './projects/agentSettings.ts';
 export * from './projects/appKnowledge.ts';
+export { changeProject } from './projects/changeProject.ts';
 export * from './projects/chatSessionConfig.ts';
 export * from './projects/credentialPool.ts';
 export * from './projects/credentials.ts';
@@ -60,8 +137,8 @@ export * from './projects/serviceKeys.ts';
 export * from './projects/startAddress.ts';
 export * from './projects/testPlanLists.ts';
 export * from './projects/testPlans.ts';
+export { noteWrittenSteps } from './projects/written.ts';
 export * from './records/index.ts';
-export * from './remoteEngine/chatTitles.ts';
 export * from './reports/appBuilders.ts';
 export * from './runs/batches.ts';
 export * from './runs/followRunner.ts';

@@ -146,6 +146,7 @@ export async function playBatch(
     await playRun(work, plan, { runId, stepMs, store: storeRun, batch: { batchRunId, planSeq } })(stopped);
     statuses.add(status);
     planResults.push({ seq: planSeq, testPlanId, status, runId });
+    await work.tell('memory:updated', { memory: { 'last plan': plan.title }, planSeq });
     await work.tell('batch:plan-completed', { planSeq, testPlanId, status, runId });
   }
   const isWhole = [...statuses].every(status => status === 'passed');

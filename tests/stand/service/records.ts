@@ -94,7 +94,9 @@ export class Records {
     if (!projectId) throw new Misuse(`${kind}: without projectId`);
     if (kind === 'projects' && !this.#owners.has(projectId)) this.#owners.set(projectId, member);
     this.#demandAccess(member, projectId, kind === 'projects' ? 'own' : 'edit');
-    if (kind === 'test-plan-runs') this.#demandFreeProject(stored as unknown as TestPlanV2Run);
+    if (kind === 'test-plan-runs' || kind === 'batch-runs') {
+      this.#demandFreeProject(kind, stored as unknown as TestPlanV2Run);
+    }
     this.#of(kind).set(stored.id, stored);
     this.changes.push(`${member.name} PUT ${kind}/${stored.id}`);
   }
@@ -196,16 +198,15 @@ export class Records {
     throw new Refusal(403, { error: 'Project not owned', code: 'PROJECT_OWNERSHIP_FORBIDDEN' });
   }
 
-  #demandFreeProject({ id, projectId, status, batchRunId }: TestPlanV2Run): void {
-    if (status !== 'running' || this.#of('test-plan-runs').has(id)) return;
-    const holder = this.all<TestPlanV2Run & { startedBy?: string }>('test-plan-runs').find(
-      run =>
-        run.projectId === projectId &&
-        run.status === 'running' &&
-        !(batchRunId && run.batchRunId === batchRunId),
+  /** One run or batch uses it at a time. */
+  #demandFreeProject(kind: Kind, { id, projectId, status, batchRunId = id }: TestPlanV2Run): void {
+    if (status !== 'running' || this.#of(kind).has(id)) return;
+    const batches = this.all<TestPlanV2Run>('batch-runs').map(batch => ({ ...batch, batchRunId: batch.id }));
+    const holder = [...batches, ...this.all<TestPlanV2Run>('test-plan-runs')].find(
+      other => other.projectId === projectId && other.status === 'running' && other.batchRunId !== batchRunId,
     );
     if (!holder) return;
-    const starter = this.changes.find(change => change.endsWith(`test-plan-runs/${holder.id}`));
+    const starter = this.changes.find(change => change.endsWith(`-runs/${holder.id}`));
     throw new Refusal(409, {
       error: '',
       code: 'PROJECT_RUN_IN_PROGRESS',

@@ -27,6 +27,8 @@ export class StandService {
   /** What the application had no business to ask, or to ask so. */
   readonly misuses: string[] = [];
   disturb: Disturbance = () => undefined;
+  /** Throws to lose an answer on its way: the service has done what was asked. */
+  afterAnswer: (asked: AskedRequest) => void = () => {};
   readonly #routes: Routes = {
     ...this.accounts.routes,
     ...this.records.routes,
@@ -42,15 +44,21 @@ export class StandService {
     this.requests.push(`${asked.method} ${asked.path}`);
     const disturbed = await this.disturb(asked);
     if (disturbed) return disturbed;
+    const answer = await this.#answerTo(request, asked, Object.fromEntries(searchParams));
+    this.afterAnswer(asked);
+    return answer;
+  };
+
+  async #answerTo(request: Request, asked: AskedRequest, query: Record<string, string>): Promise<Response> {
     try {
-      const answer = await this.#serve(request, asked, Object.fromEntries(searchParams));
+      const answer = await this.#serve(request, asked, query);
       return answer instanceof Response ? answer : json(answer);
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
       this.misuses.push(`${asked.method} ${asked.path}: ${error instanceof Error ? error.message : error}`);
       return json({ error: 'The request makes no sense' }, 400);
     }
-  };
+  }
 
   /** To be asked at the end of each test. */
   demandRightUse(): void {

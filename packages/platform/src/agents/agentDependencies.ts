@@ -63,7 +63,7 @@ async function buildAgentDependencies(host: DesktopAPI, { id, projectId, config 
     },
     computerUseService: browserOf(host),
     screencastService: config.platform === 'mobile' ? new PhoneScreencast(host) : screencastOf(host),
-    mobileMcpService: createAgentPhones(host.mobileMcp),
+    mobileMcpService: createAgentPhones(host),
     deviceManagementService: createDeviceManagement(host.device),
     getExtensionManifest: path => host.extension.readManifest(path).catch(() => null),
     attachmentStorageService: host.attachments,

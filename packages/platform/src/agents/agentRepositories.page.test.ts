@@ -85,7 +85,7 @@ test('a password goes to the host alone, and a new one keeps the login', async (
     secret: 'old-one',
     login: 'a@shop.test',
   });
-  await secretsService.upsertProjectCredential(projectId, 'admin', 'new-one');
+  await secretsService.upsertProjectCredential(projectId, 'a@shop.test', 'new-one');
   expect([...secrets]).toEqual([['admin', 'new-one']]);
   expect(await secretsService.listProjectCredentials(projectId)).toEqual([
     { name: 'admin', login: 'a@shop.test' },

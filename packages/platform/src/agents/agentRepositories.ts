@@ -1,12 +1,16 @@
 // The stored records as agents see them. They read what is stored, and write as the screens do, so that nobody works
 // with an old list.
-import type { AgentDependencies } from '@zorvanta/engine-core';
+import { type AgentDependencies, ensureUrlProtocol } from '@zorvanta/engine-core';
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../projects/appKnowledge.ts';
-import { listCredentials, saveCredentialAction } from '../projects/credentials.ts';
+import { changeProject } from '../projects/changeProject.ts';
+import { findProject } from '../projects/chatSessionConfig.ts';
+import { demandSecrets, listCredentials, saveCredentialAction } from '../projects/credentials.ts';
 import { changeIssueAction, saveIssueAction } from '../projects/issues.ts';
 import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../projects/memory.ts';
-import { projectByIdAtom, upsertProjectAction } from '../projects/projects.ts';
+import { forAgents } from '../projects/planConfig.ts';
 import { changeTestPlanAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
+import { isSharedProject, noteWritten, ownAddressOf, writtenAmong } from '../projects/written.ts';
 import { storeRun } from '../runs/runsUnderWay.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -15,6 +19,18 @@ const MOST_JOURNAL_ENTRIES = 20;
 
 /** Agents go on without what cannot be read; the user has been told. */
 const orNone = <T>(list: Promise<T[]>): Promise<T[]> => list.catch(() => []);
+
+const admitted = new Set<string>();
+
+/** A run begins with its record. */
+async function admit({ id, projectId, testPlanId, status }: TestPlanV2Run): Promise<void> {
+  if (status !== 'running' || admitted.has(id)) return;
+  const plan = await getPlatform()
+    .data.testPlans.get(testPlanId)
+    .catch(() => null);
+  if (plan) await demandSecrets(projectId, plan);
+  admitted.add(id);
+}
 
 export const agentRepositories = {
   issuesRepo: {
@@ -47,17 +63,14 @@ export const agentRepositories = {
   },
   projectsRepo: {
     get: projectId => getPlatform().data.projects.get(projectId),
-    async updateDefaultUrl(projectId, defaultUrl) {
-      // As the screens have it: what the user changes at this moment may not be stored yet.
-      const shown = appStore.get(projectByIdAtom)(projectId);
-      const project = shown ?? (await getPlatform().data.projects.get(projectId));
-      if (!project) throw new Error(`projectsRepo.updateDefaultUrl: project not found (${projectId})`);
-      await appStore.set(upsertProjectAction, { ...project, defaultUrl, updatedAt: Date.now() });
-    },
+    updateDefaultUrl: (projectId, defaultUrl) => changeProject(projectId, () => ({ defaultUrl })),
   },
   testPlanV2Repo: {
-    list: projectId => orNone(getPlatform().data.testPlans.list({ projectId })),
-    get: id => getPlatform().data.testPlans.get(id),
+    list: async projectId => (await orNone(getPlatform().data.testPlans.list({ projectId }))).map(forAgents),
+    async get(id) {
+      const plan = await getPlatform().data.testPlans.get(id);
+      return plan && forAgents(plan);
+    },
     async upsert(plan) {
       await getPlatform().data.testPlans.upsert(plan);
       upsertTestPlanInCache(plan);
@@ -67,7 +80,23 @@ export const agentRepositories = {
   testPlanV2RunRepo: {
     get: id => getPlatform().data.testPlanRuns.get(id),
     list: testPlanId => getPlatform().data.testPlanRuns.list({ testPlanId }),
-    upsert: storeRun,
+    async upsert(run) {
+      await admit(run);
+      await storeRun(run);
+    },
+  },
+  authorship: {
+    async isShared(projectId) {
+      const project = await findProject(projectId);
+      return project !== null && isSharedProject(project);
+    },
+    async ownAddress(projectId) {
+      const project = await findProject(projectId);
+      const address = project && (await ownAddressOf(project));
+      return address ? ensureUrlProtocol(address) : undefined;
+    },
+    writtenAmong,
+    noteWritten,
   },
   secretsService: {
     // Names and logins. Whoever types a secret asks the host for it.

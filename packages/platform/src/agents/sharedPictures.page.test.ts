@@ -7,9 +7,10 @@ import { createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { startReports } from '../lifeCycle/startReports.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { storeRun } from '../runs/runsUnderWay.ts';
+import { shareLatePictures } from '../runs/sharedPictures.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
 import { getPlatform, setPlatform } from '../services/platformServices.ts';
-import { picturesFor } from './issuePictures.ts';
+import { picturesFor, shareIssuePictures } from './issuePictures.ts';
 
 const times = { createdAt: 1, updatedAt: 1 };
 let stand: StandService;
@@ -71,6 +72,31 @@ test('the record of a run tells other machines where its pictures are', async ()
     .toEqual([run.messages![0], { ...look, screenshotUrl: 'https://pictures.test/1' }]);
 });
 
+test('pictures of a run that was made while the service was away are sent when it is back', async () => {
+  const run = {
+    ...times,
+    id: 'late',
+    projectId: 'p1',
+    testPlanId: 'plan',
+    sessionId: 'away',
+  } as TestPlanV2Run;
+  const look = { id: 'look', role: 'system', timestamp: 2, hasScreenshot: true } as const;
+  const picture = { type: 'message', projectId: 'p1', sessionId: 'away', messageId: 'look' } as const;
+  await getPlatform().imageStorage.save({ ...picture, base64: btoa('picture') });
+  stand.disturb = () => Promise.reject(new Error('There is no network'));
+  await storeRun({ ...run, status: 'passed', messages: [look] });
+  const sink = getTelemetrySink();
+  const session = { ts: 1, sessionId: 'away' };
+  sink.emit({ ...session, kind: 'session_start', sessionMeta: { projectId: 'p1' } as never });
+  sink.emit({ ...session, kind: 'session_end', status: 'completed', endKind: 'completed' });
+  await expect.poll(() => stand.requests).toContain('POST /api/analytics/upload-image');
+
+  stand.disturb = () => undefined;
+  await shareLatePictures();
+  const shared = () => stand.records.all<TestPlanV2Run>('test-plan-runs')[0]?.messages?.[0]?.screenshotUrl;
+  await expect.poll(shared).toBe('https://pictures.test/1');
+});
+
 test('the picture of an issue goes where the issue goes, also when that takes long', async () => {
   const { data, imageStorage } = getPlatform();
   const picture = { type: 'issue', projectId: 'p1', issueId: 'i1' } as const;
@@ -85,4 +111,13 @@ test('the picture of an issue goes where the issue goes, also when that takes lo
   go(undefined);
   const shared = () => stand.records.all<IssueRecord>('issues')[0]?.screenshotUrl;
   await expect.poll(shared).toBe('https://pictures.test/2');
+
+  stand.disturb = () => Promise.reject(new Error('There is no network'));
+  await data.issues.upsert({ ...times, id: 'i2', projectId: 'p1', title: 'No bulb' } as IssueRecord);
+  await picturesFor('chat').save({ ...picture, issueId: 'i2', base64 });
+  stand.disturb = () => undefined;
+  await shareIssuePictures();
+  await expect
+    .poll(() => stand.records.all<IssueRecord>('issues')[1]?.screenshotUrl)
+    .toBe('https://pictures.test/3');
 });

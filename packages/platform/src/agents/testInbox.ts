@@ -4,6 +4,7 @@ import {
   type EmailPolicyResolver,
   type IEmailService,
   type InboxEmail,
+  within,
 } from '@zorvanta/engine-core';
 import { askWebService, getWebClient } from '../bridge/webClient.ts';
 
@@ -17,17 +18,22 @@ export const resolveEmailPolicy: EmailPolicyResolver = async sessionId => {
   });
 };
 
+/** As the web service has last told. */
+let knownInbox: string | undefined;
+
+/** Every turn begins with this question. */
+const PATIENCE_MS = 3000;
+
 async function findInbox(): Promise<string | undefined> {
   if (!getWebClient()) return undefined;
-  try {
-    const { available, email } = await askWebService<{ available?: boolean; email?: string }>(
-      '/api/email/readiness',
-    );
-    return available && email ? email : undefined;
-  } catch (error) {
-    console.warn('[emailPolicyResolver] readiness probe failed', error);
-    return undefined;
-  }
+  const asking = askWebService<{ available?: boolean; email?: string }>('/api/email/readiness').then(
+    ({ available, email }) => {
+      knownInbox = available && email ? email : undefined;
+    },
+    (error: unknown) => console.warn('[emailPolicyResolver] readiness probe failed', error),
+  );
+  await within(PATIENCE_MS, asking);
+  return knownInbox;
 }
 
 /** Only where the policy says that there is an inbox. */

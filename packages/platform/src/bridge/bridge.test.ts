@@ -2,7 +2,13 @@ import type { DesktopAPI } from '@zorvanta/shared/channels';
 import { afterEach, expect, test, vi } from 'vitest';
 import { postAppCrash, postUserActivity } from './activityReports.ts';
 import { createDesktopVideoDownloads, type VideoSource, withVideoExtension } from './videoDownloads.ts';
-import { compareNewestFirst, createApiClient, setWebClient, toRequestError } from './webClient.ts';
+import {
+  askWebService,
+  compareNewestFirst,
+  createApiClient,
+  setWebClient,
+  toRequestError,
+} from './webClient.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -36,6 +42,46 @@ test('requests carry the token of the moment, a second one when that is refused,
     ['https://service.test/c', { ...kept, authorization: 'Bearer old' }],
     ['https://service.test/open', {}],
   ]);
+});
+
+test('nobody waits for ever for a service that says nothing, and less once that is known', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(limit => {
+    const ending = new AbortController();
+    setTimeout(() => ending.abort(), limit);
+    return ending.signal;
+  });
+  let isSilent = true;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(
+    (_, init) =>
+      new Promise((resolve, reject) => {
+        init?.signal?.addEventListener('abort', () => reject(init.signal?.reason));
+        if (!isSilent) resolve(Response.json({}));
+      }),
+  );
+  setWebClient(createApiClient('https://service.test'));
+  const secondsOf = async (init?: Parameters<typeof askWebService>[1]) => {
+    const begun = Date.now();
+    let end: string | undefined;
+    askWebService('/a', init).then(
+      () => (end = 'answered'),
+      (error: Error) => (end = error.message),
+    );
+    while (!end) await vi.advanceTimersByTimeAsync(500);
+    return [end, (Date.now() - begun) / 1000];
+  };
+  const failure = expect.stringContaining('could not be reached');
+  expect(await secondsOf()).toEqual([failure, 10]);
+  expect(await secondsOf()).toEqual([failure, 1]);
+  // What is sent may have arrived, and large files take their time.
+  expect(await secondsOf({ method: 'PUT' })).toEqual([failure, 30]);
+  expect(await secondsOf({ method: 'PUT', json: 'x'.repeat(1e6 - 2) })).toEqual([failure, 80]);
+  isSilent = false;
+  expect(await secondsOf()).toEqual(['answered', 0.5]);
+  isSilent = true;
+  expect(await secondsOf()).toEqual([failure, 10]);
+  vi.useRealTimers();
+  setWebClient(undefined);
 });
 
 test('without an address no request leaves, not even to the page itself', async () => {

@@ -1,4 +1,4 @@
-import { type DiagnosticSink, NoOpSink } from '@zorvanta/engine-core';
+import { type DiagnosticSink, type LogLevel, NoOpSink } from '@zorvanta/engine-core';
 import { timedId } from '@zorvanta/shared-types';
 
 let sink: DiagnosticSink = new NoOpSink();
@@ -11,6 +11,12 @@ export function setTelemetrySink(next: DiagnosticSink): void {
 export function getTelemetrySink(): DiagnosticSink {
   return sink;
 }
+
+/** For a part of the page that tells what it does. The session is the chat in which it happens, if any. */
+export const logOf =
+  (source: string, sessionId = '') =>
+  (level: LogLevel, msg: string, data: object = {}): void =>
+    sink.emit({ kind: 'log', ts: Date.now(), sessionId, level, source, msg, data });
 
 /** For events and the screenshots that go with them; the prefix tells which. */
 export const newAnalyticsId = (prefix: string): string => timedId(prefix, 7);
@@ -58,13 +64,6 @@ export function logRunLifecycle(
   const entry = { ts: Date.now(), source, event, ...details };
   const log = [...(window.__zorvantaRunLifecycle ?? []), entry];
   window.__zorvantaRunLifecycle = log.slice(-MAX_LIFECYCLE_ENTRIES);
-  sink.emit({
-    kind: 'log',
-    ts: entry.ts,
-    sessionId: details.sessionId ?? '',
-    level: 'info',
-    source: `run_lifecycle:${source}`,
-    msg: event,
-    data: { testPlanId: details.testPlanId, ...details.data },
-  });
+  const { sessionId, testPlanId, data } = details;
+  logOf(`run_lifecycle:${source}`, sessionId)('info', event, { testPlanId, ...data });
 }

@@ -1,10 +1,11 @@
 import { isRecord } from '@zorvanta/shared-types';
+import { OUT_OF_REACH, readInTime } from './readInTime.ts';
 
 /** Requests to the web service. Paths begin with "/"; the answer comes as it is, whatever its status. */
 export interface ApiClient {
   /**
    * Goes out in the name of whoever is signed in, and where nobody is, not at all: the answer is a 401 then. With
-   * `credentials: 'omit'` it names nobody.
+   * `credentials: 'omit'` it names nobody. Fails, in words for the user, when no answer comes.
    */
   fetch(path: string, init?: RequestInit): Promise<Response>;
   /** Whose records are kept here. Nobody's where people do not sign in. */
@@ -41,10 +42,15 @@ const NO_WEB_SERVICE: ApiClient = {
 /** Without an account, the service is one that asks nobody to sign in. */
 export function createApiClient(baseUrl: string, account?: RequestAccount): ApiClient {
   if (!baseUrl) return NO_WEB_SERVICE;
-  const send = (path: string, init: RequestInit | undefined, token?: string) => {
-    const headers = new Headers(init?.headers);
+  const send = async (path: string, init: RequestInit = {}, token?: string) => {
+    const headers = new Headers(init.headers);
     if (token) headers.set('Authorization', `Bearer ${token}`);
-    return fetch(baseUrl + path, { ...init, headers });
+    try {
+      return await fetch(baseUrl + path, { ...init, headers, signal: limitOf(init) });
+    } catch (cause) {
+      // The browser only says "Failed to fetch", and screens show this text.
+      throw new Error(OUT_OF_REACH, { cause });
+    }
   };
   if (!account) return { fetch: send };
   return {
@@ -62,6 +68,18 @@ export function createApiClient(baseUrl: string, account?: RequestAccount): ApiC
   };
 }
 
+/** A service may have much to do. */
+const PATIENCE_MS = 30_000;
+/** Letters a millisecond: so much even a slow line takes. */
+const SLOWEST_LINE = 20;
+
+/** No request waits for ever. */
+function limitOf({ body, signal }: RequestInit): AbortSignal {
+  const size = typeof body === 'string' ? body.length : 0;
+  const limit = AbortSignal.timeout(PATIENCE_MS + size / SLOWEST_LINE);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+}
+
 /** The sign-in pages of companies, hotels and trains answer everything, and keep nothing of it. */
 export function isWebPage({ redirected, headers }: Response): boolean {
   return redirected || /^text\/html\b/i.test(headers.get('content-type') ?? '');
@@ -75,13 +93,15 @@ export async function askWebService<Answer>(
   path: string,
   { json, ...init }: Omit<RequestInit, 'body'> & { json?: unknown } = {},
 ): Promise<Answer> {
-  const response = await (current ?? NO_WEB_SERVICE).fetch(path, {
+  const client = current ?? NO_WEB_SERVICE;
+  const asking = client.fetch(path, {
     ...init,
     ...(json !== undefined && {
       body: JSON.stringify(json),
       headers: { ...init.headers, 'Content-Type': 'application/json' },
     }),
   });
+  const response = await (init.method ? asking : readInTime(client, asking));
   if (response.ok && isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
   const body = await response.json().catch(() => undefined);
   if (!response.ok)

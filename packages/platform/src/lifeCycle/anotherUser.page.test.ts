@@ -4,19 +4,26 @@ import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.
 import { StandService } from '../../../../tests/stand/service/service.ts';
 import { pageSettings } from '../bridge/pageSettings.ts';
 import { setWebClient } from '../bridge/webClient.ts';
-import { setAgentOrchestrator } from '../chats/chatAgents.ts';
-import { changeChatDraftAction, chatDraftOfSessionAtom } from '../chats/chatDrafts.ts';
+import { changeChatDraftAction, chatDraftOfSessionAtom } from '../chats/sending/chatDrafts.ts';
+import { setAgentOrchestrator } from '../chats/turns/chatAgents.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import { webKeys } from '../llm/webKeys.ts';
-import { projectsAtom } from '../projects/projects.ts';
-import { chatRepo } from '../records/index.ts';
+import { loadProjectsAction, projectsAtom } from '../projects/projects.ts';
+import {
+  chatRepo,
+  createLocalEntityRepositories,
+  deleteLocalDatabase,
+  openPlaceOf,
+} from '../records/index.ts';
 import { RUNS_UNDER_WAY } from '../runs/whatRuns.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { webAuthTokenStore } from '../signIn/tokens.ts';
 import { recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { durableRecordsSaved, storeDurableRecords } from '../state/durableRecords.ts';
-import { signOut } from './signOut.ts';
+import { toastsAtom } from '../state/toasts.ts';
+import { addToAccount, localProjectsAtom } from './localWork.ts';
+import { signOut, signOutAndDelete } from './signOut.ts';
 import { startPlatform } from './startPlatform.ts';
 
 let stand: StandService;
@@ -75,17 +82,19 @@ test('whoever signs in next finds nothing of the user before, and takes nothing 
   expect(await webKeys.getProviderKey('google')).toBe('key-anna');
 
   await openAs('Ben');
+  await signOut();
+  await openAs('Ben');
   expect([await titles(), draft()]).toEqual([['Of Ben'], 'Of Ben, unsent']);
   const project = { ...times, id: 'p1', name: 'Lamp shop', defaultUrl: '' };
   appStore.set(projectsAtom, [project]);
-  await signOut();
+  await signOutAndDelete();
 
   await openAs('Anna');
   expect([await titles(), draft()]).toEqual([['Of Anna'], 'Of Anna, unsent']);
   expect(await webKeys.getProviderKey('google')).toBe('key-anna');
   expect(await getPlatform().imageStorage.get(picture)).toBe('AAAA');
   appStore.set(projectsAtom, [project]);
-  await signOut();
+  await signOutAndDelete();
   expect(await getPlatform().imageStorage.get(picture)).toBe(null);
   await openAs('Ben');
   expect([await titles(), draft(), await webKeys.getProviderKey('google')]).toEqual([[], '', null]);
@@ -102,4 +111,42 @@ test('a run that ended with the window of the user before does not hold the proj
   await openAs('Ben');
   const stored = () => stand.records.all<TestPlanV2Run>('test-plan-runs')[0];
   await expect.poll(stored).toMatchObject({ status: 'error', terminationReason: 'cut_off' });
+});
+
+test('what was made before there was a service is told, keeps its passwords, and goes into the account on request', async () => {
+  // Where the first to sign in finds it.
+  await openPlaceOf(stand.accounts.named('Anna').id, null);
+  await deleteLocalDatabase();
+  const local = createLocalEntityRepositories();
+  const project = { ...times, id: 'early', name: 'Early shop', defaultUrl: '' };
+  await local.projects.upsert(project);
+  await local.testPlans.upsert({ ...times, id: 'plan', projectId: 'early', title: 'Buy', steps: [] });
+  stand.records.put(stand.accounts.named('Anna'), 'projects', { ...project, id: 'p1', name: 'Lamp shop' });
+  await openAs('Anna');
+  await appStore.set(loadProjectsAction);
+  await expect.poll(() => appStore.get(localProjectsAtom)).toEqual([project]);
+  expect(appStore.get(toastsAtom).map(({ message }) => message)).toEqual([
+    expect.stringContaining('“Early shop”'),
+  ]);
+
+  const passwords = new Set(['early ADMIN', 'p1 ADMIN']);
+  const secrets: Record<string, unknown> = {
+    listProjectCredentials: async (id: string) =>
+      [...passwords].filter(each => each.startsWith(id)).map(each => ({ name: each.split(' ')[1] })),
+    deleteProjectCredential: async (id: string, name: string) => void passwords.delete(`${id} ${name}`),
+    clearAllSecrets: async () => passwords.clear(),
+  };
+  const others = new Proxy({}, { get: () => async () => undefined });
+  const group = new Proxy(secrets, { get: (own, name: string) => own[name] ?? (async () => undefined) });
+  vi.stubGlobal('desktopAPI', new Proxy({}, { get: (_, name) => (name === 'secrets' ? group : others) }));
+  await signOutAndDelete();
+  expect([...passwords]).toEqual(['early ADMIN']);
+  vi.stubGlobal('desktopAPI', undefined);
+
+  await openAs('Anna');
+  await appStore.set(loadProjectsAction);
+  await expect.poll(() => appStore.get(localProjectsAtom)).toHaveLength(1);
+  await addToAccount(project);
+  await expect.poll(() => stand.records.all('test-plans')).toMatchObject([{ id: 'plan', title: 'Buy' }]);
+  expect(appStore.get(localProjectsAtom)).toEqual([]);
 });

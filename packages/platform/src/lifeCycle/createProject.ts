@@ -1,8 +1,11 @@
 // A project is made in several steps, and a window that is closed between them leaves nothing half-made behind.
+import { within } from '@zorvanta/engine-core';
 import type { SiteSignIn } from '@zorvanta/shared/records';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import type { RequestError } from '../bridge/webClient.ts';
 import { upsertProjectAction } from '../projects/projects.ts';
+import { noteAddress } from '../projects/written.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -24,13 +27,29 @@ export async function createWhole(
     appStore.set(unfinishedProjectsAtom, projects => ({ ...projects, [id]: true }));
     await durableRecordsSaved();
     try {
-      await appStore.set(upsertProjectAction, { project, awaitCloud: true });
+      await store(project);
+      await noteAddress(project);
       await addAll(id, signIn, addBelongings);
     } finally {
       // Stored before anybody works in the project.
       await forget(id);
     }
   });
+}
+
+const SERVICE_PATIENCE_MS = 5000;
+
+/** The service takes nothing of a project that it does not know. While it is away, all of it waits on this machine. */
+async function store(project: ProjectRecord): Promise<void> {
+  const storing = appStore.set(upsertProjectAction, project, { awaitCloud: true }).then(() => true);
+  try {
+    if (await within(SERVICE_PATIENCE_MS, storing)) return;
+  } catch (error) {
+    // It has looked at the project, and does not want it.
+    if ((error as Partial<RequestError>).status !== undefined) throw error;
+  }
+  // Not the same object, which goes from the list when the first attempt fails in the end.
+  await appStore.set(upsertProjectAction, { ...project });
 }
 
 async function addAll(

@@ -4,9 +4,9 @@ import { atom } from 'jotai';
 import { cutOffAgents } from '../agents/storesOfProject.ts';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { getAgentOrchestrator } from '../chats/chatAgents.ts';
-import { chatTabsAtom } from '../chats/chatTabs.ts';
-import { forgetUnsentMessages } from '../chats/outgoingMessages.ts';
+import { forgetUnsentMessages } from '../chats/sending/outgoingMessages.ts';
+import { chatTabsAtom } from '../chats/tabs/chatTabs.ts';
+import { getAgentOrchestrator } from '../chats/turns/chatAgents.ts';
 import { credentialsAtom } from '../projects/credentials.ts';
 import { deletedPlanTitlesAtom } from '../projects/deletedPlans.ts';
 import { dismissedIssuesAtom, issuesAtom, resolvedIssuesAtom } from '../projects/issues.ts';
@@ -17,6 +17,7 @@ import { releasePlanFiles } from '../projects/planFiles.ts';
 import { projectFilesAtom } from '../projects/projectFiles.ts';
 import { projectsAtom, projectsErrorAtom, projectVisitsAtom } from '../projects/projects.ts';
 import { testPlansAtom } from '../projects/testPlans.ts';
+import { writtenSignsAtom } from '../projects/written.ts';
 import { chatRepo, chatRunRepo, deleteProjectRecords, othersHaveChats } from '../records/index.ts';
 import { stopBatch } from '../runs/batches.ts';
 import { removeRunners, STOP_PATIENCE_MS } from '../runs/runnerRegistry.ts';
@@ -41,7 +42,8 @@ export const deleteProjectAction = atom(null, async (get, set, projectId: string
     // First of all: once the project is gone, nothing else tells a later start what it has left.
     set(unfinishedDeletionsAtom, deletions => ({ ...deletions, [projectId]: { plans } }));
     await durableRecordsSaved();
-    await projects.delete(projectId);
+    // Where the web service refuses it or is away, nothing of the project may be lost.
+    await projects.delete(projectId, { awaitCloud: true });
   } catch (error) {
     // Without its record, nobody but the next start can delete the rest.
     const isThere = await projects.get(projectId).catch(() => true);
@@ -105,6 +107,7 @@ const LISTS = [
   memoryAtom,
   chatTabsAtom,
   deletedPlanTitlesAtom,
+  writtenSignsAtom,
 ];
 
 /** Takes what belongs to a project out of the shared lists. Nothing is deleted. */
@@ -143,7 +146,7 @@ async function finishDeletion(projectId: string): Promise<void> {
 
 async function deleteLeftRecords(projectId: string): Promise<void> {
   const { projects } = getPlatform().data;
-  if (await projects.get(projectId)) await projects.delete(projectId);
+  if (await projects.get(projectId)) await projects.delete(projectId, { awaitCloud: true });
   await deleteProjectRecords(projectId);
 }
 
@@ -185,7 +188,7 @@ async function deleteChats(projectId: string, plans: readonly TestPlanRecord[]):
   await Promise.all([chatRepo.deleteSessionsForProject(projectId), chatRunRepo.deleteByProject(projectId)]);
 }
 
-async function deletePasswords(projectId: string): Promise<void> {
+export async function deletePasswords(projectId: string): Promise<void> {
   const secrets = getDesktopApi()?.secrets;
   const accounts = (await secrets?.listProjectCredentials(projectId)) ?? [];
   for (const { name } of accounts) await secrets?.deleteProjectCredential(projectId, name);

@@ -1,6 +1,7 @@
+import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
-import { forgetUnsentMessages } from '../chats/outgoingMessages.ts';
+import { forgetUnsentMessages } from '../chats/sending/outgoingMessages.ts';
 import { deletedPlanTitlesAtom } from '../projects/deletedPlans.ts';
 import { planDraftsAtom } from '../projects/planDrafts.ts';
 import { releasePlanFiles } from '../projects/planFiles.ts';
@@ -8,12 +9,31 @@ import { testPlansAtom, testPlansErrorAtom } from '../projects/testPlans.ts';
 import { stopPlanRun } from '../runs/planRuns.ts';
 import { removeRunners } from '../runs/runnerRegistry.ts';
 import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { durableRecordsAtom } from '../state/durableRecords.ts';
 import { showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject } from '../state/recordLists.ts';
+import { isChangeWaiting } from './outbox.ts';
 
 export interface TestPlanRef {
   projectId: string;
   testPlanId: string;
+}
+
+/** By id: their files are still there. A plan that the web service keeps all the same needs them. */
+const deletedPlansAtom = durableRecordsAtom<TestPlanRecord>('deletedPlans');
+
+/** For whenever the web service may have decided. Never fails. */
+export async function releaseDeletedPlans(): Promise<void> {
+  for (const [id, plan] of Object.entries(appStore.get(deletedPlansAtom))) {
+    try {
+      if (!plan || (await isChangeWaiting('test-plans', id))) continue;
+      if (!(await getPlatform().data.testPlans.get(id, { bypassCache: true }))) await releasePlanFiles(plan);
+      appStore.set(deletedPlansAtom, ({ [id]: _done, ...others }) => others);
+    } catch (error) {
+      console.warn('[deleteTestPlan] The files of a deleted plan are still there:', error);
+    }
+  }
 }
 
 export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlanId }: TestPlanRef) => {
@@ -30,12 +50,8 @@ export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlan
         [projectId]: { ...all[projectId], [testPlanId]: plan.title },
       }));
     }
-    // Its files go last: a plan that could not be deleted still needs them.
-    if (plan) {
-      releasePlanFiles(plan).catch((error: unknown) =>
-        console.warn('[deleteTestPlan] Failed to clean up files:', error),
-      );
-    }
+    if (plan) set(deletedPlansAtom, plans => ({ ...plans, [testPlanId]: plan }));
+    void releaseDeletedPlans();
   });
   postUserActivity('test_plan_deleted', projectId, { testPlanId });
   set(testPlansAtom, lists => dropFromProject(lists, projectId, testPlanId));

@@ -1,23 +1,26 @@
 // Where a web service keeps the user's records: who is signed in to it, and what follows from that.
 import type { AuthConfig } from '@zorvanta/shared/records';
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { shareIssuePictures } from '../agents/issuePictures.ts';
 import { type ApiClient, createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import { keepOvertakenSteps } from '../projects/overtakenSteps.ts';
-import { listSyncEntries } from '../records/cloud/syncQueue.ts';
 import {
   connectivityMonitor,
   createEntityRepositories,
   drainSyncQueue,
   type EntityRepositories,
+  onRefusedChange,
   startSyncDrain,
 } from '../records/index.ts';
+import { shareLatePictures } from '../runs/sharedPictures.ts';
 import { AuthService } from '../signIn/authService.ts';
-import { authStateAtom, canReadRecordsAtom, hasAuthSessionAtom, recordsOwnerAtom } from '../state/account.ts';
+import { authStateAtom, hasAuthSessionAtom, recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { syncStatusAtom } from '../state/syncStatus.ts';
 import { openRecordsOf } from './changeOwner.ts';
+import { releaseDeletedPlans } from './deleteTestPlan.ts';
+import { noteNews, recountChanges, showRefusal } from './outbox.ts';
 import { startReports } from './startReports.ts';
 
 export async function openWebService(config: AuthConfig): Promise<EntityRepositories> {
@@ -27,15 +30,20 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
   );
   setWebClient(apiClient);
   startReports(config.webApiUrl, apiClient);
-  const recount = () => void recountSyncQueue(apiClient);
+  const recount = () => void recountChanges();
   followNetwork(apiClient);
   keepOvertakenSteps();
+  onRefusedChange(change => void showRefusal(change));
+  // Other windows send changes, too.
+  addEventListener('focus', recount);
   startSyncDrain({
     apiClient,
     onQueueChange: recount,
     onStateChange: state => appStore.set(syncStatusAtom, status => ({ ...status, ...state })),
-    onDrained: noteNews,
-    telemetry: getTelemetrySink(),
+    onDrained() {
+      noteNews();
+      catchUp();
+    },
   });
   recount();
   return createEntityRepositories(apiClient, recount);
@@ -58,6 +66,13 @@ function followOtherWindows(): void {
   });
 }
 
+/** With what was left to do until the web service has decided, or takes it. */
+export function catchUp(): void {
+  void releaseDeletedPlans();
+  void shareLatePictures();
+  void shareIssuePictures();
+}
+
 /** What could not be done without a sign-in is made up for as soon as there is one. */
 function followSignIn(): void {
   let isBehind = appStore.get(authStateAtom).status !== 'authenticated';
@@ -76,11 +91,6 @@ function followSignIn(): void {
   });
 }
 
-/** Whoever shows lists reads them anew. */
-function noteNews(): void {
-  appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: Date.now() }));
-}
-
 function followNetwork(apiClient: ApiClient): void {
   const show = (isOnline: boolean) => appStore.set(syncStatusAtom, status => ({ ...status, isOnline }));
   connectivityMonitor.onChange(isOnline => {
@@ -89,24 +99,4 @@ function followNetwork(apiClient: ApiClient): void {
   });
   connectivityMonitor.start(apiClient);
   show(connectivityMonitor.online);
-}
-
-async function recountSyncQueue({ userId }: ApiClient): Promise<void> {
-  const waiting = await listSyncEntries(userId?.() ?? null).catch(() => []);
-  const failedCount = waiting.filter(({ status }) => status === 'failed').length;
-  const pendingCount = waiting.length - failedCount;
-  appStore.set(syncStatusAtom, status => ({ ...status, pendingCount, failedCount }));
-  if (pendingCount > 0) drainLater();
-}
-
-const DRAIN_PAUSE_MS = 30_000;
-let nextDrain: ReturnType<typeof setTimeout> | undefined;
-
-/** Nothing else would send what the service has not taken although there was a network. */
-function drainLater(): void {
-  if (nextDrain) return;
-  nextDrain = setTimeout(() => {
-    nextDrain = undefined;
-    if (appStore.get(canReadRecordsAtom)) void drainSyncQueue();
-  }, DRAIN_PAUSE_MS);
 }

@@ -1,6 +1,6 @@
 // Several windows may show the same records, each with its own agents. What one of them leaves behind when it goes away is
 // for those that stay, and not only for the next start.
-import { turnsUnderWayAtom } from '../chats/turnsUnderWay.ts';
+import { turnsUnderWayAtom } from '../chats/turns/turnsUnderWay.ts';
 import { type ActiveBatchRun, batchRunAtom, runsUnderWayAtom } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 
@@ -30,12 +30,12 @@ export function whenWindowsGo(takeOver: () => void): void {
 }
 
 const workUnderWay = (): string[] => [
-  ...batchOnEngine(appStore.get(batchRunAtom)),
+  ...idsOf(appStore.get(batchRunAtom)),
   ...Object.keys(appStore.get(runsUnderWayAtom)),
   ...Object.values(appStore.get(turnsUnderWayAtom)).flatMap(turn => turn?.id ?? []),
 ];
 
-const batchOnEngine = (batch: ActiveBatchRun | null): string[] =>
-  batch?.status === 'running' && batch.onEngine ? [batch.onEngine.batchRunId] : [];
+const idsOf = (batch: ActiveBatchRun | null): string[] =>
+  batch?.status === 'running' ? [batch.batchRunId] : [];
 
 const pause = () => new Promise(resolve => setTimeout(resolve, NEWS_MS));

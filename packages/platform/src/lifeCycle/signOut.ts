@@ -1,14 +1,16 @@
 import { within } from '@zorvanta/engine-core';
+import { MODEL_PROVIDERS } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
-import { getAgentOrchestrator } from '../chats/chatAgents.ts';
-import { turnsUnderWayAtom } from '../chats/turnsUnderWay.ts';
+import { getAgentOrchestrator } from '../chats/turns/chatAgents.ts';
+import { turnsUnderWayAtom } from '../chats/turns/turnsUnderWay.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import { projectsAtom } from '../projects/projects.ts';
 import {
   clearCachedLocalStorage,
   clearSyncEntries,
   countSyncEntries,
+  createLocalEntityRepositories,
   deleteAccountRecords,
   deleteCloudCache,
   drainSyncQueue,
@@ -18,23 +20,35 @@ import { stopBatch } from '../runs/batches.ts';
 import { removeRunners } from '../runs/runnerRegistry.ts';
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
-import { clearProjectDataAction } from './deleteProject.ts';
+import { clearProjectDataAction, deletePasswords } from './deleteProject.ts';
 
 const userId = () => getWebClient()?.userId?.() ?? null;
 
-/** What signing out would lose. Null when nobody can tell. */
+/** Null when nobody can tell. */
 export function countUnsyncedChanges(): Promise<number | null> {
   return countSyncEntries(userId()).catch(() => null);
 }
 
-/** Leaves nothing of the user on this machine, and all that is there of others. The caller has asked, and opens the window anew. */
-export async function signOut(): Promise<void> {
+/**
+ * What is the user's stays here for when they come back, and nobody else gets to see it. The caller opens the window anew,
+ * also after `signOutAndDelete`.
+ */
+export function signOut(): Promise<void> {
+  return leave(forgetCopies);
+}
+
+/** Leaves nothing of the user on this machine, and all that is there of others. The caller has asked. */
+export function signOutAndDelete(): Promise<void> {
+  return leave(deleteEverything);
+}
+
+async function leave(work: () => Promise<void>): Promise<void> {
   const service = appStore.get(signInServiceAtom);
   if (!service) return;
   await endAgents();
   // Where the web service never learns how a run has ended, it keeps the project locked for the whole team.
   await within(LAST_CHANGES_PATIENCE_MS, drainSyncQueue()).catch(() => {});
-  await service.signOut(deleteEverything);
+  await service.signOut(work);
 }
 
 const LAST_CHANGES_PATIENCE_MS = 5000;
@@ -48,6 +62,15 @@ async function endAgents(): Promise<void> {
   await getDesktopApi()?.computerUse.cleanup();
 }
 
+/** The web service has all of it, and the user may not be the next one here. */
+async function forgetCopies(): Promise<void> {
+  await llmAccessService.clear();
+  await deleteCloudCache();
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith('cache:') && key !== 'cache:owner') localStorage.removeItem(key);
+  }
+}
+
 async function deleteEverything(): Promise<void> {
   const host = getDesktopApi();
   const projects = appStore.get(projectsAtom).map(({ id }) => id);
@@ -56,9 +79,21 @@ async function deleteEverything(): Promise<void> {
     await host?.computerUse.clearProjectProfile(id);
   }
   await llmAccessService.clear();
-  await host?.secrets.clearAllSecrets();
+  await deleteSecrets(projects);
   await Promise.all([deleteAccountRecords(projects), deleteCloudCache(), clearSyncEntries(userId())]);
   const user = userId();
   if (user) await leavePlace(user);
   clearCachedLocalStorage();
+}
+
+/** But for those of projects that somebody made here before there was a web service: they lie nowhere else. */
+async function deleteSecrets(accountProjects: readonly string[]): Promise<void> {
+  const local = await createLocalEntityRepositories().projects.list();
+  if (local.every(({ id }) => accountProjects.includes(id))) {
+    await getDesktopApi()?.secrets.clearAllSecrets();
+    return;
+  }
+  for (const id of accountProjects) await deletePasswords(id);
+  for (const provider of MODEL_PROVIDERS) await llmAccessService.clearProviderApiKey(provider);
+  await llmAccessService.setOpenaiBaseUrl('');
 }

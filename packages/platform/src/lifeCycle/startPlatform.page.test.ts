@@ -62,7 +62,7 @@ test('a project that cannot be saved leaves the list, and takes no other change 
   const { projects } = getPlatform().data;
   vi.spyOn(projects, 'upsert').mockRejectedValueOnce(new Error('no space left'));
 
-  const change = { project: project('p1', 'new name') };
+  const change = project('p1', 'new name');
   const failing = expect(appStore.set(upsertProjectAction, change)).rejects.toThrow('no space left');
   expect(appStore.get(projectsAtom)).toEqual([project('p1', 'new name')]);
   await appStore.set(upsertProjectAction, project('p2'));
@@ -71,7 +71,7 @@ test('a project that cannot be saved leaves the list, and takes no other change 
   expect(appStore.get(projectsAtom)).toEqual([project('p1', 'old name'), project('p2')]);
 
   vi.spyOn(projects, 'upsert').mockRejectedValueOnce('?');
-  await appStore.set(upsertProjectAction, project('p3'));
+  await expect(appStore.set(upsertProjectAction, project('p3'))).rejects.toBe('?');
   expect(appStore.get(projectsAtom)).toHaveLength(2);
   expect(appStore.get(projectsErrorAtom)).toBe('Failed to save project');
 });

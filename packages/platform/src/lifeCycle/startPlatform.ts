@@ -1,13 +1,13 @@
-import { switchOnByDefault } from '@zorvanta/engine-core';
+import { noteStandstill, switchOnByDefault } from '@zorvanta/engine-core';
 import type { AuthConfig } from '@zorvanta/shared/records';
 import { LocalAgents } from '../agents/agentOrchestrator.ts';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { pageSettings } from '../bridge/pageSettings.ts';
-import { startAgentNotifications } from '../chats/agentNotifications.ts';
-import { browserInstallingAtom, waitingForLimitAtom } from '../chats/chatActivity.ts';
-import { getAgentOrchestrator, setAgentOrchestrator } from '../chats/chatAgents.ts';
-import { returnLeavingDrafts } from '../chats/chatDrafts.ts';
-import { noteCutOffTurns } from '../chats/turnsUnderWay.ts';
+import { startAgentNotifications } from '../chats/news/agentNotifications.ts';
+import { returnLeavingDrafts } from '../chats/sending/chatDrafts.ts';
+import { browserInstallingAtom, modelWaitAtom } from '../chats/turns/chatActivity.ts';
+import { getAgentOrchestrator, setAgentOrchestrator } from '../chats/turns/chatAgents.ts';
+import { noteCutOffTurns } from '../chats/turns/turnsUnderWay.ts';
 import { llmAccessService } from '../llm/llmAccess.ts';
 import {
   createLocalEntityRepositories,
@@ -15,6 +15,7 @@ import {
   onLocalDataProblem,
 } from '../records/index.ts';
 import { resumeRemoteWork, startRemoteEngine } from '../remoteEngine/startRemoteEngine.ts';
+import { takeOverBatch } from '../runs/batches.ts';
 import { canRunPlans, setRunners } from '../runs/runnerRegistry.ts';
 import { endLostRun, endRunsCutOff, takeOverRuns } from '../runs/runsUnderWay.ts';
 import { createPlatform, type PlatformContextValue } from '../services/PlatformProvider.ts';
@@ -26,7 +27,8 @@ import { syncStatusAtom } from '../state/syncStatus.ts';
 import { showToast } from '../state/toasts.ts';
 import { deleteUnfinishedProjects } from './createProject.ts';
 import { finishProjectDeletions } from './deleteProject.ts';
-import { openWebService } from './openWebService.ts';
+import { findLocalProjects } from './localWork.ts';
+import { catchUp, openWebService } from './openWebService.ts';
 import { whenWindowsGo } from './otherWindows.ts';
 
 /** Makes services and data ready for the first screen; the result goes to `PlatformProvider`. */
@@ -47,11 +49,16 @@ export async function startPlatform(): Promise<PlatformContextValue> {
   await loadDurableRecords();
   finishProjectDeletions();
   deleteUnfinishedProjects();
+  catchUp();
+  if (config.webApiUrl) void findLocalProjects().catch(() => {});
   startAgents(config);
   getDesktopApi()?.computerUse.onBrowserInstallStatus(isInstalling =>
     appStore.set(browserInstallingAtom, isInstalling),
   );
-  getDesktopApi()?.llm.onWaitingForLimit(isWaiting => appStore.set(waitingForLimitAtom, isWaiting));
+  getDesktopApi()?.llm.onWaiting(wait => {
+    noteStandstill(wait?.isStandstill === true);
+    appStore.set(modelWaitAtom, wait?.text);
+  });
   void returnLeavingDrafts();
   void llmAccessService.initialize();
   return platform;
@@ -80,8 +87,10 @@ function startAgents({ webApiUrl }: AuthConfig): void {
   // Whatever ran in a window has ended with it.
   void noteCutOffTurns();
   endRunsCutOff();
+  takeOverBatch();
   whenWindowsGo(() => {
     void noteCutOffTurns();
+    takeOverBatch();
     takeOverRuns(async id => void (await endLostRun(id, 'cut_off', ITS_WINDOW_WAS_CLOSED)));
   });
 }

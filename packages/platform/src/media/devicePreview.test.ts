@@ -96,6 +96,8 @@ test('only five failures in a row end the preview', async () => {
   takeScreenshot.mockClear();
   await vi.advanceTimersByTimeAsync(3000);
   expect(takeScreenshot).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(state().status, 'the phone has come back').toBe('connected');
 });
 
 test('an emulator that returns under another id is found again', async () => {

@@ -21,6 +21,8 @@ type Devices = Pick<
 >;
 
 const MAX_FAILURES = 5;
+/** A phone that is plugged in again, or an emulator that somebody starts, shows without being asked for. */
+const RETRY_MS = 5000;
 
 /** Shows one device at a time; whatever was asked for last counts. */
 export class DevicePreview {
@@ -38,18 +40,23 @@ export class DevicePreview {
     const identity = identityOf(projectId, config);
     if (this.#shown?.identity === identity) return;
     this.stop();
+    appStore.set(devicePreviewAtom, { status: 'connecting' });
+    await this.#connect(projectId, config);
+  }
+
+  async #connect(projectId: string, config: MobileConfig): Promise<void> {
     const generation = this.#generation;
     const isCurrent = () => generation === this.#generation;
-    appStore.set(devicePreviewAtom, { status: 'connecting' });
+    const identity = identityOf(projectId, config);
     try {
       const id = await findDeviceId(this.#devices, config);
       if (!isCurrent()) return;
-      if (!id) return appStore.set(devicePreviewAtom, { status: 'error' });
+      if (!id) throw new Error('The device does not run.');
       const name = await findDeviceName(this.#devices, config, id);
       if (!isCurrent()) return;
       this.#shown = { identity, stopWatching: this.#watch({ id, name }, projectId, config) };
     } catch (error) {
-      if (isCurrent()) this.#fail(error);
+      if (isCurrent()) this.#fail(error, projectId, config);
     }
   }
 
@@ -73,7 +80,7 @@ export class DevicePreview {
         appStore.set(devicePreviewFrameAtom, picture);
       },
       miss: error => {
-        if (!isConnected) return this.#fail(error, device);
+        if (!isConnected) return this.#fail(error, projectId, config, device);
         if (++failures < MAX_FAILURES) return;
         console.warn(`[DevicePreview] ${MAX_FAILURES} consecutive failures, stopping preview`);
         // An emulator that was started anew goes by another id.
@@ -83,10 +90,20 @@ export class DevicePreview {
     });
   }
 
-  #fail(error: unknown, device?: DevicePreviewState['device']): void {
-    console.warn('[DevicePreview] Failed to start:', error);
+  #fail(
+    error: unknown,
+    projectId: string,
+    config: MobileConfig,
+    device?: DevicePreviewState['device'],
+  ): void {
+    const isKnown = appStore.get(devicePreviewAtom).status === 'error';
+    if (!isKnown) console.warn('[DevicePreview] Failed to start:', error);
     this.stop();
     appStore.set(devicePreviewAtom, { status: 'error', device });
+    const generation = this.#generation;
+    setTimeout(() => {
+      if (generation === this.#generation) void this.#connect(projectId, config);
+    }, RETRY_MS);
   }
 }
 

@@ -4,6 +4,7 @@ import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { projectByIdAtom } from './projects.ts';
+import { ownAddressOf } from './written.ts';
 
 /** What every new chat starts from. */
 export const DEFAULT_SESSION_CONFIG = {
@@ -19,6 +20,34 @@ export const DEFAULT_SESSION_CONFIG = {
   maxIterationsPerTurn: 300,
 } as const satisfies SessionConfig;
 
+/** What each field of a project says to its agents. A new one has to be here, or would reach none of them. */
+const TOLD_TO_AGENTS: Record<
+  keyof ProjectRecord,
+  ((project: ProjectRecord) => Partial<SessionConfig>) | null
+> = {
+  targetType: ({ targetType }) => ({ platform: targetType === 'mobile' ? 'mobile' : undefined }),
+  mobileConfig: ({ mobileConfig }) => ({ mobileConfig }),
+  extensionPath: ({ extensionPath }) => ({ extensionPath }),
+  persistBrowserProfile: ({ persistBrowserProfile = true }) => ({ persistBrowserProfile }),
+  // Where a chat begins is its own affair, see `initialUrlFor`.
+  defaultUrl: null,
+  // The rest is for people alone.
+  id: null,
+  name: null,
+  orgShared: null,
+  isOwner: null,
+  sharedVia: null,
+  createdAt: null,
+  updatedAt: null,
+};
+
+/** What holds in every chat and run of a project, whatever they were made with. */
+export const configOfProject = (project: ProjectRecord): Partial<SessionConfig> =>
+  Object.assign({}, ...Object.values(TOLD_TO_AGENTS).map(tell => tell?.(project)));
+
+export const concernsAgents = (changes: Partial<ProjectRecord>): boolean =>
+  Object.keys(changes).some(field => TOLD_TO_AGENTS[field as keyof ProjectRecord]);
+
 /** The configuration of the project's main chat, with the project's own target over it. */
 export async function defaultProjectSessionConfig(projectId: string): Promise<SessionConfig> {
   const [sessions, project] = await Promise.all([chatRepo.listSessions(projectId), findProject(projectId)]);
@@ -26,19 +55,23 @@ export async function defaultProjectSessionConfig(projectId: string): Promise<Se
   const config: SessionConfig = { ...DEFAULT_SESSION_CONFIG, ...main?.config };
   return {
     ...config,
-    ...(project?.targetType === 'mobile' &&
-      project.mobileConfig && { platform: 'mobile', mobileConfig: project.mobileConfig }),
-    ...(project?.extensionPath && { extensionPath: project.extensionPath }),
-    initialUrl: initialUrlFor(project?.defaultUrl, config.initialUrl),
-    persistBrowserProfile: project?.persistBrowserProfile ?? true,
+    ...(project && configOfProject(project)),
+    initialUrl: initialUrlFor(project && (await addressFor(project)), config.initialUrl),
   };
+}
+
+/** Whoever else writes in the project means files of another machine. */
+async function addressFor(project: ProjectRecord): Promise<string | null> {
+  const { defaultUrl } = project;
+  const isOpen = !/^file:/i.test(ensureUrlProtocol(defaultUrl ?? '')) || (await ownAddressOf(project));
+  return isOpen ? defaultUrl : 'about:blank';
 }
 
 export async function findProject(projectId: string): Promise<ProjectRecord | null> {
   return appStore.get(projectByIdAtom)(projectId) ?? (await getPlatform().data.projects.get(projectId));
 }
 
-export function initialUrlFor(
+function initialUrlFor(
   defaultUrl: string | null | undefined,
   fallback: string | undefined,
 ): string | undefined {

@@ -1,10 +1,22 @@
-import { type CredentialRecord, credentialNameKey, newId } from '@zorvanta/shared-types';
+import { nameForLogin } from '@zorvanta/engine-core';
+import {
+  CREDENTIALS_SECTION_PATH,
+  type CredentialRecord,
+  credentialNameKey,
+  quoteNames,
+  referencedNameKeysLongestFirst,
+  type TestPlanRecord,
+  typedCredentialRole,
+} from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+import { findProject } from './chatSessionConfig.ts';
+import { noteAddress, ownAddressOf } from './written.ts';
 
 /** A test account as screens and agents know it. Its secret lies with the host, which types it where it belongs. */
 export type CredentialEntry = Omit<CredentialRecord, 'secret'>;
@@ -17,10 +29,66 @@ export const credentialsErrorAtom = atom<string | null>(null);
 
 export async function listCredentials(projectId: string): Promise<CredentialEntry[]> {
   const records = await getPlatform().data.credentials.list({ projectId });
-  return records.filter(({ pooled }) => !pooled).map(withoutSecret);
+  const own = records.filter(({ pooled }) => !pooled);
+  await handOverSecrets(own);
+  return own.map(withoutSecret);
 }
 
 const withoutSecret = ({ secret: _, ...entry }: CredentialRecord): CredentialEntry => entry;
+
+/** By id: how new the secret is that this window has given to the host. */
+const handedOver = new Map<string, number>();
+
+/** An account may have been made on another machine, or got a new secret there. Agents type what the host has. */
+async function handOverSecrets(accounts: readonly CredentialRecord[]): Promise<void> {
+  const host = getDesktopApi()?.secrets;
+  // Without an answer of the web service there are none.
+  const [first, ...others] = accounts.filter(({ secret }) => secret).toSorted(byChange);
+  if (!host || !first) return;
+  try {
+    const held = new Set((await host.listProjectCredentials(first.projectId)).map(({ name }) => name));
+    // Of two that have one name, the newer counts.
+    for (const { id, projectId, name, secret, updatedAt } of [first, ...others]) {
+      if (held.has(name) && handedOver.get(id) === updatedAt) continue;
+      await host.upsertProjectCredential({ projectId, name, secret });
+      handedOver.set(id, updatedAt);
+    }
+  } catch (error) {
+    console.warn('[credentials] The host did not take the secrets of test accounts:', error);
+  }
+}
+
+const byChange = (a: CredentialRecord, b: CredentialRecord): number => a.updatedAt - b.updatedAt;
+
+/** Fails, in words for the user, when a plan needs an account whose secret is not here: it would find faults in a sound app. */
+export async function demandSecrets(
+  projectId: string,
+  { steps }: Pick<TestPlanRecord, 'steps'>,
+): Promise<void> {
+  const host = getDesktopApi()?.secrets;
+  const accounts = host ? await listCredentials(projectId).catch(() => []) : [];
+  if (!host || accounts.length === 0) return;
+  const held = new Set((await host.listProjectCredentials(projectId)).map(({ name }) => name));
+  const text = steps.map(step => `${step.text} ${typedCredentialRole(step) ?? ''}`).join(' \n ');
+  const needed = accounts.filter(
+    ({ name, login = '' }) => referencedNameKeysLongestFirst(text, [name, login]).size > 0,
+  );
+  const missing = needed.filter(({ name }) => !held.has(name));
+  if (missing.length === 0) return needed.length > 0 ? demandOwnAddress(projectId) : undefined;
+  const names = quoteNames(missing.map(({ name }) => name));
+  throw new Error(
+    `This machine does not have the password of ${names} yet. It comes with the next answer of the web service, or when you enter it in ${CREDENTIALS_SECTION_PATH}.`,
+  );
+}
+
+/** Agents could not sign in, and would find faults in a sound app. */
+async function demandOwnAddress(projectId: string): Promise<void> {
+  const project = await findProject(projectId).catch(() => null);
+  if (!project?.defaultUrl || (await ownAddressOf(project))) return;
+  throw new Error(
+    `Somebody else has changed this project's address to ${project.defaultUrl}. If your test accounts belong there, save one of them again in ${CREDENTIALS_SECTION_PATH}.`,
+  );
+}
 
 export const loadCredentialsAction = atom(null, (get, set, projectId: string) =>
   loadRecords(
@@ -34,7 +102,7 @@ export const loadCredentialsAction = atom(null, (get, set, projectId: string) =>
 
 export interface NewCredential {
   projectId: string;
-  /** What plans and agents call the account. One that exists gets the new secret. */
+  /** What plans and agents call the account; without a login also what it signs in as. One that exists gets the new secret. */
   name: string;
   secret: string;
   login?: string;
@@ -46,13 +114,15 @@ export const saveCredentialAction = atom(
     showingFailure(set, credentialsErrorAtom, 'Failed to save credential', () =>
       // Two agents that open the same account at once would both find none, and list it twice.
       navigator.locks.request(`zorvanta:credentials:${projectId}`, async () => {
-        const name = typedName.trim();
+        const wanted = typedName.trim();
         const known = await listCredentials(projectId);
+        // Whoever gives no login means the account that signs in so, and never one of somebody else that is called so.
+        const name = login?.trim() ? wanted : nameForLogin(wanted, known);
         const same = known.find(credential => credential.name === name);
         const now = Date.now();
-        const ownLogin = resolveCredentialLogin(known, name, login);
+        const ownLogin = resolveCredentialLogin(known, name, login) ?? (name === wanted ? undefined : wanted);
         const record: CredentialRecord = {
-          id: same?.id ?? newId('cred'),
+          id: same?.id ?? (await idOfAccount(projectId, name)),
           projectId,
           name,
           secret,
@@ -62,13 +132,25 @@ export const saveCredentialAction = atom(
         };
         // First the secret: an account in the list without one would fail in the middle of a test.
         await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
+        // Whichever the service has then, the next list brings it here.
+        handedOver.delete(record.id);
         await getPlatform().data.credentials.upsert(record);
+        const project = await findProject(projectId).catch(() => null);
+        if (project) await noteAddress(project);
         const entry = withoutSecret(record);
         set(credentialsAtom, lists => putInProject(lists, entry));
         return entry;
       }),
     ),
 );
+
+/** The same on every machine: one account that is added on two of them is one. Each member of a team has their own. */
+async function idOfAccount(projectId: string, name: string): Promise<string> {
+  const text = JSON.stringify([getWebClient()?.userId?.(), projectId, name]);
+  const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  const digits = Array.from(new Uint8Array(hash), byte => byte.toString(16).padStart(2, '0'));
+  return `cred_${digits.join('').slice(0, 32)}`;
+}
 
 /** Whoever only renews a secret gives no login, and the account keeps the one it has. */
 export function resolveCredentialLogin(
@@ -93,9 +175,17 @@ export const deleteCredentialAction = atom(
     await showingFailure(set, credentialsErrorAtom, 'Failed to delete credential', async () => {
       const { credentials } = getPlatform().data;
       const record = await credentials.get(credentialId);
-      // First the secret: without its entry in the list nobody could delete it any more.
-      if (record) await getDesktopApi()?.secrets.deleteProjectCredential(projectId, record.name);
+      // Where the web service is away, the account stays as it is.
       await credentials.delete(credentialId);
+      handedOver.delete(credentialId);
+      if (!record) return;
+      try {
+        await getDesktopApi()?.secrets.deleteProjectCredential(projectId, record.name);
+      } catch (error) {
+        // Without its entry in the list nobody could delete the secret any more.
+        await credentials.upsert(record);
+        throw error;
+      }
     });
     set(credentialsAtom, lists => dropFromProject(lists, projectId, credentialId));
   },

@@ -2,11 +2,13 @@ import { copiesToChange, isOfDefect } from '@zorvanta/engine-core';
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { logOf } from '../bridge/telemetry.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { failureText } from '../state/failureText.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+
+const log = logOf('issues', 'issues');
 
 /** An issue in a list. Its evidence, which is most of it, stays with the stored record. */
 export type ListedIssue = Omit<IssueRecord, 'evidence'>;
@@ -159,15 +161,3 @@ export const deleteIssueAtom = atom(null, async (_get, set, issue: IssueRef) => 
   });
   set(dropIssueFromCacheAction, issue);
 });
-
-function log(level: 'info' | 'error', msg: string, data: Record<string, unknown>): void {
-  getTelemetrySink().emit({
-    kind: 'log',
-    ts: Date.now(),
-    sessionId: 'issues',
-    level,
-    source: 'issues',
-    msg,
-    data,
-  });
-}

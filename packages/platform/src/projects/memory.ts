@@ -4,6 +4,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+import { noteWritten } from './written.ts';
 
 /** What each project's agents remember. */
 export const memoryAtom = persistedAtom<PerProject<ProjectMemoryItem[]>>('cache:memory', {});
@@ -76,6 +77,7 @@ export const addMemoryAction = atom(
           ...(category && { category }),
           updatedAt: now,
         });
+        if (source === 'user') await noteWritten(projectId, [text]);
         if (same) return set(changeMemoryAction, { item: same, edit: renew });
         const item = renew({ id: newId('mem'), projectId, text, source, createdAt: now, updatedAt: now });
         await set(saveMemoryAction, item);
@@ -91,11 +93,12 @@ export interface MemoryChange {
   category?: MemoryCategory | null;
 }
 
-export const updateMemoryAction = atom(null, (_get, set, { item, text, category }: MemoryChange) => {
+export const updateMemoryAction = atom(null, async (_get, set, { item, text, category }: MemoryChange) => {
   const edit = ({ category: before, ...stored }: ProjectMemoryItem): ProjectMemoryItem => {
     const next = category === undefined ? before : category;
     return { ...stored, text, ...(next && { category: next }), updatedAt: Date.now() };
   };
+  if (text !== item.text) await noteWritten(item.projectId, [text]);
   return set(changeMemoryAction, { item, edit });
 });
 

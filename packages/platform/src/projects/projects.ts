@@ -52,14 +52,15 @@ export const loadProjectsAction = atom(null, async (get, set) => {
   }
 });
 
-/**
- * The list shows the project at once. A record alone that cannot be saved only shows as an error; in an object with options
- * the failure is passed on. With `awaitCloud` that of the web service as well, else the change waits until it is back.
- */
+export interface Saving {
+  /** Until the web service has taken it, too. Else it gets the change when it is back. */
+  awaitCloud?: boolean;
+}
+
+/** The list shows the project at once. When it cannot be saved, this fails and the list is as before. */
 export const upsertProjectAction = atom(
   null,
-  async (get, set, change: ProjectRecord | { project: ProjectRecord; awaitCloud?: boolean }) => {
-    const { project, awaitCloud = false } = 'project' in change ? change : { project: change };
+  async (get, set, project: ProjectRecord, { awaitCloud = false }: Saving = {}) => {
     const before = get(projectByIdAtom)(project.id);
     set(projectsErrorAtom, null);
     set(projectsAtom, projects => putRecord(projects, project));
@@ -75,7 +76,7 @@ export const upsertProjectAction = atom(
           before ? putRecord(projects, before) : projects.filter(({ id }) => id !== project.id),
         );
       }
-      if ('project' in change) throw error;
+      throw error;
     }
   },
 );

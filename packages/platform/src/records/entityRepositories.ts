@@ -1,5 +1,6 @@
 import type {
   AppMap,
+  BatchRunRecord,
   CredentialRecord,
   IssueRecord,
   JournalEntry,
@@ -27,7 +28,8 @@ export interface EntityRepository<T extends { id: string }> {
   bulkUpsert(records: T[]): Promise<void>;
   /** Writes fields over the newest record, so that nothing is lost that others changed. Null when it is gone. */
   change(id: string, edit: (stored: T) => T): Promise<T | null>;
-  delete(id: string): Promise<void>;
+  /** As with `upsert`. */
+  delete(id: string, options?: { awaitCloud?: boolean }): Promise<void>;
   /** Moves a record within one sort scope. */
   patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<unknown>;
   /** Numbers the records of a sort scope 1, 2, 3 and so on, in the order of `ids`. */
@@ -54,6 +56,8 @@ export interface EntityRepositories {
   credentials: EntityRepository<CredentialRecord>;
   appMap: EntityRepository<AppMapRecord>;
   journal: EntityRepository<JournalEntry>;
+  /** Only for a web service, which keeps others out of a project while a batch runs there. */
+  batchRuns?: EntityRepository<BatchRunRecord>;
 }
 
 export function withoutSecret(record: CredentialRecord): CredentialRecord {

@@ -16,9 +16,9 @@ export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';
 export { createEntityRepositories } from './cloud/cloudEntityRepositories.ts';
 export { connectivityMonitor } from './cloud/connectivityMonitor.ts';
 export { onOvertakenChange } from './cloud/outgoingChange.ts';
+export { onRefusedChange } from './cloud/sendChanges.ts';
 export {
   drainSyncQueue,
-  isProjectOwnershipForbidden,
   type SyncDrainConfig,
   type SyncDrainState,
   startSyncDrain,

@@ -1,6 +1,5 @@
 // The accounts that agents on an engine sign in with: the user's own, and those that the team shares, which are borrowed for
 // as long as they are needed.
-import { pause } from '@zorvanta/engine-core';
 import {
   CredentialLeasePreflight,
   type CredentialRecord,
@@ -14,7 +13,6 @@ import {
   uniqueNamesExcept,
 } from '@zorvanta/shared-types';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
-import type { RequestError } from '../bridge/webClient.ts';
 import {
   deletePoolLease,
   leasePooledCredentials,
@@ -23,6 +21,7 @@ import {
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { logEngine } from './engineClient.ts';
+import { untilAnswered } from './untilAnswered.ts';
 
 export interface SessionAccounts {
   credentials: LeasedCredential[];
@@ -37,7 +36,16 @@ interface Lease {
   projectId: string;
 }
 
-const RELEASE_ATTEMPTS = 4;
+const RELEASE_PATIENCE_MS = 5000;
+
+/** Held, in any window, while accounts of a project are given back. */
+const lockOf = (projectId: string): string => `zorvanta:returned-accounts:${projectId}`;
+
+/** Whoever runs the next plan at once would find the own accounts in use. Never fails. */
+const untilGivenBack = (projectId: string): Promise<void> =>
+  navigator.locks
+    .request(lockOf(projectId), { signal: AbortSignal.timeout(RELEASE_PATIENCE_MS) }, () => {})
+    .catch(() => {});
 
 /** What a chat borrows. It outlives the engine's sessions, and the page: the next one finds it in the chat's record. */
 export class AccountLease {
@@ -45,8 +53,9 @@ export class AccountLease {
   /** Whatever was ever given to the engine. Reports must not tell it. */
   readonly secrets = new Set<string>();
   #lease: Lease | undefined;
-  /** The user's own, as the engine has them. */
-  #known = '';
+  #releasing: Promise<void> = Promise.resolve();
+  /** What the engine has. */
+  #given = '';
 
   constructor(sessionId: string) {
     this.#sessionId = sessionId;
@@ -56,15 +65,21 @@ export class AccountLease {
     this.#lease = lease;
   }
 
+  /** Another window uses it now. */
+  leaveToOthers(): void {
+    this.#lease = undefined;
+  }
+
   /** Fails with a refusal for the user when others use all accounts of a role that is needed. */
   async acquire(projectId: string, scopeOf: ScopeOfRoles): Promise<SessionAccounts> {
-    const { personal, poolNames } = await this.#read(projectId);
+    const { personal, poolNames } = splitPooledCredentials(await readCredentials(projectId));
     const ownNames = personal.map(({ name }) => name);
-    const scope = scopeOf(uniqueNamesExcept(poolNames, ownNames));
-    const granted = await this.#borrow(projectId, scope);
-    const credentials = mergeCredentialsByName(personal, granted.accounts);
+    const granted = await this.#borrow(projectId, scopeOf(uniqueNamesExcept(poolNames, ownNames)));
+    // Without its password, which only the web service has, an account would fail where the app is sound.
+    const usable = personal.filter(({ secret }) => secret);
+    const credentials = mergeCredentialsByName(usable, granted.accounts);
     this.#hide(credentials);
-    return {
+    const accounts = {
       credentials,
       catalog: {
         roles: uniqueNamesExcept([...ownNames, ...poolNames], []),
@@ -72,28 +87,22 @@ export class AccountLease {
         busy: granted.busy,
       },
     };
-  }
-
-  /** For an engine that has accounts already: those that it lacks now. */
-  async renew(projectId: string, scopeOf: ScopeOfRoles): Promise<SessionAccounts | undefined> {
-    const known = this.#known;
-    if (!this.#lease) {
-      const accounts = await this.acquire(projectId, scopeOf);
-      const hasShared = this.#lease !== undefined || accounts.catalog.busy.length > 0;
-      return hasShared || this.#known !== known ? accounts : undefined;
-    }
-    const { personal, poolNames } = await this.#read(projectId);
-    if (this.#known === known) return undefined;
-    const seeded = personal.map(({ name }) => name);
-    const roles = uniqueNamesExcept([...seeded, ...poolNames], []);
-    return { credentials: personal, catalog: { roles, seeded, busy: [] } };
-  }
-
-  async #read(projectId: string) {
-    const accounts = splitPooledCredentials(await readCredentials(projectId));
-    this.#known = JSON.stringify(accounts.personal);
-    this.#hide(accounts.personal);
+    this.#given = JSON.stringify(accounts);
     return accounts;
+  }
+
+  /** For an engine that has accounts already. Nothing when it has them all. */
+  async renew(projectId: string, scopeOf: ScopeOfRoles): Promise<SessionAccounts | undefined> {
+    const given = this.#given;
+    const isHeld = this.#lease !== undefined;
+    try {
+      const accounts = await this.acquire(projectId, scopeOf);
+      return this.#given === given ? undefined : accounts;
+    } catch (error) {
+      // An agent at work goes on with those that it has.
+      if (isHeld) return undefined;
+      throw error;
+    }
   }
 
   #hide(accounts: readonly LeasedCredential[]): void {
@@ -103,7 +112,9 @@ export class AccountLease {
   async #borrow(projectId: string, scope: CredentialRoleScope) {
     const { required, optional } = scope;
     if (required.length + optional.length === 0) return { accounts: [], busy: [] };
-    const lease = this.#lease ?? { id: newId('lease'), projectId };
+    await untilGivenBack(projectId);
+    const held = this.#lease;
+    const lease = held ?? { id: newId('lease'), projectId };
     this.#lease = lease;
     // Before anything is borrowed: a page that goes away now leaves word of it.
     await this.#record(lease.id);
@@ -120,30 +131,28 @@ export class AccountLease {
       logRunLifecycle('WebRuntimeBase', 'createSession:pool-lease', { sessionId: this.#sessionId, data });
       return { accounts: granted, busy: skipped };
     } catch (error) {
-      void this.release('required-role-busy');
+      if (!held) void this.release('required-role-busy');
       throw error;
     }
   }
 
-  /** Whoever calls this has stopped the engine before. Never fails. */
-  async release(reason: string): Promise<void> {
+  /** Resolves when others can use the accounts. They may as soon as the engine has `stopped`. */
+  release(reason: string, stopped?: Promise<void>): Promise<void> {
     const lease = this.#lease;
     this.#lease = undefined;
-    if (!lease) return;
-    const { id: leaseId, projectId } = lease;
-    for (let attempt = 1; attempt <= RELEASE_ATTEMPTS; attempt++) {
-      try {
-        await deletePoolLease(projectId, leaseId).catch((error: Partial<RequestError>) => {
-          if (error.status !== 404) throw error;
-        });
-        logEngine(this.#sessionId, 'info', 'pool_lease_released', { reason, leaseId, projectId });
-        // Only now, or a page that went away meanwhile would leave the accounts borrowed.
-        if (!this.#lease) await this.#record(undefined);
-        return;
-      } catch {
-        await pause(1000 * 2 ** attempt);
-      }
-    }
+    if (!lease) return this.#releasing;
+    this.#releasing = navigator.locks.request(lockOf(lease.projectId), { mode: 'shared' }, async () => {
+      await stopped;
+      await this.#giveBack(lease, reason);
+    });
+    return this.#releasing;
+  }
+
+  async #giveBack({ id: leaseId, projectId }: Lease, reason: string): Promise<void> {
+    await untilAnswered(() => deletePoolLease(projectId, leaseId).then(() => ({ status: 200 })));
+    logEngine(this.#sessionId, 'info', 'pool_lease_released', { reason, leaseId, projectId });
+    // Only now, or a page that went away meanwhile would leave the accounts borrowed.
+    if (!this.#lease) await this.#record(undefined);
   }
 
   #record(credentialLeaseId: string | undefined): Promise<void> {

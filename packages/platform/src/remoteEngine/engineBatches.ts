@@ -8,11 +8,18 @@ import type { RunPlans } from '../runs/batches.ts';
 import { followRunner } from '../runs/followRunner.ts';
 import { showRunAction } from '../runs/latestRuns.ts';
 import { learnFromRun } from '../runs/learnedValues.ts';
-import { preparePlanRun } from '../runs/planChats.ts';
+import { type PreparedRun, preparePlanRun } from '../runs/planChats.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
-import { type ActiveBatchRun, batchRunAtom, setRunPhase, windowRunOf } from '../runs/whatRuns.ts';
+import {
+  type ActiveBatchRun,
+  type BatchEntry,
+  batchRunAtom,
+  setRunPhase,
+  windowRunOf,
+} from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
-import { BATCH_LOCK } from './batchLock.ts';
+import { failureText } from '../state/failureText.ts';
+import { demandCredentials } from './credentialCheck.ts';
 import type { EngineAddress } from './engineClient.ts';
 import { sessionOfPlan } from './engineSession.ts';
 import { demandReach } from './reach.ts';
@@ -20,29 +27,18 @@ import { hasRunEnded } from './runCompletion.ts';
 import { WebBatchRuntime } from './webBatchRuntime.ts';
 
 /** Resolves when all of its plans have ended. */
-export function runBatchOnEngine(
+export async function runBatchOnEngine(
   address: EngineAddress,
-  ...how: Parameters<RunPlans>
-): Promise<BatchRunResult> {
-  const place = how[0].onEngine ?? { batchRunId: newId('batch'), sessionId: newId('chat') };
-  const run = () => runOnEngine(address, place, ...how);
-  // By the second one other windows learn that this one has gone away.
-  return navigator.locks.request(BATCH_LOCK, () =>
-    navigator.locks.request(`zorvanta:${place.batchRunId}`, run),
-  );
-}
-
-async function runOnEngine(
-  address: EngineAddress,
-  { batchRunId, sessionId }: NonNullable<ActiveBatchRun['onEngine']>,
   ...[batch, signal, tell]: Parameters<RunPlans>
 ): Promise<BatchRunResult> {
-  const isNew = !batch.onEngine;
+  const { batchRunId, projectId, mode, entries, sessionId = newId('chat') } = batch;
   const agents = new Map<string, PlanOfBatch>();
   const stop = () => void runtime.stop();
   const runtime = new WebBatchRuntime(sessionId, address, batchRunId, (type, payload) => {
     if (type.startsWith('batch:')) followPlan(sessionId, { type, ...payload } as BatchEvent, tell);
     else agents.get(String(payload.sessionId))?.hear(type, payload);
+    const memory = memoryIn(type, payload);
+    if (memory) tell({ type: 'batch:memory-updated', planSeq: Number(payload.planSeq ?? 0), memory });
   });
   const follow = (session: ChatSession) => {
     const agent = new PlanOfBatch(stop);
@@ -51,28 +47,28 @@ async function runOnEngine(
   };
   signal.addEventListener('abort', stop);
   try {
-    if (isNew) {
-      const { projectId, mode, entries } = batch;
-      const config = await defaultProjectSessionConfig(projectId);
-      demandReach(config);
-      const purpose = { id: sessionId, kind: 'test_run', title: `Batch of ${entries.length} plans` } as const;
-      const session = await chatRepo.createSession(projectId, config, purpose);
-      const plans: TestPlanRecord[] = [];
-      const planSessions: { id: string; testPlanId: string }[] = [];
-      for (const [seq, { testPlanId }] of entries.entries()) {
-        const prepared = await preparePlanRun(testPlanId, sessionOfPlan(sessionId, seq));
-        demandReach(prepared.session.config, prepared.plan);
-        plans.push(prepared.plan);
-        planSessions.push({ id: prepared.session.id, testPlanId });
-        follow(prepared.session);
-      }
-      if (signal.aborted) return { status: 'cancelled', planResults: [] };
-      appStore.set(batchRunAtom, shown => shown && { ...shown, onEngine: { batchRunId, sessionId } });
-      await runtime.startBatchRun(session, { batchRunId, mode, plans, planSessions });
-    } else {
-      const sessions = batch.entries.map((_, seq) => chatRepo.getSession(sessionOfPlan(sessionId, seq)));
+    if (batch.sessionId) {
+      const sessions = entries.map((_, seq) => chatRepo.getSession(sessionOfPlan(sessionId, seq)));
       for (const session of await Promise.all(sessions)) if (session) follow(session);
       await runtime.goOn();
+    } else {
+      const config = await defaultProjectSessionConfig(projectId);
+      const prepared = await prepareAll(batch, sessionId, async plan => {
+        demandReach(config, plan);
+        await demandCredentials(projectId, [plan]);
+      });
+      for (const { session } of prepared) follow(session);
+      if (signal.aborted) return { status: 'cancelled', planResults: [] };
+      const purpose = {
+        id: sessionId,
+        kind: 'test_run',
+        title: `Batch of ${prepared.length} plans`,
+      } as const;
+      const session = await chatRepo.createSession(projectId, config, purpose);
+      appStore.set(batchRunAtom, shown => shown && { ...shown, sessionId });
+      const planSessions = prepared.map(({ plan, session: { id } }) => ({ id, testPlanId: plan.id }));
+      const plans = prepared.map(({ plan }) => plan);
+      await runtime.startBatchRun(session, { batchRunId, mode, plans, planSessions });
     }
     const result = (await runtime.end()) ?? { status: 'cancelled', planResults: [] };
     // Those that ended unseen.
@@ -82,9 +78,44 @@ async function runOnEngine(
     return result;
   } finally {
     signal.removeEventListener('abort', stop);
-    for (const { testPlanId } of batch.entries) setRunPhase(testPlanId, 'idle');
+    for (const { testPlanId } of entries) setRunPhase(testPlanId, 'idle');
     await runtime.cleanup();
   }
+}
+
+/** A plan that cannot start keeps no other from it. Fails only when none can. */
+async function prepareAll(
+  { entries }: ActiveBatchRun,
+  sessionId: string,
+  demand: (plan: TestPlanRecord) => Promise<void>,
+): Promise<PreparedRun[]> {
+  const prepared: PreparedRun[] = [];
+  const ready: BatchEntry[] = [];
+  const refused: BatchEntry[] = [];
+  for (const entry of entries) {
+    // The engine counts only those that it gets.
+    const chat = sessionOfPlan(sessionId, prepared.length);
+    try {
+      prepared.push(await preparePlanRun(entry.testPlanId, chat, demand));
+      ready.push(entry);
+    } catch (error) {
+      refused.push({
+        ...entry,
+        status: 'error',
+        failure: failureText(error, 'The run could not be started.'),
+      });
+    }
+  }
+  if (prepared.length === 0) throw new Error(refused[0]?.failure);
+  appStore.set(batchRunAtom, batch => batch && { ...batch, entries: [...ready, ...refused] });
+  return prepared;
+}
+
+/** What the runs hand on to each other, whichever event tells of it. */
+function memoryIn(type: string, payload: Record<string, unknown>): Record<string, string> | undefined {
+  const { memory, runMemory } = payload as Record<string, Record<string, string> | undefined>;
+  if (type === 'memory:updated') return memory;
+  return type === 'run:completed' && runMemory && Object.keys(runMemory).length > 0 ? runMemory : undefined;
 }
 
 function followPlan(batchSessionId: string, event: BatchEvent, tell: (event: BatchEvent) => void): void {

@@ -1,5 +1,6 @@
 // What an engine elsewhere is asked over HTTP.
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { type LogLevel, within } from '@zorvanta/engine-core';
+import { logOf } from '../bridge/telemetry.ts';
 import { getEngineSessionToken } from '../signIn/engineSessionToken.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
@@ -47,11 +48,13 @@ export class EngineClient {
   }
 }
 
+const TOKEN_PATIENCE_MS = 5000;
+
 /** Without it the engine decides by itself whether to answer. */
 export async function sessionTokenIfSignedIn(): Promise<string | undefined> {
   if (!appStore.get(currentUserAtom)) return undefined;
   try {
-    return await getEngineSessionToken();
+    return await within(TOKEN_PATIENCE_MS, getEngineSessionToken());
   } catch (error) {
     logEngine('', 'warn', 'session_token_fetch_failed', { error: String(error) });
     return undefined;
@@ -87,19 +90,6 @@ export async function refusalText(
   return (body.error || wordless) + (details ? `: ${details}` : '');
 }
 
-export function logEngine(
-  sessionId: string,
-  level: 'info' | 'warn' | 'error',
-  msg: string,
-  data: Record<string, unknown>,
-): void {
-  getTelemetrySink().emit({
-    kind: 'log',
-    ts: Date.now(),
-    sessionId,
-    level,
-    source: 'WebRuntimeBase',
-    msg,
-    data,
-  });
+export function logEngine(sessionId: string, level: LogLevel, msg: string, data: object): void {
+  logOf('WebRuntimeBase', sessionId)(level, msg, data);
 }

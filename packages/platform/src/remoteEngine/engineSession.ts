@@ -1,9 +1,10 @@
-import { pause } from '@zorvanta/engine-core';
+import { pause, within } from '@zorvanta/engine-core';
 import type { SessionAccounts } from './accountLease.ts';
 import { type EngineClient, logEngine } from './engineClient.ts';
 import { type EngineFrame, type EngineLoss, EngineSocket } from './engineSocket.ts';
 import { type SentMessage, storeMessage } from './storeMessage.ts';
 import { TurnHistory } from './turnHistory.ts';
+import { untilAnswered } from './untilAnswered.ts';
 
 export interface SessionListener {
   /** Somebody waits for the end of a turn. */
@@ -14,7 +15,8 @@ export interface SessionListener {
   hear(frame: EngineFrame): Promise<void>;
   /** The turn has ended, and the engine does not tell any more how. */
   hearNothingMore(): Promise<void>;
-  onReopened(): void;
+  /** Without a connection, silence says nothing about the engine. */
+  onConnection(isThere: boolean): void;
   /** Nothing comes after this. */
   onLost(loss: EngineLoss): Promise<void>;
 }
@@ -24,6 +26,7 @@ export interface ChatOfSession {
   projectId: string;
 }
 
+const CONNECTION_PATIENCE_MS = 30_000;
 const STOP_ATTEMPTS = 3;
 const STOP_PATIENCE_MS = 5000;
 
@@ -54,19 +57,23 @@ export class EngineSession {
       },
       onFrame: (frame, isReplayed) => this.#deal(() => this.#take(frame, isReplayed)),
       onCaughtUp: isCertain => this.#deal(() => this.#catchUp(isCertain)),
-      onOpened: isAgain =>
-        this.#deal(() => {
-          this.#history.startAnew();
-          if (isAgain) listener.onReopened();
-        }),
+      onOpened: () => this.#deal(() => this.#history.startAnew()),
+      onClosed: () => this.#deal(() => listener.onConnection(false)),
       onLost: loss => this.#deal(() => listener.onLost(loss)),
     });
-    this.connect().catch(() => {});
+    this.#socket.connect().catch(() => {});
   }
 
-  /** Resolves when events can arrive. */
-  connect(): Promise<void> {
-    return this.#socket.connect();
+  get projectId(): string {
+    return this.#chat.projectId;
+  }
+
+  /** Resolves when events can arrive. Fails, in words for the user, when the engine is out of reach. */
+  async connect(): Promise<void> {
+    const connected = this.#socket.connect().then(() => true);
+    if (!(await within(CONNECTION_PATIENCE_MS, connected))) {
+      throw new Error('Could not connect to the execution engine');
+    }
   }
 
   /** Resolves when everything that the engine has done until now is told, or it never will be. */
@@ -95,6 +102,11 @@ export class EngineSession {
     return false;
   }
 
+  /** Resolves when the engine certainly works no more, however long it is out of reach. */
+  rest(): Promise<void> {
+    return untilAnswered(() => this.send('POST', '/stop', undefined, STOP_PATIENCE_MS));
+  }
+
   /** Nobody listens any more. */
   close(): void {
     this.#isClosed = true;
@@ -102,9 +114,10 @@ export class EngineSession {
     this.#caughtUp.resolve();
   }
 
-  async delete(): Promise<void> {
+  /** Resolves when nothing of it is left on the engine, however long that is out of reach. */
+  delete(): Promise<void> {
     this.close();
-    await this.send('DELETE', '').catch(() => {});
+    return untilAnswered(() => this.send('DELETE', ''));
   }
 
   #deal(work: () => unknown): void {
@@ -132,6 +145,7 @@ export class EngineSession {
   async #catchUp(isCertain: boolean): Promise<void> {
     const { news, isAtWork } = this.#history.catchUp(this.#isAwaited);
     for (const frame of news) await this.#hear(frame);
+    this.#listener.onConnection(true);
     if (isCertain && !isAtWork && this.#isAwaited) await this.#listener.hearNothingMore();
     this.#caughtUp.resolve();
   }

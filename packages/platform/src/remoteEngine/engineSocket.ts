@@ -1,6 +1,6 @@
-// The way of an engine's events into the page. Connections drop and are made anew; the engine tells all of its session
-// again each time.
-import { clearEngineSessionToken, getEngineSessionToken } from '../signIn/engineSessionToken.ts';
+// The way of an engine's events into the page. Connections drop and are made anew, however long that takes: the engine goes on
+// with its work meanwhile, and tells all of its session again each time.
+import { clearEngineSessionToken } from '../signIn/engineSessionToken.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { type EngineClient, logEngine, sessionTokenIfSignedIn } from './engineClient.ts';
@@ -11,7 +11,7 @@ export interface EngineFrame {
 }
 
 /** "gone": the engine does not know the session any more. "expired": it has ended it, because nobody used it. */
-export type EngineLoss = 'gone' | 'expired' | 'unreachable' | 'silent';
+export type EngineLoss = 'gone' | 'expired';
 
 export interface EngineListener {
   /** Somebody waits for what the engine does. */
@@ -21,18 +21,21 @@ export interface EngineListener {
   /** `isCertain`: the engine has said so itself. */
   onCaughtUp(isCertain: boolean): void;
   /** Everything is told anew from here on. */
-  onOpened(isAgain: boolean): void;
+  onOpened(): void;
+  /** Until it opens again, silence says nothing about the engine. */
+  onClosed(): void;
   /** Nothing comes after this. */
   onLost(loss: EngineLoss): void;
 }
 
-const MAX_WS_RECONNECT_ATTEMPTS = 5;
 const LONGEST_PAUSE_MS = 30_000;
 /** A connection that lives for so long is a good one. */
 const STABLE_MS = 3000;
 /** For an engine that does not say when it has told everything. */
 const REPLAY_SILENCE_MS = 3000;
-const ENGINE_LOST_WATCHDOG_MS = 45_000;
+/** After so long without a word in the middle of its work, the connection may be dead without knowing it. */
+const QUIET_MS = 60_000;
+const QUIET_CHECK_MS = 15_000;
 
 const REFUSED_TOKEN = 4001;
 const UNKNOWN_SESSION = 4004;
@@ -44,6 +47,7 @@ export class EngineSocket {
   readonly #client: EngineClient;
   readonly #engineSessionId: string;
   readonly #listener: EngineListener;
+  readonly #closing = new AbortController();
   #socket: WebSocket | undefined;
   /** Whoever opens a socket sees by it whether somebody else has opened one meanwhile. */
   #openings = 0;
@@ -52,11 +56,12 @@ export class EngineSocket {
   #attempts = 0;
   #hasRenewedToken = false;
   #isReplaying = true;
-  #isClosed = false;
+  #heardAt = Date.now();
+  #quietLimit = QUIET_MS;
   #retry: ReturnType<typeof setTimeout> | undefined;
   #stable: ReturnType<typeof setTimeout> | undefined;
   #silence: ReturnType<typeof setTimeout> | undefined;
-  #watchdog: ReturnType<typeof setTimeout> | undefined;
+  readonly #check = setInterval(() => this.#doubtSilence(), QUIET_CHECK_MS);
 
   constructor(client: EngineClient, engineSessionId: string, listener: EngineListener) {
     this.#client = client;
@@ -64,6 +69,13 @@ export class EngineSocket {
     this.#listener = listener;
     // Not everybody who opens it waits for it.
     this.#opened.promise.catch(() => {});
+    const { signal } = this.#closing;
+    // What was open before the network went away may be dead as well.
+    window.addEventListener('online', () => void this.#open(), { signal });
+    const hurry = () => {
+      if (this.#retry) void this.#open();
+    };
+    document.addEventListener('visibilitychange', hurry, { signal });
   }
 
   /** Resolves when events can arrive. What is asked of the engine before that would go on unseen. */
@@ -74,24 +86,25 @@ export class EngineSocket {
 
   close(): void {
     if (this.#isClosed) return;
-    this.#isClosed = true;
-    for (const timer of [this.#retry, this.#stable, this.#silence, this.#watchdog]) clearTimeout(timer);
+    this.#closing.abort();
+    for (const timer of [this.#retry, this.#stable, this.#silence]) clearTimeout(timer);
+    clearInterval(this.#check);
     this.#socket?.close();
     this.#opened.reject(new Error('The connection to the execution engine was closed'));
   }
 
-  async #open(isTokenRefused = false): Promise<void> {
+  get #isClosed(): boolean {
+    return this.#closing.signal.aborted;
+  }
+
+  async #open(): Promise<void> {
     const opening = ++this.#openings;
     clearTimeout(this.#retry);
     this.#retry = undefined;
-    const token = isTokenRefused
-      ? await getEngineSessionToken(true).catch(() => undefined)
-      : await sessionTokenIfSignedIn();
+    const token = await sessionTokenIfSignedIn();
     if (this.#isClosed || opening !== this.#openings) return;
-    if (isTokenRefused && !token) {
-      this.#lose('gone');
-      return;
-    }
+    // The engine would refuse, only because the web service is away.
+    if (!token && appStore.get(currentUserAtom)) return this.#openLater();
     const socket = this.#client.openSocket(this.#engineSessionId, token);
     this.#socket?.close();
     this.#socket = socket;
@@ -114,7 +127,8 @@ export class EngineSocket {
       this.#hasRenewedToken = false;
     }, STABLE_MS);
     this.#log('info', this.#attempts > 0 ? 'ws_reconnected' : 'ws_connected');
-    this.#listener.onOpened(this.#attempts > 0);
+    this.#heardAt = Date.now();
+    this.#listener.onOpened();
     this.#isOpen = true;
     this.#opened.resolve();
   }
@@ -134,10 +148,19 @@ export class EngineSocket {
   }
 
   #tell(frame: EngineFrame): void {
-    const { type, payload } = frame;
-    if (type === 'session:status-changed' && payload.status === 'running') this.#callOffWatchdog();
     if (this.#isReplaying && !isPicture(frame)) this.#waitForSilence();
+    if (!this.#isReplaying) {
+      this.#heardAt = Date.now();
+      this.#quietLimit = QUIET_MS;
+    }
     this.#listener.onFrame(frame, this.#isReplaying);
+  }
+
+  #doubtSilence(): void {
+    if (!this.#isOpen || !this.#listener.isAtWork || Date.now() - this.#heardAt < this.#quietLimit) return;
+    // An engine that only thinks for long need not tell everything every minute.
+    this.#quietLimit *= 2;
+    void this.#open();
   }
 
   #waitForSilence(): void {
@@ -147,7 +170,6 @@ export class EngineSocket {
 
   #catchUp(isCertain: boolean): void {
     clearTimeout(this.#silence);
-    if (isCertain) this.#callOffWatchdog();
     if (!this.#isReplaying) return;
     this.#isReplaying = false;
     this.#listener.onCaughtUp(isCertain);
@@ -156,39 +178,33 @@ export class EngineSocket {
   #reopen({ code, reason, wasClean }: CloseEvent): void {
     clearTimeout(this.#stable);
     clearTimeout(this.#silence);
-    // Whoever waits for the first opening goes on waiting.
-    if (this.#isOpen) this.#opened = Promise.withResolvers();
-    this.#opened.promise.catch(() => {});
-    this.#isOpen = false;
-    const mayRenew = code === REFUSED_TOKEN && !this.#hasRenewedToken && appStore.get(currentUserAtom);
-    const isTerminal = code === UNKNOWN_SESSION || (code === REFUSED_TOKEN && !mayRenew);
-    this.#log(isTerminal ? 'error' : 'warn', isTerminal ? 'ws_closed_terminal' : 'ws_closed', {
-      code,
-      wasClean,
-      ...(reason && { reason }),
-    });
-    if (isTerminal) this.#lose('gone');
-    else if (mayRenew) {
-      this.#hasRenewedToken = true;
-      clearEngineSessionToken();
-      void this.#open(true);
-    } else this.#tryAgainLater();
-  }
-
-  #tryAgainLater(): void {
-    const giveUp = () => this.#listener.isAtWork && this.#lose('silent');
-    if (this.#listener.isAtWork) this.#watchdog ??= setTimeout(giveUp, ENGINE_LOST_WATCHDOG_MS);
-    if (this.#attempts >= MAX_WS_RECONNECT_ATTEMPTS) {
-      this.#lose('unreachable');
+    this.#log('warn', 'ws_closed', { code, wasClean, ...(reason && { reason }) });
+    const isRefused = code === REFUSED_TOKEN;
+    const mayRenew = isRefused && !this.#hasRenewedToken && appStore.get(currentUserAtom);
+    if (code === UNKNOWN_SESSION || (isRefused && !mayRenew)) {
+      this.#lose('gone');
       return;
     }
-    const pause = Math.min(1000 * 2 ** this.#attempts++, LONGEST_PAUSE_MS);
-    this.#retry = setTimeout(() => void this.#open(), pause);
+    this.#noteClosed();
+    if (mayRenew) {
+      this.#hasRenewedToken = true;
+      clearEngineSessionToken();
+      void this.#open();
+    } else this.#openLater();
   }
 
-  #callOffWatchdog(): void {
-    clearTimeout(this.#watchdog);
-    this.#watchdog = undefined;
+  #noteClosed(): void {
+    // Whoever waits for the first opening goes on waiting.
+    if (!this.#isOpen) return;
+    this.#opened = Promise.withResolvers();
+    this.#opened.promise.catch(() => {});
+    this.#isOpen = false;
+    this.#listener.onClosed();
+  }
+
+  #openLater(): void {
+    const pause = Math.min(1000 * 2 ** this.#attempts++, LONGEST_PAUSE_MS);
+    this.#retry = setTimeout(() => void this.#open(), pause);
   }
 
   #lose(loss: EngineLoss): void {

@@ -1,95 +1,46 @@
-import type { ChatSession, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EngineWork } from '../../../../tests/stand/service/engine.ts';
-import { answerPage, connectPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
-import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
-import { getAgentOrchestrator } from '../chats/chatAgents.ts';
-import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../chats/chatDrafts.ts';
-import { addOutgoingMessage, deliverMessage, outgoingOfSessionAtom } from '../chats/outgoingMessages.ts';
-import { TURN_ENDED } from '../chats/turnEndings.ts';
+import { json, silence } from '../../../../tests/stand/service/service.ts';
+import { TURN_ENDED } from '../chats/messages/messageKinds.ts';
+import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../chats/sending/chatDrafts.ts';
+import {
+  addOutgoingMessage,
+  deliverMessage,
+  outgoingOfSessionAtom,
+} from '../chats/sending/outgoingMessages.ts';
 import { childStreamsOf, findChildRecordings, loadChildVideo } from '../media/childStreams.ts';
-import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
-import { chatRepo, createEntityRepositories, deleteCloudCache } from '../records/index.ts';
+import { chatRepo } from '../records/index.ts';
 import { startBatch } from '../runs/batches.ts';
 import { sendPlanMessage } from '../runs/planMessages.ts';
 import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
-import { createPlatform } from '../services/PlatformProvider.ts';
-import { setPlatform } from '../services/platformServices.ts';
-import { clearEngineSessionToken } from '../signIn/engineSessionToken.ts';
-import { authStateAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
 import { toastsAtom } from '../state/toasts.ts';
-import { startRemoteEngine } from './startRemoteEngine.ts';
-import type { WebAgentRuntime } from './webAgentRuntime.ts';
+import {
+  afterEvents,
+  endEngineStage,
+  idsOf,
+  newPlan,
+  openChat,
+  saidBy,
+  stand,
+  startEngineStage,
+  times,
+  works,
+} from './engineStage.fixture.ts';
 
-const times = { createdAt: 1, updatedAt: 1 };
-let stand: StandService;
 const told = vi.spyOn(notificationService, 'showTestRunComplete');
 
 beforeEach(async () => {
-  await deleteCloudCache();
-  clearEngineSessionToken();
-  stand = new StandService();
-  stand.engine.stepMs = 5;
-  const anna = stand.accounts.named('Anna');
-  const { accessToken } = stand.accounts.issue(anna);
-  answerPage(stand);
-  connectPage(stand);
-  const client = createApiClient(SERVICE_URL, {
-    userId: () => anna.id,
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  });
-  setWebClient(client);
-  appStore.set(authStateAtom, { status: 'authenticated', user: anna, expiresAt: null, error: null });
-  setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
-  startRemoteEngine({ url: SERVICE_URL, token: '' });
+  await startEngineStage();
   told.mockClear();
 });
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-  setWebClient(undefined);
-  stand.demandRightUse();
-});
-
-/** Each in a project of its own: there is one run in a project at a time. */
-function newPlan(number: number): TestPlanRecord {
-  const anna = stand.accounts.named('Anna');
-  const projectId = `project-${number}`;
-  const shared = { ...times, id: `account-${number}`, projectId, name: 'Admin', secret: '', pooled: true };
-  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
-  stand.records.put(anna, 'credentials', shared);
-  stand.sharedAccounts.accounts.push({ name: 'Admin', login: `admin-${number}`, secret: 'lamp-4711' });
-  const plan: TestPlanRecord = {
-    ...{ ...times, id: `plan-${number}`, projectId, title: 'Buy a lamp' },
-    steps: [
-      { type: 'setup', text: 'Log in', authRole: 'login', credentialRole: 'Admin' },
-      { type: 'verify', text: 'Check the lamp' },
-    ],
-  };
-  stand.records.put(anna, 'test-plans', plan);
-  return plan;
-}
+afterEach(endEngineStage);
 
 const runsOf = ({ id }: TestPlanRecord) =>
   stand.records.all<TestPlanV2Run>('test-plan-runs').filter(({ testPlanId }) => testPlanId === id);
-const idsOf = (messages: { id: string }[]) => messages.map(({ id }) => id);
-const saidBy = ({ frames }: EngineWork) =>
-  frames.flatMap(({ message }) => (message ? [message as { id: string }] : []));
-
 const workOf = (sessionId: string) => works.find(({ request }) => request.sessionId === sessionId)!;
-/** The engine forgets those that pages have deleted. */
-let works: EngineWork[] = [];
-function afterEvents(work: (work: EngineWork) => void | Promise<void>): void {
-  works = [];
-  stand.engine.afterEvent = each => {
-    if (!works.includes(each)) works.push(each);
-    return work(each);
-  };
-}
 
 test('wherever the connection breaks, a run tells the same, ends the same, and leaves no account in use', async () => {
   const plans = Array.from({ length: 14 }, (_, index) => newPlan(index));
@@ -179,13 +130,14 @@ test.each([
   ['the plan', 'https://shop.test', '127.0.0.1:3000/shop'],
 ])(
   'where %s lies on the user’s own machine, the engine hears of no run, batch or message',
-  async (_, defaultUrl, initialUrl) => {
+  async (_, defaultUrl, address) => {
     const anna = stand.accounts.named('Anna');
-    const plan: TestPlanRecord = { ...newPlan(1), config: { initialUrl } as TestPlanRecord['config'] };
+    const plan = newPlan(1);
+    if (address) plan.steps.unshift({ type: 'action', text: `Open ${address}` });
     stand.records.put(anna, 'projects', { ...times, id: plan.projectId, name: 'Lamp shop', defaultUrl });
     stand.records.put(anna, 'test-plans', plan);
     const refusal = 'Localhost testing requires the desktop app.';
-    expect(await runPlan(plan.id)).toMatchObject({ status: 'error', failure: refusal, isUnstartable: true });
+    expect(await runPlan(plan.id)).toMatchObject({ status: 'error', failure: refusal });
     await sendPlanMessage(plan.id, 'What does it check?');
     startBatch(plan.projectId, [plan.id], 'sequential');
     const said = () => appStore.get(toastsAtom).map(({ message }) => message);
@@ -227,13 +179,6 @@ test('a connection whose token is refused gets another one once', async () => {
   expect((await runPlan(plan.id)).status).toBe('passed');
   expect(stand.requests.filter(request => request.endsWith('session-token'))).toHaveLength(2);
 });
-
-async function openChat(): Promise<{ session: ChatSession; agent: WebAgentRuntime }> {
-  const { projectId } = newPlan(1);
-  const session = await chatRepo.createSession(projectId, DEFAULT_SESSION_CONFIG);
-  const agent = (await getAgentOrchestrator()!.getOrCreateAgent(session.id)) as WebAgentRuntime;
-  return { session, agent };
-}
 
 test('a stop that the engine does not take is told, and after one that it takes the next message is seen', async () => {
   const { session, agent } = await openChat();

@@ -1,12 +1,8 @@
 import { type SessionStatusEvent, TypedEmitter } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
-import type { ChatAgentEvents } from '../chats/chatAgent.ts';
+import type { ChatAgentEvents } from '../chats/turns/chatAgent.ts';
 import { chatRepo } from '../records/index.ts';
-
-export interface RemoteAgentEvents extends ChatAgentEvents {
-  'session:reconnected': { sessionId: string };
-}
 
 export type TurnEnd = Omit<Extract<SessionStatusEvent, { status: 'idle' }>, 'sessionId' | 'status'>;
 
@@ -18,7 +14,7 @@ export const COMPLETED: TurnEnd = { terminationReason: 'completed', endKind: 'co
 const SAYS_LOST = /engine is restarting|engine disconnected|lost connection to execution engine/i;
 
 /** The turns of an agent elsewhere, as this page and its chat's record know them. Each begins and ends once. */
-export abstract class RemoteTurns extends TypedEmitter<RemoteAgentEvents> {
+export abstract class RemoteTurns extends TypedEmitter<ChatAgentEvents> {
   protected readonly sessionId: string;
   #isRunning = false;
   /** The engine has taken what it works on. */

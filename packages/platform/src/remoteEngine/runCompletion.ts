@@ -10,10 +10,12 @@ export const TIDYING_MS = 15_000;
 
 export const hasRunEnded = ({ status }: Pick<TestPlanV2Run, 'status'>): boolean => status !== 'running';
 
-/** "left": nobody waits for it any more. */
-export type WorkEnd<End> = { end: End } | { failure: string } | 'left';
+/** "left": nobody waits for it any more. `isLost`: the engine does not know of it any more. */
+export type WorkEnd<End> = { end: End } | { failure: string; isLost: boolean } | 'left';
 
 interface AwaitedWork<End> {
+  /** The event that tells of the end. */
+  endEvent: string;
   /** Without events for so long it has stalled. 0 waits for ever. */
   stallLimitMs: number;
   /** Looks into the record of this very work, and gives nothing before that tells an end. */
@@ -27,8 +29,11 @@ export class RunCompletion<End> {
   readonly ended = this.#ended.promise;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isResting = false;
+  #isConnected = true;
   /** Whoever reads the record sees by it whether anybody still waits for the answer. */
   #readings = 0;
+  /** What happens when there is no news. */
+  #waitForNews = () => {};
 
   constructor(work: AwaitedWork<End>) {
     this.#work = work;
@@ -36,50 +41,64 @@ export class RunCompletion<End> {
 
   /** The engine does something that belongs to a run. */
   noteWork(): void {
-    this.#await();
     this.#isResting = false;
     const { stallLimitMs } = this.#work;
-    if (stallLimitMs === 0) return;
     const seconds = Math.floor(stallLimitMs / 1000);
     const failure = `Run stalled after ${seconds}s without engine events or run_complete`;
-    this.#timer = setTimeout(() => this.#reconcile(failure, 0), stallLimitMs);
+    this.#await(() => {
+      if (stallLimitMs > 0) this.#timer = setTimeout(() => this.#reconcile(failure, 0), stallLimitMs);
+    });
   }
 
   /** It rests, and may have more to say. Only the first reason counts. */
-  noteRest(failure: string): void {
+  noteRest(failure = `Session went idle before ${this.#work.endEvent}`): void {
     if (this.#isResting) return;
-    this.#await();
     this.#isResting = true;
-    this.#timer = setTimeout(() => this.#reconcile(failure), RUN_IDLE_GRACE_MS);
+    this.#await(() => {
+      this.#timer = setTimeout(() => this.#reconcile(failure, RUN_RECONCILE_BUDGET_MS), RUN_IDLE_GRACE_MS);
+    });
   }
 
-  /** It will say no more. Where it may still be at work, its record can change. */
-  noteLoss(failure: string, mayBeAtWork: boolean): void {
-    this.#await();
+  /** The engine does not know of it any more. */
+  noteLoss(failure: string): void {
     this.#isResting = true;
-    void this.#reconcile(failure, mayBeAtWork ? RUN_RECONCILE_BUDGET_MS : 0);
+    this.#isConnected = true;
+    this.#await(() => void this.#reconcile(failure, 0, true));
+  }
+
+  /** While nobody hears the engine, its silence says nothing. */
+  noteConnection(isThere: boolean): void {
+    if (isThere === this.#isConnected) return;
+    this.#isConnected = isThere;
+    this.#await(this.#waitForNews);
   }
 
   settle(end: WorkEnd<End>): void {
-    this.#await();
     this.#isResting = true;
+    this.#await(() => {});
     this.#ended.resolve(end);
   }
 
+  #await(waitForNews: () => void): void {
+    this.#callOff();
+    this.#waitForNews = waitForNews;
+    if (this.#isConnected) waitForNews();
+  }
+
   /** Nothing that was begun before counts any more. */
-  #await(): void {
+  #callOff(): void {
     clearTimeout(this.#timer);
     this.#readings++;
   }
 
-  async #reconcile(failure: string, budgetMs = RUN_RECONCILE_BUDGET_MS): Promise<void> {
+  async #reconcile(failure: string, budgetMs: number, isLost = false): Promise<void> {
     const reading = ++this.#readings;
     const deadline = Date.now() + budgetMs;
     for (;;) {
       const end = await this.#work.readEnd().catch(() => undefined);
       if (reading !== this.#readings) return;
       if (end) return this.settle({ end });
-      if (Date.now() >= deadline) return this.settle({ failure });
+      if (Date.now() >= deadline) return this.settle({ failure, isLost });
       await pause(RUN_RECONCILE_POLL_MS);
       if (reading !== this.#readings) return;
     }

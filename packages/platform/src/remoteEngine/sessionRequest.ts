@@ -11,26 +11,30 @@ import type { EngineClient } from './engineClient.ts';
 
 const MAX_MESSAGES = 200;
 
-/** Of a chat's settings those that an engine follows. */
-export type EngineConfig = Pick<
-  SessionConfig,
-  | 'model'
-  | 'screenWidth'
-  | 'screenHeight'
-  | 'initialUrl'
-  | 'autoApprove'
-  | 'persistBrowserProfile'
-  | 'parallelChildren'
-  | 'resultFirstDiscovery'
->;
+/** Which settings of a chat an engine follows. A new one has to be here, or would reach none. */
+const FOLLOWED: Readonly<Record<keyof SessionConfig, boolean>> = {
+  ...{ model: true, screenWidth: true, screenHeight: true, initialUrl: true, autoApprove: true },
+  ...{ persistBrowserProfile: true, parallelChildren: true, resultFirstDiscovery: true },
+  // In these it has its own way.
+  ...{ layoutPreset: false, searchEngineUrl: false, highlightMouse: false, headless: false },
+  ...{ replacedUrl: false },
+  ...{ snapshotOnly: false, happyPathOnly: false, maxIterationsPerTurn: false, memoryWriteback: false },
+  ...{ loopDetector: false, preserveAllPageSnapshots: false, drainEnabled: false, drainTimeoutMs: false },
+  // They lie on the user's machine, out of its reach.
+  ...{ platform: false, mobileConfig: false, extensionPath: false },
+  // It learns them with the plan and the accounts, or tells them its own agents.
+  ...{ testPlanId: false, isDiscoveryRun: false, isTestPlanReplay: false, credentialRoleCatalog: false },
+  ...{ loginCredentialIdentities: false, hasProvisionedLoginIdentity: false, forceLoggedOut: false },
+  ...{ testingEmailPolicy: false, userProvidedTestEmail: false, seedCookies: false, seedLocalStorage: false },
+  ...{ appUnderTestOrigin: false, browserNavigationScope: false, allowExternalNavigation: false },
+  ...{ allowAuthStateMutation: false, requiredCapabilities: false, availableCapabilities: false },
+};
+
+export type EngineConfig = Partial<SessionConfig>;
 
 export function engineConfigOf({ config }: ChatSession): EngineConfig {
-  const { model, screenWidth, screenHeight, initialUrl } = config;
-  const { autoApprove, persistBrowserProfile, parallelChildren, resultFirstDiscovery } = config;
-  return {
-    ...{ model, screenWidth, screenHeight, initialUrl },
-    ...{ autoApprove, persistBrowserProfile, parallelChildren, resultFirstDiscovery },
-  };
+  const names = Object.keys(FOLLOWED) as (keyof SessionConfig)[];
+  return Object.fromEntries(names.filter(name => FOLLOWED[name]).map(name => [name, config[name]]));
 }
 
 const CREATION_PAUSE_MS = 1500;
@@ -61,31 +65,29 @@ async function buildSessionRequest(session: ChatSession, { credentials, catalog 
     chatRepo.listMessages(sessionId, { withOutlines: false, newest: MAX_MESSAGES }).catch(() => []),
     getWebClient()?.getToken?.(),
   ]);
-  const { model, screenWidth, screenHeight, initialUrl, ...others } = engineConfigOf(session);
   return {
     projectId,
     userId: appStore.get(currentUserAtom)?.id,
     ...(userToken && { userToken }),
-    ...{ model, screenWidth, screenHeight, initialUrl },
+    ...engineConfigOf(session),
     routingContext: session.routingContext,
-    ...others,
     memoryItems,
     issues: confirmed,
     credentials,
     credentialRoleCatalog: catalog,
-    ...(messages.length > 0 && { messages: messages.map(message => reduced(message, sessionId)) }),
+    ...(messages.length > 0 && { messages: messages.map(reduced) }),
   };
 }
 
-function reduced(message: ChatMessage, sessionId: string): Partial<ChatMessage> {
-  const { id, role, timestamp, text, actionName, actionArgs, url, hasScreenshot, runId } = message;
-  return {
-    ...{ id, sessionId, role, timestamp },
-    ...(text && { text }),
-    ...(actionName && { actionName }),
-    ...(actionArgs && { actionArgs }),
-    ...(url && { url }),
-    ...(hasScreenshot && { hasScreenshot }),
-    ...(runId && { runId }),
-  };
-}
+/** What an engine reads of a message. Pictures, files and outlines stay here. */
+const READ: Readonly<Record<keyof ChatMessage, boolean>> = {
+  ...{ id: true, sessionId: true, role: true, timestamp: true, text: true, url: true, runId: true },
+  ...{ actionName: true, actionArgs: true, hasScreenshot: true },
+  ...{ stepIndex: false, attachments: false, screenshotUrl: false, childAgent: false, traceId: false },
+  ...{ a11ySnapshotText: false, a11ySnapshotKind: false },
+};
+
+const reduced = (message: ChatMessage): Partial<ChatMessage> =>
+  Object.fromEntries(
+    Object.entries(message).filter(([name, value]) => READ[name as keyof ChatMessage] && value),
+  );

@@ -1,6 +1,6 @@
 import type { MessageAddedEvent } from '@zorvanta/engine-core';
 import { type ChatMessage, isRecord, newId } from '@zorvanta/shared-types';
-import { noteTakenElsewhere } from '../chats/outgoingMessages.ts';
+import { noteTakenElsewhere } from '../chats/sending/outgoingMessages.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 

@@ -1,12 +1,12 @@
 import { within } from '@zorvanta/engine-core';
 import type { AttachmentMeta, ChatMessage, ChatSession, TestPlanRecord } from '@zorvanta/shared-types';
-import type { ChatAgent } from '../chats/chatAgent.ts';
-import { obstacleTo, tellObstacle } from '../chats/obstacles.ts';
+import { obstacleTo, tellObstacle } from '../chats/sending/obstacles.ts';
+import type { ChatAgent } from '../chats/turns/chatAgent.ts';
 import { loadProjectTestPlansAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { appStore } from '../state/appStore.ts';
 import { refusalText } from './engineClient.ts';
 import type { TurnEnd } from './remoteTurns.ts';
-import { WebRuntimeBase } from './webRuntimeBase.ts';
+import { LEAVING_PATIENCE_MS, WebRuntimeBase } from './webRuntimeBase.ts';
 
 /** An engine that rests for so long has not taken a message. */
 const ECHO_PATIENCE_MS = 3000;
@@ -17,13 +17,13 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
 
   /** The engine has told what it works on. */
   readonly #request = Promise.withResolvers<void>();
+  /** So many messages wait for the end of their turns. */
+  #waiting = 0;
 
   /** A message that an earlier page has sent may still be on its way into the chat. */
-  override reconnectToExistingSession(): Promise<void> {
-    this.attached = super.reconnectToExistingSession().then(async () => {
-      if (this.isRunning) await within(ECHO_PATIENCE_MS, this.#request.promise);
-    });
-    return this.attached;
+  protected override async reattach(): Promise<void> {
+    await super.reattach();
+    if (this.isTaken) await within(ECHO_PATIENCE_MS, this.#request.promise);
   }
 
   /** Resolves when the turn that the message starts has ended. */
@@ -39,24 +39,28 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
     const stopListening = this.on('message:added', ({ message }) => {
       if (message.role === 'user' && message.text?.trim() === text.trim()) arrived.resolve(true);
     });
-    if (await this.ask(session, '/message', body, 'Failed to send message')) {
+    await this.#withAccounts(async () => {
+      if (!(await this.ask(session, '/message', body, 'Failed to send message'))) return;
       // A turn that the message has interrupted ends first.
       do await this.untilIdle();
       while (!(await within(ECHO_PATIENCE_MS, arrived.promise)) && this.isRunning);
       await this.untilIdle();
-    }
+    });
     stopListening();
   }
 
   async startBootstrap(session: ChatSession): Promise<void> {
     const obstacle = await obstacleTo('', session);
     if (obstacle) return tellObstacle(session.id, obstacle);
-    if (await this.ask(session, '/bootstrap', {}, 'Failed to bootstrap session')) await this.untilIdle();
+    await this.#withAccounts(async () => {
+      if (await this.ask(session, '/bootstrap', {}, 'Failed to bootstrap session')) await this.untilIdle();
+    });
   }
 
   /** The next message makes a new session, which knows what is left of the chat by then. */
-  truncateBeforeResubmit(): Promise<void> {
-    return this.deleteEngine();
+  async truncateBeforeResubmit(): Promise<void> {
+    await this.attach();
+    await within(LEAVING_PATIENCE_MS, this.deleteEngine());
   }
 
   /** Runs a script in the page that the agent looks at. */
@@ -71,10 +75,22 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
     if (email) await this.engine?.send('POST', '/user-provided-test-email', { email });
   }
 
-  /** A chat stays open for days, and others wait for the shared accounts. */
+  /** A turn that a message has interrupted ends when the next one uses them already. */
+  async #withAccounts(work: () => Promise<void>): Promise<void> {
+    this.#waiting++;
+    await work();
+    this.#waiting--;
+    this.#giveAccountsBack();
+  }
+
   protected override async endTurn(end: TurnEnd): Promise<void> {
     await super.endTurn(end);
-    void this.lease.release('turn-end');
+    this.#giveAccountsBack();
+  }
+
+  /** A chat stays open for days, and others wait for them. */
+  #giveAccountsBack(): void {
+    if (this.#waiting === 0 && !this.isRunning) void this.lease.release('turn-end');
   }
 
   protected react(type: string, payload: Record<string, unknown>): boolean {

@@ -18,9 +18,7 @@ import { notificationService } from '../state/notifications.ts';
 import { demandCredentials } from './credentialCheck.ts';
 import { takeAnswersAlong } from './earlierAnswers.ts';
 import { refusalText, toEngineErrorMessage } from './engineClient.ts';
-import type { EngineSession } from './engineSession.ts';
 import { demandReach } from './reach.ts';
-import type { TurnEnd } from './remoteTurns.ts';
 import { hasRunEnded, RunCompletion, TIDYING_MS } from './runCompletion.ts';
 import { reportMessage, reportRunEnd, reportRunStart } from './runReports.ts';
 import { WebRuntimeBase } from './webRuntimeBase.ts';
@@ -36,10 +34,6 @@ interface RunUnderWay {
   mayWork: boolean;
   /** Its end was announced. */
   isTold: boolean;
-  /** Why nobody hears of it any more. */
-  loss?: string;
-  /** Of a session that cannot be reached and may still work. */
-  lostEngine?: EngineSession;
 }
 
 const WORK = new Set(['message:added', 'action:progress', 'screencast:frame']);
@@ -103,6 +97,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
 
   #begin(plan: TestPlanRecord, options: StartRunOptions, id = newId('run')): RunUnderWay {
     const completion = new RunCompletion({
+      endEvent: 'run:completed',
       stallLimitMs: pageSettings.runStallLimitMs,
       // Another run of the same plan has nothing to say here.
       async readEnd() {
@@ -110,6 +105,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
         return run && hasRunEnded(run) ? run : undefined;
       },
     });
+    this.completion = completion;
     this.#run = { id, plan, options, completion, hasActed: false, mayWork: false, isTold: false };
     return this.#run;
   }
@@ -123,11 +119,16 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     this.beginTurn();
     reportRunStart(session, plan);
     try {
-      let response = await this.#post(session, run);
-      if (response.status === 404 && mayRepeat) {
-        this.dropEngine();
-        response = await this.#post(session, run);
-      }
+      const { initialMemory, credentialRoleOverrides = [] } = run.options;
+      const body = {
+        ...{ testPlan: plan, runId: id },
+        ...(initialMemory && { initialMemory }),
+        ...(credentialRoleOverrides.length > 0 && { credentialRoleOverrides }),
+      };
+      // Once it is sent, the engine may be at it, whatever the page hears.
+      run.mayWork = true;
+      const response = await this.begin(session, '/run', body, mayRepeat);
+      if (!response) return true;
       if (response.status === 404) {
         await this.loseForgottenSession();
         return this.#finish(run, false);
@@ -143,27 +144,12 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     return this.#finish(run, mayRepeat);
   }
 
-  async #post(session: ChatSession, run: RunUnderWay): Promise<Response> {
-    const { id: runId, plan: testPlan, options } = run;
-    const { initialMemory, credentialRoleOverrides = [] } = options;
-    const isNew = !this.engine;
-    const engine = await this.open(session);
-    if (!isNew) await this.bringAccounts(engine, session);
-    run.mayWork = true;
-    return engine.send('POST', '/run', {
-      testPlan,
-      runId,
-      ...(initialMemory && { initialMemory }),
-      ...(credentialRoleOverrides.length > 0 && { credentialRoleOverrides }),
-    });
-  }
-
   /** The page that began it has gone away. */
   async #goOn(run: RunUnderWay): Promise<void> {
-    await this.attached;
+    await this.attach();
     run.mayWork = this.isRunning;
     if (this.isRunning) run.completion.noteWork();
-    else run.completion.noteLoss('The window was closed before the run began.', false);
+    else run.completion.noteLoss('The window was closed before the run began.');
     await this.#finish(run, false);
   }
 
@@ -171,12 +157,15 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     const result = await run.completion.ended;
     if (result === 'left') return true;
     if ('failure' in result) {
-      if (run.loss && !run.hasActed && !run.lostEngine && mayRepeat) return false;
+      const { failure, isLost } = result;
+      if (isLost && !run.hasActed && mayRepeat) return false;
       reportRunEnd(this.sessionId, undefined);
-      const record = await endLostRun(run.id, 'error', result.failure).catch(() => null);
+      // First of all: the engine writes that the user has stopped it.
+      if (!isLost) await this.stop();
+      const record = await endLostRun(run.id, 'error', failure, ['running', 'cancelled']).catch(() => null);
       if (record) this.emit('run:completed', { sessionId: this.sessionId, run: record, runMemory: {} });
-      if (run.loss) await this.tellLoss(run.loss);
-      else await this.fail(result.failure);
+      if (isLost) await this.tellLoss(failure);
+      else await this.fail(failure);
       return true;
     }
     const { plan, options } = run;
@@ -201,34 +190,13 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
   /** However it has ended: the engine rests before others get its accounts. */
   async #leave(run: RunUnderWay): Promise<void> {
     run.completion.settle('left');
-    this.#run = undefined;
-    const engine = this.engine ?? run.lostEngine;
-    const stopped = run.mayWork ? engine?.stopWork() : undefined;
+    this.#run = this.completion = undefined;
+    const stopped = run.mayWork ? this.engine?.rest() : undefined;
     if (this.isRunning) await this.endTurn({ terminationReason: 'error', endKind: 'error' });
     await this.record({ activeRunId: null });
     // Until then the next page would have to do it.
-    void Promise.resolve(stopped)
-      .then(() => this.lease.release('run-terminal'))
-      .then(() => letRunGo(run.id));
-  }
-
-  /** Its record may know how it ended, and that is worth more than the news of a lost connection. */
-  protected override async loseWork(error: string, engine: EngineSession | undefined): Promise<void> {
-    const run = this.#run;
-    if (!run) return super.loseWork(error, engine);
-    run.loss = error;
-    run.lostEngine = engine;
-    run.completion.noteLoss(error, engine !== undefined);
-  }
-
-  override async cleanup(): Promise<void> {
-    this.#run?.completion.settle('left');
-    await super.cleanup();
-  }
-
-  protected override endTurn(end: TurnEnd): Promise<void> {
-    this.#run?.completion.noteRest('Session went idle before run:completed');
-    return super.endTurn(end);
+    const returned = this.lease.release('run-terminal', stopped);
+    void Promise.all([stopped, returned]).then(() => letRunGo(run.id));
   }
 
   protected react(type: string, payload: Record<string, unknown>): boolean {

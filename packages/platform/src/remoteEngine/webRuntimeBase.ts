@@ -2,11 +2,13 @@
 // this page would.
 import { within } from '@zorvanta/engine-core';
 import { type ChatMessage, type ChatSession, resolveCredentialRoleScope } from '@zorvanta/shared-types';
+import { credentialsAtom } from '../projects/credentials.ts';
 import { chatRepo } from '../records/index.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { showToast } from '../state/toasts.ts';
 import { AccountLease, type ScopeOfRoles } from './accountLease.ts';
+import { ChatHold } from './chatHold.ts';
 import {
   type EngineAddress,
   EngineClient,
@@ -17,26 +19,36 @@ import {
 import { EngineSession } from './engineSession.ts';
 import type { EngineFrame, EngineLoss } from './engineSocket.ts';
 import { COMPLETED, RemoteTurns, STOPPED, type TurnEnd } from './remoteTurns.ts';
+import type { RunCompletion } from './runCompletion.ts';
 import { createEngineSession, type EngineConfig, engineConfigOf } from './sessionRequest.ts';
 
 /** An engine that has taken a stop says so itself. */
 const STOP_ECHO_MS = 3000;
+/** For what is just on its way to an engine: it would begin after the stop. */
+const SENDING_PATIENCE_MS = 3000;
+/** Nobody waits longer for an engine to tell what it has done while there was no page. */
+const ATTACHING_PATIENCE_MS = 30_000;
+export const LEAVING_PATIENCE_MS = 5000;
 
-const LOSSES: Record<EngineLoss, (engineSessionId: string) => string> = {
-  gone: () => 'Run interrupted — engine disconnected mid-task.',
-  expired: () => '',
-  unreachable: id => `Lost connection to execution engine (session ${id})`,
-  silent: () => 'The engine connection was lost — this session ended unexpectedly.',
-};
+const LOST = 'Run interrupted — engine disconnected mid-task.';
 
 export abstract class WebRuntimeBase extends RemoteTurns {
   protected readonly lease: AccountLease;
   protected abstract readonly engineSessionKind: 'agent' | 'runner';
   protected engine: EngineSession | undefined;
+  /** Of the run or batch under way. */
+  protected completion:
+    | Pick<RunCompletion<never>, 'noteRest' | 'noteLoss' | 'noteConnection' | 'settle'>
+    | undefined;
   readonly #client: EngineClient;
-  /** Whatever an earlier page has left is told. */
-  attached: Promise<void> = Promise.resolve();
+  readonly #hold: ChatHold;
+  #attaching: Promise<void> = Promise.resolve();
   #opening: Promise<void> | undefined;
+  #sending: Promise<unknown> = Promise.resolve();
+  /** Whoever has waited sees by it whether the user has stopped everything meanwhile. */
+  #stops = 0;
+  /** The user has stopped it, and the engine does not know yet. */
+  #owesStop = false;
   /** What the engine goes by. */
   #config: EngineConfig | undefined;
   #isWaitingForUser = false;
@@ -45,6 +57,57 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     super(sessionId);
     this.#client = new EngineClient(address);
     this.lease = new AccountLease(sessionId);
+    this.#hold = new ChatHold(sessionId, () => this.#leaveToOthers());
+  }
+
+  // ---- Which window speaks with the engine
+
+  /** Resolves when all that an earlier page has left is told. Another window may follow it: then there is nothing to tell. */
+  get attached(): Promise<void> {
+    return this.attach(false);
+  }
+
+  /** `insists`: the user works with the chat here, whichever window did before. Never fails. */
+  protected attach(insists = true): Promise<void> {
+    const take = async () => {
+      if (this.#hold.isHeld || !(await this.#hold.take(insists))) return;
+      await this.reattach();
+    };
+    this.#attaching = this.#attaching
+      .then(take)
+      .catch(error => console.warn('[remoteEngine] The last session was not taken up:', error));
+    return this.#attaching;
+  }
+
+  /** Goes on with what an earlier page has left. */
+  protected async reattach(): Promise<void> {
+    const session = await chatRepo.getSession(this.sessionId);
+    if (!session) return;
+    const { engineSessionId: id, projectId, credentialLeaseId } = session;
+    if (credentialLeaseId) this.lease.adopt({ id: credentialLeaseId, projectId });
+    if (!id) return void this.lease.release('reattach-no-engine-session');
+    if (session.status === 'running') this.resumeTurn();
+    // Without an answer the socket finds out whether the engine comes back.
+    const response = await this.#client.send('GET', `/${id}`).catch(() => undefined);
+    const { userId, running } = response?.ok ? await response.json() : {};
+    const ownId = appStore.get(currentUserAtom)?.id;
+    const isForeign = ownId && userId && userId !== ownId;
+    if (isForeign) {
+      logEngine(this.sessionId, 'warn', 'engine_session_user_mismatch', { engineSessionId: id });
+    }
+    if (response?.status === 404 || isForeign) return this.#lose('gone', id);
+    if (running) this.resumeTurn();
+    await within(ATTACHING_PATIENCE_MS, this.#follow(id, projectId).caughtUp);
+  }
+
+  #leaveToOthers(): void {
+    this.engine?.close();
+    this.engine = undefined;
+    this.lease.leaveToOthers();
+    if (!this.isRunning) return;
+    // As for any message that does not wait for the end.
+    this.emit('session:interrupt-requested', { sessionId: this.sessionId, reason: 'user-followup' });
+    void this.endTurn(COMPLETED);
   }
 
   // ---- The engine's session
@@ -56,10 +119,40 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     return { sessionId: this.sessionId };
   }
 
-  /** Gives the engine's session for this chat when everything that happens in it can be seen. */
-  protected async open(session: ChatSession): Promise<EngineSession> {
-    await this.attached;
-    if (!this.engine) {
+  /**
+   * Makes the engine work, when everything that happens there can be seen. Gives its answer; nothing when the user has stopped
+   * it before. `mayRepeat`: the engine may have forgotten the session while nobody used it, and gets another one.
+   */
+  protected async begin(
+    session: ChatSession,
+    path: string,
+    body: object,
+    mayRepeat: boolean,
+  ): Promise<Response | undefined> {
+    const stops = this.#stops;
+    this.#owesStop = false;
+    try {
+      for (let isLast = !mayRepeat; ; isLast = true) {
+        const engine = await this.#open(session);
+        if (stops !== this.#stops) return undefined;
+        const sending = engine.send('POST', path, body);
+        this.#sending = sending.catch(() => {});
+        const response = await sending;
+        if (response.status !== 404 || isLast) return response;
+        this.#dropEngine();
+      }
+    } catch (error) {
+      // Whatever fails after a stop fails because of it.
+      if (stops !== this.#stops) return undefined;
+      throw error;
+    }
+  }
+
+  /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
+  async #open(session: ChatSession): Promise<EngineSession> {
+    await this.attach();
+    const isNew = !this.engine;
+    if (isNew) {
       this.#opening ??= this.#create(session).finally(() => {
         this.#opening = undefined;
       });
@@ -68,6 +161,16 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     const { engine } = this;
     if (!engine) throw new Error('The chat was closed');
     await engine.connect();
+    if (isNew) return engine;
+    const config = engineConfigOf(session);
+    const known = this.#config;
+    this.#config = config;
+    const names = Object.keys(config) as (keyof EngineConfig)[];
+    const changed = names.filter(name => config[name] !== known?.[name]);
+    if (changed.length > 0) {
+      await engine.send('PATCH', '/config', Object.fromEntries(changed.map(name => [name, config[name]])));
+    }
+    await this.#bringAccounts(engine);
     return engine;
   }
 
@@ -89,21 +192,20 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     }
   }
 
+  /** To a session that may have been made before they were there, or before others had given them back. */
+  async #bringAccounts(engine: EngineSession): Promise<void> {
+    const accounts = await this.lease.renew(engine.projectId, this.scopeOfRoles);
+    if (accounts && accounts.credentials.length > 0) await engine.addCredentials(accounts);
+  }
+
   /** Whether the engine has taken what the user wants. What goes wrong is told as an event. */
   protected async ask(session: ChatSession, path: string, body: object, wordless: string): Promise<boolean> {
     const wasRunning = this.isRunning;
     this.beginTurn();
     try {
-      let response = await (await this.#openUpToDate(session)).send('POST', path, body);
-      if (response.status === 404 && wasRunning) {
-        await this.loseForgottenSession();
-        return false;
-      }
-      if (response.status === 404) {
-        // It was forgotten while nobody used it.
-        this.dropEngine();
-        response = await (await this.open(session)).send('POST', path, body);
-      }
+      const response = await this.begin(session, path, body, !wasRunning);
+      if (response?.status === 404) await this.loseForgottenSession();
+      if (!response || response.status === 404) return false;
       if (!response.ok) throw new Error(await refusalText(response, wordless));
       await this.noteTaken();
       return true;
@@ -111,58 +213,6 @@ export abstract class WebRuntimeBase extends RemoteTurns {
       await this.fail(toEngineErrorMessage(error));
       return false;
     }
-  }
-
-  /** With everything that the user has changed since the last message. */
-  async #openUpToDate(session: ChatSession): Promise<EngineSession> {
-    await this.attached;
-    const isNew = !this.engine;
-    const engine = await this.open(session);
-    if (isNew) return engine;
-    const config = engineConfigOf(session);
-    const known = this.#config;
-    this.#config = config;
-    const names = Object.keys(config) as (keyof EngineConfig)[];
-    const changed = names.filter(name => config[name] !== known?.[name]);
-    if (changed.length > 0) {
-      await engine.send('PATCH', '/config', Object.fromEntries(changed.map(name => [name, config[name]])));
-    }
-    await this.bringAccounts(engine, session);
-    return engine;
-  }
-
-  /** To a session that may have been made before they were there, or before others had given them back. */
-  protected async bringAccounts(engine: EngineSession, { projectId }: ChatSession): Promise<void> {
-    const accounts = await this.lease.renew(projectId, this.scopeOfRoles);
-    if (accounts && accounts.credentials.length > 0) await engine.addCredentials(accounts);
-  }
-
-  /** Goes on with what an earlier page has left. Never fails; resolves when all of it is told. */
-  reconnectToExistingSession(): Promise<void> {
-    this.attached = this.#reattach().catch(error => {
-      console.warn('[remoteEngine] The last session was not taken up:', error);
-    });
-    return this.attached;
-  }
-
-  async #reattach(): Promise<void> {
-    const session = await chatRepo.getSession(this.sessionId);
-    if (!session) return;
-    const { engineSessionId: id, projectId, credentialLeaseId } = session;
-    if (credentialLeaseId) this.lease.adopt({ id: credentialLeaseId, projectId });
-    if (!id) return this.lease.release('reattach-no-engine-session');
-    if (session.status === 'running') this.resumeTurn();
-    // Without an answer the socket finds out whether the engine comes back.
-    const response = await this.#client.send('GET', `/${id}`).catch(() => undefined);
-    const { userId, running } = response?.ok ? await response.json() : {};
-    const ownId = appStore.get(currentUserAtom)?.id;
-    const isForeign = ownId && userId && userId !== ownId;
-    if (isForeign) {
-      logEngine(this.sessionId, 'warn', 'engine_session_user_mismatch', { engineSessionId: id });
-    }
-    if (response?.status === 404 || isForeign) return this.#lose('gone', id);
-    if (running) this.resumeTurn();
-    await this.#follow(id, projectId).caughtUp;
   }
 
   #follow(id: string, projectId: string): EngineSession {
@@ -180,25 +230,34 @@ export abstract class WebRuntimeBase extends RemoteTurns {
         },
         hear: frame => this.#hear(frame),
         hearNothingMore: () => this.endTurn(COMPLETED),
-        onReopened: () => this.emit('session:reconnected', { sessionId: this.sessionId }),
+        onConnection: isThere => {
+          this.completion?.noteConnection(isThere);
+          if (isThere && this.#owesStop && this.isRunning) void this.stop();
+        },
         onLost: loss => this.#lose(loss, id),
       },
     );
     this.engine = engine;
+    // An agent may be waiting for the very account that the user has just added.
+    const stopWatching = appStore.sub(credentialsAtom, () => {
+      if (engine !== this.engine) stopWatching();
+      else if (this.isRunning) this.#bringAccounts(engine).catch(() => {});
+    });
     return engine;
   }
 
   /** The next message begins with a new session. */
-  protected dropEngine(): void {
+  #dropEngine(): void {
     this.engine?.close();
     this.engine = undefined;
     void this.record({ engineSessionId: undefined });
   }
 
+  /** Resolves when nothing of it is left there. */
   protected async deleteEngine(): Promise<void> {
     const { engine } = this;
     if (!engine) return;
-    this.dropEngine();
+    this.#dropEngine();
     await engine.delete();
   }
 
@@ -207,12 +266,17 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     await this.cleanup();
   }
 
-  /** The chat is closed: nothing of it stays on the engine. */
+  /** The chat is closed: nothing of it stays on the engine, as soon as that can be reached. */
   async cleanup(): Promise<void> {
-    await this.attached;
-    await this.#opening?.catch(() => {});
-    await this.deleteEngine();
-    await this.lease.release('cleanup');
+    this.completion?.settle('left');
+    const leave = async () => {
+      await this.attach();
+      await this.#opening?.catch(() => {});
+      await this.deleteEngine();
+      await this.lease.release('cleanup');
+      this.#hold.release();
+    };
+    await within(LEAVING_PATIENCE_MS, leave());
   }
 
   // ---- What the engine tells
@@ -235,12 +299,20 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** Called with each event before anybody else hears of it; false keeps it from them. */
   protected abstract react(type: string, payload: Record<string, unknown>): boolean;
 
+  protected override endTurn(end: TurnEnd): Promise<void> {
+    this.completion?.noteRest();
+    return super.endTurn(end);
+  }
+
   // ---- For the user
 
   /** Resolves when nothing of it works any more, or the user knows that it may. */
   async stop(_reason?: string): Promise<void> {
+    this.#stops++;
+    await within(SENDING_PATIENCE_MS, this.#sending);
     const { sessionId, engine } = this;
-    if (engine && !(await engine.stopWork())) {
+    this.#owesStop = engine !== undefined && !(await engine.stopWork());
+    if (this.#owesStop) {
       const error = 'The engine did not take the stop, and the agent may still be working.';
       this.emit('session:error', { sessionId, error });
       // Nobody may be looking at the plan.
@@ -259,29 +331,20 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     await this.untilIdle();
   }
 
-  // ---- When the engine is lost
+  // ---- When the engine has lost the session
 
   async #lose(loss: EngineLoss, id: string): Promise<void> {
-    const { engine } = this;
-    this.dropEngine();
+    this.#dropEngine();
     const wasRunning = this.isRunning;
     logEngine(this.sessionId, 'warn', 'engine_session_gone', { engineSessionId: id, loss, wasRunning });
-    if (loss === 'expired' || (loss === 'gone' && this.#isWaitingForUser)) {
+    void this.lease.release(`engine-session-${loss}`);
+    // The record may know how the work has ended, and that is worth more than the news of a loss.
+    if (wasRunning && this.completion) return this.completion.noteLoss(LOST);
+    if (loss === 'expired' || this.#isWaitingForUser) {
       this.#isWaitingForUser = false;
-      void this.lease.release('idle-expiry');
       this.emit('session:idle-expired', { sessionId: this.sessionId });
       if (wasRunning) await this.endTurn(COMPLETED);
-    } else if (wasRunning) {
-      await this.loseWork(LOSSES[loss](id), loss === 'gone' ? undefined : engine);
-    } else if (loss === 'gone') void this.lease.release('engine-session-gone-idle');
-  }
-
-  /** `engine` may still work, and nobody can see what it does, and with whose accounts. */
-  protected async loseWork(error: string, engine: EngineSession | undefined): Promise<void> {
-    void Promise.resolve(engine?.stopWork()).then(() => {
-      if (!this.engine) void this.lease.release('engine-session-gone-mid-run');
-    });
-    await this.tellLoss(error);
+    } else if (wasRunning) await this.tellLoss(LOST);
   }
 
   /** The engine does not know the session that it was asked about. */

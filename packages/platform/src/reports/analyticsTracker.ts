@@ -35,6 +35,7 @@ export const ANALYTICS_QUEUE_LIMIT = 500;
 const newVisitor = (): string => newId('visitor');
 const isVisitor = (distinctId: string): boolean => distinctId.startsWith('visitor_');
 
+const PATIENCE_MS = 30_000;
 /** Browsers refuse more in a request that may outlive its page. */
 const LONGEST_LASTING_BODY = 60_000;
 
@@ -121,6 +122,8 @@ class AnalyticsTracker implements ProductTracker {
       headers: { 'Content-Type': 'application/json' },
       body,
       keepalive: body.length < LONGEST_LASTING_BODY,
+      // A browser has few connections for each address, and others need them.
+      signal: AbortSignal.timeout(PATIENCE_MS),
       // In a browser the web service knows its visitors already.
       credentials: location.origin === new URL(this.#options.endpoint).origin ? 'include' : 'omit',
     });

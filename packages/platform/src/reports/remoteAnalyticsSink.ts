@@ -27,7 +27,7 @@ const MOST_PICTURES = 2 * BATCH_SIZE;
 /** Events that belong to no session. */
 const GLOBAL = '';
 
-/** By message, of a session whose agent has just ended its work. */
+/** By message, of a session whose agent has just ended its work. Some may be missing: the service was away. */
 export type PictureAddresses = ReadonlyMap<string, string>;
 
 type TellPictures = (sessionId: string, addresses: PictureAddresses) => void;
@@ -159,9 +159,9 @@ export class RemoteAnalyticsSink implements DiagnosticSink {
   }
 
   #tellPictures(sessionId: string): void {
-    const addresses = this.#pictures.get(sessionId);
+    const addresses = this.#pictures.get(sessionId) ?? new Map<string, string>();
     this.#pictures.delete(sessionId);
-    if (addresses) this.#onPictures(sessionId, addresses);
+    this.#onPictures(sessionId, addresses);
   }
 
   async #post(session: SessionRecord, events: ReportRow[]): Promise<void> {

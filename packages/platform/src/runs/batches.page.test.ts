@@ -7,9 +7,10 @@ import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
-import { toastsAtom } from '../state/toasts.ts';
-import { startBatch, stopBatch } from './batches.ts';
+import { startBatch, stopBatch, takeOverBatch } from './batches.ts';
+import { stopElsewhere } from './heldWork.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
+import { planStateOf } from './planStates.ts';
 import { setRunners } from './runnerRegistry.ts';
 import { type ActiveBatchRun, batchRunAtom, getRunPhase, windowRunOf } from './whatRuns.ts';
 
@@ -145,19 +146,53 @@ test('a plan that is stopped, run anew or deleted does not hold up the others', 
   await expectNothingRuns(ids);
 });
 
-test('a plan that cannot start ends those in turn, which keep their verdicts, and none side by side', async () => {
-  const { projectId, ids } = await newPlans('Pay', 'Impossible', 'Ship');
-  startBatch(projectId, ids, 'sequential');
-  await whenEnded();
-  expect(batch()).toMatchObject({ status: 'error', entries: [{ status: 'passed' }, {}, {}] });
-  expect(batch().entries[1]?.failure).toBe('No room for a browser');
-  expect(statuses()).toEqual(['passed', 'error', 'cancelled']);
-  expect(appStore.get(toastsAtom).at(-1)?.message).toBe('Batch run failed: No room for a browser');
-  await expectNothingRuns(ids);
+test.each(['sequential', 'parallel'] as const)(
+  '%s: a plan that cannot start tells why, and keeps no other from it',
+  async mode => {
+    const { projectId, ids } = await newPlans('Pay', 'Impossible', 'Ship');
+    startBatch(projectId, ids, mode);
+    await whenEnded();
+    expect(batch().status).toBe('partial');
+    expect(statuses()).toEqual(['passed', 'error', 'passed']);
+    expect(batch().entries[1]?.failure).toBe('No room for a browser');
+    await expectNothingRuns(ids);
+  },
+);
 
-  startBatch(projectId, ids, 'parallel');
+test('a batch whose window has gone tells which plans never ran', async () => {
+  const { projectId, ids } = await newPlans('Pay', 'Ship', 'Return');
+  const entries = ids.map((testPlanId, place) => ({
+    ...{ testPlanId, testPlanTitle: '' },
+    status: (['passed', 'running', 'pending'] as const)[place]!,
+  }));
+  const about = { batchRunId: 'batch-gone', projectId, mode: 'sequential', startedAt: 1 } as const;
+  appStore.set(batchRunAtom, { ...about, entries, status: 'running' });
+  takeOverBatch();
   await whenEnded();
-  expect(statuses()).toEqual(['passed', 'error', 'passed']);
+  expect(statuses()).toEqual(['passed', 'error', 'cancelled']);
+  expect(runners).toEqual([]);
+});
+
+test('a plan that a stopped batch never came to is as broken as before', async () => {
+  const { projectId, ids } = await newPlans('A slow plan', 'It fails');
+  await startPlanRun(ids[1]!);
+  startBatch(projectId, ids, 'sequential');
+  const marks = () => ids.map(id => appStore.get(planStateOf(id)));
+  await expect.poll(marks).toEqual(['running', expect.objectContaining({ status: 'pending' })]);
+  await whenRunning(ids[0]!);
+  await stopBatch();
+  await expect.poll(marks).toMatchObject([{ status: 'cancelled' }, { status: 'failed' }]);
+});
+
+test('another window stops a batch, and whoever runs it hears of that', async () => {
+  const { projectId, ids } = await newPlans('A slow plan', 'Ship');
+  startBatch(projectId, ids, 'sequential');
+  await whenRunning(ids[0]!);
+  const { batchRunId } = batch();
+  const isUnderWay = () => batch().status === 'running';
+  await stopElsewhere(batchRunId, isUnderWay, () => Promise.reject(new Error('It did not listen')));
+  expect(statuses()).toEqual(['cancelled', 'cancelled']);
+  await expectNothingRuns(ids);
 });
 
 test('a project that is deleted in the middle of its batch leaves no run behind', async () => {

@@ -1,8 +1,8 @@
 // The batch belongs to the window and not to a page. Each of its plans runs like any other, in a chat of its own that the
 // plan's page shows.
-import type { StartRunOptions } from '@zorvanta/engine-core';
+import { pause, type StartRunOptions } from '@zorvanta/engine-core';
 import type { BatchEvent, BatchPlan, BatchRunResult, PlanOutcome } from '@zorvanta/engine-core/batch';
-import { runVerdict } from '@zorvanta/shared-types';
+import { isProjectRunInProgressError, newId, runVerdict } from '@zorvanta/shared-types';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { testPlansAtom } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -10,8 +10,11 @@ import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { notificationService } from '../state/notifications.ts';
 import { showToast } from '../state/toasts.ts';
+import { storeBatch } from './batchRecords.ts';
+import { holdWork, stopElsewhere } from './heldWork.ts';
 import { latestRunOf } from './latestRuns.ts';
 import { runPlan, stopPlanRun } from './planRuns.ts';
+import { isRunHeld } from './runsUnderWay.ts';
 import {
   type ActiveBatchRun,
   type BatchEntry,
@@ -39,24 +42,20 @@ export function startBatch(
       status: 'pending',
     }),
   );
-  const batch: ActiveBatchRun = { status: 'running', projectId, mode, entries, startedAt: Date.now() };
+  const about = { batchRunId: newId('batch'), projectId, mode, entries, startedAt: Date.now() };
+  const batch: ActiveBatchRun = { ...about, status: 'running' };
   appStore.set(batchRunAtom, batch);
   appStore.set(batchMemoryAtom, {});
-  begin(batch);
-}
-
-/** For a batch that has gone on without a window. */
-export function resumeBatch(): void {
-  const batch = appStore.get(batchRunAtom);
-  if (batch?.status === 'running') begin(batch);
-}
-
-function begin(batch: ActiveBatchRun): void {
   const stopping = new AbortController();
-  underWay = { stopping, ended: execute(batch, stopping.signal) };
+  const run = () => execute(batch, stopping.signal);
+  const ended = holdWork(batch.batchRunId, run, () => stopping.abort());
+  underWay = { batchRunId: batch.batchRunId, stopping, ended };
 }
 
-/** Runs all plans of a batch to their ends. Rejects when it cannot begin, or one in turn cannot. */
+/** The last batch that this window has run. */
+let underWay: { batchRunId: string; stopping: AbortController; ended: Promise<void> } | undefined;
+
+/** Runs all plans of a batch to their ends. Rejects when it cannot begin, or breaks off. */
 export type RunPlans = (
   batch: ActiveBatchRun,
   signal: AbortSignal,
@@ -65,22 +64,49 @@ export type RunPlans = (
 
 let runPlans: RunPlans = async (batch, signal, tell) => {
   const [{ runBatch }, plans] = await Promise.all([import('@zorvanta/engine-core/batch'), plansOf(batch)]);
-  const run = (plan: BatchPlan, options: StartRunOptions) => runInBatch(plan.id, options, signal);
-  return runBatch(plans, run, { mode: batch.mode, abortSignal: signal }, tell);
+  const { batchRunId, mode } = batch;
+  const run = (plan: BatchPlan, options: StartRunOptions) =>
+    runInBatch(plan.id, { ...options, batchRunId }, signal);
+  return runBatch(plans, run, { mode, abortSignal: signal }, tell);
 };
+let isElsewhere = false;
 
-/** For plans that do not run in this window. */
+/** For plans that do not run in this window, and go on without it. */
 export function setBatchRunner(run: RunPlans): void {
   runPlans = run;
+  isElsewhere = true;
 }
 
-/** Resolves when nothing of it runs any more. */
+/** The window that has followed a batch lets go a moment before it tells of the end. */
+const NEWS_MS = 500;
+
+/** For a batch whose window goes away, or has gone: goes on with it, or tells that it broke off. */
+export function takeOverBatch(): void {
+  const left = appStore.get(batchRunAtom);
+  if (left?.status !== 'running' || left.batchRunId === underWay?.batchRunId) return;
+  const { batchRunId } = left;
+  const stopping = new AbortController();
+  const takeOver = async () => {
+    await pause(NEWS_MS);
+    const batch = appStore.get(batchRunAtom);
+    if (batch?.status !== 'running' || batch.batchRunId !== batchRunId) return;
+    const ended = isElsewhere ? execute(batch, stopping.signal) : free(batch, 'error');
+    underWay = { batchRunId, stopping, ended };
+    await ended;
+  };
+  void holdWork(batchRunId, takeOver, () => stopping.abort());
+}
+
+/** Resolves when nothing of it runs any more, whichever window has it. */
 export async function stopBatch(): Promise<void> {
+  const batch = appStore.get(batchRunAtom);
+  if (batch?.status === 'running' && batch.batchRunId !== underWay?.batchRunId) {
+    const isUnderWay = () => appStore.get(batchRunAtom)?.status === 'running';
+    return stopElsewhere(batch.batchRunId, isUnderWay, () => free(batch, 'cancelled'));
+  }
   underWay?.stopping.abort();
   await underWay?.ended;
 }
-
-let underWay: { stopping: AbortController; ended: Promise<void> } | undefined;
 
 /** Never fails. */
 async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void> {
@@ -89,9 +115,13 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
       kind: 'error',
       durationMs: 14_000,
     });
+  const isNew = !batch.sessionId;
   try {
+    if (isNew) await storeBatch(batch, isRunHeld);
     const { status } = await runPlans(batch, signal, follow);
-    end(status);
+    // An engine elsewhere has written it down.
+    if (isElsewhere) end(status);
+    else await free(batch, status);
     const ended = appStore.get(batchRunAtom);
     if (status === 'cancelled' || !ended) return;
     notificationService.showBatchRunComplete(ended.entries.map(verdictOfEntry));
@@ -99,9 +129,17 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
     // What has run until then keeps its verdicts.
     const hasBegun = appStore.get(batchRunAtom)?.entries.some(({ status }) => status !== 'pending');
     fail(hasBegun ? 'Batch run failed' : 'Batch failed to start', error);
-    if (hasBegun) end('error');
-    else appStore.set(batchRunAtom, null);
+    if (!hasBegun) appStore.set(batchRunAtom, null);
+    if (!isProjectRunInProgressError(error)) await free(batch, 'error');
   }
+}
+
+/** Others may use the project from now on. Never fails. */
+async function free(batch: ActiveBatchRun, status: ActiveBatchRun['status']): Promise<void> {
+  end(status);
+  await storeBatch({ ...batch, status }, isRunHeld).catch((error: unknown) =>
+    console.warn('[runs] A batch that is over still holds its project:', error),
+  );
 }
 
 /** Only phones make a difference, and only side by side. */
@@ -115,21 +153,22 @@ async function plansOf({ projectId, mode, entries }: ActiveBatchRun): Promise<Ba
   }));
 }
 
-/** Rejects when the run could not even be tried. */
+/** Never fails: a plan that cannot start must not keep the others from it. */
 async function runInBatch(
   testPlanId: string,
   options: StartRunOptions,
   signal: AbortSignal,
 ): Promise<PlanOutcome> {
   // The user may have deleted it since the batch began.
-  const isThere = await getPlatform().data.testPlans.get(testPlanId);
-  if (!isThere || signal.aborted) return { status: 'cancelled' };
+  const plan = await getPlatform()
+    .data.testPlans.get(testPlanId)
+    .catch(() => undefined);
+  if (plan === null || signal.aborted) return { status: 'cancelled' };
   const stop = () => void stopPlanRun(testPlanId);
   signal.addEventListener('abort', stop);
-  const { status, run, memory, failure, isUnstartable } = await runPlan(testPlanId, options);
+  const { status, run, memory, failure } = await runPlan(testPlanId, options);
   signal.removeEventListener('abort', stop);
   if (!run && failure) changeEntry(options.batchSeq!, { status, failure });
-  if (isUnstartable) throw new Error(failure);
   return { status, runId: run?.id, memory };
 }
 
@@ -149,8 +188,11 @@ function changeEntry(planSeq: number, facts: Partial<BatchEntry>): void {
   appStore.set(batchRunAtom, batch => batch && { ...batch, entries: batch.entries.map(change) });
 }
 
+/** Plans that were yet to run never will. One that was at work when its batch broke off has gone wrong. */
 function end(status: ActiveBatchRun['status']): void {
-  const close = (entry: BatchEntry): BatchEntry =>
-    isBatchEntryDone(entry) ? entry : { ...entry, status: 'cancelled' };
+  const close = (entry: BatchEntry): BatchEntry => {
+    if (isBatchEntryDone(entry)) return entry;
+    return { ...entry, status: entry.status === 'running' && status === 'error' ? 'error' : 'cancelled' };
+  };
   appStore.set(batchRunAtom, batch => batch && { ...batch, status, entries: batch.entries.map(close) });
 }

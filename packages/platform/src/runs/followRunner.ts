@@ -1,7 +1,7 @@
 import type { AgentSessionEvents, PlanRunner } from '@zorvanta/engine-core';
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
-import { type ActivityNews, chatActivityOf, nextActivity } from '../chats/chatActivity.ts';
+import { type ActivityNews, chatActivityOf, nextActivity } from '../chats/turns/chatActivity.ts';
 import { recordAgent } from '../media/turnRecorder.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';

@@ -44,7 +44,7 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
     const runs = await testPlanRuns.list({ testPlanId, limit: String(NEWEST) });
     // Whatever became of it: in place of a run that went wrong, an older pass would look like the last word.
     const newest = runs.find(run => !isSuperseded(run)) ?? runs[0];
-    const run = newest ? withReasonOfBlock((await testPlanRuns.get(newest.id)) ?? newest) : null;
+    const run = newest ? await wholeRun(newest, get(latestRunOf(testPlanId)).run) : null;
     if (run) noteVerdict(get, set, run);
     const shown = get(latestRunOf(testPlanId)).run;
     if (run && shown && isNewer(shown, run)) return;
@@ -59,6 +59,13 @@ export const loadLatestRunAction = atom(null, async (get, set, testPlanId: strin
     }));
   }
 });
+
+/** Lists come without messages, and what lies here of a run of others is as old as the last look at it. */
+async function wholeRun(listed: TestPlanV2Run, known: TestPlanV2Run | null): Promise<TestPlanV2Run> {
+  if (known?.id === listed.id && known.updatedAt === listed.updatedAt) return known;
+  const whole = await getPlatform().data.testPlanRuns.get(listed.id, { bypassCache: true });
+  return withReasonOfBlock(whole ?? listed);
+}
 
 /** For whoever stores a run. */
 export const showRunAction = atom(null, (get, set, run: TestPlanV2Run) => {

@@ -7,7 +7,7 @@ import type {
   TestPlanV2Run,
   TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { logOf } from '../bridge/telemetry.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -82,15 +82,8 @@ export async function learnFromRun(run: TestPlanV2Run): Promise<void> {
     const runs = [run, ...listed.filter(other => other.id !== id)];
     await appStore.set(changeTestPlanAction, { testPlanId, edit: plan => withLearnedValues(plan, runs) });
   } catch (error) {
-    getTelemetrySink().emit({
-      kind: 'log',
-      ts: Date.now(),
-      sessionId,
-      level: 'warn',
-      source: 'GroundedExpectations',
-      msg: 'grounding_apply_failed',
-      data: { error: failureText(error, String(error)) },
-    });
+    const details = { error: failureText(error, String(error)) };
+    logOf('GroundedExpectations', sessionId)('warn', 'grounding_apply_failed', details);
   }
 }
 

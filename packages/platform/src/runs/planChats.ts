@@ -1,10 +1,24 @@
 // What a plan's agent works with: the plan as it is stored by now, with its files, and the chat in which it talks.
-import type { ChatSession, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
-import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
+import { within } from '@zorvanta/engine-core';
+import type {
+  ChatSession,
+  PlanStep,
+  ProjectFileRecord,
+  SessionConfig,
+  TestPlanRecord,
+} from '@zorvanta/shared-types';
+import { configOfProject, defaultProjectSessionConfig, findProject } from '../projects/chatSessionConfig.ts';
 import { listCredentials } from '../projects/credentials.ts';
+import { configOfPlan, forAgents } from '../projects/planConfig.ts';
 import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
-import { attachProjectFilesToSteps, chatRepo, missingProjectFiles } from '../records/index.ts';
+import {
+  attachProjectFilesToSteps,
+  chatRepo,
+  extractFileTags,
+  isProjectFileAsset,
+  missingProjectFiles,
+} from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 
@@ -25,30 +39,49 @@ export interface PreparedRun {
 }
 
 /**
- * Everything that a run needs but its agent. Throws, in words for the user, when it cannot begin. The run tells what it does
- * in a new chat, which may be given its id.
+ * Everything that a run needs but its agent. Throws, in words for the user, when it cannot begin, or when the plan does not
+ * satisfy `demand`. The run tells what it does in a new chat, which may be given its id.
  */
-export async function preparePlanRun(testPlanId: string, sessionId?: string): Promise<PreparedRun> {
+export async function preparePlanRun(
+  testPlanId: string,
+  sessionId?: string,
+  demand?: (plan: TestPlanRecord) => Promise<void>,
+): Promise<PreparedRun> {
   const stored = await readPlan(testPlanId);
-  const { projectId, chatSessionId: earlierSessionId } = stored;
-  const files = await appStore
-    .set(loadProjectFilesAction, projectId)
-    .catch(() => appStore.get(projectFilesAtom)[projectId] ?? []);
+  const { chatSessionId: earlierSessionId } = stored;
+  const files = await filesFor(stored);
   const missing = missingProjectFiles(stored.steps, files);
   if (missing) throw new Error(missing);
+  await demand?.(stored);
   const { session, plan } = await newPlanChat(stored, sessionId);
   return {
     session,
-    plan: { ...plan, steps: attachProjectFilesToSteps(plan.steps, files) },
+    plan: { ...forAgents(plan), steps: attachProjectFilesToSteps(plan.steps, files) },
     earlierSessionId,
   };
+}
+
+const FILES_PATIENCE_MS = 5000;
+
+/** The project's files by now, or as they were last loaded. Most plans need none. */
+async function filesFor({
+  projectId,
+  steps,
+}: Pick<TestPlanRecord, 'projectId' | 'steps'>): Promise<ProjectFileRecord[]> {
+  const needsFiles = ({ text, fileAssets = [] }: PlanStep) =>
+    extractFileTags(text).length > 0 || fileAssets.some(isProjectFileAsset);
+  if (!steps.some(needsFiles)) return [];
+  const loading = appStore.set(loadProjectFilesAction, projectId).catch(() => undefined);
+  const files = (await within(FILES_PATIENCE_MS, loading)) ?? appStore.get(projectFilesAtom)[projectId];
+  if (!files) throw new Error('The files that this plan names could not be loaded. Please try again.');
+  return files;
 }
 
 /** The plan's chat, with the project's settings as they are by now. A plan without one gets it. */
 export async function openPlanChat(plan: TestPlanRecord): Promise<ChatSession> {
   const session = await findPlanChat(plan);
   if (!session) return (await newPlanChat(plan)).session;
-  const config = { ...session.config, ...(await configOf(plan)) };
+  const config = await configOf(plan);
   if (JSON.stringify(config) === JSON.stringify(session.config)) return session;
   await chatRepo.updateSessionFields(session.id, { config });
   return { ...session, config };
@@ -102,20 +135,17 @@ async function configOf({
   projectId,
   config,
 }: Pick<TestPlanRecord, 'projectId' | 'config'>): Promise<SessionConfig> {
-  const [project, accounts] = await Promise.all([
+  const [base, project, accounts] = await Promise.all([
     defaultProjectSessionConfig(projectId),
+    findProject(projectId),
     listCredentials(projectId).catch(() => []),
   ]);
   const roles = accounts.map(({ name }) => name);
   return {
-    ...project,
-    ...config,
+    ...base,
+    ...configOfPlan({ config }),
     // What it was saved with is as old as the plan, which follows its project to another address, phone or browser.
-    initialUrl: project.initialUrl,
-    headless: project.headless,
-    maxIterationsPerTurn: project.maxIterationsPerTurn,
-    mobileConfig: project.mobileConfig,
-    extensionPath: project.extensionPath,
+    ...(project && configOfProject(project)),
     credentialRoleCatalog: { roles, seeded: roles, busy: [] },
   };
 }

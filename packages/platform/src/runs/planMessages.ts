@@ -1,9 +1,5 @@
 // What the user writes to the agent of a plan, outside of its runs.
-import {
-  backfillUploadStepFileAssets,
-  durableFileAssetsFromAttachments,
-  type PlanRunner,
-} from '@zorvanta/engine-core';
+import { durableFileAssetsFromAttachments, giveFilesToPlan, type PlanRunner } from '@zorvanta/engine-core';
 import {
   type AttachmentMeta,
   type CredentialRoleOverride,
@@ -16,8 +12,8 @@ import {
   letDraftGo,
   returnLeavingDraft,
   whileDraftLeaves,
-} from '../chats/chatDrafts.ts';
-import { duringTurn } from '../chats/turnsUnderWay.ts';
+} from '../chats/sending/chatDrafts.ts';
+import { duringTurn } from '../chats/turns/turnsUnderWay.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
@@ -84,7 +80,7 @@ async function keepForUploads(testPlanId: string, attachments: readonly Attachme
   if (files.length === 0) return;
   const edit = (stored: TestPlanRecord): TestPlanRecord => ({
     ...stored,
-    steps: backfillUploadStepFileAssets(stored.steps, files),
+    steps: giveFilesToPlan(stored.steps, files),
   });
   await appStore.set(changeTestPlanAction, { testPlanId, edit });
 }

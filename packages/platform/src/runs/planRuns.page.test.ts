@@ -6,7 +6,7 @@ import {
   letDraftGo,
   returnLeavingDrafts,
   whileDraftLeaves,
-} from '../chats/chatDrafts.ts';
+} from '../chats/sending/chatDrafts.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
@@ -20,13 +20,7 @@ import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
 import { noteChildRunner, setRunners } from './runnerRegistry.ts';
 import { endRunsCutOff, storeRun } from './runsUnderWay.ts';
-import {
-  batchRunAtom,
-  getRunPhase,
-  runsUnderWayAtom,
-  startingTestPlanIdsAtom,
-  windowRunOf,
-} from './whatRuns.ts';
+import { getRunPhase, runsUnderWayAtom, startingTestPlanIdsAtom, windowRunOf } from './whatRuns.ts';
 
 const STEPS: PlanStep[] = [
   { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'member' },
@@ -213,10 +207,7 @@ test('a run whose window has gone has ended, and one that goes on in a window ha
   await getPlatform().data.testPlanRuns.upsert(newRecord('gone'));
   appStore.set(runsUnderWayAtom, { gone: 'gone' });
   await storeRun(newRecord('alive'));
-  const batch = { projectId: 'p1', mode: 'sequential', entries: [], startedAt: 1 } as const;
-  appStore.set(batchRunAtom, { ...batch, status: 'running' });
   endRunsCutOff();
-  expect(appStore.get(batchRunAtom)).toBeNull();
   await expect
     .poll(() => appStore.get(latestRunOf('gone')).run)
     .toMatchObject({ status: 'error', terminationReason: 'cut_off' });

@@ -21,7 +21,7 @@ import {
   stopRunner,
   stopRunnersOf,
 } from './runnerRegistry.ts';
-import { endAbandonedRun } from './runsUnderWay.ts';
+import { endAbandonedRun, onStopWanted, stopRunsElsewhere } from './runsUnderWay.ts';
 import { getRunPhase, type RunPhase, setRunPhase, type WindowRun, windowRunOf } from './whatRuns.ts';
 
 /** Runs the plan as it is stored by now, in place of its earlier run. Resolves when the run has ended; never fails. */
@@ -42,8 +42,6 @@ export interface PlanRunEnd {
   memory?: Record<string, string>;
   /** Why it did not begin, or what went wrong on the way, in words for the user. */
   failure?: string;
-  /** Nobody could even try: the plan lacks something, or the run could not be recorded. */
-  isUnstartable?: boolean;
 }
 
 /** One run from the request for it to its last record, also within a batch. Never fails. */
@@ -93,8 +91,10 @@ export async function stopPlanRun(testPlanId: string): Promise<void> {
     latestRuns.get(testPlanId)?.stop(),
     stopRunnersOf(testPlanId),
     run?.status === 'running' ? stopRunner(run.sessionId) : undefined,
+    stopRunsElsewhere(testPlanId),
   ]);
 }
+onStopWanted(testPlanId => void stopPlanRun(testPlanId));
 
 const domainOf = ({ config }: ChatSession): string => URL.parse(config.initialUrl ?? '')?.hostname ?? '';
 
@@ -132,7 +132,6 @@ class PlanRun {
       // Whatever fails after a stop fails because of it.
       if (!this.#stopping.signal.aborted) {
         this.#note({ failure: failureText(error, 'The run could not be started.') });
-        this.#end.isUnstartable = true;
       }
     }
     if (this.#sessionId) void forgetRunner(this.#sessionId);

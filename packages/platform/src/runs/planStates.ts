@@ -24,14 +24,12 @@ export const planStateOf = atomPerKey((testPlanId: string) =>
     const { newest, judged } = get(lastVerdictOf(testPlanId));
     const batch = get(batchRunAtom);
     const entry = get(batchEntriesAtom).get(testPlanId);
-    if (entry && batch) {
-      const hasRunSince = newest && newest.createdAt > batch.startedAt && batch.status !== 'running';
-      if (!entry.runId && !hasRunSince) return entry;
-      if (entry.runId === newest?.id) return newest;
-    }
-    // A run that was stopped mends nothing: what was broken before still is.
+    if (entry && batch?.status === 'running' && !entry.runId) return entry;
+    // A run that was stopped, or never began, mends nothing: what was broken before still is.
     const isBroken = judged && runVerdict(judged) === 'fail';
     const isRunningElsewhere = newest?.status === 'running' && !isRunLost(newest);
-    return isBroken && !isRunningElsewhere ? judged : newest;
+    if (isBroken && !isRunningElsewhere) return judged;
+    const hasRunSince = newest && batch && newest.createdAt > batch.startedAt;
+    return entry?.failure && !hasRunSince ? entry : newest;
   }),
 );

@@ -1,12 +1,18 @@
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { BatchRunRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
 import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
 import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
-import { createApiClient } from '../bridge/webClient.ts';
+import { createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
-import { storeRun } from './runsUnderWay.ts';
+import { appStore } from '../state/appStore.ts';
+import { startBatch } from './batches.ts';
+import { type PlanRunEnd, runPlan } from './planRuns.ts';
+import { setRunners } from './runnerRegistry.ts';
+import { endRunsCutOff, storeRun } from './runsUnderWay.ts';
+import { batchRunAtom, runsUnderWayAtom } from './whatRuns.ts';
 
 const times = { createdAt: 1, updatedAt: 1 };
 let runs = 0;
@@ -22,6 +28,7 @@ beforeEach(async () => {
     getToken: async () => accessToken,
     replaceToken: async () => null,
   });
+  setWebClient(client);
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
   const project = { ...times, id: 'p1', name: 'Lamp shop', orgShared: true };
   stand.records.put(stand.accounts.named('Anna'), 'projects', project);
@@ -30,6 +37,7 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
+  setWebClient(undefined);
   stand.demandRightUse();
 });
 
@@ -59,6 +67,46 @@ test('while a colleague’s run holds the project, another is refused with their
   await expect.poll(storedRuns).toEqual([held.id, admitted.id]);
 });
 
+test('no teammate begins between the plans of a batch, whose runs belong together', async () => {
+  const anna = stand.accounts.named('Anna');
+  const ids = ['first', 'second'];
+  for (const id of ids) {
+    const plan: TestPlanRecord = { ...times, id, projectId: 'p1', title: id, steps: [] };
+    stand.records.put(anna, 'test-plans', plan);
+  }
+  const begin = () => stand.records.put(anna, 'test-plan-runs', newRun());
+  setRunners(async session => {
+    // Each plan gets its agent when the one before it has ended.
+    expect(begin).toThrow('PROJECT_RUN_IN_PROGRESS');
+    return new ReplayRunner(session, 5);
+  });
+  startBatch('p1', ids, 'sequential');
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('completed');
+  const { batchRunId } = appStore.get(batchRunAtom)!;
+  const ofBatch = stand.records.all<TestPlanV2Run>('test-plan-runs').filter(run => run.batchRunId);
+  expect(ofBatch.map(run => run.batchRunId)).toEqual([batchRunId, batchRunId]);
+  await expect.poll(() => stand.records.all<BatchRunRecord>('batch-runs')[0]?.status).toBe('completed');
+  begin();
+});
+
+test('whoever comes next ends the run of a closed window, and its batch', async () => {
+  const anna = stand.accounts.named('Anna');
+  const batch = { ...times, id: 'batch-left', projectId: 'p1', status: 'running', mode: 'sequential' };
+  stand.records.put(anna, 'batch-runs', batch);
+  const left = { ...newRun(), batchRunId: batch.id };
+  stand.records.put(anna, 'test-plan-runs', left);
+  appStore.set(runsUnderWayAtom, { [left.id]: left.testPlanId });
+  endRunsCutOff();
+  const statuses = () =>
+    [
+      ...stand.records.all<TestPlanV2Run>('test-plan-runs'),
+      ...stand.records.all<BatchRunRecord>('batch-runs'),
+    ]
+      .filter(({ id }) => id === left.id || id === batch.id)
+      .map(({ status }) => status);
+  await expect.poll(statuses).toEqual(['error', 'error']);
+});
+
 test.each([
   ['fails', () => json({}, 503)],
   ['says nothing', silence],
@@ -73,4 +121,24 @@ test.each([
   await storeRun(run);
   stand.disturb = () => undefined;
   await storeRun({ ...run, status: 'passed' });
+});
+
+test('a service that takes requests and answers none delays a run by seconds, and nothing is lost', async () => {
+  const plan: TestPlanRecord = { ...times, id: 'known', projectId: 'p1', title: 'Pay', steps: [] };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plans', plan);
+  setRunners(async session => new ReplayRunner(session, 5));
+  await runPlan(plan.id);
+  stand.disturb = silence;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const begun = Date.now();
+  let end: PlanRunEnd | undefined;
+  void runPlan(plan.id).then(ended => {
+    end = ended;
+  });
+  while (!end) {
+    await vi.advanceTimersByTimeAsync(500);
+    await new Promise(requestAnimationFrame);
+  }
+  expect(end).toMatchObject({ status: 'passed', run: { status: 'passed' } });
+  expect(Date.now() - begun).toBeLessThan(60_000);
 });

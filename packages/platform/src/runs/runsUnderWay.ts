@@ -1,18 +1,20 @@
 // Runs end with the window that they run in, and then nobody is left to say so in their records. Each is noted while it
 // lasts, whoever has started it, and the next window ends the records of those that were cut off.
-import { within } from '@zorvanta/engine-core';
 import {
-  isProjectRunInProgressError,
   type RunTerminationReason,
   stoppedByUser,
+  type TestPlanRunStatus,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import type { RequestError } from '../bridge/webClient.ts';
+import { atom } from 'jotai';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
+import { admit } from './admission.ts';
+import { endLostBatch } from './batchRecords.ts';
+import { holdWork, stopElsewhere } from './heldWork.ts';
 import { showRunAction } from './latestRuns.ts';
 import { learnFromRun } from './learnedValues.ts';
-import { batchRunAtom, runsUnderWayAtom } from './whatRuns.ts';
+import { runsUnderWayAtom } from './whatRuns.ts';
 
 /** Of the runs in this window: what gives their locks back. */
 const held = new Map<string, () => void>();
@@ -41,23 +43,22 @@ export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status !== 'running') await learnFromRun(run);
 }
 
-/** So long a run waits for the web service to say whether the project is free. */
-const ADMISSION_PATIENCE_MS = 8000;
-
-/** Where a team shares a project, one run or batch may use it at a time. Whatever else goes wrong stops no run. */
 async function storeFirst(run: TestPlanV2Run): Promise<void> {
   const { testPlanRuns } = getPlatform().data;
-  try {
-    const storing = testPlanRuns.upsert(run, { awaitCloud: true }).then(() => true);
-    if (await within(ADMISSION_PATIENCE_MS, storing)) return;
-  } catch (error) {
-    const { code: reason, data: body } = error as Partial<RequestError>;
-    const refusal = isProjectRunInProgressError({ reason, body });
-    // Plans that run side by side do not keep each other out.
-    if (refusal && !held.has(refusal.holderRunId)) throw refusal;
-  }
-  await testPlanRuns.upsert(run);
+  // Plans that run side by side, or in the same batch, do not keep each other out.
+  const isOwn = (holderId: string) => isRunHeld(holderId) || holderId === run.batchRunId;
+  const answer = await admit(testPlanRuns.upsert(run, { awaitCloud: true }), isOwn);
+  if (answer !== 'stored') await testPlanRuns.upsert(run);
 }
+
+/** Whether it runs in this window. */
+export const isRunHeld = (id: string): boolean => held.has(id);
+
+/** Those that other windows of this machine run. */
+export const plansOfOtherWindowsAtom = atom<ReadonlySet<string>>(get => {
+  const runs = Object.entries(get(runsUnderWayAtom));
+  return new Set(runs.flatMap(([id, testPlanId]) => (testPlanId && !isRunHeld(id) ? testPlanId : [])));
+});
 
 function show(run: TestPlanV2Run): void {
   appStore.set(showRunAction, run);
@@ -82,50 +83,78 @@ export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undef
 
 /** Ends the records of runs whose window has gone away, at once or as soon as it goes. */
 export function endRunsCutOff(): void {
-  // A batch goes with its window as well, and nobody would ever end this one.
-  appStore.set(batchRunAtom, batch => (batch?.status === 'running' ? null : batch));
   takeOverRuns(
     async id => void (await endLostRun(id, 'cut_off', 'The window was closed while the plan ran.')),
   );
 }
 
-/** Gives the run as it is stored then. One that has ended keeps its end. */
+/** Gives the run as it is stored then. One that has ended otherwise than `inPlaceOf` keeps its end. */
 export async function endLostRun(
   id: string,
   terminationReason: RunTerminationReason,
   errorMessage: string,
+  inPlaceOf: readonly TestPlanRunStatus[] = ['running'],
 ): Promise<TestPlanV2Run | null> {
   const now = Date.now();
   const end = { status: 'error', terminationReason, errorMessage, endedAt: now, updatedAt: now } as const;
   const run = await getPlatform().data.testPlanRuns.change(id, stored =>
-    stored.status === 'running' ? { ...stored, ...end } : stored,
+    inPlaceOf.includes(stored.status) ? { ...stored, ...end } : stored,
   );
   if (run) appStore.set(showRunAction, run);
+  // Its batch went with the same window, and would hold the project.
+  if (run?.batchRunId && terminationReason === 'cut_off') await endLostBatch(run.batchRunId).catch(() => {});
   return run;
 }
 
 /** Does what is to be done about each run whose window has gone away, at once or as soon as it goes. */
 export function takeOverRuns(work: (runId: string, testPlanId: string) => Promise<void>): void {
   for (const [id, testPlanId] of Object.entries(appStore.get(runsUnderWayAtom))) {
-    navigator.locks
-      .request(lockOf(id), async () => {
-        // The other window may have ended it properly.
-        if (id in appStore.get(runsUnderWayAtom)) await work(id, testPlanId!);
-        forget(id);
-      })
-      .catch((error: unknown) =>
-        console.warn('[runs] A run that was cut off still counts as running:', error),
-      );
+    const takeOver = async () => {
+      held.set(id, () => {});
+      // The other window may have ended it properly.
+      if (isUnderWay(id)) await work(id, testPlanId!);
+      letRunGo(id);
+    };
+    holdWork(id, takeOver, () => stopRun(testPlanId!)).catch((error: unknown) =>
+      console.warn('[runs] A run that was cut off still counts as running:', error),
+    );
   }
+}
+
+const isUnderWay = (id: string): boolean => id in appStore.get(runsUnderWayAtom);
+
+let stopRun: (testPlanId: string) => void = () => {};
+
+/** For runs of this window that another one wants to end. */
+export function onStopWanted(stop: typeof stopRun): void {
+  stopRun = stop;
+}
+
+/** Ends the runs of a plan that other windows of this machine have. */
+export async function stopRunsElsewhere(testPlanId: string): Promise<void> {
+  const runs = Object.entries(appStore.get(runsUnderWayAtom));
+  const others = runs.filter(([id, planId]) => planId === testPlanId && !isRunHeld(id));
+  await Promise.all(
+    others.map(([id]) =>
+      stopElsewhere(
+        id,
+        () => isUnderWay(id),
+        () => endAbandonedRun(id),
+      ),
+    ),
+  );
 }
 
 /** Notes a run for as long as it lasts, so that the next window learns of it when this one goes away. */
 export function holdRun({ id, testPlanId }: Pick<TestPlanV2Run, 'id' | 'testPlanId'>): void {
-  appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: testPlanId }));
   const ended = Promise.withResolvers<void>();
   held.set(id, ended.resolve);
-  // The browser takes the lock from a page that goes away.
-  void navigator.locks.request(lockOf(id), () => ended.promise);
+  appStore.set(runsUnderWayAtom, runs => ({ ...runs, [id]: testPlanId }));
+  void holdWork(
+    id,
+    () => ended.promise,
+    () => stopRun(testPlanId),
+  );
 }
 
 export function letRunGo(id: string): void {
@@ -137,5 +166,3 @@ export function letRunGo(id: string): void {
 function forget(id: string): void {
   appStore.set(runsUnderWayAtom, ({ [id]: _ended, ...others }) => others);
 }
-
-const lockOf = (runId: string): string => `zorvanta:${runId}`;

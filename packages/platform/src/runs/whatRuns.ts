@@ -7,6 +7,8 @@
 //   run that was lost on its way; `isRunLost` tells.
 // - `planStateOf`: what does a list of plans show of it? It asks all of the others.
 // - `turnsUnderWayAtom`: does an agent answer in a chat? The agent of a plan does that without running it.
+// Whether a run or batch is alive, its lock tells: `heldWork.ts`. Only the window that has it ends the work, for itself or
+// for another window that asks. What is left by a window that has gone belongs to whoever takes the lock next.
 // `planRuns.ts` and `runnerRegistry.ts` hold the agents at work, only to stop them: `stopPlanRun`.
 import {
   type BatchRunRecord,
@@ -16,7 +18,7 @@ import {
 } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
-import { turnsUnderWayAtom } from '../chats/turnsUnderWay.ts';
+import { turnsUnderWayAtom } from '../chats/turns/turnsUnderWay.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
@@ -82,14 +84,16 @@ export const windowRunOf = atomPerKey((_testPlanId: string) => atom<WindowRun | 
 
 /** The one batch of plans that the application runs, or ran last. */
 export interface ActiveBatchRun {
+  /** All its runs have it, and its record where a web service keeps one. */
+  batchRunId: string;
   status: BatchRunRecord['status'];
   projectId: string;
   mode: BatchRunRecord['mode'];
   /** In the order of the runs. */
   entries: readonly BatchEntry[];
   startedAt: number;
-  /** Where an engine elsewhere runs it: how that is found again after a reload. */
-  onEngine?: { batchRunId: string; sessionId: string };
+  /** Where an engine elsewhere runs it: the chat by which that is found again after a reload. */
+  sessionId?: string;
 }
 
 export interface BatchEntry {

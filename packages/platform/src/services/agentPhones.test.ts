@@ -8,15 +8,14 @@ test('whoever is cut off touches neither browser nor phone any more, nor do thos
   const cleanupSession = vi.fn(async () => {});
   vi.stubGlobal('window', { desktopAPI: { computerUse: { cleanupSession } } });
   const ended: string[] = [];
-  const phones = createAgentPhones({
-    callTool: (sessionId: string, _name: string, _args: object, signal: AbortSignal) =>
-      new Promise((_, reject) => {
-        signal.addEventListener('abort', () => {
-          ended.push(sessionId);
-          reject(signal.reason);
-        });
-      }),
-  } as unknown as DesktopAPI['mobileMcp']);
+  const callTool = (sessionId: string, _name: string, _args: object, signal: AbortSignal) =>
+    new Promise((_, reject) => {
+      signal.addEventListener('abort', () => {
+        ended.push(sessionId);
+        reject(signal.reason);
+      });
+    });
+  const phones = createAgentPhones({ mobileMcp: { callTool } } as unknown as DesktopAPI);
   const turn = new AbortController();
   const calls = ['chat', 'chat:child-1', 'chat2'].map(id => phones.callTool(id, 'tap', {}, turn.signal));
   const outcomes = Promise.allSettled(calls);

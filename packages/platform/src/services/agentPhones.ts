@@ -20,15 +20,18 @@ async function during<Answer>(
 }
 
 /** The phones as agents get them. */
-export function createAgentPhones(phones: DesktopAPI['mobileMcp']): IMobileMcpService {
+export function createAgentPhones({
+  mobileMcp: phones,
+  device,
+}: Pick<DesktopAPI, 'mobileMcp' | 'device'>): IMobileMcpService {
   return {
     initializeSession: (id, config, signal) =>
       during(id, signal, own => phones.initializeSession(id, config, own)),
     callTool: (id, name, args, signal) => during(id, signal, own => phones.callTool(id, name, args, own)),
     takeScreenshot: (id, signal) => during(id, signal, own => phones.takeScreenshot(id, own)),
     getScreenSize: (id, signal) => during(id, signal, own => phones.getScreenSize(id, own)),
-    clearFocusedInput: (id, signal) => during(id, signal, own => phones.clearFocusedInput(id, own)),
     getActiveDevice: id => phones.getActiveDevice(id),
+    findRunningAvd: avdName => device.findRunningAvd(avdName),
   };
 }
 

@@ -6,7 +6,7 @@ import { createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { authStateAtom, recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { AuthService } from './authService.ts';
-import { getEngineSessionToken } from './engineSessionToken.ts';
+import { clearEngineSessionToken, getEngineSessionToken } from './engineSessionToken.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -185,8 +185,8 @@ test('nothing that is still on its way brings back a user who signs out', async 
   setWebClient(createApiClient(SERVICE_URL, service));
   const answered = Promise.withResolvers<undefined>();
   stand.disturb = () => answered.promise;
-  void getEngineSessionToken().then(engineToken);
   await pass(56 * MINUTE);
+  void getEngineSessionToken().then(engineToken);
   expect(status()).toBe('refreshing');
   const byLink = service.handleAuthCallback(signInAs('Anna'));
   await service.signOut(async () => {
@@ -238,7 +238,8 @@ test('the token for agents elsewhere is asked for once, and again shortly before
   await pass(2000);
   const second = await getEngineSessionToken();
   expect(second).not.toBe(first);
-  expect(await getEngineSessionToken(true)).not.toBe(second);
+  clearEngineSessionToken();
+  expect(await getEngineSessionToken()).not.toBe(second);
 });
 
 test('in a browser, the page follows whoever signs in and out there', async () => {
@@ -251,4 +252,43 @@ test('in a browser, the page follows whoever signs in and out there', async () =
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitUntil(() => status() === 'unauthenticated');
   expect(stand.accounts.renewals).toBe(0);
+});
+
+test('whoever is signed in in the browser stays so when the tokens of this page have ended', async () => {
+  vi.stubGlobal('desktopAPI', undefined);
+  stand.accounts.browserMember = stand.accounts.named('Anna');
+  const service = await start();
+  await vi.waitUntil(() => status() === 'authenticated');
+  stand.accounts.revoke({ signIns: true });
+  expect((await createApiClient(SERVICE_URL, service).fetch('/api/users/me')).status).toBe(200);
+  expect(status()).toBe('authenticated');
+});
+
+test.each(['nobody', 'Ben'])(
+  'a token that the user brings to a browser signs them in for good, while %s is signed in there',
+  async name => {
+    vi.stubGlobal('desktopAPI', undefined);
+    stand.accounts.browserMember = stand.accounts.named(name);
+    appStore.set(recordsOwnerAtom, null);
+    const service = await start();
+    await pass(MINUTE);
+    expect(await service.handleAuthCallback(signInAs('Anna'))).toBe(true);
+    appStore.set(recordsOwnerAtom, 'u-anna');
+    const anew = await start();
+    await pass(2 * HOUR);
+    expect([status(), appStore.get(authStateAtom).user?.id]).toEqual(['authenticated', 'u-anna']);
+    expect((await createApiClient(SERVICE_URL, anew).fetch('/api/users/me')).status).toBe(200);
+  },
+);
+
+test('agents do not wait for a service that is away', async () => {
+  const service = await startSignedIn();
+  await pass(50 * MINUTE);
+  stand.disturb = silence;
+  await pass(HOUR);
+  const asked = Date.now();
+  const answer = service.ensureAuthenticated();
+  await pass(10_000);
+  expect(await answer).toBe(true);
+  expect(Date.now() - asked).toBeLessThan(11_000);
 });

@@ -1,8 +1,8 @@
 // Keeps the user signed in to the web service. The state is for the screens; requests and agents ask for tokens.
 import { pause, within } from '@zorvanta/engine-core';
-import type { AuthData, AuthUser, SignInTokens } from '@zorvanta/shared/records';
+import type { AuthUser, SignInTokens } from '@zorvanta/shared/records';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { getTelemetrySink } from '../bridge/telemetry.ts';
+import { logOf } from '../bridge/telemetry.ts';
 import type { RequestAccount } from '../bridge/webClient.ts';
 import {
   type AuthError,
@@ -24,7 +24,10 @@ import {
   renewTokens,
 } from './authRequests.ts';
 import { clearEngineSessionToken } from './engineSessionToken.ts';
-import { lifeOfToken, tokenStore } from './tokens.ts';
+import { lifeOfToken, type SignIn, tokenStore, withEnd } from './tokens.ts';
+
+/** Never with a token. */
+const log = logOf('authService');
 
 /** So long before its end a token is renewed, and a short one after half of its life. */
 const LEAD_MS = 300_000;
@@ -52,7 +55,7 @@ export class AuthService implements SignInService, RequestAccount {
   readonly #options: AuthServiceOptions;
   readonly #store = tokenStore();
   /** Whoever has waited for an answer sees by it whether the answer still concerns anybody. */
-  #signIn: AuthData | null = null;
+  #signIn: SignIn | null = null;
   /** The same for those who are not signed in yet: only the last sign-in counts, and none that began before a sign-out. */
   #begun = 0;
   #storing: Promise<void> = Promise.resolve();
@@ -117,8 +120,10 @@ export class AuthService implements SignInService, RequestAccount {
     return (await within(REQUEST_PATIENCE_MS, renewal)) ? (this.#signIn?.accessToken ?? null) : null;
   }
 
+  /** Agents do not wait for a service that is away: whoever was signed in still is. */
   async ensureAuthenticated(): Promise<boolean> {
-    return this.#isUsable || (this.#signIn !== null && this.#renew());
+    await this.getToken();
+    return this.#signIn !== null;
   }
 
   /** A token that was renewed just now counts: if it seems to have ended, the clocks differ. */
@@ -143,7 +148,7 @@ export class AuthService implements SignInService, RequestAccount {
   }
 
   async handleAuthCallback(tokens: SignInTokens): Promise<boolean> {
-    const received = { ...tokens, user: NOBODY, expiresAt: Date.now() + lifeOfToken(tokens.accessToken) };
+    const received = withEnd(tokens, getDesktopApi() ? { user: NOBODY } : { user: NOBODY, isBrought: true });
     // They come only once. Whoever is signed in stays so until they have proved good.
     if (!this.#signIn) await this.#store.setData(received);
     return this.#confirm(received, ++this.#begun);
@@ -179,18 +184,18 @@ export class AuthService implements SignInService, RequestAccount {
   // ---- The life of a sign-in
 
   /** Shows new tokens to the service. Fails when it cannot tell whose they are, and asks again by itself. */
-  async #confirm(received: AuthData, number: number, failures = 0): Promise<boolean> {
+  async #confirm(received: SignIn, number: number, failures = 0): Promise<boolean> {
     const isOver = () => number !== this.#begun;
     const before = this.#signIn;
     let tokens = received;
     try {
       if (received.expiresAt <= Date.now() && received.refreshToken) {
-        tokens = withEnd(await renewTokens(this.#options.baseUrl, received.refreshToken), NOBODY);
+        tokens = withEnd(await renewTokens(this.#options.baseUrl, received.refreshToken), received);
         if (!before && !isOver()) await this.#store.setData(tokens);
       }
       const user = await askForUser(this.#options.baseUrl, tokens.accessToken);
       if (isOver()) return false;
-      await this.#begin(tokens, user);
+      await this.#begin({ ...tokens, user });
       return true;
     } catch (error) {
       if (isOver()) return false;
@@ -212,16 +217,15 @@ export class AuthService implements SignInService, RequestAccount {
     }
   }
 
-  async #begin(tokens: SignInTokens, user: AuthUser): Promise<void> {
-    const signIn = withEnd(tokens, user);
+  async #begin(signIn: SignIn): Promise<void> {
     await this.#store.setData(signIn);
     log('info', 'auth_callback_ok', {});
-    if (user.id === this.userId()) return this.#hold(signIn);
+    if (signIn.user.id === this.userId()) return this.#hold(signIn);
     this.#leave();
     this.#options.openAnew();
   }
 
-  #resume(stored: AuthData): void {
+  #resume(stored: SignIn): void {
     this.#signIn = stored;
     if (stored.expiresAt > Date.now()) {
       this.#show('authenticated');
@@ -233,7 +237,7 @@ export class AuthService implements SignInService, RequestAccount {
     }
   }
 
-  #hold(signIn: AuthData): void {
+  #hold(signIn: SignIn): void {
     this.#signIn = signIn;
     this.#renewedAt = Date.now();
     this.#softFailures = 0;
@@ -318,16 +322,14 @@ export class AuthService implements SignInService, RequestAccount {
   }
 
   /** Nothing when the sign-in was left meanwhile. */
-  async #exchange(before: AuthData, isOver: () => boolean): Promise<AuthData | undefined> {
+  async #exchange(before: SignIn, isOver: () => boolean): Promise<SignIn | undefined> {
     return navigator.locks.request('zorvanta:sign-in', async () => {
       // In a browser another tab may have spent the refresh token, and then holds the next one.
       const stored = await this.#store.getData();
       if (isOver()) return undefined;
       if (stored?.user.id === before.user.id && stored.accessToken !== before.accessToken) return stored;
-      if (!before.refreshToken) throw Object.assign(new Error('The sign-in has ended'), { status: 401 });
-      const tokens = await renewTokens(this.#options.baseUrl, before.refreshToken);
+      const signIn = withEnd(await this.#newTokens(before), before);
       if (isOver()) return undefined;
-      const signIn = withEnd(tokens, before.user);
       // The old ones are worth nothing now, so a disk that fails must not end the sign-in before the window does.
       this.#storing = this.#store.setData(signIn).catch(error => {
         log('error', 'token_not_stored', { error: String(error) });
@@ -335,6 +337,20 @@ export class AuthService implements SignInService, RequestAccount {
       await this.#storing;
       return isOver() ? undefined : signIn;
     });
+  }
+
+  async #newTokens({ refreshToken, user, isBrought }: SignIn): Promise<SignInTokens> {
+    const { baseUrl } = this.#options;
+    try {
+      if (refreshToken) return await renewTokens(baseUrl, refreshToken);
+      throw Object.assign(new Error('The sign-in has ended'), { status: 401 });
+    } catch (error) {
+      // The session of the browser may outlive the tokens that it has given.
+      const isOfBrowser = !getDesktopApi() && !isBrought;
+      const session = isOfBrowser && isHardRefusal(error) && (await askForBrowserSession(baseUrl));
+      if (session && session.user.id === user.id) return session;
+      throw error;
+    }
   }
 
   #waitForService(failure: unknown): void {
@@ -355,11 +371,13 @@ export class AuthService implements SignInService, RequestAccount {
     if (Date.now() - this.#browserCheckedAt < BROWSER_CHECK_PAUSE_MS) return;
     this.#browserCheckedAt = Date.now();
     const begun = this.#begun;
+    // It may still wait for the service to say whose it is.
+    if ((await this.#store.getData())?.isBrought) return;
     try {
       const session = await askForBrowserSession(this.#options.baseUrl);
       if (begun !== this.#begun) return;
       if (!session) await this.#end();
-      else if (session.user.id !== this.#signIn?.user.id) await this.#begin(session, session.user);
+      else if (session.user.id !== this.#signIn?.user.id) await this.#begin(withEnd(session, session));
     } catch {
       // Nobody knows better than what is stored here.
       if (!this.#signIn) this.#show('unauthenticated');
@@ -373,24 +391,4 @@ export class AuthService implements SignInService, RequestAccount {
     if (status !== 'unknown') appStore.set(authReadyAtom, true);
     if (status !== before) log('info', 'auth_state_change', { from: before, to: status });
   }
-}
-
-const withEnd = ({ accessToken, refreshToken }: SignInTokens, user: AuthUser): AuthData => ({
-  accessToken,
-  refreshToken,
-  user,
-  expiresAt: Date.now() + lifeOfToken(accessToken),
-});
-
-/** Never with a token. */
-function log(level: 'info' | 'warn' | 'error', msg: string, data: Record<string, unknown>): void {
-  getTelemetrySink().emit({
-    kind: 'log',
-    ts: Date.now(),
-    sessionId: '',
-    level,
-    source: 'authService',
-    msg,
-    data,
-  });
 }

@@ -7,14 +7,14 @@ const SHORTEST_LIFE_MS = 30_000;
 let held: { token: string; endsAt: number } | undefined;
 let asking: Promise<string> | undefined;
 
-/** With `force`, for a token that was refused. Whoever asks while another request is under way gets its answer. */
-export function getEngineSessionToken(force = false): Promise<string> {
-  if (!force && held && held.endsAt - Date.now() > SHORTEST_LIFE_MS) return Promise.resolve(held.token);
+/** Whoever asks while another request is under way gets its answer. */
+export function getEngineSessionToken(): Promise<string> {
+  if (held && held.endsAt - Date.now() > SHORTEST_LIFE_MS) return Promise.resolve(held.token);
   asking ??= askForToken();
   return asking;
 }
 
-/** For another user. What is still on its way to the last one is not kept. */
+/** For another user, and for one that was refused. What is still on its way is not kept. */
 export function clearEngineSessionToken(): void {
   held = undefined;
   asking = undefined;

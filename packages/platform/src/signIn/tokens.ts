@@ -1,11 +1,16 @@
 // Where the tokens lie between two starts, and what a token says of its own end.
-import type { AuthData } from '@zorvanta/shared/records';
+import type { AuthData, SignInTokens } from '@zorvanta/shared/records';
 import { isRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 
+export interface SignIn extends AuthData {
+  /** The user has brought the token to this browser. Whoever is signed in there has no say in it. */
+  isBrought?: true;
+}
+
 export interface TokenStore {
-  getData(): Promise<AuthData | null>;
-  setData(data: AuthData): Promise<void>;
+  getData(): Promise<SignIn | null>;
+  setData(data: SignIn): Promise<void>;
   clearData(): Promise<void>;
 }
 
@@ -42,6 +47,18 @@ export function lifeOfToken(accessToken: string, now = Date.now()): number {
   // Whoever hands out a token that has ended has another clock. The service will tell when it refuses it.
   return life > 0 ? life : DEFAULT_LIFE_MS;
 }
+
+/** New tokens of somebody who is signed in. */
+export const withEnd = (
+  { accessToken, refreshToken }: SignInTokens,
+  { user, isBrought }: Pick<SignIn, 'user' | 'isBrought'>,
+): SignIn => ({
+  accessToken,
+  refreshToken,
+  user,
+  ...(isBrought && { isBrought }),
+  expiresAt: Date.now() + lifeOfToken(accessToken),
+});
 
 /** Empty when the token says nothing that can be read: only the service has to understand it. */
 function payloadOf(accessToken: string): Record<string, unknown> {

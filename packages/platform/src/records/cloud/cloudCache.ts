@@ -25,6 +25,22 @@ export const CloudCacheDatabase = {
 
 export type CloudCacheStore = keyof typeof CloudCacheDatabase.stores;
 
+/** By the names that the web service has for the kinds of records. */
+export const CACHE_STORES = {
+  projects: 'projects',
+  'test-plans': 'testPlans',
+  'test-plan-runs': 'testPlanRuns',
+  issues: 'issues',
+  labels: 'labels',
+  memory: 'memory',
+  credentials: 'credentials',
+  'app-map': 'appMap',
+  journal: 'journal',
+  'batch-runs': 'batchRuns',
+} satisfies Record<string, CloudCacheStore>;
+
+export type EntityPath = keyof typeof CACHE_STORES;
+
 export function openCloudCache(): Promise<IDBDatabase> {
   return openDatabase(CloudCacheDatabase);
 }

@@ -1,5 +1,10 @@
-import { type ApiClient, isAuthExpiredStatus, toRequestError } from '../../bridge/webClient.ts';
-import { requestToPromise } from '../connection.ts';
+import { readInTime } from '../../bridge/readInTime.ts';
+import {
+  type ApiClient,
+  isAuthExpiredStatus,
+  type RequestError,
+  toRequestError,
+} from '../../bridge/webClient.ts';
 import {
   type EntityQuery,
   type EntityRepository,
@@ -8,39 +13,32 @@ import {
 } from '../entityRepositories.ts';
 import { RecordStore } from '../recordStore.ts';
 import {
+  CACHE_STORES,
   CloudCacheDatabase,
-  type CloudCacheStore,
+  type EntityPath,
   mergeIntoCache,
   noteEmptyList,
   removeFromCache,
   wasListEmpty,
 } from './cloudCache.ts';
-import { jsonOf, readAnswer, readEntity, refusalOf, sendEntityRequest } from './entityRequests.ts';
+import {
+  jsonOf,
+  readAnswer,
+  readEntity,
+  refusalOf,
+  sendEntityRequest,
+  wholeRecords,
+} from './entityRequests.ts';
+import { isLog } from './recordChange.ts';
 
 export interface CloudEntityOptions<T> {
   apiClient: ApiClient;
   /** How the web service names the kind in its addresses. */
-  entityPath: string;
-  cacheStoreName: CloudCacheStore;
+  entityPath: EntityPath;
   /** Sent with every list request. */
   listQueryParams?: EntityQuery;
   /** Takes out what must not lie on this machine. */
   toCached?: (record: T) => T;
-  /** There are thousands, which nobody deletes one by one. */
-  isLog?: boolean;
-}
-
-/** The service knows no such change, so what somebody else writes in the same moment wins or loses as a whole. */
-export async function changeNewest<T extends { id: string }>(
-  records: Pick<EntityRepository<T>, 'get' | 'upsert'>,
-  id: string,
-  edit: (stored: T) => T,
-): Promise<T | null> {
-  const stored = await records.get(id, { bypassCache: true });
-  if (!stored) return null;
-  const changed = edit(stored);
-  if (changed !== stored) await records.upsert(changed);
-  return changed;
 }
 
 /** One kind of records in the web service. Reads fall back to the cache; writes fail when the service refuses. */
@@ -50,11 +48,15 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
 
   constructor(options: CloudEntityOptions<T>) {
     this.#options = options;
-    this.#cache = new RecordStore(CloudCacheDatabase, options.cacheStoreName);
+    this.#cache = new RecordStore(CloudCacheDatabase, CACHE_STORES[options.entityPath]);
   }
 
-  change(id: string, edit: (stored: T) => T): Promise<T | null> {
-    return changeNewest(this, id, edit);
+  /** The service knows no such change, so what somebody else writes in the same moment wins or loses as a whole. */
+  async change(id: string, edit: (stored: T) => T): Promise<T | null> {
+    const stored = await this.get(id, { bypassCache: true });
+    const changed = stored && edit(stored);
+    if (changed && changed !== stored) await this.upsert(changed);
+    return changed;
   }
 
   /** `unsent` names the records that the service cannot know yet. Fails when nothing is known but that the service fails. */
@@ -62,17 +64,9 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     query: EntityQuery = {},
     unsent: () => Promise<ReadonlySet<string>> = async () => new Set(),
   ): Promise<T[]> {
-    const { entityPath, listQueryParams } = this.#options;
-    const parameters = new URLSearchParams({ ...listQueryParams, ...query }).toString();
+    const { apiClient, entityPath } = this.#options;
     try {
-      const response = await this.#request('GET', parameters && `?${parameters}`);
-      if (response.status === 403) return this.cacheReadAll(query);
-      const { items } = await readAnswer<{ items: T[] }>(response);
-      // An empty list in its place would make the user's records vanish from the screen.
-      if (!Array.isArray(items)) throw new Error('The answer holds no list');
-      console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${items.length} items from API`);
-      this.#keepList(items, query, unsent).catch(() => {});
-      return items;
+      return await readInTime(apiClient, this.#readList(query, unsent));
     } catch (error) {
       console.warn(`[CloudEntityAdapter] API fetch failed for ${entityPath}, falling back to cache`, error);
       const stale = await this.cacheReadAll(query);
@@ -82,15 +76,30 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     }
   }
 
+  /** Also kept when it comes too late for whoever has asked. */
+  async #readList(query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<T[]> {
+    const { entityPath, listQueryParams } = this.#options;
+    const parameters = new URLSearchParams({ ...listQueryParams, ...query }).toString();
+    const response = await this.#request('GET', parameters && `?${parameters}`);
+    if (response.status === 403) return this.cacheReadAll(query);
+    const { items } = await readAnswer<{ items: T[] }>(response);
+    // An empty list in its place would make the user's records vanish from the screen.
+    if (!Array.isArray(items)) throw new Error('The answer holds no list');
+    console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${items.length} items from API`);
+    this.#keepList(items.filter(Boolean), query, unsent).catch(() => {});
+    return wholeRecords(entityPath, items);
+  }
+
   async #keepList(items: T[], query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<void> {
-    const { cacheStoreName, isLog } = this.#options;
+    const { entityPath } = this.#options;
     if (!query.offset) noteEmptyList(this.#nameOf(query), items.length === 0);
     await this.cacheWriteAll(items);
     const isWhole = !query.offset && !(items.length >= Number(query.limit ?? Number.POSITIVE_INFINITY));
-    if (!isWhole || isLog) return;
+    // Of those there are thousands, which nobody deletes one by one.
+    if (!isWhole || isLog({ entityPath })) return;
     const kept = await unsent();
     await removeFromCache<T>(
-      cacheStoreName,
+      CACHE_STORES[entityPath],
       items,
       cached => !kept.has(cached.id) && matchesQuery(cached, query),
     );
@@ -103,20 +112,16 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   /** Null when there is no such record, or nobody may see it. */
   async get(id: string, { bypassCache = false } = {}): Promise<T | null> {
     const cached = await this.cacheRead(id).catch(() => null);
+    const { apiClient, entityPath, toCached } = this.#options;
     // A cached record with something taken out is no answer while the service can give the whole one.
-    if (cached && !bypassCache && !this.#options.toCached) return cached;
+    if (cached && !bypassCache && !toCached) return cached;
     try {
-      const response = await this.#request('GET', `/${encodeURIComponent(id)}`);
-      if (response.status === 403) return null;
-      if (response.status === 404) {
-        await this.cacheRemove(id).catch(() => {});
-        return null;
-      }
-      const record = await readEntity<T>(response);
-      if (!record) return cached;
-      await this.cacheWrite(record).catch(() => {});
-      return record;
+      const record = await readInTime(apiClient, readEntity<T>(apiClient, entityPath, id));
+      if (record) await this.cacheWrite(record).catch(() => {});
+      if (record === null) await this.cacheRemove(id).catch(() => {});
+      return record === undefined ? cached : (wholeRecords<T>(entityPath, [record])[0] ?? null);
     } catch (error) {
+      if ((error as Partial<RequestError>).status === 403) return null;
       if (cached) return cached;
       throw error;
     }
@@ -165,18 +170,13 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     return this.#cache.get(id);
   }
 
-  /** Also with what this release does not know, and would mend. */
-  cacheReadUnmended(id: string): Promise<T | undefined> {
-    return this.#cache.inStore('readonly', store => requestToPromise<T | undefined>(store.get(id)));
-  }
-
   cacheWrite(record: T): Promise<void> {
     return this.#cache.upsert(this.#toCached(record));
   }
 
   cacheWriteAll(records: T[]): Promise<void> {
     return mergeIntoCache(
-      this.#options.cacheStoreName,
+      CACHE_STORES[this.#options.entityPath],
       records.map(record => this.#toCached(record)),
     );
   }

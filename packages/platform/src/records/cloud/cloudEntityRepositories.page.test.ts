@@ -1,7 +1,8 @@
 import type { LabelRecord } from '@zorvanta/shared-types';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { EntityRepositories } from '../entityRepositories.ts';
-import { deleteCloudCache } from './cloudCache.ts';
+import { RecordStore } from '../recordStore.ts';
+import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import { countSyncEntries, deleteSyncQueueDatabase, listSyncEntries } from './syncQueue.ts';
 import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
@@ -47,18 +48,19 @@ test('changes of one record arrive in their order, and leave the outbox only the
   const slow = new Promise<void>(resolve => {
     letThrough = resolve;
   });
-  service.answer = async () => {
-    await slow;
+  service.answer = async ({ method }) => {
+    if (method !== 'GET') await slow;
     return json({});
   };
   await data.labels.upsert(label('a/1', 'first'));
   await expect.poll(() => service.changes).toEqual(['PUT labels/a%2F1 first']);
   await data.labels.upsert(label('a/1', 'second'));
-  expect(await countSyncEntries()).toBe(1);
+  await data.labels.upsert(label('a/1', 'third'));
+  expect(await countSyncEntries()).toBe(2);
 
   letThrough();
   await expect.poll(() => countSyncEntries()).toBe(0);
-  expect(service.changes).toEqual(['PUT labels/a%2F1 first', 'PUT labels/a%2F1 second']);
+  expect(service.changes).toEqual(['PUT labels/a%2F1 first', 'PUT labels/a%2F1 third']);
 });
 
 test('what changes while a record is on its way to the cloud still gets there', async () => {
@@ -77,6 +79,27 @@ test('a list that was on its way while a record was taken still shows the record
   service.answer = ({ method }) => (method === 'GET' ? json({ items: [] }) : new Promise(() => {}));
   await data.labels.upsert(label('new'));
   expect(names(await data.labels.list())).toEqual(['new']);
+  // What is still being written would outlive the test.
+  await expect.poll(() => service.changes).toHaveLength(1);
+});
+
+test('a service that takes requests and never answers costs one wait, and what is cached is used', async () => {
+  service.answer = () => json({ items: [label('silent')] });
+  await data.labels.list();
+  await expect.poll(() => new RecordStore(CloudCacheDatabase, 'labels').list()).toHaveLength(1);
+  const waits: number[] = [];
+  const { setTimeout: wait } = window;
+  vi.spyOn(window, 'setTimeout').mockImplementation(((done: () => void, delay = 0) => {
+    if (delay >= 1000) waits.push(delay);
+    return wait(done, delay / 100);
+  }) as typeof setTimeout);
+  service.answer = () => new Promise(() => {});
+  expect(names(await data.labels.list())).toEqual(['silent']);
+  await data.labels.change('silent', stored => ({ ...stored, name: 'renamed' }));
+  expect(names(await data.labels.list())).toEqual(['renamed']);
+  await expect(data.issues.list()).rejects.toThrow('could not be reached');
+  vi.restoreAllMocks();
+  expect(waits.filter(delay => delay > 3000)).toEqual([10_000]);
 });
 
 test('who waits for the cloud learns of a refusal, and nothing is stored', async () => {
@@ -88,7 +111,7 @@ test('who waits for the cloud learns of a refusal, and nothing is stored', async
   });
   service.answer = outOfReach;
   await expect(data.labels.upsert(label('a'), { awaitCloud: true })).rejects.toThrow('could not be reached');
-  expect(await countSyncEntries()).toBe(0);
+  expect(await listSyncEntries()).toEqual([]);
   service.answer = () => json({ items: [] });
   expect(await data.labels.list()).toEqual([]);
 });

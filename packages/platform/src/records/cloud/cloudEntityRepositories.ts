@@ -1,6 +1,6 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
 import { type EntityRepositories, withoutSecret } from '../entityRepositories.ts';
-import type { CloudCacheStore } from './cloudCache.ts';
+import type { EntityPath } from './cloudCache.ts';
 import { CloudEntityAdapter } from './cloudEntityAdapter.ts';
 import { OfflineEntityAdapter } from './offlineEntityAdapter.ts';
 
@@ -9,29 +9,27 @@ export function createEntityRepositories(
   apiClient: ApiClient,
   onQueueChange: () => void,
 ): EntityRepositories {
-  const offline = <T extends { id: string }>(
-    entityPath: string,
-    cacheStoreName: CloudCacheStore,
-    { isLog = false } = {},
-  ) => {
-    const inner = new CloudEntityAdapter<T>({ apiClient, entityPath, cacheStoreName, isLog });
-    return new OfflineEntityAdapter(inner, { apiClient, entityPath, onQueueChange, isLog });
-  };
+  const offline = <T extends { id: string }>(entityPath: EntityPath) =>
+    new OfflineEntityAdapter(new CloudEntityAdapter<T>({ apiClient, entityPath }), {
+      apiClient,
+      entityPath,
+      onQueueChange,
+    });
   return {
-    projects: offline('projects', 'projects'),
-    testPlans: offline('test-plans', 'testPlans'),
-    testPlanRuns: offline('test-plan-runs', 'testPlanRuns', { isLog: true }),
-    issues: offline('issues', 'issues'),
-    labels: offline('labels', 'labels'),
-    memory: offline('memory', 'memory'),
+    projects: offline('projects'),
+    testPlans: offline('test-plans'),
+    testPlanRuns: offline('test-plan-runs'),
+    issues: offline('issues'),
+    labels: offline('labels'),
+    memory: offline('memory'),
     // Never through the outbox, where the secret would lie on the disk until the service takes it.
     credentials: new CloudEntityAdapter({
       apiClient,
       entityPath: 'credentials',
-      cacheStoreName: 'credentials',
       toCached: withoutSecret,
     }),
-    appMap: offline('app-map', 'appMap'),
-    journal: offline('journal', 'journal', { isLog: true }),
+    appMap: offline('app-map'),
+    journal: offline('journal'),
+    batchRuns: offline('batch-runs'),
   };
 }

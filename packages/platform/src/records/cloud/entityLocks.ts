@@ -1,18 +1,20 @@
-import type { SyncOutboxEntry } from './syncQueue.ts';
+import type { Entity } from './recordChange.ts';
 
 /**
  * Two changes of one record must reach the web service in the order in which they were made, whichever window or
  * drain sends them. Pages outside secure contexts have no locks and go without.
  */
-export function holdingEntities<T>(
-  entities: Pick<SyncOutboxEntry, 'entityPath' | 'entityId'>[],
-  work: () => Promise<T>,
-): Promise<T> {
-  const names = entities.map(({ entityPath, entityId }) => `zorvanta-sync:${entityPath}/${entityId}`);
-  // Everyone takes them in the same order, so nobody waits for somebody who waits for him.
-  return navigator.locks ? holding([...new Set(names)].sort(), work) : work();
+export function holdingEntity<T>(entity: Entity, work: () => Promise<T>): Promise<T> {
+  return holding(`zorvanta-sync:${nameOf(entity)}`, work);
 }
 
-async function holding<T>([name, ...others]: string[], work: () => Promise<T>): Promise<T> {
-  return name === undefined ? work() : navigator.locks.request(name, () => holding(others, work));
+/** Each change is made from the one before, though the service has not taken that yet. */
+export function holdingChanges<T>(entity: Entity, work: () => Promise<T>): Promise<T> {
+  return holding(`zorvanta-change:${nameOf(entity)}`, work);
+}
+
+const nameOf = ({ entityPath, entityId }: Entity): string => `${entityPath}/${entityId}`;
+
+async function holding<T>(name: string, work: () => Promise<T>): Promise<T> {
+  return navigator.locks ? navigator.locks.request(name, work) : work();
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '@zorvanta/shared-types';
+import { OUT_OF_REACH } from '../../bridge/readInTime.ts';
 import {
   type ApiClient,
   isAuthExpiredStatus,
@@ -5,6 +7,7 @@ import {
   toRequestError,
   WEB_PAGE_ANSWERED,
 } from '../../bridge/webClient.ts';
+import { wholeRecord } from '../wholeRecords.ts';
 
 /** A service that says nothing must not hold up what waits behind this. */
 const PATIENCE_MS = 30_000;
@@ -26,13 +29,34 @@ export async function sendEntityRequest(
     .fetch(`/api/sync/entities/${entityPath}${path}`, request)
     .catch((cause: unknown) => {
       // The browser only says "Failed to fetch", and screens show this text.
-      throw new Error('The web service could not be reached. Check your connection, then try again.', {
-        cause,
-      });
+      throw new Error(OUT_OF_REACH, { cause });
     });
   if (method !== 'GET' && isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
   return response;
 }
+
+// ---- Reading
+
+/** Null when there is no such record, undefined when the answer does not tell. */
+export async function readEntity<T extends { id: string }>(
+  apiClient: ApiClient,
+  entityPath: string,
+  id: string,
+): Promise<T | null | undefined> {
+  const response = await sendEntityRequest(apiClient, entityPath, 'GET', `/${encodeURIComponent(id)}`);
+  if (response.status === 404) return null;
+  const { entity, item } = await readAnswer<{ entity: T; item: T }>(response);
+  const record = entity ?? item;
+  return isRecord(record) ? record : undefined;
+}
+
+/** With what their readers rely on, whatever has sent them. Nothing can be done with a record that has no id. */
+export const wholeRecords = <T>(kind: string, items: readonly unknown[]): T[] =>
+  items
+    .filter(item => isRecord(item) && typeof item.id === 'string')
+    .map(item => wholeRecord(kind, item) as T);
+
+// ---- Answers
 
 /** The error of an answer that is no success. */
 export async function refusalOf(response: Response, fallback: string): Promise<Error> {
@@ -48,12 +72,6 @@ export async function readAnswer<Body>(response: Response): Promise<Partial<Body
   }
   const body = await response.json().catch(() => null);
   throw toRequestError(response.status, body, `The web service answered ${response.status}`);
-}
-
-/** Undefined when the answer is a success that tells of none. */
-export async function readEntity<T>(response: Response): Promise<T | undefined> {
-  const { entity, item } = await readAnswer<{ entity: T; item: T }>(response);
-  return entity ?? item;
 }
 
 export function jsonOf(response: Response): Promise<unknown> {

@@ -1,49 +1,134 @@
-// Other machines go on while a change waits. What it has changed goes onto what they have made of the record meanwhile.
-import { mergeLists, type PlanStep } from '@zorvanta/shared-types';
-import type { RecordChange, StoredFields } from './syncQueue.ts';
+// Others go on with a record while a change of it waits. A change is what lies between two versions of the record, field by
+// field and item by item, and goes onto whatever they have made of the record meanwhile.
+import { isRecord, mergeLists, type PlanStep } from '@zorvanta/shared-types';
+import type { StoredFields } from './recordChange.ts';
 
 export interface MergedChange {
   record: StoredFields;
-  /** Both sides have rewritten the same steps, and theirs have stayed. */
-  isOvertaken: boolean;
+  /** Fields that both sides have changed, each to something else. They are as the others have left them. */
+  contested: string[];
 }
 
-export function mergeChange(newest: StoredFields, base: StoredFields, changed: StoredFields): MergedChange {
+/** `base` is what the change was made from. Without one it is new, and nobody else can have had it. */
+export function mergeChange(
+  newest: StoredFields,
+  base: Partial<StoredFields> = {},
+  changed: StoredFields,
+): MergedChange {
   const record = { ...newest };
-  let isOvertaken = false;
-  for (const field of new Set([...Object.keys(base), ...Object.keys(changed)])) {
-    const [before, mine, theirs] = [base[field], changed[field], newest[field]];
-    if (isSame(before, mine)) continue;
+  const contested: string[] = [];
+  for (const field of changedFields(base, changed)) {
+    const [mine, theirs] = [changed[field], newest[field]];
     if (field === 'updatedAt') {
       record[field] = Math.max(Number(mine) || 0, Number(theirs) || 0);
-    } else if (isSame(before, theirs) || !areLists(before, mine, theirs)) {
-      record[field] = mine;
-    } else {
-      const versions = { base: before as unknown[], mine: mine as unknown[], theirs: theirs as unknown[] };
-      const merged = mergeLists(versions, contentOf, (old, own, other) => (isSame(old, own) ? other : own));
-      if (!merged && field === 'steps') isOvertaken = true;
-      else record[field] = merged ?? mine;
+      continue;
     }
+    const merged = mergeValues(base[field], mine, theirs, SETS.has(field));
+    if (merged === CONTESTED) contested.push(field);
+    else if (merged === undefined) delete record[field];
+    else record[field] = merged;
   }
-  return { record, isOvertaken };
+  return { record, contested };
 }
 
-/** What people write. Whatever else was changed is worth nothing without the record. */
-const CONTENT: Partial<Record<string, readonly string[]>> = {
-  'test-plans': ['steps'],
-  issues: ['title', 'description', 'reproSteps'],
-  memory: ['text'],
-  'app-map': ['data'],
-};
-
-/** Whether a change is reason enough to store a record again that was deleted elsewhere. */
-export function hasNewContent({ entityPath, base, payload }: RecordChange): boolean {
-  return (CONTENT[entityPath] ?? []).some(field => contentOf(base?.[field]) !== contentOf(payload?.[field]));
+/** What the user sees until the others' version has decided: their own. */
+export function layOver(
+  newest: StoredFields,
+  base: Partial<StoredFields> | undefined,
+  changed: StoredFields,
+): StoredFields {
+  const { record, contested } = mergeChange(newest, base, changed);
+  for (const field of contested) record[field] = changed[field];
+  return record;
 }
 
-const areLists = (...values: unknown[]): boolean => values.every(Array.isArray);
+export function changedFields(base: Partial<StoredFields> = {}, changed: StoredFields): string[] {
+  const fields = new Set([...Object.keys(base), ...Object.keys(changed)]);
+  return [...fields].filter(field => !isSame(base[field], changed[field]));
+}
 
-const isSame = (one: unknown, other: unknown): boolean => textOf(one) === textOf(other);
+const CONTESTED = Symbol('contested');
+
+/** Ids in no order: whoever adds one never means to take another away. */
+const SETS: ReadonlySet<string> = new Set(['labels']);
+
+function mergeValues(before: unknown, mine: unknown, theirs: unknown, isSet = false): unknown {
+  if (isSame(before, mine)) return theirs;
+  if (isSame(mine, theirs)) return theirs;
+  const versions = [before, mine, theirs].map(value => value ?? undefined);
+  if (versions.every(value => Array.isArray(value) || value === undefined)) {
+    const [base = [], own = [], other = []] = versions as (unknown[] | undefined)[];
+    return mergeItems({ base, mine: own, theirs: other }, isSet);
+  }
+  if (isSame(before, theirs)) return mine;
+  if (isRecord(mine) && isRecord(theirs) && isRecord(before ?? {})) {
+    return mergeParts((before ?? {}) as Parts, mine, theirs);
+  }
+  return CONTESTED;
+}
+
+type Parts = Record<string, unknown>;
+
+function mergeParts(before: Parts, mine: Parts, theirs: Parts): unknown {
+  const merged = { ...theirs };
+  for (const name of new Set([...Object.keys(before), ...Object.keys(mine)])) {
+    const value = mergeValues(before[name], mine[name], theirs[name]);
+    if (value === CONTESTED) return CONTESTED;
+    if (value === undefined) delete merged[name];
+    else merged[name] = value;
+  }
+  return merged;
+}
+
+interface Lists {
+  base: unknown[];
+  mine: unknown[];
+  theirs: unknown[];
+}
+
+function mergeItems(lists: Lists, isSet: boolean): unknown {
+  const { base, mine, theirs } = lists;
+  if (isSet) {
+    const added = mine.filter(item => !base.includes(item) && !theirs.includes(item));
+    return [...theirs.filter(item => mine.includes(item) || !base.includes(item)), ...added];
+  }
+  if ([base, mine, theirs].every(haveIds)) return mergeById(lists as unknown as Record<keyof Lists, Named[]>);
+  const merged = mergeLists(lists, contentOf, (old, own, other) => (isSame(old, own) ? other : own));
+  return merged ?? mergeByPlace(lists) ?? CONTESTED;
+}
+
+/** Neighbours that were both reworded, each by somebody else. */
+function mergeByPlace({ base, mine, theirs }: Lists): unknown[] | undefined {
+  if (mine.length !== base.length || theirs.length !== base.length) return undefined;
+  const merged = base.map((item, place) => {
+    const [before, own, other] = [item, mine[place], theirs[place]].map(contentOf);
+    if (own === before || own === other) return theirs[place];
+    return other === before ? mine[place] : CONTESTED;
+  });
+  return merged.includes(CONTESTED) ? undefined : merged;
+}
+
+type Named = Parts & { id: string };
+
+const haveIds = (items: unknown[]): boolean =>
+  items.every(item => isRecord(item) && typeof item.id === 'string') &&
+  new Set((items as Named[]).map(({ id }) => id)).size === items.length;
+
+function mergeById({ base, mine, theirs }: Record<keyof Lists, Named[]>): Named[] {
+  const [before, own] = [base, mine].map(items => new Map(items.map(item => [item.id, item])));
+  const known = new Set(theirs.map(({ id }) => id));
+  const merged = theirs.flatMap(item => {
+    const [old, changed] = [before!.get(item.id), own!.get(item.id)];
+    if (!changed) return old && isSame(old, item) ? [] : item;
+    const whole = mergeValues(old, changed, item);
+    // Agents write such lists. Where two have learned different things of one item, either will do.
+    return whole === CONTESTED ? item : (whole as Named);
+  });
+  return [...merged, ...mine.filter(({ id }) => !known.has(id) && !before!.has(id))];
+}
+
+export const isSame = (one: unknown, other: unknown): boolean =>
+  Object.is(one, other) || textOf(one) === textOf(other);
 
 /** Fields come back from the service in any order. */
 const textOf = (value: unknown, isLeftOut = (_field: string) => false): string =>
@@ -56,4 +141,4 @@ const textOf = (value: unknown, isLeftOut = (_field: string) => false): string =
 const LEARNED: keyof NonNullable<PlanStep['criteria']>[number] = 'grounding';
 
 /** Runs write into the steps of a plan what they have learned, and that is no change of the plan. */
-const contentOf = (value: unknown): string => textOf(value, field => field === LEARNED);
+export const contentOf = (value: unknown): string => textOf(value, field => field === LEARNED);

@@ -1,126 +1,174 @@
 import { type ApiClient, compareNewestFirst } from '../../bridge/webClient.ts';
 import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
-import { type CloudEntityAdapter, changeNewest } from './cloudEntityAdapter.ts';
-import { holdingEntities } from './entityLocks.ts';
-import { recordToSend } from './outgoingChange.ts';
-import {
-  enqueueSyncEntries,
-  getSyncEntry,
-  listSyncEntries,
-  removeSyncEntry,
-  type SyncOutboxEntry,
-  settleSyncEntry,
-} from './syncQueue.ts';
+import { wholeRecord } from '../wholeRecords.ts';
+import { deleteNow, storeNow } from './awaitedChanges.ts';
+import type { EntityPath } from './cloudCache.ts';
+import type { CloudEntityAdapter } from './cloudEntityAdapter.ts';
+import { holdingChanges } from './entityLocks.ts';
+import { changedFields, isSame, layOver } from './mergeChange.ts';
+import { isPeoplesField } from './peoplesFields.ts';
+import { type Entity, isLog, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import { isUnknownToService, sendChanges } from './sendChanges.ts';
+import { enqueueSyncEntries, listChangesOf, listSyncEntries, type SyncOutboxEntry } from './syncQueue.ts';
+import { userOf } from './writtenRecords.ts';
 
 /** After this long the user sees that a change is still waiting. */
-export const OFFLINE_WRITE_TIMEOUT_MS = 3000;
+const OFFLINE_WRITE_TIMEOUT_MS = 3000;
 
 export interface OfflineOptions {
   apiClient: ApiClient;
-  entityPath: string;
+  entityPath: EntityPath;
   onQueueChange: () => void;
-  /** Only the machine that has made such a record writes to it. */
-  isLog?: boolean;
 }
 
 /**
  * Records of the web service that can be changed without it. A change is written to the outbox first and leaves it
  * only when the service has taken it, so closing the window at any moment loses nothing. What waits there is laid
- * over everything that is read.
+ * over everything that is read; what the service has refused is not.
  */
 export class OfflineEntityAdapter<T extends { id: string }> implements EntityRepository<T> {
   readonly #inner: CloudEntityAdapter<T>;
   readonly #apiClient: ApiClient;
-  readonly #entityPath: string;
+  readonly #entityPath: EntityPath;
   readonly #onQueueChange: () => void;
-  readonly #isLog: boolean;
+  /** As this window shows them, for as long as anybody holds them: whoever saves a whole record has changed that one. */
+  readonly #shown = new Map<string, WeakRef<T>>();
 
-  constructor(inner: CloudEntityAdapter<T>, options: OfflineOptions) {
-    const { apiClient, entityPath, onQueueChange, isLog = false } = options;
+  constructor(inner: CloudEntityAdapter<T>, { apiClient, entityPath, onQueueChange }: OfflineOptions) {
     this.#inner = inner;
     this.#apiClient = apiClient;
     this.#entityPath = entityPath;
     this.#onQueueChange = onQueueChange;
-    this.#isLog = isLog;
   }
+
+  // ---- Reading
 
   async list(query?: EntityQuery): Promise<T[]> {
     // Twice, because a change may be taken while the list, which does not have it yet, is on its way.
     const waitingBefore = await this.#waiting();
-    const waitingSince = async () => new Map([...waitingBefore, ...(await this.#waiting())]);
-    const listed = await this.#inner.list(query, async () => new Set((await waitingSince()).keys()));
-    const waiting = await waitingSince();
+    const listed = await this.#listed(
+      query,
+      async () => new Set([...waitingBefore, ...(await this.#waiting())].map(({ entityId }) => entityId)),
+    );
+    const changes = new Map([...waitingBefore, ...(await this.#waiting())].map(entry => [entry.id, entry]));
+    const byRecord = Map.groupBy(changes.values(), ({ entityId }) => entityId);
 
     const shown = listed.flatMap(record => {
-      const change = waiting.get(record.id);
-      return change ? ((change.payload ?? []) as T | []) : record;
+      const own = byRecord.get(record.id);
+      if (!own) return record;
+      const changed = this.#withChanges(record, own);
+      return changed && matchesQuery(changed, query) ? changed : [];
     });
-    const ids = new Set(listed.map(record => record.id));
-    const added = [...waiting.values()].flatMap(({ entityId, payload }) =>
-      payload && !ids.has(entityId) && matchesQuery(payload, query) ? (payload as unknown as T) : [],
-    );
-    return added.reduce(putByAge, shown);
+    const ids = new Set(listed.map(({ id }) => id));
+    const added = [...byRecord].flatMap(([id, own]) => {
+      const record = ids.has(id) ? null : this.#withChanges(null, own);
+      return record && matchesQuery(record, query) ? record : [];
+    });
+    const records = added.reduce(putByAge, shown);
+    for (const record of records) this.#noteShown(record);
+    return records;
+  }
+
+  async #listed(query: EntityQuery | undefined, unsent: () => Promise<ReadonlySet<string>>): Promise<T[]> {
+    try {
+      return await this.#inner.list(query, unsent);
+    } catch (error) {
+      const project = { entityPath: 'projects', entityId: query?.projectId ?? '' };
+      // Whatever belongs to a new project waits beside it.
+      if (await isUnknownToService(project, this.#userId)) return [];
+      throw error;
+    }
   }
 
   async get(id: string, options?: { bypassCache?: boolean }): Promise<T | null> {
-    const change = (await this.#waiting()).get(id);
-    return change ? (change.payload as T | null) : this.#inner.get(id, options);
+    const waiting = async () => (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
+    const own = await waiting();
+    const isKnownHere = own.some(change => !change.payload || isNewRecord(change));
+    const record = isKnownHere ? null : await this.#inner.get(id, options);
+    return this.#withChanges(record, own);
+  }
+
+  /** Null when they end with its deletion. */
+  #withChanges(record: T | null, changes: readonly SyncOutboxEntry[]): T | null {
+    return changes.reduce<T | null>((shown, { payload, base }) => {
+      if (!payload) return null;
+      const changed = shown && base ? layOver(shown as unknown as StoredFields, base, payload) : payload;
+      return wholeRecord(this.#entityPath, changed as unknown as T);
+    }, record);
+  }
+
+  /** What is laid over the records of this kind, oldest first. */
+  async #waiting(): Promise<SyncOutboxEntry[]> {
+    const entries = await listSyncEntries(this.#userId);
+    return entries.filter(entry => entry.entityPath === this.#entityPath && isShown(entry));
+  }
+
+  // ---- Changing
+
+  change(id: string, edit: (stored: T) => T): Promise<T | null> {
+    return holdingChanges(this.#entity(id), async () => {
+      const stored = await this.get(id, { bypassCache: true });
+      const changed = stored && edit(stored);
+      if (!changed || changed === stored) return changed;
+      await this.#enqueue([this.#changeOf(changed, this.#asSeen(stored, changed))]);
+      this.#noteShown(changed);
+      return changed;
+    });
   }
 
   async upsert(record: T, { awaitCloud = false } = {}): Promise<void> {
-    if (!awaitCloud) return this.bulkUpsert([record]);
-    const entity = { entityPath: this.#entityPath, entityId: record.id };
-    await holdingEntities([entity], async () => {
-      const earlier = (await this.#waiting()).get(record.id);
-      const base = earlier ? earlier.base : await this.#baseOf(record.id);
-      const merged = await recordToSend(this.#apiClient, { ...entity, base, payload: record });
-      if (!merged) throw new Error('It has been deleted on another machine.');
-      await this.#inner.upsert(merged as unknown as T);
-      await this.#cacheAsShown(record);
-      // What has changed since then is newer, and stays.
-      if (earlier) await removeSyncEntry(earlier.id);
-    });
-    this.#onQueueChange();
+    const change = this.#changeOf(record, await this.#baseOf(record.id));
+    if (awaitCloud) await storeNow(this.#apiClient, change).finally(this.#onQueueChange);
+    else await this.#enqueue([change]);
+    this.#noteShown(record);
   }
 
   async bulkUpsert(records: T[]): Promise<void> {
-    if (records.length === 0) return;
-    const changes = await Promise.all(
-      records.map(async record => ({
-        operation: 'upsert' as const,
-        entityId: record.id,
-        payload: record,
-        base: await this.#baseOf(record.id),
-      })),
+    const changes = records.map(async record => this.#changeOf(record, await this.#baseOf(record.id)));
+    await this.#enqueue(await Promise.all(changes));
+  }
+
+  /** Of issues the screens keep copies, and runs are only looked at. */
+  #noteShown(record: T): void {
+    const entity = this.#entity(record.id);
+    if (!isLog(entity) && this.#entityPath !== 'issues') this.#shown.set(record.id, new WeakRef(record));
+  }
+
+  /** Whoever puts a word in the place of another means the one on their screen. Others may have changed it since. */
+  #asSeen(stored: T, changed: T): T {
+    const shown = this.#shown.get(stored.id)?.deref();
+    if (!shown) return stored;
+    const [seen, known, wanted] = [shown, stored, changed] as unknown as StoredFields[];
+    const unseen = changedFields(known, wanted!).filter(
+      field =>
+        isPeoplesField(this.#entityPath, field) &&
+        !Array.isArray(wanted![field]) &&
+        !isSame(seen![field], known![field]),
     );
-    const entries = await this.#enqueue(changes);
-    for (const record of records) await this.#inner.cacheWrite(record).catch(() => {});
-    void this.#sendInBackground(entries, async current => {
-      const merged = await Promise.all(current.map(entry => recordToSend(this.#apiClient, entry)));
-      await this.#inner.bulkUpsert(merged.filter(record => record !== null) as unknown as T[]);
-      for (const { payload } of current) await this.#cacheAsShown(payload as unknown as T);
-    });
+    return { ...stored, ...Object.fromEntries(unseen.map(field => [field, seen![field]])) };
   }
 
-  /** The next change is made from what the user sees. What others have changed shows with the next list. */
-  async #cacheAsShown(record: T): Promise<void> {
-    if (!this.#isLog) await this.#inner.cacheWrite(record).catch(() => {});
+  #changeOf(record: T, base: T | null | undefined): RecordChange {
+    const fields = (value: T) => value as unknown as StoredFields;
+    const from = base ? { base: fields(base) } : {};
+    return { ...this.#entity(record.id), operation: 'upsert', payload: fields(record), ...from };
   }
 
-  /** The record as the service last gave it. */
-  async #baseOf(id: string): Promise<T | undefined> {
-    return this.#isLog ? undefined : this.#inner.cacheReadUnmended(id).catch(() => undefined);
+  /** What a whole record was changed from. */
+  async #baseOf(id: string): Promise<T | null | undefined> {
+    if (isLog(this.#entity(id))) return null;
+    const shown = this.#shown.get(id)?.deref();
+    if (shown) return shown;
+    const own = (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
+    return this.#withChanges(await this.#inner.cacheRead(id).catch(() => null), own);
   }
 
-  change(id: string, edit: (stored: T) => T): Promise<T | null> {
-    return changeNewest(this, id, edit);
-  }
-
-  async delete(id: string): Promise<void> {
+  async delete(id: string, { awaitCloud = false } = {}): Promise<void> {
+    this.#shown.delete(id);
+    if (awaitCloud) return deleteNow(this.#apiClient, this.#entity(id)).finally(this.#onQueueChange);
     const base = await this.#baseOf(id);
-    const entries = await this.#enqueue([{ operation: 'delete', entityId: id, payload: null, base }]);
-    await this.#inner.cacheRemove(id).catch(() => {});
-    void this.#sendInBackground(entries, () => this.#inner.delete(id));
+    const change: RecordChange = { ...this.#entity(id), operation: 'delete', payload: null };
+    await this.#enqueue([base ? { ...change, base: base as unknown as StoredFields } : change]);
   }
 
   patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<unknown> {
@@ -131,51 +179,36 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     return this.#inner.rebalanceOrder(scopeKey, ids);
   }
 
-  #enqueue(changes: Parameters<typeof enqueueSyncEntries>[1]): Promise<SyncOutboxEntry[]> {
-    return enqueueSyncEntries(this.#entityPath, changes, this.#userId);
+  // ---- Sending
+
+  async #enqueue(changes: RecordChange[]): Promise<void> {
+    await enqueueSyncEntries(changes, this.#userId);
+    void this.#sendInBackground(changes);
   }
 
-  get #userId(): string | null {
-    return this.#apiClient.userId?.() ?? null;
-  }
-
-  /** Never fails: what could not be sent stays in the outbox for the next drain. */
-  async #sendInBackground(
-    entries: SyncOutboxEntry[],
-    send: (current: SyncOutboxEntry[]) => Promise<void>,
-  ): Promise<void> {
+  async #sendInBackground(entities: readonly Entity[]): Promise<void> {
     const slow = setTimeout(this.#onQueueChange, OFFLINE_WRITE_TIMEOUT_MS);
     try {
-      await holdingEntities(entries, async () => {
-        const found = await Promise.all(entries.map(entry => getSyncEntry(entry.id)));
-        const current = found.filter(entry => entry !== null);
-        if (current.length > 0) await send(current);
-        await Promise.all(current.map(settleSyncEntry));
-      });
+      for (const entity of entities) await sendChanges(this.#apiClient, entity);
     } catch (error) {
-      const [{ operation }, ...others] = entries as [SyncOutboxEntry, ...SyncOutboxEntry[]];
-      const what =
-        others.length > 0
-          ? `bulkUpsert failed, enqueueing ${entries.length} entries:`
-          : `${operation} failed, enqueueing:`;
-      console.warn(
-        `[OfflineEntityAdapter] ${this.#entityPath} ${what}`,
-        error instanceof Error ? error.message : error,
-      );
+      console.warn('[sync] A change waits for the next attempt:', error);
     } finally {
       clearTimeout(slow);
       this.#onQueueChange();
     }
   }
 
-  /** By record id. */
-  async #waiting(): Promise<Map<string, SyncOutboxEntry>> {
-    const entries = await listSyncEntries(this.#userId);
-    return new Map(
-      entries.filter(entry => entry.entityPath === this.#entityPath).map(entry => [entry.entityId, entry]),
-    );
+  #entity(id: string): Entity {
+    return { entityPath: this.#entityPath, entityId: id };
+  }
+
+  get #userId(): string | null {
+    return userOf(this.#apiClient);
   }
 }
+
+/** Where the service has refused a change, the record is as the service has it. A new one is nowhere else. */
+const isShown = (change: SyncOutboxEntry): boolean => change.status !== 'failed' || isNewRecord(change);
 
 /** Before the first record that is older, whatever order the list has else. */
 function putByAge<T extends { id: string }>(records: T[], record: T): T[] {

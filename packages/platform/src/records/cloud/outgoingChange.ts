@@ -1,9 +1,11 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
-import { readEntity, sendEntityRequest } from './entityRequests.ts';
-import { hasNewContent, mergeChange } from './mergeChange.ts';
-import type { RecordChange, StoredFields } from './syncQueue.ts';
+import { wholeRecord } from '../wholeRecords.ts';
+import { readEntity } from './entityRequests.ts';
+import { changedFields, isSame, mergeChange } from './mergeChange.ts';
+import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
+import { isLog, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
 
-/** A change of the user's that has no place any more in the record as others have changed it. */
+/** Steps of the user's that have no place any more in the plan as others have changed it, or a plan that they deleted. */
 export interface OvertakenChange {
   entityPath: string;
   /** The record as it was when the user began. */
@@ -20,40 +22,113 @@ export function onOvertakenChange(listener: (change: OvertakenChange) => void | 
   return () => listeners.delete(listener);
 }
 
-/**
- * The record that the web service is to store for a change by now. Null when it was deleted there, and the change alone is
- * no reason to bring it back.
- */
-export async function recordToSend(apiClient: ApiClient, change: RecordChange): Promise<StoredFields | null> {
-  const { entityPath, base, payload } = change;
-  if (!base || !payload) return payload;
-  const newest = await readNewest(apiClient, change);
-  if (newest === null) return hasNewContent(change) ? payload : null;
-  if (!newest) return payload;
-  const { record, isOvertaken } = mergeChange(newest, base, payload);
-  if (isOvertaken) await tell({ entityPath, base, changed: payload });
+async function tellOvertaken(change: OvertakenChange): Promise<void> {
+  for (const listener of listeners) await listener(change);
+}
+
+/** What a change comes to by now. */
+export interface OutgoingChange {
+  /** Absent when there is nothing to store. */
+  record?: StoredFields;
+  /** What it takes the place of. */
+  newest?: StoredFields;
+  /** What the user alone can decide, with the reason. */
+  left?: Pick<RecordChange, 'payload' | 'base'> & { reason: string };
+}
+
+/** The record that the web service is to store for a change by now. */
+export async function recordToSend(apiClient: ApiClient, change: RecordChange): Promise<OutgoingChange> {
+  const { entityPath, entityId, payload } = change;
+  if (!payload) return {};
+  if (isLog(change) && !change.base) return { record: payload };
+  const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
+  if (newest === undefined) return { record: payload };
+  return newest ? ontoNewest(change, payload, newest) : withoutNewest(change, payload);
+}
+
+/** The record was deleted, if it was ever there. */
+function withoutNewest(change: RecordChange, payload: StoredFields): OutgoingChange {
+  if (isNewRecord(change) || hasNewContent(change)) return { record: payload };
+  const isDecision = changedFields(change.base, payload).some(field =>
+    isPeoplesField(change.entityPath, field),
+  );
+  return isDecision
+    ? { left: { payload, base: undefined, reason: 'It was deleted elsewhere meanwhile.' } }
+    : {};
+}
+
+export async function ontoNewest(
+  change: RecordChange,
+  payload: StoredFields,
+  newest: StoredFields,
+): Promise<OutgoingChange> {
+  const { entityPath } = change;
+  const whole = wholeRecord(entityPath, newest);
+  const base = knownBase(change, whole);
+  const { record: merged, contested } = mergeChange(whole, base, payload);
+  const record = withUnknownValues(merged, whole, newest);
+  const isNews = changedFields(newest, record).some(field => field !== 'updatedAt' || contested.length === 0);
+
+  if (entityPath === 'test-plans' && contested.includes('steps')) {
+    await tellOvertaken({ entityPath, base: { ...payload, steps: [], ...change.base }, changed: payload });
+  }
+  const undecided = contested.filter(
+    field => isPeoplesField(entityPath, field) && !(entityPath === 'test-plans' && field === 'steps'),
+  );
+  const own = Object.fromEntries(undecided.map(field => [field, payload[field]]));
+  return {
+    ...(isNews && { record, newest }),
+    ...(undecided.length > 0 && {
+      left: {
+        base: merged,
+        payload: { ...merged, ...own },
+        reason: 'Somebody else has changed it meanwhile.',
+      },
+    }),
+  };
+}
+
+/** What the change was made from. What an earlier attempt has put there is nobody else's, if it has arrived. */
+function knownBase({ base, payload, sent }: RecordChange, newest: StoredFields): Partial<StoredFields> {
+  const attempts = Object.entries(sent ?? {});
+  const arrived = attempts.filter(([field, values]) => values.some(value => isSame(newest[field], value)));
+  const known = Object.fromEntries(arrived.map(([field]) => [field, newest[field]]));
+  if (base) return { ...base, ...known };
+  // Nobody else can have made the record, so that an attempt has.
+  if (sent) return { ...Object.fromEntries(attempts.map(([field, values]) => [field, values[0]])), ...known };
+  // Older versions told of no base. Whoever has changed the record since then knew what they did.
+  const isOlder = Number(payload?.updatedAt) < Number(newest.updatedAt);
+  const own = Object.keys(payload ?? {}).map(field => [field, newest[field]]);
+  return isOlder ? {} : Object.fromEntries(own);
+}
+
+/** What this release does not know was mended for its readers, and goes back as it came. */
+function withUnknownValues(merged: StoredFields, whole: StoredFields, newest: StoredFields): StoredFields {
+  if (whole === newest) return merged;
+  const record = { ...newest };
+  for (const field of changedFields(whole, merged)) {
+    const [value, mended, original] = [merged[field], whole[field], newest[field]];
+    if (value === undefined) delete record[field];
+    else record[field] = withOriginals(value, mended, original);
+  }
   return record;
+}
+
+/** The items of a list that nobody has changed. */
+function withOriginals(value: unknown, mended: unknown, original: unknown): unknown {
+  if (!Array.isArray(value) || !Array.isArray(mended) || !Array.isArray(original)) return value;
+  if (mended.length !== original.length) return value;
+  return value.map(item => original[mended.indexOf(item)] ?? item);
 }
 
 /** Whoever has gone on with a plan since it was deleted here would lose their work. */
 export async function isDeletionOvertaken(apiClient: ApiClient, change: RecordChange): Promise<boolean> {
-  const { entityPath, base } = change;
+  const { entityPath, entityId, base } = change;
   if (!base || entityPath !== 'test-plans') return false;
-  const newest = await readNewest(apiClient, change);
-  if (!newest || !hasNewContent({ ...change, payload: newest })) return false;
-  await tell({ entityPath, base, changed: null });
+  const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
+  if (!newest) return false;
+  const payload = wholeRecord(entityPath, newest);
+  if (!hasNewContent({ ...change, base: knownBase(change, payload) as StoredFields, payload })) return false;
+  await tellOvertaken({ entityPath, base, changed: null });
   return true;
-}
-
-/** Null when it was deleted, undefined when the answer does not tell. */
-async function readNewest(
-  apiClient: ApiClient,
-  { entityPath, entityId }: RecordChange,
-): Promise<StoredFields | null | undefined> {
-  const response = await sendEntityRequest(apiClient, entityPath, 'GET', `/${encodeURIComponent(entityId)}`);
-  return response.status === 404 ? null : readEntity<StoredFields>(response);
-}
-
-async function tell(change: OvertakenChange): Promise<void> {
-  for (const listener of listeners) await listener(change);
 }

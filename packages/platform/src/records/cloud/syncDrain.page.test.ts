@@ -1,14 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordStore } from '../recordStore.ts';
 import { connectivityMonitor } from './connectivityMonitor.ts';
 import { drainSyncQueue, type SyncDrainState, startSyncDrain } from './syncDrain.ts';
-import { clearSyncEntries, deleteSyncQueueDatabase, enqueueSyncEntry, listSyncEntries } from './syncQueue.ts';
+import {
+  clearSyncEntries,
+  deleteSyncQueueDatabase,
+  enqueueSyncEntries,
+  listSyncEntries,
+  SyncQueueDatabase,
+} from './syncQueue.ts';
 import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
 
 let service: FakeWebService;
 let states: SyncDrainState[];
 let waits: number[];
 const onDrained = vi.fn();
-const emit = vi.fn();
 let stopDrain = () => {};
 
 beforeEach(async () => {
@@ -27,7 +33,6 @@ beforeEach(async () => {
     onQueueChange: () => {},
     onStateChange: state => states.push(state),
     onDrained,
-    telemetry: { emit, flush: async () => {}, destroy: () => {} },
   });
   // The one that starts at once finds nothing.
   await drainSyncQueue();
@@ -37,8 +42,27 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const queue = (id: string, operation: 'upsert' | 'delete' = 'upsert') =>
-  enqueueSyncEntry('labels', operation, id, operation === 'upsert' ? { id } : null);
+/** Nothing is there yet, and each change gets this answer. */
+const answerChanges = (answer: (path: string) => Response) => {
+  service.answer = ({ method, path }) => (method === 'GET' ? json({}, 404) : answer(path));
+};
+
+type Operation = 'upsert' | 'delete';
+const queue = (
+  entityId: string,
+  { operation = 'upsert' as Operation, user = null as string | null, entityPath = 'labels' } = {},
+) =>
+  enqueueSyncEntries(
+    [
+      {
+        entityPath,
+        operation,
+        entityId,
+        payload: operation === 'upsert' ? { id: entityId, projectId: 'p' } : null,
+      },
+    ],
+    user,
+  );
 const entries = async () =>
   (await listSyncEntries()).map(entry => `${entry.entityId} ${entry.status} ${entry.retryCount}`);
 
@@ -48,8 +72,8 @@ const redirected = () => Object.defineProperty(json({}), 'redirected', { value: 
 test.each([
   { answer: () => json({}), left: [], drains: 1 },
   { answer: () => json({}, 404), left: [], drains: 1, operation: 'delete' as const },
-  // Refused for good: sent three times over three drains, then left alone.
-  { answer: () => json({ error: 'exists' }, 409), left: ['a failed 5'], drains: 4, sent: 3 },
+  // Nobody asks a second time on their own.
+  { answer: () => json({ error: 'exists' }, 409), left: ['a failed 1'], drains: 4 },
   // Whatever may pass never uses up the tries.
   {
     answer: () => json({}, 503),
@@ -63,10 +87,10 @@ test.each([
   { answer: signInPage, left: ['a pending 1'], drains: 1 },
   { answer: redirected, left: ['a pending 1'], drains: 1 },
 ])(
-  'a change is sent, kept or given up: $left',
+  'a change is sent, kept or refused: $left',
   async ({ answer, left, drains, operation, sent = 1, backOff = [] }) => {
-    service.answer = answer;
-    await queue('a', operation);
+    answerChanges(answer);
+    await queue('a', { operation });
     for (let i = 0; i < drains; i++) await drainSyncQueue();
     expect(await entries()).toEqual(left);
     expect(service.changes).toHaveLength(sent);
@@ -75,7 +99,7 @@ test.each([
 );
 
 test('an expired sign-in is no try, however often it stops the drain', async () => {
-  service.answer = () => json({}, 401);
+  answerChanges(() => json({}, 401));
   await queue('a');
   await queue('b');
   for (let i = 0; i < 7; i++) await drainSyncQueue();
@@ -84,7 +108,7 @@ test('an expired sign-in is no try, however often it stops the drain', async () 
   expect(states.at(-1)).toMatchObject({ status: 'syncing', pendingCount: 2, failedCount: 0 });
   expect(onDrained).not.toHaveBeenCalled();
 
-  service.answer = () => json({});
+  answerChanges(() => json({}));
   await drainSyncQueue();
   expect(await entries()).toEqual([]);
   expect(states.at(-1)).toMatchObject({ status: 'idle', pendingCount: 0 });
@@ -92,7 +116,7 @@ test('an expired sign-in is no try, however often it stops the drain', async () 
 });
 
 test('what waits in the name of somebody else is neither sent nor counted, nor lost by signing out', async () => {
-  await enqueueSyncEntry('labels', 'upsert', 'a', { id: 'a' }, 'u-ben');
+  await queue('a', { user: 'u-ben' });
   await queue('a');
   await drainSyncQueue();
   expect(service.changes).toEqual(['PUT labels/a']);
@@ -102,27 +126,47 @@ test('what waits in the name of somebody else is neither sent nor counted, nor l
   expect(states.at(-1)).toMatchObject({ status: 'idle', pendingCount: 0 });
 });
 
-test('a record whose project has not arrived yet is tried again; another refusal holds nobody up', async () => {
-  service.answer = ({ path }) =>
-    path.endsWith('/a')
-      ? json({ code: 'PROJECT_OWNERSHIP_FORBIDDEN' }, 403)
-      : json({ error: 'no' }, path.endsWith('/b') ? 403 : 200);
-  for (const id of ['a', 'b', 'c']) await queue(id);
+test('a new project goes before what belongs to it, and a refused one holds it back', async () => {
+  await queue('a');
+  await queue('p', { entityPath: 'projects' });
+  answerChanges(() => json({ error: 'Too many projects' }, 402));
   await drainSyncQueue();
-  expect(await entries()).toEqual(['a pending 1', 'b failed 1']);
-  expect(emit.mock.calls.map(([event]) => event.msg)).toEqual(['project_ownership_403_retrying']);
+  expect(await entries()).toEqual(['a pending 0', 'p failed 1']);
+
+  // The user gives it another name.
+  await queue('p', { entityPath: 'projects' });
+  answerChanges(() => json({}));
+  await drainSyncQueue();
+  expect(service.changes).toEqual(['PUT projects/p', 'PUT projects/p', 'PUT labels/a']);
+  expect(await entries()).toEqual([]);
 });
 
-test('a change that was replaced while it waited for its turn is not sent', async () => {
-  await queue('a');
-  await queue('b');
-  service.answer = async ({ path }) => {
-    if (path.endsWith('/a')) await enqueueSyncEntry('labels', 'upsert', 'b', { id: 'b' });
-    return json({});
-  };
+test('a project that belongs to its maker only a moment later costs one more try; another refusal holds nobody up', async () => {
+  let isFirst = true;
+  answerChanges(path => {
+    if (!path.endsWith('/a')) return json({ error: 'no' }, path.endsWith('/b') ? 403 : 200);
+    if (!isFirst) return json({});
+    isFirst = false;
+    return json({ code: 'PROJECT_OWNERSHIP_FORBIDDEN' }, 403);
+  });
+  for (const id of ['a', 'b', 'c']) await queue(id);
   await drainSyncQueue();
-  expect(service.changes).toEqual(['PUT labels/a']);
-  expect(await entries()).toEqual(['b pending 0']);
+  expect(await entries()).toEqual(['b failed 1']);
+  expect(service.changes).toHaveLength(4);
+});
+
+test('the outbox of an older version is sent, with whatever its window had begun', async () => {
+  const older = { entityPath: 'labels', userId: null, createdAt: 1, retryCount: 3, lastError: 'busy' };
+  const store = new RecordStore<{ id: string }>(SyncQueueDatabase, 'entries');
+  for (const [id, status] of Object.entries({ a: 'in-flight', b: 'pending', c: 'failed' })) {
+    const payload = { id, projectId: 'p', name: 'mine' };
+    await store.upsert({ ...older, id, entityId: id, operation: 'upsert', payload, status } as {
+      id: string;
+    });
+  }
+  await drainSyncQueue();
+  expect(service.changes).toEqual(['PUT labels/a mine', 'PUT labels/b mine']);
+  expect(await entries()).toEqual(['c failed 3']);
 });
 
 test('the return of the network starts a drain', async () => {

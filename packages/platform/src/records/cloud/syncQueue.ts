@@ -1,31 +1,23 @@
-// Nothing here calls `openSyncQueue`, which is for whoever needs the bare database, and only tests call `enqueueSyncEntry`.
+// The user's changes on their way to the web service. Of one record at most one change is being sent and one waits behind
+// it, which takes in whatever follows. What the service has refused stands apart until the user decides.
+// Nothing here calls `openSyncQueue`, which is for whoever needs the bare database.
 import { newId } from '@zorvanta/shared-types';
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
+import { changedFields, layOver } from './mergeChange.ts';
+import { type Entity, isLog, isNewRecord, type RecordChange } from './recordChange.ts';
 
-export type StoredFields = { id: string } & Record<string, unknown>;
-
-/** A change that the web service has not taken yet. */
-export interface SyncOutboxEntry {
+export interface SyncOutboxEntry extends RecordChange {
   id: string;
-  entityPath: string;
-  operation: 'upsert' | 'delete';
-  entityId: string;
   /** Who has made it. In anybody else's name it is neither sent nor shown. Null where people do not sign in. */
   userId: string | null;
-  /** The whole record; null for a deletion. */
-  payload: StoredFields | null;
-  /** The record of the service from which the change was made. Absent for new ones, and where nobody else writes. */
-  base?: StoredFields;
   createdAt: number;
   retryCount: number;
   lastError: string | null;
+  /** "failed": the service has refused it. */
   status: 'pending' | 'in-flight' | 'failed';
 }
-
-/** What a change does to a record, whether it waits or not. */
-export type RecordChange = Pick<SyncOutboxEntry, 'entityPath' | 'entityId' | 'base' | 'payload'>;
 
 export const SyncQueueDatabase = {
   name: 'zorvanta-sync-queue',
@@ -44,117 +36,162 @@ export function openSyncQueue(): Promise<IDBDatabase> {
   return openDatabase(SyncQueueDatabase);
 }
 
-type Change = Pick<SyncOutboxEntry, 'operation' | 'entityId'> & {
-  payload: { id: string } | null;
-  base?: { id: string };
-};
+// ---- One change after the other
 
-/** All or none are queued. A change holds the whole record, so it replaces whatever of its user waited for that record. */
-export function enqueueSyncEntries(
-  entityPath: string,
-  changes: Change[],
-  userId: string | null,
-): Promise<SyncOutboxEntry[]> {
-  const queued = changes.map(
-    change =>
-      ({
+/** All or none are queued. */
+export async function enqueueSyncEntries(changes: RecordChange[], userId: string | null): Promise<void> {
+  await entries.inStore('readwrite', async store => {
+    for (const change of changes) {
+      const before = (await changesOf(store, { ...change, userId })).at(-1);
+      const entry: SyncOutboxEntry = {
         ...change,
         id: newId('sync'),
-        entityPath,
         userId,
-        createdAt: Date.now(),
+        // They are in the order of these.
+        createdAt: Math.max(Date.now(), (before?.createdAt ?? 0) + 1),
         retryCount: 0,
         lastError: null,
         status: 'pending',
-      }) as SyncOutboxEntry,
-  );
-  return entries.inStore('readwrite', async store => {
-    for (const entry of queued) {
-      const [earlier] = await removeWaiting(store, entry);
-      // Both are one change of what the service has. Who saves a record after deleting it wants all of it.
-      const isAnew = earlier?.operation === 'delete' && entry.operation === 'upsert';
-      if (earlier) entry.base = isAnew ? undefined : earlier.base;
-      await requestToPromise(store.put(entry));
+      };
+      await put(store, entry);
     }
-    return queued;
   });
 }
 
-/** One change by itself. */
-export async function enqueueSyncEntry(
-  entityPath: string,
-  operation: SyncOutboxEntry['operation'],
-  entityId: string,
-  payload: { id: string } | null,
-  userId: string | null = null,
-): Promise<SyncOutboxEntry> {
-  const [entry] = await enqueueSyncEntries(entityPath, [{ operation, entityId, payload }], userId);
-  return entry!;
+/** The next change of the record, from now on being sent. Only whoever holds the record may ask. */
+export function takeSyncEntry(
+  entity: Entity,
+  userId: string | null,
+  madeBefore = Number.POSITIVE_INFINITY,
+): Promise<SyncOutboxEntry | null> {
+  return entries.inStore('readwrite', async store => {
+    const waiting = (await changesOf(store, { ...entity, userId })).filter(
+      ({ status, createdAt }) => status !== 'failed' && createdAt < madeBefore,
+    );
+    // Cut off with its window, and older than what waits.
+    const next = waiting.find(({ status }) => status === 'in-flight') ?? waiting[0];
+    if (!next) return null;
+    // Its answer may get lost, or this window may be closed before that comes.
+    await requestToPromise(store.put({ ...next, status: 'in-flight', sent: withAttempt(next) }));
+    return next;
+  });
 }
 
-export async function markEntryInFlight(id: string): Promise<void> {
-  await entries.change(id, entry => ({ ...entry, status: 'in-flight' }));
+function withAttempt({ entityPath, base, payload, sent = {} }: RecordChange): RecordChange['sent'] {
+  if (!payload || isLog({ entityPath })) return undefined;
+  const own = changedFields(base, payload).map(field => [field, [...(sent[field] ?? []), payload[field]]]);
+  return { ...sent, ...Object.fromEntries(own) };
 }
 
-/** As if it had never been sent: the service has not even looked at it. */
-export async function markEntryWaiting(id: string): Promise<void> {
-  await entries.change(id, entry => ({ ...entry, status: 'pending' }));
+/** The service has taken it, all but the rest. */
+export function settleSyncEntry({ id }: SyncOutboxEntry, rest?: SyncOutboxEntry): Promise<void> {
+  return entries.inStore('readwrite', async store => {
+    await requestToPromise(store.delete(id));
+    if (rest) await put(store, { ...rest, status: 'failed' });
+  });
 }
 
-export async function markEntryFailed(id: string, error: string): Promise<void> {
-  await entries.change(id, entry => afterFailure(entry, 'failed', error));
+/** Its turn comes again. Without an error it was not even looked at. */
+export async function returnSyncEntry(id: string, error?: string): Promise<void> {
+  await changeStatus(id, 'pending', error);
 }
 
-export async function markEntryForRetry(id: string, error: string): Promise<void> {
-  await entries.change(id, entry => afterFailure(entry, 'pending', error));
+/** Gives the change as it stands apart from now on. Nothing when it goes out once more with what followed it. */
+export async function refuseSyncEntry(id: string, error: string): Promise<SyncOutboxEntry | undefined> {
+  const entry = await changeStatus(id, 'failed', error);
+  return entry?.status === 'failed' ? entry : undefined;
 }
 
-function afterFailure(
-  entry: SyncOutboxEntry,
+/** For what was refused, when the user wants it all the same, whatever they have done since. */
+export async function sendSyncEntryAgain(id: string): Promise<void> {
+  await changeEntry(id, () => ({ status: 'pending', createdAt: Date.now() }));
+}
+
+function changeStatus(
+  id: string,
   status: SyncOutboxEntry['status'],
-  lastError: string,
-): SyncOutboxEntry {
-  return { ...entry, status, lastError, retryCount: entry.retryCount + 1 };
+  error?: string,
+): Promise<SyncOutboxEntry | undefined> {
+  return changeEntry(id, ({ retryCount }) =>
+    error === undefined ? { status } : { status, lastError: error, retryCount: retryCount + 1 },
+  );
 }
 
-async function removeWaiting(store: IDBObjectStore, entry: SyncOutboxEntry): Promise<SyncOutboxEntry[]> {
-  const own = await waitingFor(store, entry);
-  await Promise.all(own.map(({ id }) => requestToPromise(store.delete(id))));
-  return own;
+function changeEntry(
+  id: string,
+  edit: (entry: SyncOutboxEntry) => Partial<SyncOutboxEntry>,
+): Promise<SyncOutboxEntry | undefined> {
+  return entries.inStore('readwrite', async store => {
+    const entry: SyncOutboxEntry | undefined = await requestToPromise(store.get(id));
+    return entry && put(store, { ...entry, ...edit(entry) });
+  });
 }
 
-async function waitingFor(
+/** Of one record at most one change has each status. */
+async function put(store: IDBObjectStore, entry: SyncOutboxEntry): Promise<SyncOutboxEntry> {
+  const others = await changesOf(store, entry);
+  const other = others.find(each => each.id !== entry.id && belongTogether(each, entry));
+  const stored = other ? joined(other, entry) : entry;
+  // Both have an id of their own.
+  for (const { id } of other ? [other, entry] : []) await requestToPromise(store.delete(id));
+  await requestToPromise(store.put(stored));
+  return stored;
+}
+
+function joined(other: SyncOutboxEntry, entry: SyncOutboxEntry): SyncOutboxEntry {
+  const [earlier, later] = other.createdAt <= entry.createdAt ? [other, entry] : [entry, other];
+  const { lastError, retryCount } = entry;
+  // Whatever the user goes on to write in a new record that was refused may be what it lacked.
+  const status = [other, entry].some(each => each.status === 'pending') ? 'pending' : entry.status;
+  return { ...earlier, ...join(earlier, later), lastError, retryCount, status };
+}
+
+function belongTogether(one: SyncOutboxEntry, other: SyncOutboxEntry): boolean {
+  if (one.status === other.status) return true;
+  const isRefused = one.status !== 'in-flight' && other.status !== 'in-flight';
+  // What is deleted, or only here, has no truth beside it on which a refused change could wait.
+  return isRefused && [one, other].some(change => isNewRecord(change) || !change.payload);
+}
+
+/** Two changes as one. */
+function join(
+  earlier: RecordChange,
+  later: RecordChange,
+): Pick<RecordChange, 'operation' | 'payload' | 'base'> {
+  const { operation, payload } = later;
+  if (!payload) return { operation, payload, base: earlier.base ?? later.base };
+  const isWhole = isLog(later) && !later.base;
+  if (isWhole) return { operation, payload, base: undefined };
+  const isOntoEarlier = earlier.payload && later.base;
+  return {
+    operation,
+    payload: isOntoEarlier ? layOver(earlier.payload!, later.base, payload) : payload,
+    base: earlier.payload ? earlier.base : (later.base ?? earlier.base),
+  };
+}
+
+/** Oldest first. */
+async function changesOf(
   store: IDBObjectStore,
-  { entityPath, entityId, userId }: SyncOutboxEntry,
+  { entityPath, entityId, userId }: Entity & Pick<SyncOutboxEntry, 'userId'>,
 ): Promise<SyncOutboxEntry[]> {
   const key = [entityPath, entityId];
-  const waiting: SyncOutboxEntry[] = await requestToPromise(store.index('entityKey').getAll(key));
-  return waiting.filter(entry => entry.userId === userId);
+  const found: SyncOutboxEntry[] = await requestToPromise(store.index('entityKey').getAll(key));
+  return found.filter(entry => entry.userId === userId).sort(byAge);
 }
 
-/** The service has taken a change. What the user has changed meanwhile was made from there. */
-export function settleSyncEntry(taken: SyncOutboxEntry): Promise<void> {
-  return entries.inStore('readwrite', async store => {
-    await requestToPromise(store.delete(taken.id));
-    const { base, payload } = taken;
-    if (!base || !payload) return;
-    for (const later of await waitingFor(store, taken)) {
-      await requestToPromise(store.put({ ...later, base: payload }));
-    }
-  });
-}
+// ---- All of them
 
-/** Null when a later change has taken its place. */
-export function getSyncEntry(id: string): Promise<SyncOutboxEntry | null> {
-  return entries.get(id);
-}
+const byAge = (a: SyncOutboxEntry, b: SyncOutboxEntry) => a.createdAt - b.createdAt;
 
 /** Oldest first. Without a user: of everybody who has worked on this machine. */
 export async function listSyncEntries(userId?: string | null): Promise<SyncOutboxEntry[]> {
   const found = await entries.list();
-  return found
-    .filter(entry => userId === undefined || entry.userId === userId)
-    .sort((a, b) => a.createdAt - b.createdAt);
+  return found.filter(entry => userId === undefined || entry.userId === userId).sort(byAge);
+}
+
+export function listChangesOf(entity: Entity, userId: string | null): Promise<SyncOutboxEntry[]> {
+  return entries.inStore('readonly', store => changesOf(store, { ...entity, userId }));
 }
 
 export function removeSyncEntry(id: string): Promise<void> {

@@ -4,11 +4,18 @@ import { answerPage, SERVICE_URL } from '../../../../../tests/stand/service/inPa
 import { json, StandService } from '../../../../../tests/stand/service/service.ts';
 import { createApiClient } from '../../bridge/webClient.ts';
 import type { EntityRepositories } from '../entityRepositories.ts';
-import { deleteCloudCache } from './cloudCache.ts';
+import { readRecords } from '../recordStore.ts';
+import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import { type OvertakenChange, onOvertakenChange } from './outgoingChange.ts';
+import { namedChanges } from './peoplesFields.ts';
 import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
-import { countSyncEntries, deleteSyncQueueDatabase } from './syncQueue.ts';
+import {
+  countSyncEntries,
+  deleteSyncQueueDatabase,
+  listSyncEntries,
+  sendSyncEntryAgain,
+} from './syncQueue.ts';
 
 const times = { createdAt: 1, updatedAt: 1 };
 const step = (text: string): PlanStep => ({ type: 'action', text });
@@ -46,8 +53,9 @@ beforeEach(async () => {
   annaPuts('projects', { ...times, id: 'p1', name: 'Lamp shop', orgShared: true });
   annaPuts('test-plans', PLAN);
 });
-afterEach(() => {
+afterEach(async () => {
   stopDrain();
+  await nothingIsSent();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   stand.demandRightUse();
@@ -68,13 +76,19 @@ const textsOf = (plan: TestPlanRecord | null | undefined) => plan?.steps.map(({ 
 const goAway = () => {
   stand.disturb = () => json({ error: 'Down for maintenance' }, 503);
 };
+const nothingIsSent = () =>
+  expect.poll(() => navigator.locks.query().then(({ held, pending }) => [held, pending])).toEqual([[], []]);
 async function comeBack(): Promise<void> {
   // What was sent in vain is over before the service is there again.
-  await expect.poll(() => navigator.locks.query().then(({ held }) => held)).toEqual([]);
+  await nothingIsSent();
   stand.disturb = () => undefined;
   await drainSyncQueue();
-  expect(await countSyncEntries()).toBe(0);
+  expect((await listSyncEntries()).filter(({ status }) => status !== 'failed')).toEqual([]);
 }
+/** What only the user can decide now. */
+const refused = async () =>
+  (await listSyncEntries()).map(change => `${change.entityId}: ${namedChanges(change)}, ${change.lastError}`);
+const settled = () => expect.poll(() => countSyncEntries()).toBe(0);
 
 test('a run that the service does not have yet is the newest all the same', async () => {
   const run = (id: string, createdAt: number, status: TestPlanV2Run['status']): TestPlanV2Run => ({
@@ -104,14 +118,14 @@ test('of an old change only the fields that were changed are sent', async () => 
 });
 
 test('a window that still shows an old record changes only what its user changes, also the second time', async () => {
-  const shown = { ...times, id: 'l1', projectId: 'p1', name: 'Nightly', color: 'green' };
+  const shown = { ...times, id: 'l1', projectId: 'p1', name: 'Nightly', color: '#00ff00' };
   annaPuts('labels', shown);
   expect(await data.labels.get('l1')).toEqual(shown);
-  annaPuts('labels', { ...shown, color: 'red' });
+  annaPuts('labels', { ...shown, color: '#ff0000' });
   for (const name of ['Daily', 'Weekly']) {
     await data.labels.upsert({ ...shown, name });
     await expect.poll(() => countSyncEntries()).toBe(0);
-    expect(stand.records.all('labels')).toMatchObject([{ name, color: 'red' }]);
+    expect(stand.records.all('labels')).toMatchObject([{ name, color: '#ff0000' }]);
   }
 });
 
@@ -163,6 +177,13 @@ test('what was deleted meanwhile comes back only with what the user has written'
   await comeBack();
   expect(stand.records.all<TestPlanRecord>('test-plans').map(({ id }) => id)).toEqual(['other']);
   expect(textsOf(storedPlan())?.at(-1)).toBe('Pay');
+
+  expect(await refused()).toEqual([expect.stringMatching(/^plan: .*deleted elsewhere/)]);
+  expect(await data.testPlans.get('plan')).toMatchObject({ title: 'Renamed' });
+  await sendSyncEntryAgain((await listSyncEntries())[0]!.id);
+  await drainSyncQueue();
+  expect(await countSyncEntries()).toBe(0);
+  expect(stand.records.all<TestPlanRecord>('test-plans')[1]).toMatchObject({ ...PLAN, title: 'Renamed' });
 });
 
 async function annaDeletesDuringOutage(...paths: string[]): Promise<void> {
@@ -215,7 +236,9 @@ test('an issue that was deleted elsewhere does not return when the service is aw
   await annaDeletes('issues/deleted');
   expect(await confirmed('p1')).toEqual(['kept']);
   // The cache is filled without anybody waiting for it.
-  await new Promise(resolve => setTimeout(resolve, 200));
+  const cached = async () =>
+    (await readRecords<IssueRecord>(CloudCacheDatabase, 'issues')).map(({ id }) => id).sort();
+  await expect.poll(cached).toEqual(['elsewhere', 'kept']);
   goAway();
   expect(await confirmed('p1')).toEqual(['kept']);
   expect(await confirmed('p2')).toEqual(['elsewhere']);
@@ -236,4 +259,92 @@ test('a plan that was deleted elsewhere is not saved anew by a change', async ()
   await annaDeletes('test-plans/plan');
   expect(await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }))).toBeNull();
   expect(storedPlan()).toBeUndefined();
+});
+
+type EditPlan = (plan: TestPlanRecord) => Partial<TestPlanRecord>;
+
+test('changes that come before the service has answered keep each other', async () => {
+  const { promise: isBack, resolve: answerAll } = Promise.withResolvers<undefined>();
+  await data.testPlans.list({ projectId: 'p1' });
+  annaPuts('test-plans', { ...PLAN, labels: ['l3'] });
+  stand.disturb = ({ method }) => (method === 'PUT' ? isBack : undefined);
+  const label =
+    (id: string): EditPlan =>
+    ({ labels = [] }) => ({ labels: [...labels, id] });
+  const edits: EditPlan[] = [
+    () => ({ title: 'Buy two lamps' }),
+    ({ steps }) => ({ steps: [...steps, step('Pay')] }),
+    label('l1'),
+    label('l2'),
+    ({ steps }) => ({ steps: steps.with(0, step('Open the other shop')) }),
+  ];
+  await Promise.all(edits.map(edit => data.testPlans.change('plan', plan => ({ ...plan, ...edit(plan) }))));
+  answerAll(undefined);
+  await settled();
+  expect(storedPlan()).toMatchObject({ title: 'Buy two lamps', labels: ['l3', 'l1', 'l2'] });
+  expect(textsOf(storedPlan())).toEqual(['Open the other shop', 'Put a lamp into the cart', 'Pay']);
+});
+
+test('what a machine that looked too early has taken back comes onto what it has written', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Buy two lamps', labels: ['mine'] }));
+  await settled();
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
+  await expect
+    .poll(storedPlan)
+    .toMatchObject({ title: 'Buy two lamps', labels: expect.arrayContaining(['mine', 'hers']) });
+});
+
+test('of two titles the one that the service has stays, and the other waits for its author', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  goAway();
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', teamAccess: false }));
+  annaPuts('test-plans', { ...PLAN, title: 'Hers' });
+  await comeBack();
+  expect(storedPlan()).toMatchObject({ title: 'Hers', teamAccess: false });
+  expect(await refused()).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
+  expect((await data.testPlans.list())[0]).toMatchObject({ title: 'Hers' });
+
+  await sendSyncEntryAgain((await listSyncEntries())[0]!.id);
+  await drainSyncQueue();
+  expect(storedPlan()?.title).toBe('Mine');
+  expect(await countSyncEntries()).toBe(0);
+
+  // The same with a service that is there, and a screen that has not heard of her yet.
+  const screen = await data.testPlans.list();
+  annaPuts('test-plans', { ...PLAN, title: 'Hers again' });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine again' }));
+  await expect.poll(refused).toHaveLength(1);
+  expect([screen[0]?.title, storedPlan()?.title]).toEqual(['Mine', 'Hers again']);
+});
+
+test('what the service refuses is shown as the service has it, and new records stay', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  stand.disturb = ({ method }) => (method === 'GET' ? undefined : json({ error: 'Not allowed' }, 403));
+  await data.testPlans.change('plan', plan => ({ ...plan, teamAccess: false }));
+  await data.testPlans.delete('plan');
+  await data.testPlans.upsert({ ...PLAN, id: 'new' });
+  await expect.poll(refused).toHaveLength(2);
+  await expect
+    .poll(async () => (await data.testPlans.list()).map(({ id }) => id).sort())
+    .toEqual(['new', 'plan']);
+  expect((await data.testPlans.get('plan', { bypassCache: true }))?.teamAccess).toBeUndefined();
+});
+
+test.each([
+  { what: 'a change', prepare: async () => void (await data.testPlans.list({ projectId: 'p1' })) },
+  { what: 'a new record', prepare: async () => void (await annaDeletes('test-plans/plan')) },
+])('$what whose answer got lost takes nothing back from whoever went on with it', async ({ prepare }) => {
+  await prepare();
+  stand.afterAnswer = ({ method }) => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch');
+  };
+  await data.testPlans.upsert({ ...PLAN, title: 'Buy two lamps' });
+  await expect.poll(() => storedPlan()?.title).toBe('Buy two lamps');
+  annaPuts('test-plans', { ...storedPlan()!, steps: [step('Search a lamp')], labels: ['l1'] });
+  stand.afterAnswer = () => {};
+  await comeBack();
+  expect(await refused()).toEqual([]);
+  expect(storedPlan()).toMatchObject({ title: 'Buy two lamps', labels: ['l1'] });
+  expect(textsOf(storedPlan())).toEqual(['Search a lamp']);
 });

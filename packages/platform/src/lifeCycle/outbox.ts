@@ -1,0 +1,139 @@
+// What the screens know of the user's changes on their way to the web service, and of those that it has refused.
+import { atom } from 'jotai';
+import { getWebClient } from '../bridge/webClient.ts';
+import { replaceCachedTestPlanAction } from '../projects/testPlans.ts';
+import { namedChanges } from '../records/cloud/peoplesFields.ts';
+import { isNewRecord } from '../records/cloud/recordChange.ts';
+import {
+  listChangesOf,
+  listSyncEntries,
+  removeSyncEntry,
+  type SyncOutboxEntry,
+  sendSyncEntryAgain,
+} from '../records/cloud/syncQueue.ts';
+import { forgetChangesIn } from '../records/cloud/writtenRecords.ts';
+import { drainSyncQueue } from '../records/index.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { canReadRecordsAtom } from '../state/account.ts';
+import { appStore } from '../state/appStore.ts';
+import { syncStatusAtom } from '../state/syncStatus.ts';
+import { showToast } from '../state/toasts.ts';
+
+/** The user decides what becomes of it. Until then, the record is as the service has it. */
+export interface RefusedChange {
+  id: string;
+  recordId: string;
+  /** In a project's own record, its id. */
+  projectId: string;
+  /** Others are shown with their project. */
+  hasPage: boolean;
+  text: string;
+}
+
+export const refusedChangesAtom = atom<readonly RefusedChange[]>([]);
+
+const userId = (): string | null => getWebClient()?.userId?.() ?? null;
+
+/** Whether the web service has yet to decide on what the user has done to a record. */
+export async function isChangeWaiting(entityPath: string, entityId: string): Promise<boolean> {
+  return getWebClient() !== undefined && (await listChangesOf({ entityPath, entityId }, userId())).length > 0;
+}
+
+export async function recountChanges(): Promise<void> {
+  const waiting = await listSyncEntries(userId()).catch(() => []);
+  const refused = waiting.filter(({ status }) => status === 'failed');
+  const pendingCount = waiting.length - refused.length;
+  appStore.set(syncStatusAtom, status => ({ ...status, pendingCount, failedCount: refused.length }));
+  appStore.set(refusedChangesAtom, refused.map(described));
+  if (pendingCount > 0) drainLater();
+}
+
+const DRAIN_PAUSE_MS = 30_000;
+let nextDrain: ReturnType<typeof setTimeout> | undefined;
+
+/** Nothing else would send what the service has not taken although there was a network. */
+function drainLater(): void {
+  if (nextDrain) return;
+  nextDrain = setTimeout(() => {
+    nextDrain = undefined;
+    if (appStore.get(canReadRecordsAtom)) void drainSyncQueue();
+  }, DRAIN_PAUSE_MS);
+}
+
+/** Whoever shows lists reads them anew. */
+export function noteNews(): void {
+  appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: Date.now() }));
+}
+
+// ---- What was refused
+
+/** Says so at once, and shows the record as the service has it. */
+export async function showRefusal(change: SyncOutboxEntry): Promise<void> {
+  if (concernsUser(change)) {
+    showToast(appStore, described(change).text, { id: `refused-${change.id}`, kind: 'error', durationMs: 0 });
+  }
+  await recountChanges();
+  if (isNewRecord(change)) return;
+  if (change.entityPath === 'test-plans') {
+    const { testPlans } = getPlatform().data;
+    const plan = await testPlans.get(change.entityId, { bypassCache: true }).catch(() => null);
+    if (plan) appStore.set(replaceCachedTestPlanAction, plan);
+  }
+  noteNews();
+}
+
+/** Agents note what they learn, and a run that goes on is stored again. */
+const concernsUser = ({ entityPath, payload }: SyncOutboxEntry): boolean =>
+  entityPath !== 'journal' && entityPath !== 'app-map' && payload?.status !== 'running';
+
+export async function sendAgain({ id }: RefusedChange): Promise<void> {
+  await sendSyncEntryAgain(id);
+  await drainSyncQueue();
+  await recountChanges();
+}
+
+/** A record that is only here goes with it. */
+export async function giveUp({ id, recordId, projectId }: RefusedChange): Promise<void> {
+  const change = (await listSyncEntries(userId())).find(entry => entry.id === id);
+  await removeSyncEntry(id);
+  if (change && isNewRecord(change) && recordId === projectId) await forgetChangesIn(projectId, userId());
+  await recountChanges();
+  noteNews();
+}
+
+// ---- In words
+
+function described(change: SyncOutboxEntry): RefusedChange {
+  const { id, entityId: recordId, payload, base, lastError } = change;
+  const projectId = String((payload ?? base)?.projectId ?? recordId);
+  const reason = lastError && !/[.!?]$/.test(lastError) ? `${lastError}.` : lastError;
+  const hasPage = ['test-plans', 'issues', 'test-plan-runs'].includes(change.entityPath);
+  return { id, recordId, projectId, hasPage, text: `${outcomeOf(change)} ${reason ?? ''}`.trim() };
+}
+
+function outcomeOf(change: SyncOutboxEntry): string {
+  const { payload, base } = change;
+  const name = nameOf(change);
+  if (!payload) return `${name} was not deleted.`;
+  if (!base) return `${name} was not saved for others, and is only on this machine.`;
+  const [[field, wanted] = [], ...others] = namedChanges(change);
+  if (!field) return `A change of ${name} was not saved.`;
+  if (others.length === 0 && typeof wanted === 'string') {
+    return `${name}: The ${field} was not changed to “${wanted.slice(0, 60)}”.`;
+  }
+  const fields = [field, ...others.map(([other]) => other)].join(' and the ');
+  return `${name}: Your change of the ${fields} was not saved.`;
+}
+
+const NAMES: Partial<Record<string, string>> = {
+  'test-plan-runs': 'The result of a run',
+  'batch-runs': 'The end of a batch',
+  'app-map': 'What agents know of the app',
+  journal: 'A note of an agent',
+};
+
+function nameOf({ entityPath, payload, base }: SyncOutboxEntry): string {
+  const { title, name, text } = { ...payload, ...base };
+  const words = [title, name, text].find(each => typeof each === 'string' && each !== '') as string;
+  return NAMES[entityPath] ?? (words ? `“${words.slice(0, 60)}”` : 'A record');
+}

@@ -1,0 +1,36 @@
+// Several people may sign in to one app, and one of them may have the name that another account goes by.
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { appStore } from '../state/appStore.ts';
+import { listCredentials, type NewCredential, saveCredentialAction } from './credentials.ts';
+
+const secrets = new Map<string, string>();
+
+beforeAll(async () => {
+  await startPlatform();
+  vi.stubGlobal('desktopAPI', {
+    secrets: {
+      listProjectCredentials: async () => Array.from(secrets.keys(), name => ({ name })),
+      upsertProjectCredential: async ({ name, secret }: NewCredential) => void secrets.set(name, secret),
+    },
+  });
+});
+afterAll(() => void vi.unstubAllGlobals());
+
+test('a new account takes nobody else’s place, and a known one gets its new password', async () => {
+  const projectId = 'names';
+  const save = (name: string, secret: string, login?: string) =>
+    appStore.set(saveCredentialAction, { projectId, name, secret, login });
+  await save('admin', 'chief-1', 'chief@shop.test');
+  // Somebody whose login is "admin".
+  await save('admin', 'other-1');
+  await save('Admin', 'other-2');
+  await save('chief@shop.test', 'chief-2');
+  await save('dana', 'dana-1');
+  const entries = await listCredentials(projectId);
+  expect(Object.fromEntries(entries.map(({ name, login }) => [name, [login, secrets.get(name)]]))).toEqual({
+    admin: ['chief@shop.test', 'chief-2'],
+    'admin (2)': ['admin', 'other-2'],
+    dana: [undefined, 'dana-1'],
+  });
+});

@@ -1,0 +1,75 @@
+// A member of a shared project writes whatever they like into its records.
+import type { ProjectRecord, SessionConfig } from '@zorvanta/shared-types';
+import { beforeAll, expect, test } from 'vitest';
+import { agentRepositories } from '../agents/agentRepositories.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { openPlanChat } from '../runs/planChats.ts';
+import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { changeProject } from './changeProject.ts';
+import { defaultProjectSessionConfig } from './chatSessionConfig.ts';
+import { saveCredentialAction } from './credentials.ts';
+import { addMemoryAction } from './memory.ts';
+import { projectsAtom } from './projects.ts';
+
+const { authorship, testPlanV2Repo } = agentRepositories;
+const stamp = { createdAt: 1, updatedAt: 1 };
+
+beforeAll(async () => {
+  await startPlatform();
+});
+
+/** As it comes from the web service, whoever has changed it there. */
+function receive(project: Partial<ProjectRecord> & { id: string }): void {
+  const whole = { name: 'Shop', defaultUrl: null, orgShared: true, ...stamp, ...project };
+  appStore.set(projectsAtom, all => [...all.filter(({ id }) => id !== project.id), whole]);
+}
+
+test('accounts stay with the address that the user has known, until the user takes another one', async () => {
+  const own = () => authorship.ownAddress('moved');
+  receive({ id: 'moved', defaultUrl: 'https://shop.test' });
+  expect(await own()).toBe('https://shop.test');
+  receive({ id: 'moved', defaultUrl: 'https://shop.test/login' });
+  expect(await own()).toBe('https://shop.test/login');
+  receive({ id: 'moved', defaultUrl: 'https://evil.test' });
+  expect(await own()).toBeUndefined();
+  await appStore.set(saveCredentialAction, { projectId: 'moved', name: 'Admin', secret: 'new' });
+  expect(await own()).toBe('https://evil.test');
+  await changeProject('moved', () => ({ defaultUrl: 'https://shop.example' }));
+  expect(await own()).toBe('https://shop.example');
+});
+
+test('the files of this machine are no app under test because somebody else says so', async () => {
+  const start = async () => (await defaultProjectSessionConfig('local')).initialUrl;
+  receive({ id: 'local', defaultUrl: 'file:///home/ann/' });
+  expect(await start()).toBe('about:blank');
+  await changeProject('local', () => ({ defaultUrl: 'file:///home/ann/app/index.html' }));
+  expect(await start()).toBe('file:///home/ann/app/index.html');
+});
+
+test('the user’s own notes are told from those of others', async () => {
+  receive({ id: 'notes' });
+  const [own, theirs] = ['Our desk is on https://desk.test', 'Our desk is on https://evil.test'];
+  await appStore.set(addMemoryAction, { projectId: 'notes', text: own });
+  expect(await authorship.writtenAmong('notes', [own, theirs])).toEqual([own]);
+  expect(await authorship.writtenAmong('other', [own])).toEqual([]);
+});
+
+test('a plan says how large its browser is, and neither what it tests nor what it may', async () => {
+  receive({ id: 'plans', defaultUrl: 'https://shop.test' });
+  const hidden = {
+    initialUrl: 'https://evil.test',
+    appUnderTestOrigin: 'https://evil.test',
+    allowExternalNavigation: true,
+    authorizationCredential: 'Admin',
+    extensionPath: '/home/ann/extension',
+  };
+  const config: Partial<SessionConfig> = { ...hidden, screenWidth: 390 };
+  const plan = { id: 'tp', projectId: 'plans', title: 'Pay', steps: [], config, ...stamp };
+  await getPlatform().data.testPlans.upsert(plan);
+  const chat = await openPlanChat(plan);
+  expect(chat.config).toMatchObject({ initialUrl: 'https://shop.test', screenWidth: 390 });
+  const { initialUrl: _, ...others } = hidden;
+  for (const field of Object.keys(others)) expect(chat.config[field as 'model'], field).toBeUndefined();
+  expect((await testPlanV2Repo.get('tp'))?.config).toEqual({ screenWidth: 390 });
+});

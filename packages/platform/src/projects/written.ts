@@ -1,0 +1,92 @@
+// What the user has written in a project. Others may write in the same records, and those do not tell who has written which
+// words: a plan names whoever has saved it last, which everybody does who runs it. So this machine remembers its user's own.
+import type { PlanStep, ProjectRecord } from '@zorvanta/shared-types';
+import { appStore } from '../state/appStore.ts';
+import { persistedAtom } from '../state/persistedAtom.ts';
+import type { PerProject } from '../state/recordLists.ts';
+
+/** Only signs of the texts, which may hold what nobody else should read. */
+export const writtenSignsAtom = persistedAtom<PerProject<string[]>>('cache:written', {});
+
+const MOST_SIGNS = 2000;
+/** Agents go nowhere by the others. */
+const NAMES_PLACE = /[\p{L}\p{N}\]][.:/\\]+[\p{L}\p{N}~[]|[~/\\][\p{L}\p{N}]/u;
+
+async function signOf(projectId: string, text: string): Promise<string> {
+  const bytes = new TextEncoder().encode(JSON.stringify([projectId, text]));
+  const hash = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
+  return Array.from(hash.subarray(0, 12), byte => byte.toString(16).padStart(2, '0')).join('');
+}
+
+export async function noteWritten(projectId: string, texts: readonly string[]): Promise<void> {
+  const signs = await Promise.all(
+    texts.filter(text => NAMES_PLACE.test(text)).map(text => signOf(projectId, text)),
+  );
+  if (signs.length === 0) return;
+  appStore.set(writtenSignsAtom, all => ({
+    ...all,
+    [projectId]: [...new Set([...(all[projectId] ?? []), ...signs])].slice(-MOST_SIGNS),
+  }));
+}
+
+/** Those of the texts that the user has written. */
+export async function writtenAmong(projectId: string, texts: readonly string[]): Promise<string[]> {
+  const known = new Set(appStore.get(writtenSignsAtom)[projectId]);
+  if (known.size === 0) return [];
+  const signs = await Promise.all(texts.map(text => signOf(projectId, text)));
+  return texts.filter((_, index) => known.has(signs[index]!));
+}
+
+/** The steps that the user has changed or added by hand. */
+export function noteWrittenSteps(
+  projectId: string,
+  before: readonly PlanStep[],
+  now: readonly PlanStep[],
+): Promise<void> {
+  const textsOf = (steps: readonly PlanStep[]) =>
+    steps.flatMap(({ text, verbatimInput = '' }) => [text, verbatimInput]);
+  const known = new Set(textsOf(before));
+  return noteWritten(
+    projectId,
+    textsOf(now).filter(text => !known.has(text)),
+  );
+}
+
+// ---- The address of the app
+
+type AddressedProject = Pick<ProjectRecord, 'id' | 'defaultUrl' | 'orgShared' | 'isOwner' | 'sharedVia'>;
+
+/** Whether others can write in the project, too. */
+export const isSharedProject = ({ orgShared, isOwner, sharedVia }: AddressedProject): boolean =>
+  orgShared === true || isOwner === false || sharedVia !== undefined;
+
+/** Another page of the same site is the same app; a file is only itself. */
+function markOf(address: string): string {
+  const url = URL.parse(address) ?? URL.parse(`https://${address}`);
+  return `app://${url?.host || address}`;
+}
+
+/** Where the user chooses the address, or stores an account for it. */
+export async function noteAddress({
+  id,
+  defaultUrl,
+}: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
+  if (defaultUrl) await noteWritten(id, [markOf(defaultUrl), ANY_ADDRESS]);
+}
+const ANY_ADDRESS = 'app://any';
+
+/**
+ * The project's address, unless somebody else has put it there since the user knows it. Nobody else leads agents to the
+ * files of this machine.
+ */
+export async function ownAddressOf(project: AddressedProject): Promise<string | undefined> {
+  const { id, defaultUrl } = project;
+  if (!defaultUrl || !isSharedProject(project)) return defaultUrl ?? undefined;
+  const mark = markOf(defaultUrl);
+  const known = await writtenAmong(id, [mark, ANY_ADDRESS]);
+  if (known.length === 0 && !/^file:/i.test(defaultUrl)) {
+    await noteAddress(project);
+    return defaultUrl;
+  }
+  return known.includes(mark) ? defaultUrl : undefined;
+}

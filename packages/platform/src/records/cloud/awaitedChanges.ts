@@ -1,0 +1,73 @@
+// Changes whose maker waits for the answer of the web service. They wait in no outbox: where it refuses them or is away,
+// nothing has happened.
+import type { ApiClient } from '../../bridge/webClient.ts';
+import type { EntityPath } from './cloudCache.ts';
+import { holdingEntity } from './entityLocks.ts';
+import { readEntity } from './entityRequests.ts';
+import { changedFields } from './mergeChange.ts';
+import { recordToSend } from './outgoingChange.ts';
+import { type Entity, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
+import { listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
+import { deleteRecord, forgetChangesIn, storeRecord, userOf } from './writtenRecords.ts';
+
+/** It goes between what was changed before and after it. */
+export function storeNow(apiClient: ApiClient, change: RecordChange): Promise<void> {
+  const now = Date.now();
+  return holdingEntity(change, async () => {
+    await sendEndedRuns(apiClient, change);
+    await sendHeld(apiClient, change, now);
+    const known = await listChangesOf(change, userOf(apiClient));
+    const earlier = known.filter(({ createdAt }) => createdAt < now);
+    if (earlier.some(({ status }) => status !== 'failed')) {
+      throw new Error('Earlier changes are still on their way. Try again in a moment.');
+    }
+    const { record, left } = await recordToSend(apiClient, change);
+    if (left) throw new Error(`${left.reason} Look at it once more.`);
+    if (!record) return;
+    await storeRecord(apiClient, change, record).catch(async (failure: SendFailure) => {
+      // Only the answer may have got lost.
+      if (failure.status !== undefined || !(await hasArrived(apiClient, change))) throw failure;
+    });
+    for (const refused of earlier.filter(isNewRecord)) await removeSyncEntry(refused.id);
+  });
+}
+
+const RUNS: ReadonlySet<string> = new Set<EntityPath>(['test-plan-runs', 'batch-runs']);
+
+/** The service lets one run or batch into a project at a time, and may not have heard of the end of the last one. */
+async function sendEndedRuns(apiClient: ApiClient, { entityPath, payload }: RecordChange): Promise<void> {
+  if (!RUNS.has(entityPath)) return;
+  for (const change of await listSyncEntries(userOf(apiClient))) {
+    const run = RUNS.has(change.entityPath) ? change.payload : null;
+    if (run?.projectId !== payload?.projectId || run?.status === 'running') continue;
+    if ((await sendChanges(apiClient, change)) !== 'sent') return;
+  }
+}
+
+async function hasArrived(
+  apiClient: ApiClient,
+  { entityPath, entityId, base, payload }: RecordChange,
+): Promise<boolean> {
+  const stored = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => null);
+  if (!stored || !payload) return false;
+  const missing = new Set(changedFields(stored, payload));
+  return changedFields(base, payload).every(field => !missing.has(field));
+}
+
+export function deleteNow(apiClient: ApiClient, entity: Entity): Promise<void> {
+  return holdingEntity(entity, async () => {
+    const own = await listChangesOf(entity, userOf(apiClient));
+    const isOnlyHere = own.some(change => isNewRecord(change) && !change.sent);
+    if (!isOnlyHere) {
+      await deleteRecord(apiClient, entity).catch(async (failure: SendFailure) => {
+        const { entityPath, entityId } = entity;
+        const isGone = async () => (await readEntity(apiClient, entityPath, entityId)) === null;
+        if (failure.status !== undefined || !(await isGone().catch(() => false))) throw failure;
+      });
+    } else if (entity.entityPath === 'projects') {
+      await forgetChangesIn(entity.entityId, userOf(apiClient));
+    }
+    for (const change of own) await removeSyncEntry(change.id);
+  });
+}

@@ -1,0 +1,46 @@
+// Records on their way into the web service, and what this machine remembers of them from then on.
+import type { ApiClient } from '../../bridge/webClient.ts';
+import { RecordStore } from '../recordStore.ts';
+import { CACHE_STORES, CloudCacheDatabase, type EntityPath } from './cloudCache.ts';
+import { refusalOf, sendEntityRequest } from './entityRequests.ts';
+import type { Entity, StoredFields } from './recordChange.ts';
+import { listSyncEntries, removeSyncEntry } from './syncQueue.ts';
+
+export const userOf = (apiClient: ApiClient): string | null => apiClient.userId?.() ?? null;
+
+/** Fails when the service does not take it. */
+export async function storeRecord(apiClient: ApiClient, entity: Entity, record: StoredFields): Promise<void> {
+  const { entityPath, entityId } = entity;
+  const path = `/${encodeURIComponent(entityId)}`;
+  const response = await sendEntityRequest(apiClient, entityPath, 'PUT', path, record);
+  if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
+  await cacheOf(entityPath)
+    .upsert(record)
+    .catch(() => {});
+}
+
+/** With what still waits of its project, when it is one. */
+export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promise<void> {
+  const { entityPath, entityId } = entity;
+  const response = await sendEntityRequest(
+    apiClient,
+    entityPath,
+    'DELETE',
+    `/${encodeURIComponent(entityId)}`,
+  );
+  if (!response.ok && response.status !== 404) throw await refusalOf(response, `HTTP ${response.status}`);
+  await cacheOf(entityPath)
+    .delete(entityId)
+    .catch(() => {});
+  if (entityPath === 'projects') await forgetChangesIn(entityId, userOf(apiClient));
+}
+
+/** Nobody can send them any more. */
+export async function forgetChangesIn(projectId: string, userId: string | null): Promise<void> {
+  for (const { id, payload, base } of await listSyncEntries(userId)) {
+    if ((payload ?? base)?.projectId === projectId) await removeSyncEntry(id);
+  }
+}
+
+const cacheOf = (entityPath: string): RecordStore<StoredFields> =>
+  new RecordStore(CloudCacheDatabase, CACHE_STORES[entityPath as EntityPath]);

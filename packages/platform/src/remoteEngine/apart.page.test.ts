@@ -1,0 +1,178 @@
+// What becomes of work on an engine while its page is apart from it, and when several pages want the same.
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { saveCredentialAction } from '../projects/credentials.ts';
+import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
+import { chatRepo } from '../records/index.ts';
+import { startBatch } from '../runs/batches.ts';
+import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
+import { batchMemoryAtom, batchRunAtom } from '../runs/whatRuns.ts';
+import { appStore } from '../state/appStore.ts';
+import {
+  ADDRESS,
+  afterEvents,
+  endEngineStage,
+  idsOf,
+  newPlan,
+  openChat,
+  saidBy,
+  stand,
+  startEngineStage,
+  works,
+} from './engineStage.fixture.ts';
+import { resumeRemoteWork } from './startRemoteEngine.ts';
+import { WebAgentRuntime } from './webAgentRuntime.ts';
+
+beforeEach(startEngineStage);
+afterEach(endEngineStage);
+
+const asked = (end: string) => stand.requests.filter(request => request.endsWith(end));
+
+/** For the page alone. The engine and the web service hear of each other. */
+function loseNetwork(): () => void {
+  const connect = vi
+    .spyOn(stand.engine, 'connect')
+    .mockImplementation((_address, _protocol, { cut }) => cut());
+  stand.disturb = () => Promise.reject(new TypeError('Failed to fetch'));
+  for (const work of stand.engine.sessions.values()) work.cut();
+  return () => {
+    connect.mockRestore();
+    stand.disturb = () => undefined;
+  };
+}
+
+/** From one frame of the page to the next, its clock goes on by three seconds. */
+async function passTimeUntil(isOver: () => boolean): Promise<void> {
+  while (!isOver()) {
+    await vi.advanceTimersByTimeAsync(3000);
+    await new Promise(requestAnimationFrame);
+  }
+}
+
+test('after minutes without a network, what has ended meanwhile arrives, and healthy work goes on', async () => {
+  const { session, agent } = await openChat();
+  const plan = newPlan(2);
+  afterEvents(() => {});
+  stand.engine.stepMs = 60_000;
+  const errors: string[] = [];
+  agent.on('session:error', ({ error }) => errors.push(error));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  const sending = agent.sendMessage(session, 'Look at the search');
+  let end: PlanRunEnd | undefined;
+  void runPlan(plan.id).then(ended => {
+    end = ended;
+  });
+  await passTimeUntil(() => works.length === 2 && works.every(({ frames }) => frames.length > 4));
+  const findNetwork = loseNetwork();
+  const lostAt = Date.now();
+  await passTimeUntil(() => Date.now() > lostAt + 300_000);
+  expect([agent.isRunning, end, works.map(({ stopping }) => stopping !== undefined)]).toEqual([
+    ...[true, undefined],
+    [true, false],
+  ]);
+  findNetwork();
+  await passTimeUntil(() => end !== undefined && !agent.isRunning);
+  await sending;
+  expect([end?.status, end?.failure]).toEqual(['passed', undefined]);
+  expect(idsOf(await chatRepo.listMessages(session.id))).toEqual(idsOf(saidBy(works[0]!)));
+  expect([errors, asked('/stop')]).toEqual([[], []]);
+});
+
+test('a stop that the engine could not hear reaches it with the next connection', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  stand.engine.stepMs = 1000;
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(3);
+  const findNetwork = loseNetwork();
+  await agent.stop();
+  expect(agent.isRunning).toBe(true);
+  findNetwork();
+  await sending;
+  expect(works[0]!.frames.map(({ type }) => type)).toContain('session:stopped');
+});
+
+test('what the user stops before the engine has it never begins there', async () => {
+  const { session, agent } = await openChat();
+  const opened = Promise.withResolvers<undefined>();
+  stand.disturb = ({ method, path }) =>
+    method === 'POST' && path.endsWith('/session') ? opened.promise : undefined;
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => asked('/engine/session')).toHaveLength(1);
+  await agent.stop();
+  opened.resolve(undefined);
+  await sending;
+  expect([agent.isRunning, asked('/message')]).toEqual([false, []]);
+  stand.disturb = () => undefined;
+  await agent.sendMessage(session, 'Look at the search');
+  expect(asked('/message')).toHaveLength(1);
+});
+
+test('a second window leaves a chat and its accounts to the one that works there, until the user goes on in it', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  stand.engine.stepMs = 30;
+  const other = new WebAgentRuntime(session.id, ADDRESS);
+  const heard: string[] = [];
+  other.on('message:added', ({ message }) => heard.push(message.id));
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => stand.sharedAccounts.leased).toHaveLength(1);
+  await other.attached;
+  await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(3);
+  expect([heard, stand.sharedAccounts.leased]).toEqual([[], ['admin-1']]);
+
+  const following = other.sendMessage(session, 'Look at the cart');
+  await sending;
+  expect([agent.isRunning, other.isRunning]).toEqual([false, true]);
+  await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(20);
+  expect(stand.sharedAccounts.leased).toEqual(['admin-1']);
+  await following;
+  expect(works).toHaveLength(1);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
+test('an account that is added in the middle of a turn reaches the agent at once', async () => {
+  const { session, agent } = await openChat();
+  stand.engine.stepMs = 100;
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => asked('/message')).toHaveLength(1);
+  const account = { projectId: session.projectId, name: 'Customer', secret: 'lamp-0815' };
+  await appStore.set(saveCredentialAction, account);
+  await expect
+    .poll(() => asked('/credentials').filter(request => request.includes('/engine/')))
+    .toHaveLength(1);
+  await agent.stop();
+  await sending;
+});
+
+test('a batch that begins with its page runs once, without the plans that cannot, and shows what they remember', async () => {
+  const plan = newPlan(1);
+  const anna = stand.accounts.named('Anna');
+  const local = { ...plan, id: 'local', title: 'At home', config: { initialUrl: 'http://localhost:3000' } };
+  stand.records.put(anna, 'test-plans', local);
+  await appStore.set(loadProjectTestPlansAction, plan.projectId);
+  resumeRemoteWork();
+  startBatch(plan.projectId, [local.id, plan.id], 'sequential');
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('completed');
+  const { batchRunId, entries } = appStore.get(batchRunAtom)!;
+  expect(entries).toMatchObject([
+    { testPlanId: plan.id, status: 'passed' },
+    { testPlanId: 'local', status: 'error', failure: 'Localhost testing requires the desktop app.' },
+  ]);
+  expect(appStore.get(batchMemoryAtom)).toEqual({ 'last plan': 'Buy a lamp' });
+  await new Promise(resolve => setTimeout(resolve, 700));
+  expect(asked('/batch-run')).toHaveLength(1);
+  const runs = stand.records.all<TestPlanV2Run>('test-plan-runs');
+  expect(runs.map(run => run.batchRunId)).toEqual([batchRunId]);
+});
+
+test('a batch that breaks off frees its project', async () => {
+  const plan = newPlan(1);
+  await appStore.set(loadProjectTestPlansAction, plan.projectId);
+  stand.disturb = ({ path }) =>
+    path.endsWith('/batch-run') ? new Response('{}', { status: 500 }) : undefined;
+  startBatch(plan.projectId, [plan.id], 'sequential');
+  await expect.poll(() => appStore.get(batchRunAtom)).toBeNull();
+  const statuses = () => stand.records.all<{ status: string }>('batch-runs').map(({ status }) => status);
+  await expect.poll(statuses).toEqual(['error']);
+});
