@@ -5,8 +5,10 @@ import {
   chatRepo,
   chatTabsOfProjectAtom,
   hostFailureText,
+  isUsersChat,
   openChatTabAction,
   setChatTitleOverrideAction,
+  showChatLimit,
   showToast,
 } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
@@ -18,8 +20,7 @@ import { Input } from '../kit/Input.tsx';
 import { Notice } from '../kit/Notice.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { ChatMark } from '../parts/project/ChatMark.tsx';
-import { useShownChatTitle } from '../parts/project/chatTitle.ts';
-import { isUsersChat, showChatLimit } from '../parts/project/projectChats.ts';
+import { useShownChatTitle } from '../parts/project/useShownChatTitle.ts';
 import styles from './ChatHistory.module.css';
 import { groupChatsByAge } from './chatAges.ts';
 

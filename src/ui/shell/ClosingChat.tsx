@@ -1,7 +1,6 @@
-import { closeChatTabAction } from '@zorvanta/platform';
+import { chatToCloseAtom, closeChatTabAction } from '@zorvanta/platform';
 import { useAtom, useSetAtom } from 'jotai';
 import { Question } from '../kit/Question.tsx';
-import { chatToCloseAtom } from '../parts/project/projectChats.ts';
 
 /** Asks before a chat is closed whose agent is at work. */
 export function ClosingChat() {

@@ -1,6 +1,6 @@
+import { CHAT_LIMIT_REACHED } from '@zorvanta/platform';
 import { SquarePen } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
-import { CHAT_LIMIT_REACHED } from '../parts/project/projectChats.ts';
 import { useChatKeys } from './useChatKeys.ts';
 import { useNewChat } from './useNewChat.ts';
 

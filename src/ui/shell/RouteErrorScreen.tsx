@@ -1,4 +1,4 @@
-import { getTelemetrySink, postAppCrash } from '@zorvanta/platform';
+import { logOf, postAppCrash } from '@zorvanta/platform';
 import { CircleAlert } from 'lucide-react';
 import { useEffect } from 'react';
 import { isRouteErrorResponse, useRouteError } from 'react-router';
@@ -15,15 +15,7 @@ export function RouteErrorScreen() {
     const stack = error instanceof Error ? error.stack : undefined;
     const message = routeErrorMessage(error);
     postAppCrash(message, stack, { source: 'route_error_boundary' });
-    getTelemetrySink().emit({
-      kind: 'log',
-      ts: Date.now(),
-      sessionId: 'renderer',
-      level: 'error',
-      source: 'route_error_boundary',
-      msg: message,
-      data: { stack },
-    });
+    logOf('route_error_boundary', 'renderer')('error', message, { stack });
   }, [error]);
   // Agents work on behind a page that has failed.
   const { question, ask } = useQuestionBeforeEnd();

@@ -1,12 +1,16 @@
-import { activateChatTabAction, chatTabsOfProjectAtom, openNonDraftSessionIds } from '@zorvanta/platform';
+import {
+  activateChatTabAction,
+  chatTabsOfProjectAtom,
+  closeChat,
+  openNonDraftSessionIds,
+} from '@zorvanta/platform';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { rowText } from '../kit/rowText.ts';
 import { ChatMark } from '../parts/project/ChatMark.tsx';
-import { useShownChatTitle } from '../parts/project/chatTitle.ts';
-import { closeChat } from '../parts/project/projectChats.ts';
+import { useShownChatTitle } from '../parts/project/useShownChatTitle.ts';
 import { routePaths } from '../routePaths.ts';
 import { ChatControls } from './ChatControls.tsx';
 import styles from './Sidebar.module.css';

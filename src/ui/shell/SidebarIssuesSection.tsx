@@ -5,13 +5,14 @@ import {
   loadIssuesAction,
   resolvedIssuesAtom,
 } from '@zorvanta/platform';
+import { severityRank } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Trash2 } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { Link, useLocation, useNavigate } from 'react-router';
 import { rowText } from '../kit/rowText.ts';
 import { SeverityDot } from '../parts/issue/SeverityDot.tsx';
-import { useReading } from '../parts/project/useReading.ts';
+import { useReading } from '../parts/page/useReading.ts';
 import { routePaths } from '../routePaths.ts';
 import styles from './Sidebar.module.css';
 import { UnreadList } from './UnreadList.tsx';
@@ -31,7 +32,7 @@ export function SidebarIssuesSection({ projectId }: { projectId: string }) {
   const reading = useReading(projectId, readIssues);
   // The list of the last time stays, whatever fails.
   const listed = useAtomValue(issuesAtom)[projectId];
-  const issues = listed ?? [];
+  const issues = (listed ?? []).toSorted((a, b) => severityRank(b.severity) - severityRank(a.severity));
   const resolvedCount = useAtomValue(resolvedIssuesAtom)[projectId]?.length ?? 0;
   const [toDelete, setToDelete] = useState<ListedIssue>();
   const { pathname } = useLocation();

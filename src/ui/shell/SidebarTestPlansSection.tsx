@@ -4,23 +4,34 @@ import {
   labelsAtom,
   loadLabelsAction,
   loadProjectTestPlansAction,
+  planStateOf,
+  readLastVerdictAction,
   type TestPlanFilter,
   testPlanListFilterAtom,
   testPlanManualOrderAtom,
   testPlansAtom,
   visibleTestPlansAtom,
 } from '@zorvanta/platform';
-import type { LabelRecord, TestPlanRecord } from '@zorvanta/shared-types';
-import { useAtom, useAtomValue } from 'jotai';
+import { type LabelRecord, runVerdict, type TestPlanRecord } from '@zorvanta/shared-types';
+import { atom, useAtom, useAtomValue } from 'jotai';
 import { Trash2, X } from 'lucide-react';
-import { type CSSProperties, lazy, memo, Suspense, useDeferredValue, useEffect, useState } from 'react';
+import {
+  type CSSProperties,
+  lazy,
+  memo,
+  Suspense,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useState,
+} from 'react';
 import { Link, useLocation, useNavigate } from 'react-router';
 import { classNames } from '../kit/classNames.ts';
 import { Input } from '../kit/Input.tsx';
 import { rowText } from '../kit/rowText.ts';
 import { SortableList } from '../kit/SortableList.tsx';
+import { useReading } from '../parts/page/useReading.ts';
 import { movePlan } from '../parts/plan/movePlan.ts';
-import { useReading } from '../parts/project/useReading.ts';
 import { usePlanStanding } from '../parts/run/planStandings.ts';
 import { StandingMark } from '../parts/run/StandingMark.tsx';
 import { routePaths } from '../routePaths.ts';
@@ -62,7 +73,9 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
 
   const count = all?.length ?? 0;
   const isFiltered = isFilterSet(useDeferredValue(filter));
-  const shown = isFiltered ? found : found.slice(0, MAX_SHOWN);
+  const first = useFirstPlans(found);
+  const shown = isFiltered ? found : first;
+  const placeOf = (row: number) => found.indexOf(shown[row]!);
   return (
     <section className={styles.section} aria-labelledby="sidebar-test-plans">
       <div className={styles.sectionHead}>
@@ -107,7 +120,10 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
         <p className={styles.none}>{count === 0 ? 'None yet (save from Agent).' : 'No matching tests.'}</p>
       )}
       {/* All of them are in order, not only those that are shown here. */}
-      <SortableList disabled={!canSort} onMove={(from, to) => movePlan(projectId, found, from, to)}>
+      <SortableList
+        disabled={!canSort}
+        onMove={(from, to) => movePlan(projectId, found, placeOf(from), placeOf(to))}
+      >
         <ul className={styles.rows}>
           {shown.map(plan => (
             <PlanEntry
@@ -140,6 +156,33 @@ export function SidebarTestPlansSection({ projectId }: { projectId: string }) {
       )}
     </section>
   );
+}
+
+/** So many are looked through for failures. */
+const MAX_READ = 50;
+
+/** In their order. One that fails takes the place of one that does not, or nobody would see it. */
+function useFirstPlans(plans: readonly TestPlanRecord[]): readonly TestPlanRecord[] {
+  useEffect(() => {
+    const reading = requestIdleCallback(() => {
+      for (const { id } of plans.slice(MAX_SHOWN, MAX_READ)) void appStore.set(readLastVerdictAction, id);
+    });
+    return () => cancelIdleCallback(reading);
+  }, [plans]);
+  const firstAtom = useMemo(
+    () =>
+      atom(get => {
+        const known = plans.slice(0, MAX_READ);
+        const failing = known.filter(({ id }) => {
+          const state = get(planStateOf(id));
+          return typeof state === 'object' && !('testPlanTitle' in state) && runVerdict(state) === 'fail';
+        });
+        const chosen = [...new Set([...failing, ...known])].slice(0, MAX_SHOWN);
+        return known.filter(plan => chosen.includes(plan));
+      }),
+    [plans],
+  );
+  return useAtomValue(firstAtom);
 }
 
 const isFilterSet = ({ search, labelIds }: TestPlanFilter): boolean =>

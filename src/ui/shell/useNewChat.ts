@@ -1,7 +1,6 @@
-import { chatLimitReachedAtom } from '@zorvanta/platform';
+import { chatLimitReachedAtom, startNewChat } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useLocation, useNavigate } from 'react-router';
-import { startNewChat } from '../parts/project/projectChats.ts';
 import { routePaths } from '../routePaths.ts';
 
 export function useNewChat(projectId: string) {

@@ -1,9 +1,9 @@
-import { countUnsyncedChanges, signOut } from '@zorvanta/platform';
+import { countUnsyncedChanges, signOut, signOutAndDelete } from '@zorvanta/platform';
 import { useEffect, useState } from 'react';
-import { DeletionDialog } from '../project/DeletionDialog.tsx';
+import { DeletionDialog } from '../page/DeletionDialog.tsx';
 
-/** Chats lie on this machine alone, so it asks every time. To be drawn only while it is open. */
-export function SignOutDialog({ onClose }: { onClose: () => void }) {
+/** Chats lie on this machine alone, so it says what becomes of them. To be drawn only while it is open. */
+export function SignOutDialog({ deletes = false, onClose }: { deletes?: boolean; onClose: () => void }) {
   /** Null when nobody can tell. */
   const [unsynced, setUnsynced] = useState<number | null>();
   useEffect(() => void countUnsyncedChanges().then(setUnsynced), []);
@@ -14,21 +14,27 @@ export function SignOutDialog({ onClose }: { onClose: () => void }) {
       accept="Sign out"
       busy="Signing out..."
       onAccept={async () => {
-        await signOut();
+        await (deletes ? signOutAndDelete() : signOut());
         location.hash = '';
         location.reload();
       }}
       onClose={onClose}
     >
-      Your chats, recordings and keys will be deleted from this device. {warningOf(unsynced)}
+      {deletes
+        ? `Your chats, recordings and keys will be deleted from this device. ${warningOf(unsynced)}`
+        : `Your chats stay on this device for when you sign in again, and nobody else sees them. ${noteOf(unsynced)} To delete them, sign out in the global settings.`}
     </DeletionDialog>
   );
 }
+
+const changes = (count: number): string => `${count} change${count === 1 ? '' : 's'}`;
 
 function warningOf(unsynced: number | null): string {
   if (unsynced === 0) return '';
   if (unsynced === null)
     return 'There may be changes that haven’t been synced to the cloud. Sign out anyway?';
-  const changes = `${unsynced} change${unsynced === 1 ? '' : 's'}`;
-  return `You have ${changes} that haven't been synced to the cloud. Sign out anyway?`;
+  return `You have ${changes(unsynced)} that haven't been synced to the cloud. Sign out anyway?`;
 }
+
+const noteOf = (unsynced: number | null): string =>
+  unsynced ? `So do ${changes(unsynced)} that haven't been synced to the cloud.` : '';

@@ -1,7 +1,6 @@
 import {
   appStore,
   canBePreviewed,
-  changeMobileConfig,
   devicePreviewAtom,
   devicePreviewFrameAtom,
   getDesktopApi,
@@ -20,7 +19,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Menu, MenuItem, MenuLabel } from '../../kit/Menu.tsx';
 import { LiveView } from '../media/LiveView.tsx';
 import styles from './LiveDevicePreview.module.css';
-import { editedMobileConfig, savedMobileConfig } from './mobileConfig.ts';
+import { changeMobileConfig } from './mobileConfig.ts';
 import {
   configuredDeviceName,
   deviceConfigOf,
@@ -95,9 +94,7 @@ function DeviceMenu({ device, projectId, config }: DeviceMenuProps) {
   };
   const choose = async (option: PreviewDeviceOption) => {
     try {
-      await changeMobileConfig(projectId, stored =>
-        savedMobileConfig({ ...editedMobileConfig(stored), ...deviceConfigOf(option) }),
-      );
+      await changeMobileConfig(projectId, deviceConfigOf(option));
     } catch (error) {
       showToast(appStore, `The device could not be changed: ${hostFailureText(error)}`, { kind: 'error' });
     }

@@ -2,9 +2,12 @@ import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import { detectForegroundApp } from './foregroundApp.ts';
-import { savedMobileConfig } from './mobileConfig.ts';
+import { demandUsableApp, savedMobileConfig } from './mobileConfig.ts';
 
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 const device = {
   findRunningAvd: async avd => (avd === 'Pixel' ? 'emulator-5554' : null),
@@ -15,6 +18,10 @@ const device = {
   getForegroundPackageName: async id => `app on ${id}`,
   getSimulatorForegroundApp: async udid => `app on ${udid}`,
   getRealIosForegroundApp: async () => '',
+  validateApkPath: async path => {
+    if (path !== '/shop.apk') throw new Error('This file is no Android app.');
+  },
+  getApkPackageName: async () => 'com.shop',
 } as Partial<DesktopAPI['device']> as DesktopAPI['device'];
 
 test.each<[MobileConfig, string]>([
@@ -50,4 +57,19 @@ test('a project keeps of its device only what belongs to the chosen kind', () =>
     platform: 'ios',
     deviceMode: 'simulator',
   });
+});
+
+test('a file is refused on saving when it holds no app, or another than the one under test', async () => {
+  vi.stubGlobal('window', { desktopAPI: { device } });
+  const save = (choice: MobileConfig) =>
+    demandUsableApp({ platform: 'android', ...choice }).then(
+      () => 'saved',
+      error => error.message,
+    );
+  expect(await save({ apkPath: '/letter.apk' })).toBe('This file is no Android app.');
+  expect(await save({ apkPath: '/shop.apk', appIdentifier: 'com.other' })).toContain(
+    'holds the app com.shop',
+  );
+  expect(await save({ apkPath: '/shop.apk', appIdentifier: 'com.shop' })).toBe('saved');
+  expect(await save({ apkPath: '/shop.apk' })).toBe('saved');
 });

@@ -1,6 +1,6 @@
 import { appStore, deleteIssueAtom } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
-import { DeletionDialog } from '../project/DeletionDialog.tsx';
+import { DeletionDialog } from '../page/DeletionDialog.tsx';
 
 interface DeleteIssueProps {
   issue: Pick<IssueRecord, 'id' | 'projectId' | 'title'>;

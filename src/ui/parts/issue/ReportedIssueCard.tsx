@@ -1,7 +1,7 @@
 import type { ReportedIssue } from '@zorvanta/engine-core';
+import type { IssueDecision } from '@zorvanta/platform';
 import { useIssueImage } from '@zorvanta/platform';
 import { useChatPlace } from '../transcript/cardChat.ts';
-import type { IssueDecision } from '../transcript/decisions.ts';
 import { IssueCard } from '../transcript/IssueCard.tsx';
 import type { CardProps } from '../transcript/transcriptContext.ts';
 import { type IssueState, useIssueDecisions } from './useIssueDecisions.ts';

@@ -1,4 +1,5 @@
 import styles from './SeverityDot.module.css';
+import { severityColors } from './severityColors.ts';
 
 /** Never green: that is the colour of what has passed. */
 export const SeverityDot = ({
@@ -7,4 +8,12 @@ export const SeverityDot = ({
 }: {
   severity: string;
   label?: string;
-}) => <span role="img" aria-label={label} title={label} className={styles.dot} data-severity={severity} />;
+}) => (
+  <span
+    role="img"
+    aria-label={label}
+    title={label}
+    className={styles.dot}
+    style={{ background: severityColors(severity)?.dot }}
+  />
+);

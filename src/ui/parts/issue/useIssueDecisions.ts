@@ -1,7 +1,10 @@
 import { isOfDefect, issueFromCard, type ReportedIssue, wasSettledSince } from '@zorvanta/engine-core';
 import {
   appStore,
+  decideOnIssue,
   dismissedIssuesAtom,
+  type IssueDecision,
+  type IssueDecisions,
   issuesAtom,
   type ListedIssue,
   loadIssuesAction,
@@ -13,7 +16,6 @@ import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useChatPlace } from '../transcript/cardChat.ts';
-import { decideOnIssue, type IssueDecision, type IssueDecisions } from '../transcript/decisions.ts';
 
 /** "listed": confirmed elsewhere, so this card has nothing to take back. */
 export type IssueState = IssueDecision | 'listed' | 'resolved' | undefined;

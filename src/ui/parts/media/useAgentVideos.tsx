@@ -1,8 +1,7 @@
-import { childStreamsOf, findChildRecordings } from '@zorvanta/platform';
+import { agentLabel, childAgentIdOf, childStreamsOf, findChildRecordings } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { agentLabel, childAgentIdOf } from '../transcript/childAgents.ts';
 import type { TranscriptHost } from '../transcript/transcriptContext.ts';
 import { AgentVideo } from './AgentVideo.tsx';
 

@@ -28,8 +28,8 @@ export function usePlayback(video: RefObject<HTMLVideoElement | null>, startsAtE
     const { current } = video;
     if (!current?.duration) return;
     setTime(to);
-    if (current.seeking) wanted.current = to;
-    else current.currentTime = to;
+    wanted.current = current.seeking ? to : undefined;
+    if (!current.seeking) current.currentTime = to;
   };
   const toggle = () => {
     const { current } = video;
@@ -50,7 +50,8 @@ export function usePlayback(video: RefObject<HTMLVideoElement | null>, startsAtE
       wanted.current = undefined;
     },
     onTimeUpdate({ currentTarget }) {
-      if (!currentTarget.seeking) setTime(currentTarget.currentTime);
+      // It has arrived where it is no longer wanted: the next key goes on from where the last one leads.
+      if (!currentTarget.seeking && wanted.current === undefined) setTime(currentTarget.currentTime);
     },
     onPlay: () => setIsPlaying(true),
     onPause: () => setIsPlaying(false),

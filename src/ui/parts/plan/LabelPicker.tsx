@@ -31,7 +31,8 @@ const NO_LABELS: LabelRecord[] = [];
 export interface LabelPickerProps {
   projectId: string;
   selectedLabelIds: readonly string[];
-  onChange: (labelIds: string[]) => void;
+  /** Gets what to do with the labels that are chosen by then: they may have changed since they were drawn. */
+  onChange: (edit: (labelIds: readonly string[]) => string[]) => void;
   /** In place of the small one. */
   trigger?: ReactElement<ComponentProps<'button'>>;
   /** They choose what is shown, and stay as they are. */
@@ -76,7 +77,7 @@ function WantedPicker(props: LabelPickerProps & Required<Pick<LabelPickerProps, 
     if (isOpen) appStore.set(loadLabelsAction, projectId).catch(() => {});
   }, [isOpen, projectId]);
   const toggle = (id: string, isChosen: boolean) =>
-    onChange(isChosen ? [...selectedLabelIds, id] : selectedLabelIds.filter(each => each !== id));
+    onChange(labelIds => [...labelIds.filter(each => each !== id), ...(isChosen ? [id] : [])]);
   const create = async (color?: string) => {
     try {
       const { id } = await appStore.set(createLabelAction, { projectId, name, color });

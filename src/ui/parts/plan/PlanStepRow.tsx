@@ -13,6 +13,7 @@ import { StepFailures } from './StepFailures.tsx';
 import { type ShownMark, StepMark } from './StepMark.tsx';
 import { StepPicture } from './StepPicture.tsx';
 import { type StepScreenshot, stepScreenshotIndex } from './stepPictures.ts';
+import { isRewritten } from './stepResults.ts';
 import type { LoadedAccounts } from './useAccountOptions.ts';
 
 interface PlanStepRowProps {
@@ -34,10 +35,18 @@ export function PlanStepRow(props: PlanStepRowProps) {
   const isCheck = step.type === 'verify' && criteria.length > 0;
   const account = accounts.resolveStep(step);
   const hasFailed = result && (state === 'failed' || state === 'warning');
+  // Nobody has tried what it says now. What went wrong before stays in view.
+  const isOutdated = hasFailed && result.step !== undefined && isRewritten(result.step, step);
   const screenshot = hasFailed ? stepScreenshotIndex(screenshots, result, step.text, place + 1) : -1;
   return (
-    <li className={classNames(styles.step, isCheck && styles.check)} data-type={step.type}>
-      <StepMark state={state} />
+    <li
+      // Where `FailedStepButton` leads to.
+      tabIndex={hasFailed ? -1 : undefined}
+      className={classNames(styles.step, isCheck && styles.check)}
+      data-type={step.type}
+      data-result={state}
+    >
+      <StepMark state={isOutdated ? 'none' : state} />
       <span className={styles.number}>{place + 1}.</span>
       <div className={styles.words}>
         <span className={styles.text}>
@@ -49,7 +58,7 @@ export function PlanStepRow(props: PlanStepRowProps) {
         </span>
         {account && <AccountState account={account} projectId={projectId} onAdded={accounts.reload} />}
         {isCheck && <CriteriaList criteria={criteria} result={result} />}
-        {hasFailed && <StepFailures result={result} />}
+        {hasFailed && <StepFailures result={result} isOutdated={isOutdated} />}
         {screenshot >= 0 && (
           <StepPicture
             screenshot={screenshots[screenshot]!}
@@ -62,6 +71,9 @@ export function PlanStepRow(props: PlanStepRowProps) {
     </li>
   );
 }
+
+/** Matches the rows of steps that a run has failed. */
+export const FAILED_STEP = `.${styles.step}[data-result="failed"]`;
 
 const signInTitle = (role: string | null): string =>
   role ? `Setup · Switch account → ${role}` : 'Setup · Sign in';

@@ -32,7 +32,7 @@ export function SetupSteps({ steps, projectId, projectFiles, accounts, markAt }:
         <span>
           Setup{' '}
           <span className={styles.quiet}>
-            · {done.length} {done.length === 1 ? 'step' : 'steps'}, auto-skipped when already signed in
+            · {done.length} {done.length === 1 ? 'step' : 'steps'}, sign-in skipped when already signed in
           </span>
         </span>
         {!isOpen && steps.some((_, place) => markAt(place) === 'running') && <StepMark state="running" />}

@@ -3,10 +3,17 @@ import styles from './StepFailures.module.css';
 import { type StepFailureLine, stepFailureLines } from './stepGrades.ts';
 import { type DiffToken, shouldHighlightWordDiff, wordDiff } from './wordDiff.ts';
 
+interface StepFailuresProps {
+  result: TestPlanV2StepResult;
+  /** The step says something else by now. */
+  isOutdated?: boolean;
+}
+
 /** What a step should have shown, and what it did. */
-export function StepFailures({ result }: { result: TestPlanV2StepResult }) {
+export function StepFailures({ result, isOutdated }: StepFailuresProps) {
   return (
-    <div className={styles.failures} data-state={displayedStepStatus(result)}>
+    <div className={styles.failures} data-state={isOutdated ? 'outdated' : displayedStepStatus(result)}>
+      {isOutdated && <p>Failed before this step was changed:</p>}
       {stepFailureLines(result).map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
         <Failure key={index} {...line} />

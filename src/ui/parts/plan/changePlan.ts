@@ -2,6 +2,7 @@ import {
   appStore,
   changeTestPlanAction,
   hostFailureText,
+  noteWrittenSteps,
   postPlanEdited,
   showToast,
 } from '@zorvanta/platform';
@@ -18,20 +19,27 @@ export async function changePlan(
   changes: Changes | ((stored: TestPlanRecord) => Changes | undefined),
 ): Promise<void> {
   let isChanged = false;
+  let before: TestPlanRecord['steps'] = [];
   const edit = (stored: TestPlanRecord): TestPlanRecord => {
     const wanted = typeof changes === 'function' ? changes(stored) : changes;
     isChanged = wanted !== undefined;
+    before = stored.steps;
     return wanted ? { ...stored, ...wanted } : stored;
   };
   const changed = await appStore.set(changeTestPlanAction, { testPlanId, edit });
   if (!changed) throw new Error('This test plan has been deleted.');
-  if (isChanged) postPlanEdited(changed);
+  if (!isChanged) return;
+  await noteWrittenSteps(changed.projectId, before, changed.steps);
+  postPlanEdited(changed);
 }
 
 /** Never fails: the user is told when they are not stored. */
-export async function changePlanLabels(testPlanId: string, labels: string[]): Promise<void> {
+export async function changePlanLabels(
+  testPlanId: string,
+  edit: (labelIds: readonly string[]) => string[],
+): Promise<void> {
   try {
-    await changePlan(testPlanId, { labels });
+    await changePlan(testPlanId, ({ labels = [] }) => ({ labels: edit(labels) }));
   } catch (error) {
     showToast(appStore, `Couldn't change the labels: ${hostFailureText(error)}`, { kind: 'error' });
   }

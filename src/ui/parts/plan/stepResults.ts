@@ -3,7 +3,7 @@ import {
   displayedStepStatus,
   matchInOrder,
   type PlanStep,
-  type StepStatus,
+  STEP_STRICTNESS,
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 
@@ -73,7 +73,8 @@ const hasPassed = (result: TestPlanV2StepResult): boolean => displayedStepStatus
 const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =>
   hasPassed(result) && result.step !== undefined && expectationsOf(result.step) !== expectationsOf(step);
 
-const isRewritten = (ran: PlanStep, step: PlanStep): boolean =>
+/** Whether a step says something else than when it ran. How it signs in may change without that. */
+export const isRewritten = (ran: PlanStep, step: PlanStep): boolean =>
   ran.type !== 'setup' && (ran.text !== step.text || expectationsOf(ran) !== expectationsOf(step));
 
 const expectationsOf = ({ criteria = [] }: PlanStep): string =>
@@ -112,9 +113,7 @@ export function hasPlanChangedSince(
 const placeOf = ({ stepIndex }: Partial<TestPlanV2StepResult>): number | undefined =>
   typeof stepIndex === 'number' ? stepIndex - 1 : undefined;
 
-const BY_STRICTNESS: readonly StepStatus[] = ['passed', 'skipped', 'warning', 'failed'];
-const strictness = (result: TestPlanV2StepResult): number =>
-  BY_STRICTNESS.indexOf(displayedStepStatus(result));
+const strictness = (result: TestPlanV2StepResult): number => STEP_STRICTNESS[displayedStepStatus(result)];
 
 /** Each step once. A model may report one twice, and for the run the worse news counts. */
 function inOrder(results: readonly TestPlanV2StepResult[]): TestPlanV2StepResult[] {

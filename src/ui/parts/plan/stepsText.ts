@@ -1,5 +1,11 @@
 // The steps of a plan as a text that people edit, and the way back.
-import { isStrict, type PlanCriterion, type PlanStep, type PlanStepType } from '@zorvanta/shared-types';
+import {
+  isStrict,
+  PLAN_STEP_TYPES,
+  type PlanCriterion,
+  type PlanStep,
+  type PlanStepType,
+} from '@zorvanta/shared-types';
 import { beginsValue, oneValueEach, withValue } from './exactValues.ts';
 import { expectedValueInCheck } from './stepGrades.ts';
 
@@ -47,7 +53,7 @@ export interface ParsedStep {
 const STEP_LINE = /^\d+\.(?!\d)\s*(.*)$/s;
 /** Few keyboards have the marks of the rendered text, so a dash or a star does as well. */
 const CHECK_LINE = /^(?:([•○])\s*|[-*]\s+)(\S.*)$/s;
-const TAG = /^\[(setup|action|verify)\]\s*(?=\S)/i;
+const TAG = new RegExp(`^\\[(${PLAN_STEP_TYPES.join('|')})\\]\\s*(?=\\S)`, 'i');
 
 /** What has neither a number nor a mark continues the line above, and no word is ever left out. */
 export function parseStepsText(text: string): ParsedStep[] {

@@ -1,4 +1,10 @@
-import { type ChatNews, chatActivityOf, chatNewsAtom } from '@zorvanta/platform';
+import {
+  type ChatNews,
+  chatActivityOf,
+  chatNewsAtom,
+  unreadSeveritiesAtom,
+  useUnreadFindings,
+} from '@zorvanta/platform';
 import { severityRank } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { CircleAlert, CircleHelp } from 'lucide-react';
@@ -7,7 +13,6 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { SeverityDot } from '../issue/SeverityDot.tsx';
 import { endingOf } from '../transcript/endings.ts';
 import styles from './ChatMark.module.css';
-import { unreadSeveritiesAtom, useUnreadFindings } from './chatFindings.ts';
 
 /** The most urgent first. */
 const MARKS = ['needsUser', 'working', 'failed', 'unread'] as const;

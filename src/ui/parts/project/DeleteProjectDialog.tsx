@@ -5,12 +5,12 @@ import {
   chatTabsOfProjectAtom,
   deleteProjectAction,
   getPlatform,
+  isUsersChat,
   startingTestPlanIdsAtom,
 } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useEffect, useState } from 'react';
-import { DeletionDialog } from './DeletionDialog.tsx';
-import { isUsersChat } from './projectChats.ts';
+import { DeletionDialog } from '../page/DeletionDialog.tsx';
 
 interface DeleteProjectDialogProps {
   project: Pick<ProjectRecord, 'id' | 'name'>;

@@ -1,26 +1,17 @@
-import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
+import { MEMORY_CATEGORIES, type MemoryCategory, type ProjectMemoryItem } from '@zorvanta/shared-types';
 
-interface CategoryLabel {
-  category: MemoryCategory;
-  label: string;
-}
-
-const GENERAL: CategoryLabel = { category: 'general', label: 'General' };
-
-const SPECIAL: readonly CategoryLabel[] = [
-  { category: 'navigation', label: 'Navigation' },
-  { category: 'interaction', label: 'Interaction' },
-  { category: 'data', label: 'Data' },
-  { category: 'auth', label: 'Auth' },
-];
+const { general, ...special } = MEMORY_CATEGORIES;
 
 /** To choose from: most notes are general. */
-export const MEMORY_CATEGORY_CHOICES: readonly CategoryLabel[] = [GENERAL, ...SPECIAL];
+export const MEMORY_CATEGORY_CHOICES = Object.entries({ general, ...special }).map(([category, label]) => ({
+  value: category as MemoryCategory,
+  label,
+}));
 
 /** The notes as they are listed, the particular ones first. Categories without a note are left out. */
 export function groupMemoryItems<Item extends Pick<ProjectMemoryItem, 'category'>>(items: readonly Item[]) {
-  const groups = Map.groupBy(items, item => item.category || GENERAL.category);
-  return [...SPECIAL, GENERAL].flatMap(({ category, label }) => {
+  const groups = Map.groupBy<string, Item>(items, item => item.category || 'general');
+  return Object.entries(MEMORY_CATEGORIES).flatMap(([category, label]) => {
     const grouped = groups.get(category);
     return grouped ? { category, label, items: grouped } : [];
   });

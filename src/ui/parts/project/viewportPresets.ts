@@ -1,4 +1,4 @@
-import { LAYOUT_SIZES, type LayoutPreset } from '@zorvanta/shared-types';
+import { LAYOUT_PRESETS, LAYOUT_SIZES, type LayoutPreset } from '@zorvanta/shared-types';
 
 export interface ViewportPreset {
   key: LayoutPreset;
@@ -7,13 +7,18 @@ export interface ViewportPreset {
   height: number;
 }
 
-/** In the order in which they are offered. */
-export const VIEWPORT_PRESETS: readonly ViewportPreset[] = [
-  { key: 'mobile', label: 'Mobile', ...LAYOUT_SIZES.mobile },
-  { key: 'tablet', label: 'Tablet', ...LAYOUT_SIZES.tablet },
-  { key: 'small_laptop', label: 'Small laptop', ...LAYOUT_SIZES.small_laptop },
-  { key: 'big_laptop', label: 'Big laptop', ...LAYOUT_SIZES.big_laptop },
-];
+const LABELS: Readonly<Record<LayoutPreset, string>> = {
+  mobile: 'Mobile',
+  tablet: 'Tablet',
+  small_laptop: 'Small laptop',
+  big_laptop: 'Big laptop',
+};
+
+export const VIEWPORT_PRESETS: readonly ViewportPreset[] = LAYOUT_PRESETS.map(key => ({
+  key,
+  label: LABELS[key],
+  ...LAYOUT_SIZES[key],
+}));
 
 export const DEFAULT_VIEWPORT_PRESET: LayoutPreset = 'big_laptop';
 

@@ -13,15 +13,23 @@ const MARKS = {
   stopped: { Icon: CircleSlash, label: 'Stopped' },
 };
 
+interface RunMarkProps {
+  mark: Mark;
+  size?: number;
+  label?: string;
+  /** For whoever points at it: more than the label. */
+  hint?: string;
+}
+
 /** How a run stands, for the eye and the ear. */
-export function RunMark({ mark, size = 16, ...props }: { mark: Mark; size?: number; label?: string }) {
+export function RunMark({ mark, size = 16, hint, ...props }: RunMarkProps) {
   const { Icon, label: usual } = MARKS[mark];
   const { label = usual } = props;
   return (
     <span
       role="img"
       aria-label={label}
-      title={label}
+      title={hint ?? label}
       className={classNames(styles.mark, colors.marked)}
       data-mark={mark}
     >

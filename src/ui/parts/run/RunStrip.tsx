@@ -1,4 +1,4 @@
-import type { StepStatus, TestPlanV2Run } from '@zorvanta/shared-types';
+import { STEP_STATUSES, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { Link } from 'react-router';
 import { ChartRow } from '../../kit/ChartRow.tsx';
 import { TIME } from '../../kit/times.ts';
@@ -58,9 +58,6 @@ export function RunStrip({ points, ariaLabel, pathOf }: RunStripProps) {
   );
 }
 
-/** From the ground up. */
-const STATUSES: readonly StepStatus[] = ['passed', 'failed', 'warning', 'skipped'];
-
 function Bar({ point: { verdict, steps }, tallest }: { point: RunPoint; tallest: number }) {
   const total = steps ? totalOf(steps) : 0;
   let top = HEIGHT;
@@ -68,7 +65,7 @@ function Bar({ point: { verdict, steps }, tallest }: { point: RunPoint; tallest:
     <>
       <svg aria-hidden width="100%" height={HEIGHT} className={styles.bar}>
         {steps && total > 0 ? (
-          STATUSES.map(status => {
+          STEP_STATUSES.map(status => {
             const height = (steps[status] / tallest) * HEIGHT;
             top -= height;
             return (

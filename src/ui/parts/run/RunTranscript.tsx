@@ -27,7 +27,7 @@ export function RunTranscript(props: RunTranscriptProps) {
   const { projectId, sessionId, messages, activity = IDLE, videos, openVideo } = props;
   const { openExternal } = usePlatform().service.app;
   const host = useMemo(
-    () => ({ openLink: openExternal, Card: RunCard, videos, openVideo }),
+    () => ({ openLink: openExternal, Card: RunCard, videos, openVideo, isWatchedElsewhere: true }),
     [openExternal, videos, openVideo],
   );
   const place = useMemo(() => ({ projectId, sessionId }), [projectId, sessionId]);

@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import type { PlanStanding } from './planStandings.ts';
 import styles from './RunMark.module.css';
 import { RunMark } from './RunMark.tsx';
+import { formatRelativeTime } from './runTimes.ts';
 
 interface StandingMarkProps {
   planId: string;
@@ -37,11 +38,16 @@ export function StandingMark({ planId, standing, size = 16, children }: Standing
   );
 }
 
-const Mark = ({ standing: { mark, label }, size }: { standing: PlanStanding; size: number }) =>
+const Mark = ({ standing: { mark, label, endedAt }, size }: { standing: PlanStanding; size: number }) =>
   mark === 'pending' ? (
     <span role="img" aria-label={label} title={label} className={styles.mark}>
       <Circle size={size} />
     </span>
   ) : (
-    <RunMark mark={mark} label={label} size={size} />
+    <RunMark
+      mark={mark}
+      label={label}
+      hint={endedAt ? `${label}, ${formatRelativeTime(endedAt)}` : undefined}
+      size={size}
+    />
   );

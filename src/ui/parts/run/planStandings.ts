@@ -11,6 +11,8 @@ export interface PlanStanding {
   label: string;
   /** Why its run did not begin, in words for the user. */
   failure?: string;
+  /** When its run ended, in milliseconds since the epoch. */
+  endedAt?: number;
 }
 
 const RUNNING: PlanStanding = { mark: 'running', label: 'Running' };
@@ -41,5 +43,5 @@ export function usePlanStanding({
 
 function standingOf(run: TestPlanV2Run, planSteps: readonly PlanStep[]): PlanStanding {
   const { mark, title: label } = describeRun(run, { isLost: isRunLost(run), planSteps });
-  return { mark, label };
+  return { mark, label, endedAt: run.endedAt ?? run.updatedAt };
 }

@@ -6,6 +6,7 @@ import {
   isSuperseded,
   type RunVerdict,
   runVerdict,
+  STEP_STATUSES,
   type StepStatus,
   type TestPlanV2Run,
   type TestPlanV2StepResult,
@@ -30,7 +31,7 @@ export function stepCountsOf({ status, stepResults = [] }: TestPlanV2Run): StepC
 }
 
 export const totalOf = (counts: StepCounts): number =>
-  counts.passed + counts.failed + counts.warning + counts.skipped;
+  STEP_STATUSES.reduce((total, status) => total + counts[status], 0);
 
 /** A run among others. */
 export interface RunPoint {
@@ -91,22 +92,34 @@ export function readRunHistory(points: readonly RunPoint[]): RunHistory {
     lastVerdict: decisive.at(-1),
     passRate: decisive.length > 0 ? passCount / decisive.length : undefined,
     isFlaky: changes.length >= 2,
-    broken: decisive.at(-1)?.verdict === 'fail' ? readBreakage(decisive) : undefined,
+    broken: readBreakage(decisive),
   };
 }
 
-function readBreakage(decisive: readonly RunPoint[]): Breakage {
-  const passPlace = decisive.findLastIndex(({ verdict }) => hasPassed(verdict));
-  const newest = decisive.at(-1)!;
-  const lastPass = decisive[passPlace];
-  return {
-    since: decisive[passPlace + 1]!,
-    newest,
-    lastPass,
-    failedSteps: lastPass
-      ? newlyFailing(lastPass.run.stepResults, newest.run.stepResults)
-      : stepTexts(newest.run.stepResults, 'failed'),
-  };
+function readBreakage(decisive: readonly RunPoint[]): Breakage | undefined {
+  let [since, newest, lastPass]: (RunPoint | undefined)[] = [];
+  for (const point of decisive) {
+    if (point.verdict === 'fail') {
+      since ??= point;
+      newest = point;
+    } else if (!newest || isMended(newest, point)) {
+      lastPass = point;
+      since = newest = undefined;
+    }
+  }
+  if (!since || !newest) return undefined;
+  const { stepResults } = newest.run;
+  const failedSteps = lastPass
+    ? newlyFailing(lastPass.run.stepResults, stepResults)
+    : stepTexts(stepResults, 'failed');
+  return { since, newest, lastPass, failedSteps };
+}
+
+/** A run that has judged nothing, or only warns of what had failed, does not show that it works again. */
+function isMended(failure: RunPoint, { run: { stepResults }, steps }: RunPoint): boolean {
+  const failed = new Set(stepTexts(failure.run.stepResults, 'failed').map(comparable));
+  const open = (['warning', 'skipped'] as const).flatMap(status => stepTexts(stepResults, status));
+  return Boolean(steps?.passed) && !open.some(text => failed.has(comparable(text)));
 }
 
 /** Run id to what fails in it, for each run that failed right after one that passed. `points` oldest first. */

@@ -1,8 +1,8 @@
 // What was said and done in a run, from all places that know of it.
 import { scopeRunMessages, textOf } from '@zorvanta/engine-core';
+import { sortChatMessages } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 import { type StepScreenshot, screenshotStepIndexes } from '../plan/stepPictures.ts';
-import { sortChatMessages } from '../transcript/chatMessages.ts';
 import { picturesOf } from '../transcript/chatTurns.ts';
 
 /**

@@ -13,7 +13,7 @@ import {
   type TestPlanV2Run,
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
-import { stepFailureLines } from '../plan/stepGrades.ts';
+import { type StepFailureLine, stepFailureLines } from '../plan/stepGrades.ts';
 import { hasPlanChangedSince } from '../plan/stepResults.ts';
 import { type RunMark, VERDICTS } from './runMarks.ts';
 import { formatStepResultSummary } from './stepCounts.ts';
@@ -163,7 +163,17 @@ function firstFailureOf(
 ): string | undefined {
   const failed = stepResults.find(result => displayedStepStatus(result) === 'failed');
   const [line] = failed ? stepFailureLines(failed) : [];
-  return line && `${nameOf(failed!)}: ${line.actual ?? `not so: ${line.expected}`}`;
+  return line && `${nameOf(failed!)}: ${inWords(line)}`;
+}
+
+const inWords = ({ actual, expected }: StepFailureLine): string => actual ?? `not so: ${expected}`;
+
+/** What was wrong in a failed run: with the step of these words, where it is known which one counts. */
+export function whyItFailed(run: EndedRun, stepText?: string): string | undefined {
+  const failed = (run.stepResults ?? []).filter(result => displayedStepStatus(result) === 'failed');
+  const told = failed.find(({ step }) => step?.text === stepText) ?? failed[0];
+  const [line] = told ? stepFailureLines(told) : [];
+  return line ? inWords(line) : runDetail(run);
 }
 
 function firstWarningOf({ stepResults = [] }: EndedRun): string | undefined {

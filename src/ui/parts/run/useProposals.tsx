@@ -1,6 +1,7 @@
 import {
   appStore,
   changeTestPlanAction,
+  decide,
   hostFailureText,
   postPlanEdited,
   showLiveMessage,
@@ -15,7 +16,6 @@ import {
   isAppliedUnnoted,
   type StepChangeProposal,
 } from '../plan/proposals.ts';
-import { decide } from '../transcript/decisions.ts';
 import type { ProposalDecision } from './runContext.ts';
 
 const GONE = 'The plan has changed, and a step that was meant is no longer there. Ask for the change anew.';

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
 import { routePaths } from '../../routePaths.ts';
-import { useFormDraft } from '../project/useFormDraft.ts';
+import { useFormDraft } from '../page/useFormDraft.ts';
 import { createStartProject, type StartMode } from './createStartProject.ts';
 import { StartIntentStep } from './StartIntentStep.tsx';
 import styles from './start.module.css';

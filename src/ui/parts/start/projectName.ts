@@ -5,10 +5,19 @@ import { SECOND_LEVEL_PUBLIC_SUFFIXES } from './targetHost.ts';
 export function projectNameFromUrl(url: string): string {
   const host = shownHost(url).replace(/:\d+$/, '');
   if (!host) return 'project';
-  if (host === 'localhost' || host === '[::1]' || /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) return 'localhost';
+  if (/^(?:localhost|\[::1\]|127(?:\.\d+){3})$/.test(host)) return 'localhost';
+  // Another machine.
+  if (/^\d+(?:\.\d+){3}$/.test(host)) return host;
   const labels = host.split('.');
   const hasLongEnding = labels.length > 2 && SECOND_LEVEL_PUBLIC_SUFFIXES.has(labels.slice(-2).join('.'));
   return labels.at(hasLongEnding ? -3 : -2) ?? host;
+}
+
+/** Fails with a reason for the user. */
+export function demandFreeName(name: string, others: readonly { name: string }[]): void {
+  if (!name) throw new Error('Name is required');
+  const isTaken = others.some(other => other.name.toLowerCase() === name.toLowerCase());
+  if (isTaken) throw new Error('A project with this name already exists');
 }
 
 /** Adds a number if the name is taken; capitals make no difference. */

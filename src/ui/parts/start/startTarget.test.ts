@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { projectNameFromUrl, uniqueProjectName } from './projectName.ts';
-import { parseTargetUrl } from './targetUrl.ts';
+import { parseTargetUrl, readTargetUrl } from './targetUrl.ts';
 
 test.each([
   ['example.com', 'public', 'https://example.com'],
@@ -11,6 +11,10 @@ test.each([
   ['172.32.0.5', 'public', 'https://172.32.0.5'],
   ['[2001:db8::1]', 'public', 'https://[2001:db8::1]'],
   ['пример.рф', 'public', 'https://пример.рф'],
+  ['shop.berlin', 'public', 'https://shop.berlin'],
+  ['erp.corp', 'localOrPrivate', 'http://erp.corp'],
+  ['portal.intra:8443', 'localOrPrivate', 'http://portal.intra:8443'],
+  ['shop.firma:8080', 'localOrPrivate', 'http://shop.firma:8080'],
   ['localhost:3000/cart', 'localOrPrivate', 'http://localhost:3000/cart'],
   ['https://localhost', 'localOrPrivate', 'https://localhost'],
   ['192.168.1.20', 'localOrPrivate', 'http://192.168.1.20'],
@@ -33,11 +37,16 @@ test.each([
   ['intranet', 'check the spelling'],
   ['example.con', 'check the spelling'],
   ['example.com.', 'check the spelling'],
-  ['ftp://example.com', 'check the spelling'],
+  ['ftp://example.com', 'not a web address'],
   [`${'x'.repeat(64)}.com`, 'check the spelling'],
   ['ada@example.com', 'e-mail address'],
 ])('"%s" is refused with a reason', (text, reason) => {
   expect(parseTargetUrl(text)).toEqual({ refusal: expect.stringContaining(reason) });
+});
+
+test('whoever sets up a project in detail may name any host', () => {
+  expect(readTargetUrl('erp.firma/login')).toMatchObject({ url: 'http://erp.firma/login' });
+  expect(readTargetUrl('intranet')).toMatchObject({ url: 'http://intranet' });
 });
 
 test.each([
@@ -48,6 +57,7 @@ test.each([
   ['https://shop.xn--mller-kva.de', 'müller'],
   ['http://127.0.0.1:3000', 'localhost'],
   ['http://[::1]', 'localhost'],
+  ['http://192.168.0.5:3000', '192.168.0.5'],
   ['http://intranet:8080', 'intranet'],
   ['no address', 'project'],
 ])('a project for %s is called %s', (url, name) => {

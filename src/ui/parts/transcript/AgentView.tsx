@@ -1,21 +1,21 @@
-import { Ban, Check, CircleX, type LucideIcon, TriangleAlert } from 'lucide-react';
+import type { AgentStatus } from '@zorvanta/platform';
+import { Ban, Bug, Check, CircleX, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { classNames } from '../../kit/classNames.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import styles from './AgentView.module.css';
 import blockHeader from './blockHeader.module.css';
-import type { BlockProps } from './blockViews.ts';
-import type { AgentStatus } from './childAgents.ts';
 import { DiscoveryIntro } from './DiscoveryIntro.tsx';
 import { StepList } from './StepRow.tsx';
 import { StepsToggle } from './StepsToggle.tsx';
 import type { Step } from './steps.ts';
-import { useTranscript } from './transcriptContext.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 import { VideoButton } from './VideoButton.tsx';
 
 /** The words stand beside the name, unless everything is as it should be. */
 const STATUSES: Record<AgentStatus, { Icon?: LucideIcon; words: string }> = {
   running: { words: 'Running' },
   completed: { Icon: Check, words: 'Completed' },
+  flawed: { Icon: Bug, words: 'Issues found' },
   failed: { Icon: CircleX, words: 'Failed' },
   interrupted: { Icon: Ban, words: 'Stopped' },
   blocked: { Icon: TriangleAlert, words: 'Blocked' },
@@ -54,7 +54,7 @@ export function AgentView({ block, turn, place }: BlockProps<'agent'>) {
       <DiscoveryIntro label={label} isActive={isRunning} />
       {shown.length > 0 && (
         <div className={styles.content}>
-          <StepList steps={shown} turn={turn} />
+          <StepList steps={shown} turn={turn} isLive={isRunning} />
         </div>
       )}
     </div>

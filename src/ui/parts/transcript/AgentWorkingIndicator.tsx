@@ -1,20 +1,15 @@
-import { browserInstallingAtom, waitingForLimitAtom } from '@zorvanta/platform';
+import { browserInstallingAtom, modelWaitAtom } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Logo } from '../../kit/Logo.tsx';
 import styles from './AgentWorkingIndicator.module.css';
 
 export function AgentWorkingIndicator() {
   const isInstalling = useAtomValue(browserInstallingAtom);
-  const isLimited = useAtomValue(waitingForLimitAtom);
+  const wait = useAtomValue(modelWaitAtom);
   return (
     <div role="status" aria-label="Agent is working" className={styles.badge}>
       <Logo variant="badge" className={styles.logo} />
-      {describeWork(isInstalling, isLimited)}
+      {isInstalling ? 'is installing the testing browser…' : (wait ?? 'is working…')}
     </div>
   );
-}
-
-function describeWork(isInstalling: boolean, isLimited: boolean): string {
-  if (isInstalling) return 'is installing the testing browser…';
-  return isLimited ? "Waiting for the provider's limit" : 'is working…';
 }

@@ -1,10 +1,9 @@
+import { shownAs, wordsOfCard } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useState } from 'react';
-import { wordsOfCard } from './cardNames.ts';
 import type { ChatTurn } from './chatTurns.ts';
 import { readEnding } from './endings.ts';
 import { plainText } from './messageText.ts';
-import { shownAs } from './turnBlocks.ts';
 
 /** Reads new answers out. The transcript itself is silent, or scrolling would read out whatever comes into view. */
 export function Announcement({ turn }: { turn: ChatTurn }) {

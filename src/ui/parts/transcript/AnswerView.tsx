@@ -1,10 +1,9 @@
 import { CopyButton } from '../../kit/CopyButton.tsx';
 import { Markdown } from '../../kit/Markdown.tsx';
 import styles from './AnswerView.module.css';
-import type { BlockProps } from './blockViews.ts';
 import { MessageFeedback } from './MessageFeedback.tsx';
 import { spaceNumberedItems } from './messageText.ts';
-import { useTranscript } from './transcriptContext.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 
 /** Something the lead agent said. */
 export function AnswerView({ block }: Pick<BlockProps<'answer'>, 'block'>) {

@@ -1,11 +1,9 @@
+import { cardNameOf, shownAs, wishOf } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { AnswerView } from './AnswerView.tsx';
-import type { BlockProps } from './blockViews.ts';
 import styles from './CardView.module.css';
-import { cardNameOf, isNotice } from './cardNames.ts';
 import { MessageFeedback } from './MessageFeedback.tsx';
-import { useTranscript } from './transcriptContext.ts';
-import { shownAs } from './turnBlocks.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 
 /** What the agent lays before the user. The page knows the cards; without them the message stands there as text. */
 export function CardView({ block: { message }, turn, isLastTurn }: BlockProps<'card'>) {
@@ -22,4 +20,5 @@ export function CardView({ block: { message }, turn, isLastTurn }: BlockProps<'c
   );
 }
 
-const isForUser = (message: ChatMessage): boolean => shownAs(message) === 'card' && !isNotice(message);
+const isForUser = (message: ChatMessage): boolean =>
+  shownAs(message) === 'card' && wishOf(message) !== 'notice';

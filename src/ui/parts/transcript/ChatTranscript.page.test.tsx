@@ -201,6 +201,15 @@ test('only the last turn offers to run again', async () => {
   expect(page.getByRole('button', { name: 'Run again' }).elements()).toEqual([]);
 });
 
+test('after a refused key there is a way to enter another one', async () => {
+  const chat = sampleChat();
+  const setUpAccess = vi.fn();
+  chat.end('error', 'Incorrect API key provided: sk-1');
+  await render(stage(chat, { host: { resume: vi.fn(), setUpAccess } }));
+  await page.getByRole('button', { name: 'Setup Access' }).click();
+  expect(setUpAccess).toHaveBeenCalled();
+});
+
 test('the chat follows new messages after the window was zoomed', async () => {
   const chat = longChat(20);
   const screen = await render(stage(chat));

@@ -10,8 +10,8 @@ import { ReadingPlace } from './ReadingPlace.tsx';
 import { TranscriptGallery } from './TranscriptGallery.tsx';
 import { TurnView } from './TurnView.tsx';
 import {
+  type Pictures,
   ScreenshotsContext,
-  type ScreenshotsContextValue,
   TranscriptContext,
   type TranscriptHost,
 } from './transcriptContext.ts';
@@ -23,16 +23,12 @@ import { useToggledKeys } from './useToggledKeys.ts';
 import { useTurns } from './useTurns.ts';
 import { useTurnWindow } from './useTurnWindow.ts';
 
-export interface ChatTranscriptProps {
+export interface ChatTranscriptProps extends Pictures {
   /** Oldest first, those of child agents too. */
   messages: readonly ChatMessage[];
   activity: ChatActivity;
   /** The same object for as long as nothing in it changes: another one draws every turn anew. */
   host: TranscriptHost;
-  /** Message id to the address of its loaded screenshot. */
-  screenshots: ScreenshotsContextValue['urls'];
-  /** Called with the steps whose screenshots are missing where the user looks. Ends when all that exist are loaded. */
-  onScreenshotsNeeded: (steps: ChatMessage[]) => Promise<void>;
   /** Shown while there is nothing to show. */
   emptyState?: ReactNode;
 }

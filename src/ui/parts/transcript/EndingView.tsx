@@ -1,10 +1,9 @@
 import { CircleAlert, CircleStop } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
-import type { BlockProps } from './blockViews.ts';
 import styles from './EndingView.module.css';
 import { readEnding } from './endings.ts';
-import { useTranscript } from './transcriptContext.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 
 /** Why the agent stopped before it was done. Where the user has gone on since, a line is enough. */
 export function EndingView({ block, turn, isLastTurn }: BlockProps<'ending'>) {
@@ -21,6 +20,8 @@ export function EndingView({ block, turn, isLastTurn }: BlockProps<'ending'>) {
   }
   // A message that did not even reach the agent stands in the message box again.
   const canResume = !isBusy && turn.messages.length > 1;
+  // With the same key, the same would happen again.
+  const needsSettings = outcome === 'failed' && !isBusy && /\bin Settings\b/.test(detail);
   return (
     <Notice
       // It is read out when it happens, not whenever it comes into view.
@@ -29,13 +30,18 @@ export function EndingView({ block, turn, isLastTurn }: BlockProps<'ending'>) {
       title={words}
       className={styles.notice}
       actions={
-        resume &&
-        host.resume &&
-        canResume && (
-          <Button size="sm" onClick={() => host.resume?.(resume)}>
-            {outcome === 'failed' ? 'Run again' : 'Continue'}
-          </Button>
-        )
+        <>
+          {needsSettings && host.setUpAccess && (
+            <Button size="sm" variant="primary" onClick={host.setUpAccess}>
+              Setup Access
+            </Button>
+          )}
+          {resume && host.resume && canResume && (
+            <Button size="sm" onClick={() => host.resume?.(resume)}>
+              {outcome === 'failed' ? 'Run again' : 'Continue'}
+            </Button>
+          )}
+        </>
       }
     >
       {detail}

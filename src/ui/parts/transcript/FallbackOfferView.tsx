@@ -1,7 +1,7 @@
 import type { AssistantV2FallbackOffer } from '@zorvanta/engine-core';
 import { AnswerView } from './AnswerView.tsx';
-import type { BlockProps } from './blockViews.ts';
 import { OwnMachineFallbackPanel } from './OwnMachineFallbackPanel.tsx';
+import type { BlockProps } from './transcriptContext.ts';
 
 export function FallbackOfferView(props: BlockProps<'fallbackOffer'>) {
   const offer = props.block.message.actionArgs?.offer as AssistantV2FallbackOffer | undefined;

@@ -1,7 +1,7 @@
+import { type CardName, cardNameOf } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { Component, type PropsWithChildren, type ReactNode, Suspense } from 'react';
 import { AnswerView } from './AnswerView.tsx';
-import { type CardName, cardNameOf } from './cardNames.ts';
 import type { LateView } from './lateView.ts';
 import type { CardProps } from './transcriptContext.ts';
 

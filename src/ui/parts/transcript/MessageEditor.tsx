@@ -2,7 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Question } from '../../kit/Question.tsx';
-import { useFormDraft } from '../project/useFormDraft.ts';
+import { useFormDraft } from '../page/useFormDraft.ts';
 import styles from './MessageEditor.module.css';
 import { useTranscript } from './transcriptContext.ts';
 

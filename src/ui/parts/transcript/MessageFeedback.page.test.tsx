@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => setWebClient(undefined));
 
-test('a rating is sent once and remembered, even when the service does not answer', async () => {
+test('a rating is sent once and remembered, and one that does not arrive can be sent again', async () => {
   fetch.mockRejectedValueOnce(new Error('offline'));
   const row = <MessageFeedback messageId="m1" sessionId="s1" />;
   const first = await render(row);
@@ -28,9 +28,11 @@ test('a rating is sent once and remembered, even when the service does not answe
   await page.getByRole('button', { name: 'Negative' }).click();
   await page.getByRole('textbox', { name: 'Feedback details' }).fill('  too slow ');
   await page.getByRole('button', { name: 'Submit' }).click();
+  await expect.element(page.getByText('offline')).toBeVisible();
+  await page.getByRole('button', { name: 'Submit' }).click();
   await expect.element(page.getByRole('img', { name: 'Feedback submitted' })).toBeVisible();
-  expect(fetch).toHaveBeenCalledOnce();
-  expect(JSON.parse(fetch.mock.calls[0][1]?.body as string)).toEqual({
+  expect(fetch).toHaveBeenCalledTimes(2);
+  expect(JSON.parse(fetch.mock.calls[1]![1]?.body as string)).toEqual({
     messageId: 'm1',
     sessionId: 's1',
     rating: 'negative',

@@ -1,10 +1,11 @@
-import { trackEvent } from '@zorvanta/platform';
+import { hostFailureText, trackEvent } from '@zorvanta/platform';
 import { Check, type LucideIcon, MessageCircle, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { TextArea } from '../../kit/Input.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
+import { Notice } from '../../kit/Notice.tsx';
 import { canRate, type FeedbackRating, loadStoredFeedback, postFeedback, storeFeedback } from './feedback.ts';
 import styles from './MessageFeedback.module.css';
 
@@ -78,12 +79,18 @@ interface FeedbackDialogProps extends Required<MessageFeedbackProps> {
 function FeedbackDialog({ messageId, sessionId, rating, onClose, onSubmitted }: FeedbackDialogProps) {
   const [comment, setComment] = useState('');
   const [isSubmitting, setIsSubmitting] = useState(false);
+  const [failure, setFailure] = useState<string>();
 
   const submit = async () => {
     setIsSubmitting(true);
     const freeText = comment.trim() || null;
-    // Whether it arrives or not: nobody wants to be asked twice for the same message.
-    await postFeedback({ messageId, sessionId, rating, freeText });
+    try {
+      await postFeedback({ messageId, sessionId, rating, freeText });
+    } catch (error) {
+      setFailure(hostFailureText(error));
+      setIsSubmitting(false);
+      return;
+    }
     const hasFreeText = freeText !== null;
     storeFeedback(sessionId, messageId, { rating, hasFreeText, submittedAt: Date.now() });
     trackEvent('feedback_submitted', sessionId, { messageId, rating, hasFreeText });
@@ -106,6 +113,7 @@ function FeedbackDialog({ messageId, sessionId, rating, onClose, onSubmitted }: 
         disabled={isSubmitting}
         onChange={event => setComment(event.target.value)}
       />
+      {failure && <Notice tone="danger">{failure}</Notice>}
       <ModalActions>
         <Button variant="primary" loading={isSubmitting} onClick={submit}>
           {isSubmitting ? 'Submitting…' : 'Submit'}

@@ -8,18 +8,36 @@ import styles from './StepRow.module.css';
 import type { Step } from './steps.ts';
 import { ScreenshotsContext, useTranscript } from './transcriptContext.ts';
 
-export function StepList({ steps, turn }: { steps: readonly Step[]; turn: ChatTurn }) {
+interface StepListProps {
+  steps: readonly Step[];
+  turn: ChatTurn;
+  /** The agent is at the last one, and its picture is there to watch. */
+  isLive?: boolean;
+}
+
+export function StepList({ steps, turn, isLive = false }: StepListProps) {
   return (
     <ol className={styles.rows}>
-      {steps.map((step, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: so a running action's row becomes its recorded one.
-        <StepRow key={index} step={step} turn={turn} />
-      ))}
+      {steps.map((step, index) => {
+        const isWatched = isLive && index === steps.length - 1;
+        // Until an action has a picture, the page looks as the one before has left it.
+        const message = step.message ?? (isWatched ? steps.at(-2)?.message : undefined);
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: so a running action's row becomes its recorded one.
+          <StepRow key={index} step={{ ...step, message }} turn={turn} isWatched={isWatched} />
+        );
+      })}
     </ol>
   );
 }
 
-function StepRow({ step, turn }: { step: Step; turn: ChatTurn }) {
+interface StepRowProps {
+  step: Step;
+  turn: ChatTurn;
+  isWatched: boolean;
+}
+
+function StepRow({ step, turn, isWatched }: StepRowProps) {
   const { openPictures } = useTranscript();
   const { status, message, planStepIndex, error } = step;
   const { urls } = useContext(ScreenshotsContext);
@@ -36,7 +54,14 @@ function StepRow({ step, turn }: { step: Step; turn: ChatTurn }) {
     </>
   );
   return (
-    <li className={classNames(styles.row, isRunning && styles.running, status === 'error' && styles.error)}>
+    <li
+      className={classNames(
+        styles.row,
+        isRunning && styles.running,
+        status === 'error' && styles.error,
+        isWatched && styles.watched,
+      )}
+    >
       <span className={styles.mark}>
         {status === 'completed' && <Check size={14} aria-label="Done" />}
         {status === 'error' && <X size={14} aria-label="Failed" />}

@@ -1,16 +1,15 @@
 import { Eye } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import blockHeader from './blockHeader.module.css';
-import type { BlockProps } from './blockViews.ts';
 import { StepList } from './StepRow.tsx';
 import { StepsToggle } from './StepsToggle.tsx';
-import { useTranscript } from './transcriptContext.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 
 /** So many of the latest steps stay in view while the agent works; the earlier ones fold. */
 const IN_VIEW = 5;
 
-export function StepsView({ block, turn, place }: BlockProps<'steps'>) {
-  const { opened, openPictures } = useTranscript();
+export function StepsView({ block, turn, place, isLastTurn }: BlockProps<'steps'>) {
+  const { opened, openPictures, isBusy, host } = useTranscript();
   const { steps, isFolded } = block;
   const foldedCount = isFolded ? steps.length : Math.max(0, steps.length - IN_VIEW);
   const folded = steps.slice(0, foldedCount);
@@ -26,7 +25,11 @@ export function StepsView({ block, turn, place }: BlockProps<'steps'>) {
           )}
         </div>
       )}
-      <StepList steps={opened.has(place) ? steps : steps.slice(foldedCount)} turn={turn} />
+      <StepList
+        steps={opened.has(place) ? steps : steps.slice(foldedCount)}
+        turn={turn}
+        isLive={isBusy && isLastTurn && !isFolded && !host.isWatchedElsewhere}
+      />
     </div>
   );
 }

@@ -2,11 +2,10 @@ import { textOf } from '@zorvanta/engine-core';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { type GalleryScreenshot, ScreenshotGallery } from '../media/ScreenshotGallery.tsx';
-import type { ChatTranscriptProps } from './ChatTranscript.tsx';
 import { type ChatTurn, picturesOf } from './chatTurns.ts';
+import type { Pictures } from './transcriptContext.ts';
 
-export interface TranscriptGalleryProps
-  extends Pick<ChatTranscriptProps, 'screenshots' | 'onScreenshotsNeeded'> {
+export interface TranscriptGalleryProps extends Pictures {
   turn: ChatTurn;
   /** The turn's first picture when absent. */
   firstShown?: ChatMessage;

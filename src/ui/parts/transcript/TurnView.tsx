@@ -1,8 +1,9 @@
 import type { ChatActivity } from '@zorvanta/platform';
 import { type ComponentType, memo } from 'react';
-import { BLOCK_VIEWS, type BlockProps } from './blockViews.ts';
+import { BLOCK_VIEWS } from './blockViews.ts';
 import type { ChatTurn } from './chatTurns.ts';
 import styles from './TurnView.module.css';
+import type { BlockProps } from './transcriptContext.ts';
 import { type BlockKind, turnBlocks } from './turnBlocks.ts';
 import { VideoButton } from './VideoButton.tsx';
 

@@ -1,9 +1,8 @@
+import { shownAs, wordsOfCard } from '@zorvanta/platform';
 import { memo } from 'react';
 import styles from './ChatTranscript.module.css';
-import { wordsOfCard } from './cardNames.ts';
 import type { ChatTurn } from './chatTurns.ts';
 import { plainText } from './messageText.ts';
-import { shownAs } from './turnBlocks.ts';
 
 interface UndrawnTurnProps {
   turn: ChatTurn;

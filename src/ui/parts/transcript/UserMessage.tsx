@@ -1,12 +1,11 @@
+import { withoutRetestMark } from '@zorvanta/platform';
 import { File, Pencil } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
-import { withoutRetestMark } from '../issue/retestRequest.ts';
-import type { BlockProps } from './blockViews.ts';
 import { CollapsibleUserMessage } from './CollapsibleUserMessage.tsx';
 import { MessageEditor } from './MessageEditor.tsx';
-import { useTranscript } from './transcriptContext.ts';
+import { type BlockProps, useTranscript } from './transcriptContext.ts';
 import styles from './UserMessage.module.css';
 
 export function UserMessage({ block, place }: BlockProps<'request'>) {

@@ -2,20 +2,12 @@ import type { ComponentType } from 'react';
 import { AgentView } from './AgentView.tsx';
 import { AnswerView } from './AnswerView.tsx';
 import { CardView } from './CardView.tsx';
-import type { ChatTurn } from './chatTurns.ts';
 import { EndingView } from './EndingView.tsx';
 import { FallbackOfferView } from './FallbackOfferView.tsx';
 import { StepsView } from './StepsView.tsx';
-import type { BlockKind, BlockOf } from './turnBlocks.ts';
+import type { BlockProps } from './transcriptContext.ts';
+import type { BlockKind } from './turnBlocks.ts';
 import { UserMessage } from './UserMessage.tsx';
-
-export interface BlockProps<Kind extends BlockKind> {
-  block: BlockOf<Kind>;
-  turn: ChatTurn;
-  /** Names the block in the whole transcript. */
-  place: string;
-  isLastTurn: boolean;
-}
 
 /** Every kind of block has its view here, and nowhere else. */
 export const BLOCK_VIEWS: { [Kind in BlockKind]: ComponentType<BlockProps<Kind>> } = {

@@ -1,7 +1,6 @@
+import { childAgentIdOf, shownAs } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { childAgentIdOf } from './childAgents.ts';
 import { isStep } from './steps.ts';
-import { shownAs } from './turnBlocks.ts';
 
 /** What the user asked for and all that came of it. */
 export interface ChatTurn {

@@ -1,4 +1,4 @@
-import { getWebClient } from '@zorvanta/platform';
+import { askWebService, getWebClient } from '@zorvanta/platform';
 
 const RATINGS = ['positive', 'negative', 'neutral'] as const;
 export type FeedbackRating = (typeof RATINGS)[number];
@@ -20,19 +20,9 @@ export interface StoredFeedback {
 /** Without a web service a rating would reach nobody, so none is asked for. */
 export const canRate = (): boolean => getWebClient() !== undefined;
 
-export async function postFeedback(submission: FeedbackSubmission): Promise<{ ok: boolean }> {
-  try {
-    const response = await getWebClient()?.fetch('/api/feedback', {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      credentials: 'include',
-      body: JSON.stringify(submission),
-    });
-    return { ok: response?.ok ?? false };
-  } catch {
-    return { ok: false };
-  }
-}
+/** Fails, in words for the user, when it does not arrive. */
+export const postFeedback = (submission: FeedbackSubmission): Promise<void> =>
+  askWebService('/api/feedback', { method: 'POST', credentials: 'include', json: submission });
 
 const feedbackStorageKey = (sessionId: string, messageId: string) => `feedback:${sessionId}:${messageId}`;
 

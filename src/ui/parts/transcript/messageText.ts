@@ -26,12 +26,6 @@ const isTableRowOrHeading = (line: string) => /^\s*[|#]/.test(line);
 /** More than the signs of a bullet or a quotation. */
 const hasWords = (text: string) => /[^\s>*+-]/.test(text);
 
-/** True as well for a text of nothing but the model's control tokens. */
-export function isBlankModelText(text: string | undefined): boolean {
-  const hasTokens = text?.includes('<');
-  return !(hasTokens ? text?.replace(/<ctrl\d+>/gi, '') : text)?.trim();
-}
-
 /** An answer without the signs of Markdown, which a voice would spell out and a search would stumble over. */
 export function plainText(markdown: string): string {
   return markdown

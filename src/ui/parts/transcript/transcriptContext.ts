@@ -1,6 +1,16 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { type ComponentType, createContext, useContext } from 'react';
 import type { ChatTurn } from './chatTurns.ts';
+import type { BlockKind, BlockOf } from './turnBlocks.ts';
+
+/** What the view of a block is given. */
+export interface BlockProps<Kind extends BlockKind> {
+  block: BlockOf<Kind>;
+  turn: ChatTurn;
+  /** Names the block in the whole transcript. */
+  place: string;
+  isLastTurn: boolean;
+}
 
 export interface CardProps {
   message: ChatMessage;
@@ -18,12 +28,16 @@ export interface TranscriptHost {
   removedBy?: (messageId: string) => string | undefined;
   /** Begins the last turn anew, or lets its agent go on from where it is. */
   resume?: (how: 'again' | 'onward') => void;
+  /** Leads to where another key can be entered. */
+  setUpAccess?: () => void;
   openLink?: (url: string) => void;
   /** Draws what the user can decide on. */
   Card?: ComponentType<CardProps>;
   /** Who can be watched, by the id of a turn's first message or of a child agent. */
   videos?: Readonly<Record<string, 'live' | 'recorded' | undefined>>;
   openVideo?: (id: string) => void;
+  /** What the agent sees stands beside the transcript. */
+  isWatchedElsewhere?: boolean;
 }
 
 export interface TranscriptView {
@@ -47,9 +61,16 @@ export function useTranscript(): TranscriptView {
   return value;
 }
 
+export interface Pictures {
+  /** Message id to the address of its loaded screenshot. */
+  screenshots: Readonly<Record<string, string | undefined>>;
+  /** Called with the steps whose screenshots are missing where the user looks. Ends when all that exist are loaded. */
+  onScreenshotsNeeded: (steps: ChatMessage[]) => Promise<void>;
+}
+
 /** Apart from the rest, because a picture that arrives must draw nothing but its own row. */
 export interface ScreenshotsContextValue {
-  urls: Readonly<Record<string, string | undefined>>;
+  urls: Pictures['screenshots'];
   /** A ref for the place of a picture that is not loaded: reports the step when the place comes into view. */
   watch: (place: Element, step: ChatMessage) => () => void;
 }

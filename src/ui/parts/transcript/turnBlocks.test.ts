@@ -78,6 +78,14 @@ test.each([
   expect(turnBlocks(chat.messages, IDLE).map(lineOf)).toEqual([`Login ${shown}: a, b`, 'open: lead']);
 });
 
+test('an agent that has filed an issue gets no tick', () => {
+  const chat = new ChatRecorder();
+  chat.spawn(LOGIN);
+  const actionArgs = { childAgent: LOGIN, status: 'completed', issues_found: 1 };
+  chat.add({ role: 'system', actionName: 'child_completed', actionArgs });
+  expect(turnBlocks(chat.messages, IDLE).map(lineOf)).toEqual(['Login flawed: ']);
+});
+
 test('each agent at work shows what it does now, and after its turn it neither works nor has failed', () => {
   const chat = new ChatRecorder();
   chat.user('one');

@@ -1,10 +1,17 @@
 // What a turn shows, from top to bottom, decided without a view. A new kind of block begins here, and its view goes into
 // the table of `blockViews.ts`.
-import { type ChatActivity, IDLE, LEAD_AGENT, TURN_ENDED } from '@zorvanta/platform';
+import {
+  type AgentStatus,
+  agentLabel,
+  type ChatActivity,
+  childAgentIdOf,
+  IDLE,
+  LEAD_AGENT,
+  type MessageKind,
+  reportedStatus,
+  shownAs,
+} from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { cardNameOf } from './cardNames.ts';
-import { type AgentStatus, agentLabel, childAgentIdOf, reportedStatus } from './childAgents.ts';
-import { isBlankModelText } from './messageText.ts';
 import { isStep, recordedStep, runningStep, type Step } from './steps.ts';
 
 /** A block that is one message, which its view reads. */
@@ -29,12 +36,7 @@ interface AgentBlock {
   steps: Step[];
 }
 
-interface Blocks {
-  request: MessageBlock;
-  answer: MessageBlock;
-  card: MessageBlock;
-  fallbackOffer: MessageBlock;
-  ending: MessageBlock;
+interface Blocks extends Record<MessageKind, MessageBlock> {
   steps: StepsBlock;
   agent: AgentBlock;
 }
@@ -43,24 +45,6 @@ export type BlockKind = keyof Blocks;
 export type BlockOf<Kind extends BlockKind> = { kind: Kind } & Blocks[Kind];
 /** Blocks only ever join at the end, so their place names them. */
 export type TurnBlock = { [Kind in BlockKind]: BlockOf<Kind> }[BlockKind];
-type MessageKind = Exclude<BlockKind, 'steps' | 'agent'>;
-
-/** Messages with a view of their own, by action. */
-const KINDS: Partial<Record<string, MessageKind>> = {
-  assistant_v2_fallback_offered: 'fallbackOffer',
-  [TURN_ENDED]: 'ending',
-};
-
-/** Nothing for a message that does not stand in the chat by itself. */
-export function shownAs(message: ChatMessage): MessageKind | undefined {
-  const { role, actionName = '', childAgent, sessionId, text } = message;
-  if (childAgent || sessionId.includes(':child-') || actionName === 'propose_memory') return undefined;
-  if (role === 'user') return 'request';
-  if (KINDS[actionName]) return KINDS[actionName];
-  if (cardNameOf(message)) return 'card';
-  // The system's other messages are steps and notes of the agents.
-  return role === 'model' && !isBlankModelText(text) ? 'answer' : undefined;
-}
 
 /** `activity` is what happens right now, and only for turns that it happens in: the others are history. */
 export function turnBlocks(

@@ -2,12 +2,10 @@ import { loadMessageScreenshotsAction, messageScreenshotUrlsAtom } from '@zorvan
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useCallback } from 'react';
-import type { ChatTranscriptProps } from './ChatTranscript.tsx';
+import type { Pictures } from './transcriptContext.ts';
 
 /** For a transcript whose pictures load where the user looks. */
-export function useMessageScreenshots(
-  projectId: string,
-): Pick<ChatTranscriptProps, 'screenshots' | 'onScreenshotsNeeded'> {
+export function useMessageScreenshots(projectId: string): Pictures {
   const screenshots = useAtomValue(messageScreenshotUrlsAtom);
   const load = useSetAtom(loadMessageScreenshotsAction);
   const onScreenshotsNeeded = useCallback(

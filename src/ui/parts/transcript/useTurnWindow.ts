@@ -1,3 +1,4 @@
+import { cardNameOf, shownAs, wordsOfCard } from '@zorvanta/platform';
 import {
   type RefCallback,
   type RefObject,
@@ -9,9 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { cardNameOf, wordsOfCard } from './cardNames.ts';
 import type { ChatTurn } from './chatTurns.ts';
-import { shownAs } from './turnBlocks.ts';
 
 /** So far beyond the view turns are drawn, and so near it they have to be drawn already. In pixels. */
 const DRAWN_AROUND = 1100;

@@ -2,7 +2,7 @@ import type { IssueEvidence } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { actionLabel } from './actionLabel.ts';
 import { summarizeEvidence } from './issueEvidence.ts';
-import { isBlankModelText, spaceNumberedItems } from './messageText.ts';
+import { spaceNumberedItems } from './messageText.ts';
 
 test.each([
   ['type_text_at', { text: 'x'.repeat(40) }, `Type '${'x'.repeat(40)}'`],
@@ -28,10 +28,6 @@ test.each([
   ['- Cart\n  1. Open\n  2. Empty it\n- 1. Close'],
 ])('a list written in one line becomes a list, and nothing else does: %j', (text, shown = text) => {
   expect(spaceNumberedItems(text)).toBe(shown);
-});
-
-test('control tokens alone are no text', () => {
-  expect([undefined, ' <CTRL46> ', 'a <ctrl46>'].map(isBlankModelText)).toEqual([true, true, false]);
 });
 
 test('evidence counts what went wrong and nothing else', () => {

@@ -15,7 +15,7 @@ import { Notice } from '../../kit/Notice.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
 import { TIME } from '../../kit/times.ts';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
 import styles from './ActivityPage.module.css';
 import { describeActivity, formatTimeAgo, planOfActivity } from './activityWords.ts';

@@ -1,10 +1,9 @@
-import { appStore, chatActivityOf, chatRepo } from '@zorvanta/platform';
+import type { AssistantSessionController } from '@zorvanta/platform';
+import { appStore, chatActivityOf, chatRepo, isRetestRequest } from '@zorvanta/platform';
 import type { AttachmentMeta } from '@zorvanta/shared-types';
 import { type PropsWithChildren, type RefObject, useMemo, useState } from 'react';
 import { Question } from '../../kit/Question.tsx';
-import { isRetestRequest } from '../../parts/issue/retestRequest.ts';
 import { type CardChat, CardChatContext } from '../../parts/transcript/cardChat.ts';
-import type { AssistantSessionController } from './assistantSessionController.ts';
 
 interface CardChatProviderProps {
   controller: AssistantSessionController;

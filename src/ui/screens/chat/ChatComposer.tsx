@@ -1,3 +1,4 @@
+import type { AssistantSessionState, MessageSender } from '@zorvanta/platform';
 import {
   type ChatDraft,
   canStoreAttachments,
@@ -17,8 +18,6 @@ import { Notice } from '../../kit/Notice.tsx';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { attachFiles } from '../../parts/composer/attachFiles.ts';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
-import type { AssistantSessionState } from './assistantSessionState.ts';
-import type { MessageSender } from './messageSender.ts';
 import { ChatPanel } from './panels/ChatPanel.tsx';
 import { useQuestionsPlace } from './panels/openQuestions.ts';
 

@@ -1,8 +1,11 @@
 import {
   activateChatTabAction,
+  beginChatWith,
   chatTabsOfProjectAtom,
-  getDesktopApi,
+  closeChat,
   noteProjectVisitAction,
+  openProjectChats,
+  startNewChat,
   useIsNarrowScreen,
 } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
@@ -10,11 +13,10 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
-import { IS_MAC, keyNames } from '../../kit/keyNames.ts';
-import { closeChat, startNewChat } from '../../parts/project/projectChats.ts';
+import { IS_MAC } from '../../kit/keyNames.ts';
+import { windowKeys } from '../../parts/page/windowKeys.ts';
 import styles from './ChatTabsHost.module.css';
 import { type ChatShortcut, chatShortcutOf, neighbourTab } from './chatShortcuts.ts';
-import { beginChatWith, openProjectChats } from './openProjectChats.ts';
 import { ProjectAssistantV2 } from './ProjectAssistantV2.tsx';
 
 export interface ChatTabsHostProps {
@@ -94,19 +96,8 @@ function useChatShortcuts(projectId: string): void {
   }, [projectId, store]);
 }
 
-const KEYS = [
-  ['Mod+Alt+Left/Right', 'Switch chats'],
-  ['Mod+Shift+Up/Down', 'Plans and issues'],
-] as const;
-/** An ordinary browser keeps these for its own tabs. */
-const WINDOW_KEYS = [
-  ['Mod+T', 'New chat'],
-  ['Mod+W', 'Close chat'],
-] as const;
-
 function NoChat({ projectId }: { projectId: string }) {
   const isNarrow = useIsNarrowScreen();
-  const help = [...(getDesktopApi() ? WINDOW_KEYS : []), ...KEYS];
   return (
     <div className={styles.none}>
       <EmptyState
@@ -117,10 +108,10 @@ function NoChat({ projectId }: { projectId: string }) {
       </EmptyState>
       {!isNarrow && (
         <dl className={styles.keys}>
-          {help.map(([keys, meaning]) => (
+          {windowKeys().map(({ keys, meaning }) => (
             <div key={keys}>
               <dt>
-                <kbd>{keyNames(keys)}</kbd>
+                <kbd>{keys}</kbd>
               </dt>
               <dd>{meaning}</dd>
             </div>

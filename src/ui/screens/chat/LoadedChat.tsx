@@ -1,4 +1,5 @@
-import { emptyChatAtom } from '@zorvanta/platform';
+import type { AssistantSessionController, AssistantSessionState } from '@zorvanta/platform';
+import { emptyChatAtom, shownAs } from '@zorvanta/platform';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { useSetAtom } from 'jotai';
 import { useEffect, useMemo, useRef } from 'react';
@@ -8,11 +9,8 @@ import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { AgentWorkingIndicator } from '../../parts/transcript/AgentWorkingIndicator.tsx';
 import { ChatTranscript } from '../../parts/transcript/ChatTranscript.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
-import { shownAs } from '../../parts/transcript/turnBlocks.ts';
 import { useMessageScreenshots } from '../../parts/transcript/useMessageScreenshots.ts';
 import { AutopilotNotice } from './AutopilotNotice.tsx';
-import type { AssistantSessionController } from './assistantSessionController.ts';
-import type { AssistantSessionState } from './assistantSessionState.ts';
 import { CardChatProvider } from './CardChatProvider.tsx';
 import { ChatComposer } from './ChatComposer.tsx';
 import { ChatWelcome } from './ChatWelcome.tsx';

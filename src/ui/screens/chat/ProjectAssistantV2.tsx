@@ -1,9 +1,10 @@
+import { AssistantSessionController } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
-import { AssistantSessionController } from './assistantSessionController.ts';
 import { LoadedChat } from './LoadedChat.tsx';
+import { loadCards } from './responses.tsx';
 
 export interface ProjectAssistantV2Props {
   projectId: string;
@@ -12,7 +13,7 @@ export interface ProjectAssistantV2Props {
 
 /** One chat with the lead agent. Another chat is another instance. */
 export function ProjectAssistantV2({ projectId, sessionId }: ProjectAssistantV2Props) {
-  const [controller] = useState(() => new AssistantSessionController(projectId, sessionId));
+  const [controller] = useState(() => new AssistantSessionController(projectId, sessionId, loadCards));
   const [attempt, setAttempt] = useState(1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the chat anew.
   useEffect(() => controller.open(), [controller, attempt]);

@@ -21,14 +21,14 @@ import type { AttachmentMeta } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { createStore, Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
-import { createMemoryRouter, RouterProvider, useLocation } from 'react-router';
+import { createMemoryRouter, MemoryRouter, RouterProvider, useLocation } from 'react-router';
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render, renderHook } from 'vitest-browser-react';
 import { installReplayAgents, type ReplayAgent } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
+import { AssistantSessionController } from '@zorvanta/platform';
 import { ClosingChat } from '../../shell/ClosingChat.tsx';
-import { AssistantSessionController } from './assistantSessionController.ts';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
 import { useTranscriptHost } from './useTranscriptHost.ts';
 
@@ -230,14 +230,16 @@ test('a message that waits for a key offers no editor whose words would be lost'
   const { result, act } = await renderHook(
     () =>
       useTranscriptHost(
-        new AssistantSessionController(projectId, 'chat'),
+        new AssistantSessionController(projectId, 'chat', async () => {}),
         { current: null },
         { videos: {}, openVideo: () => {} },
       ),
     {
       wrapper: ({ children }) => (
         <StoreProvider store={store}>
-          <PlatformProvider {...platform}>{children}</PlatformProvider>
+          <PlatformProvider {...platform}>
+            <MemoryRouter>{children}</MemoryRouter>
+          </PlatformProvider>
         </StoreProvider>
       ),
     },

@@ -1,7 +1,7 @@
+import type { CardName } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { memo } from 'react';
 import { RUN_CARDS } from '../../parts/run/runCards.ts';
-import type { CardName } from '../../parts/transcript/cardNames.ts';
 import { LateView } from '../../parts/transcript/lateView.ts';
 import { loadCardsOf, MessageCard } from '../../parts/transcript/MessageCard.tsx';
 import type { CardProps } from '../../parts/transcript/transcriptContext.ts';

@@ -3,11 +3,11 @@ import {
   llmKeyMissingAtom,
   outgoingOfSessionAtom,
   turnsUnderWayAtom,
+  withMessage,
 } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
-import { withMessage } from '../../parts/transcript/chatMessages.ts';
 
 /** A chat as it is at this moment: with the messages that its agent has not taken yet, and with what agents do. */
 export function useLiveMessages(sessionId: string, stored: ChatMessage[]) {

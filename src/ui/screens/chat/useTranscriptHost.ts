@@ -1,16 +1,17 @@
+import type { AssistantSessionController } from '@zorvanta/platform';
 import {
   appStore,
   getAgentOrchestrator,
   issuesAtom,
   llmKeyMissingAtom,
+  removedResults,
   resolvedIssuesAtom,
   usePlatform,
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { type RefObject, useMemo } from 'react';
+import { useSetupAccess } from '../../parts/account/SetupAccess.tsx';
 import type { TranscriptHost } from '../../parts/transcript/transcriptContext.ts';
-import type { AssistantSessionController } from './assistantSessionController.ts';
-import { removedResults } from './removedResults.ts';
 import { ResponseCard } from './responses.tsx';
 
 type MessageBox = RefObject<HTMLTextAreaElement | null>;
@@ -23,8 +24,9 @@ export function useTranscriptHost(
   const { sender, projectId } = controller;
   const { openExternal } = usePlatform().service.app;
   const needsKey = useAtomValue(llmKeyMissingAtom);
+  const setUpAccess = useSetupAccess(projectId);
   return useMemo(() => {
-    const shown = { openLink: openExternal, Card: ResponseCard, videos, openVideo };
+    const shown = { openLink: openExternal, setUpAccess, Card: ResponseCard, videos, openVideo };
     // As in the message box: without a key nothing can be sent, and what waits for one is no message to go back to yet.
     if (!getAgentOrchestrator() || needsKey) return shown;
     return {
@@ -43,5 +45,5 @@ export function useTranscriptHost(
         messageBox.current?.focus();
       },
     };
-  }, [controller, sender, projectId, messageBox, openExternal, needsKey, videos, openVideo]);
+  }, [controller, sender, projectId, messageBox, openExternal, needsKey, setUpAccess, videos, openVideo]);
 }

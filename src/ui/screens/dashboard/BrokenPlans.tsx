@@ -3,6 +3,8 @@ import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { ListRow, RowList } from '../../kit/ListRow.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
+import type { Breakage } from '../../parts/run/runHistory.ts';
+import { whyItFailed } from '../../parts/run/runOutcome.ts';
 import styles from './dashboard.module.css';
 import { type BrokenPlan, brokenPlans, type PlanHistory, unprovenPlans } from './dashboardModel.ts';
 import type { DashboardPaths } from './dashboardPaths.ts';
@@ -56,9 +58,7 @@ export function BrokenPlans({ histories, plans, now, paths }: BrokenPlansProps) 
                 !plan.broken.lastPass && 'no pass is known',
               ]}
             >
-              {plan.broken.failedSteps[0] && (
-                <span className={styles.step}>{plan.broken.failedSteps[0]}</span>
-              )}
+              <WhatBroke {...plan.broken} />
             </ListRow>
           ))}
         </RowList>
@@ -69,6 +69,19 @@ export function BrokenPlans({ histories, plans, now, paths }: BrokenPlansProps) 
         </Button>
       )}
     </section>
+  );
+}
+
+/** The step, and what was wrong with it. */
+function WhatBroke({ newest: { run }, failedSteps: [step] }: Breakage) {
+  const reason = whyItFailed(run, step);
+  if (!step && !reason) return null;
+  return (
+    <span className={styles.step}>
+      {step && <b>{step}</b>}
+      {step && reason && ' — '}
+      {reason}
+    </span>
   );
 }
 

@@ -1,10 +1,9 @@
-import { deletedPlanTitlesAtom } from '@zorvanta/platform';
+import { deletedPlanTitlesAtom, startNewChat } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { useNavigate, useParams } from 'react-router';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { usePlans } from '../../parts/plan/usePlans.ts';
-import { startNewChat } from '../../parts/project/projectChats.ts';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { useProjectRuns } from '../../parts/run/useRuns.ts';
 import { routePaths } from '../../routePaths.ts';
 import { DashboardView } from './DashboardView.tsx';

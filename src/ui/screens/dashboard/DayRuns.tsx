@@ -105,9 +105,13 @@ function DayList({ entries, paths, ariaLabel }: DayListProps) {
   );
 }
 
+/** So many chips leave the title its room, and the row a line less. */
+const MOST_BESIDE = 7;
+
 function DayRow({ entry, paths }: { entry: DayEntry; paths: DashboardPaths }) {
   const { batchRunId, planId, title, isPlanGone, points, latestAt } = entry;
   const time = clockTime(latestAt);
+  const isBeside = points.length <= MOST_BESIDE;
   const runs = (
     <span className={styles.chips}>
       {points.map(point => (
@@ -123,8 +127,10 @@ function DayRow({ entry, paths }: { entry: DayEntry; paths: DashboardPaths }) {
         title="Batch run"
         to={paths.batch?.(batchRunId)}
         facts={[count(points.length, 'plan'), time]}
+        showTools
+        tools={isBeside && runs}
       >
-        {runs}
+        {!isBeside && runs}
       </ListRow>
     );
   }
@@ -135,8 +141,10 @@ function DayRow({ entry, paths }: { entry: DayEntry; paths: DashboardPaths }) {
       title={title}
       to={isPlanGone ? undefined : paths.plan?.(planId)}
       facts={[time]}
+      showTools
+      tools={isBeside && runs}
     >
-      {runs}
+      {!isBeside && runs}
     </ListRow>
   );
 }

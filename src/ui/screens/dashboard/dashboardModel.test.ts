@@ -59,9 +59,11 @@ test.each([
   { runs: 'eeb', since: undefined, passRate: undefined, isFlaky: false },
 ])('runs that end $runs', ({ runs, since, passRate, isFlaky }) => {
   const statuses = { p: 'passed', f: 'failed', e: 'error', b: 'blocked' } as const;
-  const all = Array.from(runs, (letter, hour) =>
-    run(NOW + hour * HOUR, { status: statuses[letter as keyof typeof statuses] }),
-  );
+  const all = Array.from(runs, (letter, hour) => {
+    const status = statuses[letter as keyof typeof statuses];
+    const stepResults = status === 'passed' ? results({ Pay: 'passed' }) : [];
+    return run(NOW + hour * HOUR, { status, stepResults });
+  });
   const [history] = planHistories(runPoints(all.toReversed()), PLANS, NOW, 7);
   expect(history).toMatchObject({ passRate, isFlaky });
   expect(history?.broken?.since.run).toBe(since === undefined ? undefined : all[since]);
@@ -79,6 +81,21 @@ test('what broke is told with the steps that passed before, however the plan was
   expect(broken.map(({ planId, broken: { failedSteps } }) => [planId, failedSteps])).toEqual([
     ['a', ['open the cart']],
   ]);
+});
+
+test.each<[string, Record<string, StepStatus>, string[]]>([
+  ['only warns of what had failed', { 'Open the cart': 'passed', Pay: 'warning' }, ['a']],
+  ['skips what had failed', { 'Open the cart': 'passed', Pay: 'skipped' }, ['a']],
+  ['has judged nothing', {}, ['a']],
+  ['passes what had failed, and warns of something else', { Pay: 'passed', Search: 'warning' }, []],
+  ['no longer has the step', { 'Open the cart': 'passed' }, []],
+])('after a failure, a run that %s', (_, steps, expected) => {
+  const runs = [
+    run(NOW, { stepResults: results(steps) }),
+    run(NOW - HOUR, { status: 'failed', stepResults: results({ 'Open the cart': 'passed', Pay: 'failed' }) }),
+  ];
+  const broken = brokenPlans(planHistories(runPoints(runs), PLANS, NOW, 7));
+  expect(broken.map(({ planId }) => planId)).toEqual(expected);
 });
 
 test.each([

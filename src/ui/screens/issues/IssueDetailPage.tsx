@@ -14,7 +14,8 @@ import { TIME } from '../../kit/times.ts';
 import { useCopy } from '../../kit/useCopy.ts';
 import { DeleteIssue } from '../../parts/issue/DeleteIssue.tsx';
 import { ScreenshotGallery } from '../../parts/media/ScreenshotGallery.tsx';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
+import { RefusedChanges } from '../../parts/page/RefusedChanges.tsx';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
 import { decideIssue } from './decideIssue.ts';
 import { IssueCategoryChip } from './IssueCategoryChip.tsx';
@@ -122,6 +123,7 @@ function IssueView({ issue }: { issue: IssueRecord }) {
         <IssueActionsMenu issue={issue} onDone={goToList} />
       </PageHeader>
       <div className={styles.body}>
+        <RefusedChanges recordId={issue.id} />
         {description && <p className={styles.description}>{bindShortWords(description)}</p>}
         {url && (
           <p className={styles.address}>

@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { LoadingText } from '../../kit/LoadingText.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
-import { useReading } from '../../parts/project/useReading.ts';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
+import { useReading } from '../../parts/page/useReading.ts';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 
 interface IssuesFrameProps {

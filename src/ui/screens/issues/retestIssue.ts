@@ -5,13 +5,15 @@ import {
   chatActivityOf,
   chatRepo,
   chatTabsOfProjectAtom,
+  isUsersChat,
   openChatTabAction,
+  retestRequest,
+  showChatLimit,
   showToast,
+  startNewChat,
   withReturnedMessage,
 } from '@zorvanta/platform';
 import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
-import { retestRequest } from '../../parts/issue/retestRequest.ts';
-import { isUsersChat, showChatLimit, startNewChat } from '../../parts/project/projectChats.ts';
 
 /**
  * Asks for it in the chat that has found the issue, and makes that the open one. Its agent knows the way to the defect, which

@@ -2,7 +2,7 @@ import { ArrowLeft, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { Navigate, useLocation } from 'react-router';
 import { useAuthGate } from '../../parts/account/authGate.ts';
-import { hasFormDraft } from '../../parts/project/useFormDraft.ts';
+import { hasFormDraft } from '../../parts/page/useFormDraft.ts';
 import { QuietLink } from '../../parts/start/QuietLink.tsx';
 import { WelcomeForm } from '../../parts/start/WelcomeForm.tsx';
 import { FIXED_ROUTES } from '../../routePaths.ts';

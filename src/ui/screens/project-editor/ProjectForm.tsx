@@ -10,13 +10,13 @@ import { Select } from '../../kit/Select.tsx';
 import { DownloadDesktop } from '../../parts/account/DownloadDesktop.tsx';
 import { MobileTarget } from '../../parts/devices/MobileTarget.tsx';
 import { NEW_MOBILE_CONFIG } from '../../parts/devices/mobileConfig.ts';
-import { useFormDraft } from '../../parts/project/useFormDraft.ts';
+import { useFormDraft } from '../../parts/page/useFormDraft.ts';
 import {
   DEFAULT_VIEWPORT_PRESET,
   VIEWPORT_PRESETS,
   viewportLabel,
 } from '../../parts/project/viewportPresets.ts';
-import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
+import { readTargetUrl } from '../../parts/start/targetUrl.ts';
 import { routePaths } from '../../routePaths.ts';
 import { AccountsField } from './AccountsField.tsx';
 import { createEditedProject, type ProjectDraft } from './createEditedProject.ts';
@@ -26,7 +26,7 @@ export const PROJECT_FORM = 'project';
 
 /** Passwords are for the host alone, those in an address as well. A name is left, which shows that they are missing. */
 function withoutSecrets({ accounts, account, address, ...others }: ProjectDraft): Partial<ProjectDraft> {
-  const target = parseTargetUrl(address);
+  const target = readTargetUrl(address);
   const isSecret = 'refusal' in target || target.signIn;
   const name = account.name || (accounts.at(-1)?.name ?? '');
   return { ...others, account: { name, secret: '' }, address: isSecret ? '' : address };

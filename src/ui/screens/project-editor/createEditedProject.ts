@@ -7,12 +7,18 @@ import {
   projectsAtom,
   saveAgentSettings,
 } from '@zorvanta/platform';
-import { type LayoutPreset, type MobileConfig, newId, type ProjectRecord } from '@zorvanta/shared-types';
+import {
+  type LayoutPreset,
+  type MobileConfig,
+  newId,
+  type ProjectRecord,
+  screenOf,
+} from '@zorvanta/shared-types';
 import { type Account, saveAccount } from '../../parts/account/accounts.ts';
-import { savedMobileConfig } from '../../parts/devices/mobileConfig.ts';
-import { VIEWPORT_PRESETS } from '../../parts/project/viewportPresets.ts';
+import { demandUsableApp, savedMobileConfig } from '../../parts/devices/mobileConfig.ts';
+import { demandFreeName } from '../../parts/start/projectName.ts';
 import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
-import { parseTargetUrl, type Target } from '../../parts/start/targetUrl.ts';
+import { readTargetUrl, type Target } from '../../parts/start/targetUrl.ts';
 
 /** A project as it stands in the form. */
 export interface ProjectDraft {
@@ -33,12 +39,11 @@ export const isComplete = ({ name, secret }: Account): boolean => Boolean(name.t
 /** Fails with a reason for the user, and then there is no project. */
 export async function createEditedProject(draft: ProjectDraft): Promise<ProjectRecord> {
   const name = draft.name.trim();
-  if (!name) throw new Error('Name is required');
-  const isTaken = appStore.get(projectsAtom).some(other => other.name.toLowerCase() === name.toLowerCase());
-  if (isTaken) throw new Error('A project with this name already exists');
+  demandFreeName(name, appStore.get(projectsAtom));
 
   const isMobile = draft.targetType === 'mobile';
   const target = isMobile ? undefined : readAddress(draft.address);
+  if (isMobile) await demandUsableApp(draft.mobileConfig);
   const now = Date.now();
   const project: ProjectRecord = {
     id: newId('proj'),
@@ -50,7 +55,7 @@ export async function createEditedProject(draft: ProjectDraft): Promise<ProjectR
     updatedAt: now,
   };
   await createWhole(project, target?.signIn, async () => {
-    if (!isMobile) await saveScreen(project.id, draft.layoutPreset);
+    if (!isMobile) await saveAgentSettings(project.id, { screen: screenOf(draft.layoutPreset) });
     // Nobody should lose an account for not having pressed "Add".
     const accounts = [...draft.accounts, ...(isComplete(draft.account) ? [draft.account] : [])];
     for (const account of accounts) await saveAccount(project.id, account);
@@ -65,15 +70,8 @@ function readAddress(typed: string): Target | undefined {
   const url = ensureUrlProtocol(typed);
   // A file of this machine, which its agents may open, or nothing at first.
   if (['file:', 'about:'].includes(URL.parse(url)?.protocol ?? '')) return { url };
-  const target = parseTargetUrl(typed);
+  const target = readTargetUrl(typed);
   if ('refusal' in target) throw new Error(target.refusal);
   if (target.signIn && !getDesktopApi()) throw new Error(START_PAGE_TEXTS.noPlaceForPasswords);
   return target;
-}
-
-async function saveScreen(projectId: string, preset: LayoutPreset): Promise<void> {
-  const { key, width, height } = VIEWPORT_PRESETS.find(({ key }) => key === preset)!;
-  await saveAgentSettings(projectId, {
-    screen: { layoutPreset: key, screenWidth: width, screenHeight: height },
-  });
 }

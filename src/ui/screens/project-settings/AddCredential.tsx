@@ -3,7 +3,7 @@ import { type ChangeEvent, useId, useState } from 'react';
 import { Field, Input } from '../../kit/Input.tsx';
 import { RadioGroup } from '../../kit/Toggles.tsx';
 import { saveAccount } from '../../parts/account/accounts.ts';
-import { useFormDraft } from '../../parts/project/useFormDraft.ts';
+import { useFormDraft } from '../../parts/page/useFormDraft.ts';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';
 

@@ -1,5 +1,4 @@
 import {
-  changeMobileConfig,
   defaultProjectSessionConfig,
   getDesktopApi,
   hostFailureText,
@@ -11,6 +10,7 @@ import {
   type LayoutPreset,
   type MobileAgentMode,
   type SessionConfig,
+  screenOf,
 } from '@zorvanta/shared-types';
 import { useEffect, useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
@@ -19,7 +19,7 @@ import { Notice } from '../../kit/Notice.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
 import { ModelPicker } from '../../parts/account/ModelPicker.tsx';
-import { useFormDraft } from '../../parts/project/useFormDraft.ts';
+import { useFormDraft } from '../../parts/page/useFormDraft.ts';
 import {
   DEFAULT_VIEWPORT_PRESET,
   VIEWPORT_PRESETS,
@@ -51,21 +51,26 @@ function choicesOf(config: SessionConfig): Choices {
   };
 }
 
+/** How each of them is stored. */
+const STORED_AS: { [Name in keyof Choices]: (choice: Choices[Name]) => Partial<Settings> } = {
+  model: model => ({ model }),
+  layoutPreset: preset => ({ screen: screenOf(preset) }),
+  browserMode: mode => ({ headless: mode === 'headless' }),
+  persistProfile: choice => ({ persistBrowserProfile: choice === 'on' }),
+  agentMode: mobileAgentMode => ({ mobileAgentMode }),
+  maxActions: typed => {
+    const maxIterationsPerTurn = Number(typed);
+    if (!(maxIterationsPerTurn >= 1)) throw new Error('Max actions must be a number >= 1');
+    return { maxIterationsPerTurn };
+  },
+};
+
 /** Of what was changed alone: chats keep everything else that they were given. */
-function settingsOf({ model, layoutPreset, browserMode, persistProfile, maxActions }: Partial<Choices>) {
-  const preset = VIEWPORT_PRESETS.find(({ key }) => key === layoutPreset);
-  const limit = Number(maxActions);
-  if (maxActions !== undefined && !(limit >= 1)) throw new Error('Max actions must be a number >= 1');
-  return {
-    ...(model !== undefined && { model }),
-    ...(preset && {
-      screen: { layoutPreset: preset.key, screenWidth: preset.width, screenHeight: preset.height },
-    }),
-    ...(browserMode && { headless: browserMode === 'headless' }),
-    ...(maxActions !== undefined && { maxIterationsPerTurn: limit }),
-    ...(persistProfile && { persistBrowserProfile: persistProfile === 'on' }),
-  } satisfies Partial<Settings>;
-}
+const settingsOf = (changes: Partial<Choices>): Partial<Settings> =>
+  Object.assign(
+    {},
+    ...Object.entries(changes).map(([name, choice]) => STORED_AS[name as keyof Choices](choice as never)),
+  );
 
 interface AgentSettingsProps {
   projectId: string;
@@ -91,9 +96,7 @@ export function AgentSettings({ projectId, isMobile }: AgentSettingsProps) {
   );
   const change = (next: Partial<Choices>) => setChosen(before => ({ ...before, ...next }));
   const save = async () => {
-    const { agentMode: mobileAgentMode } = changes;
     await saveAgentSettings(projectId, settingsOf(changes));
-    if (mobileAgentMode) await changeMobileConfig(projectId, stored => ({ ...stored, mobileAgentMode }));
     // What was chosen meanwhile differs from it, and can be saved as well.
     setStored(shown);
     empty();

@@ -12,7 +12,7 @@ import { Button } from '../../kit/Button.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
 import { TIME } from '../../kit/times.ts';
 import { deleteAccount } from '../../parts/account/accounts.ts';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import { AddCredential } from './AddCredential.tsx';
 import { ListSection } from './ListSection.tsx';
 import styles from './settings.module.css';

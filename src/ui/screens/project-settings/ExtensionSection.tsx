@@ -1,4 +1,4 @@
-import { changeExtension, getDesktopApi, hostFailureText } from '@zorvanta/platform';
+import { changeProject, getDesktopApi, hostFailureText } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { InstalledExtension } from '@zorvanta/shared/records';
 import type { ProjectRecord } from '@zorvanta/shared-types';
@@ -42,7 +42,7 @@ function Choice({ projectId, extension }: SectionProps) {
     setFailure(undefined);
     try {
       const path = await find();
-      if (path) await changeExtension(projectId, path);
+      if (path) await changeProject(projectId, () => ({ extensionPath: path }));
     } catch (error) {
       setFailure(hostFailureText(error));
     }
@@ -91,7 +91,7 @@ function Chosen({ projectId, path, extension }: SectionProps & { path: string })
     );
   const remove = () =>
     showOutcome(
-      () => changeExtension(projectId, undefined),
+      () => changeProject(projectId, () => ({ extensionPath: undefined })),
       'Removed. It applies from the next message on, in every chat.',
       'The extension could not be removed',
     );

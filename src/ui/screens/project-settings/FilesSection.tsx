@@ -20,7 +20,7 @@ import { SettingRow } from '../../kit/SettingRow.tsx';
 import { DATE } from '../../kit/times.ts';
 import { useCopy } from '../../kit/useCopy.ts';
 import { useFileDrop } from '../../parts/composer/useFileDrop.ts';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import {
   fileIconForMime,
   formatProjectFileSize,

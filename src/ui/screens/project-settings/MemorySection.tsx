@@ -13,9 +13,9 @@ import { Button } from '../../kit/Button.tsx';
 import { TextArea } from '../../kit/Input.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { TIME } from '../../kit/times.ts';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
+import { hasFormDraft, useFormDraft } from '../../parts/page/useFormDraft.ts';
 import { groupMemoryItems, MEMORY_CATEGORY_CHOICES } from '../../parts/project/memoryCategories.ts';
-import { hasFormDraft, useFormDraft } from '../../parts/project/useFormDraft.ts';
 import { ListSection } from './ListSection.tsx';
 import styles from './MemorySection.module.css';
 import { SaveForm } from './SaveForm.tsx';
@@ -179,7 +179,7 @@ const CategorySelect = ({ value, onChange }: CategorySelectProps) => (
     className={styles.choice}
     ariaLabel="Category"
     placeholder="Category"
-    options={MEMORY_CATEGORY_CHOICES.map(({ category, label }) => ({ value: category, label }))}
+    options={MEMORY_CATEGORY_CHOICES}
     value={value}
     onChange={onChange}
   />

@@ -1,16 +1,16 @@
-import { changeMobileConfig, getDesktopApi } from '@zorvanta/platform';
+import { getDesktopApi } from '@zorvanta/platform';
 import type { MobileConfig, ProjectRecord } from '@zorvanta/shared-types';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { MobileTarget } from '../../parts/devices/MobileTarget.tsx';
-import { editedMobileConfig, savedMobileConfig } from '../../parts/devices/mobileConfig.ts';
-import { useFormDraft } from '../../parts/project/useFormDraft.ts';
+import { changeMobileConfig, editedMobileConfig } from '../../parts/devices/mobileConfig.ts';
+import { useFormDraft } from '../../parts/page/useFormDraft.ts';
 import { SaveForm } from './SaveForm.tsx';
 
 /** The device on which the project's app is tested, and the app. */
 export function MobileSection({ project: { id, mobileConfig } }: { project: ProjectRecord }) {
   const [changes, setChanges, empty] = useFormDraft<Partial<MobileConfig>>(`mobile:${id}`, kept => kept);
   const save = async () => {
-    await changeMobileConfig(id, stored => savedMobileConfig({ ...editedMobileConfig(stored), ...changes }));
+    await changeMobileConfig(id, changes);
     empty();
     return 'Settings saved. They apply from the next message on, in every chat.';
   };

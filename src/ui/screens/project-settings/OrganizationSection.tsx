@@ -1,10 +1,9 @@
-import { appStore, loadProjectsAction } from '@zorvanta/platform';
+import { appStore, changeProject, loadProjectsAction } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
-import { changeProject } from './changeProject.ts';
 import styles from './settings.module.css';
 import { showOutcome } from './showOutcome.ts';
 
@@ -15,7 +14,7 @@ export function OrganizationSection({ project }: { project: ProjectRecord }) {
     await showOutcome(
       async () => {
         // Nobody else sees it before the service has it.
-        await changeProject(project.id, { orgShared }, { awaitCloud: true });
+        await changeProject(project.id, () => ({ orgShared }), { awaitCloud: true });
         await appStore.set(loadProjectsAction);
       },
       orgShared ? 'Shared with your organization' : 'Organization sharing turned off',

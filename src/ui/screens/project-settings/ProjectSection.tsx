@@ -1,12 +1,12 @@
 import { ensureUrlProtocol } from '@zorvanta/engine-core';
-import { appStore, getDesktopApi, projectsAtom } from '@zorvanta/platform';
+import { appStore, changeProject, getDesktopApi, projectsAtom } from '@zorvanta/platform';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
-import { useFormDraft } from '../../parts/project/useFormDraft.ts';
+import { useFormDraft } from '../../parts/page/useFormDraft.ts';
+import { demandFreeName } from '../../parts/start/projectName.ts';
 import { START_PAGE_TEXTS } from '../../parts/start/startPageTexts.ts';
-import { parseTargetUrl } from '../../parts/start/targetUrl.ts';
-import { changeProject } from './changeProject.ts';
+import { readTargetUrl } from '../../parts/start/targetUrl.ts';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';
 
@@ -31,12 +31,9 @@ function NameForm({ project: { id, name } }: { project: ProjectRecord }) {
   const [{ typed }, setDraft, empty] = useFormDraft<Typed>(`name:${id}`, kept => kept);
   const next = (typed ?? name).trim();
   const save = async () => {
-    if (!next) throw new Error('Name is required');
-    const isTaken = appStore
-      .get(projectsAtom)
-      .some(other => other.id !== id && other.name.toLowerCase() === next.toLowerCase());
-    if (isTaken) throw new Error('A project with this name already exists');
-    await changeProject(id, { name: next });
+    const others = appStore.get(projectsAtom).filter(project => project.id !== id);
+    demandFreeName(next, others);
+    await changeProject(id, () => ({ name: next }));
     empty();
     return 'Name saved';
   };
@@ -60,7 +57,8 @@ function AddressForm({ project: { id, defaultUrl } }: { project: ProjectRecord }
   const stored = defaultUrl ?? '';
   const next = (typed ?? stored).trim();
   const save = async () => {
-    await changeProject(id, { defaultUrl: next ? await withoutSignIn(id, next) : null });
+    const defaultUrl = next ? await withoutSignIn(id, next) : null;
+    await changeProject(id, () => ({ defaultUrl }));
     empty();
     return 'Default URL saved';
   };
@@ -89,7 +87,7 @@ const withoutPassword = ({ typed }: Typed): Typed => (typed && /@|\/\/[^/]*:\D/.
 async function withoutSignIn(projectId: string, typed: string): Promise<string> {
   const address = ensureUrlProtocol(typed);
   if (!URL.parse(address)?.username) return address;
-  const target = parseTargetUrl(typed);
+  const target = readTargetUrl(typed);
   if ('refusal' in target) throw new Error(target.refusal);
   const { url, signIn } = target;
   const secrets = getDesktopApi()?.secrets;

@@ -4,6 +4,7 @@ import { useParams } from 'react-router';
 import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { SettingsFrame } from '../../parts/account/SettingsFrame.tsx';
 import { canRunFromCli } from '../../parts/cli/cliCommand.ts';
+import { RefusedChanges } from '../../parts/page/RefusedChanges.tsx';
 import { AgentSettings } from './AgentSettings.tsx';
 import { CredentialsSection } from './CredentialsSection.tsx';
 import { DangerZone } from './DangerZone.tsx';
@@ -25,6 +26,7 @@ export function ProjectSettingsPage() {
   if (isProjectSharedWithUser(project)) {
     return (
       <SettingsFrame key={projectId} title="Project settings">
+        <RefusedChanges projectId={projectId} />
         <CollapsibleSection label="Shared with you">
           Your organization shares this project with you. You can run and edit its test plans, runs, issues
           and labels; its owner keeps the project’s name, agent settings, files, service keys and deletion.
@@ -37,6 +39,7 @@ export function ProjectSettingsPage() {
   return (
     // What was typed for one project is not for the next.
     <SettingsFrame key={projectId} title="Project settings">
+      <RefusedChanges projectId={projectId} />
       {project && <ProjectSection project={project} />}
       {project && hasWebService && <OrganizationSection project={project} />}
       <AgentSettings projectId={projectId} isMobile={isMobile} />

@@ -14,7 +14,7 @@ import { SettingRow } from '../../kit/SettingRow.tsx';
 import { DATE } from '../../kit/times.ts';
 import { useCopy } from '../../kit/useCopy.ts';
 import { buildCliRunCommand } from '../../parts/cli/cliCommand.ts';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import { ListSection } from './ListSection.tsx';
 import { SaveForm } from './SaveForm.tsx';
 import styles from './settings.module.css';

@@ -2,7 +2,7 @@ import { type CredentialPool, deletePoolCredential, type PooledAccount } from '@
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import styles from './settings.module.css';
 
 interface TeamAccountsProps {

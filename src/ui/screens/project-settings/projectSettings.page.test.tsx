@@ -1,11 +1,14 @@
 import {
   appStore,
+  changeProject,
   chatRepo,
   createLabelAction,
+  createTestPlanAction,
   defaultProjectSessionConfig,
   formDraftsAtom,
   getPlatform,
   labelsAtom,
+  openPlanChat,
   projectByIdAtom,
   projectFilesAtom,
   setWebClient,
@@ -251,6 +254,13 @@ test('a mobile project has its device and app in place of a browser, and every c
     .poll(async () => (await chatRepo.getSession(chat.id))?.config)
     .toMatchObject({ platform: 'mobile', mobileConfig: saved });
   expect(appStore.get(projectByIdAtom)('p1')?.mobileConfig).toMatchObject(saved);
+});
+
+test('a plan signs in as its project is set by now, whatever it was saved with', async () => {
+  const config = await defaultProjectSessionConfig(projectId);
+  const plan = await appStore.set(createTestPlanAction, { projectId, title: 'Pay', steps: [], config });
+  await changeProject(projectId, () => ({ persistBrowserProfile: false }));
+  expect((await openPlanChat(plan)).config.persistBrowserProfile).toBe(false);
 });
 
 test('a file whose name is taken is uploaded under another one, and the others do not wait for it', async () => {

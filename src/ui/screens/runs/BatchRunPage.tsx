@@ -13,7 +13,7 @@ import { Navigate, useParams } from 'react-router';
 import { PageColumn } from '../../kit/PageColumn.tsx';
 import { PageHeader } from '../../kit/PageHeader.tsx';
 import { SkeletonText } from '../../kit/Skeleton.tsx';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { routePaths } from '../../routePaths.ts';
 import { BatchRunView } from './BatchRunView.tsx';

@@ -1,5 +1,5 @@
 import { getWebClient, isRunLost } from '@zorvanta/platform';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { ClipboardList, History } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { Link, useLocation, useParams } from 'react-router';
@@ -11,14 +11,15 @@ import { PageHeader } from '../../kit/PageHeader.tsx';
 import { SkeletonText } from '../../kit/Skeleton.tsx';
 import { TIME } from '../../kit/times.ts';
 import { useAuth } from '../../parts/account/useAuth.ts';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { usePlans } from '../../parts/plan/usePlans.ts';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
 import { useRunOutcome } from '../../parts/run/RunStatusBanner.tsx';
 import { RunStrip } from '../../parts/run/RunStrip.tsx';
 import { ranByTeammateBadge, runOriginBadge } from '../../parts/run/runBadges.ts';
 import { breakingRuns, runPoints } from '../../parts/run/runHistory.ts';
+import { whyItFailed } from '../../parts/run/runOutcome.ts';
 import { formatDuration } from '../../parts/run/runTimes.ts';
 import { usePlanRuns } from '../../parts/run/useRuns.ts';
 import { routePaths } from '../../routePaths.ts';
@@ -120,6 +121,7 @@ function RunRow({ run, planTitle, newlyFailing }: RunRowProps) {
   const { id, projectId, testPlanId, createdAt, endedAt, batchRunId } = run;
   const { mark, title, text } = useRunOutcome(run, isRunLost(run));
   const { user } = useAuth();
+  const reason = runVerdict(run) === 'fail' && whyItFailed(run, newlyFailing?.[0]);
   const badges = [runOriginBadge(run.origin), ranByTeammateBadge(run.ranBy, user?.id)];
   return (
     <ListRow
@@ -162,6 +164,7 @@ function RunRow({ run, planTitle, newlyFailing }: RunRowProps) {
           {newlyFailing.length > 0 ? `Newly failing: ${newlyFailing.join('; ')}` : 'Broke here'}
         </span>
       )}
+      {reason && <span className={styles.why}>{reason}</span>}
     </ListRow>
   );
 }

@@ -3,6 +3,7 @@ import {
   deletedPlanTitlesAtom,
   getPlatform,
   hostFailureText,
+  isRunHeld,
   isRunLost,
   latestRunOf,
   withReasonOfBlock,
@@ -18,6 +19,7 @@ import { PageColumn } from '../../kit/PageColumn.tsx';
 import { SkeletonText } from '../../kit/Skeleton.tsx';
 import { usePlans } from '../../parts/plan/usePlans.ts';
 import { messagesOfRun } from '../../parts/run/runMessages.ts';
+import { useNewsOfRun } from '../../parts/run/useNewsOfRun.ts';
 import { routePaths } from '../../routePaths.ts';
 import { RunView } from './RunView.tsx';
 import styles from './runs.module.css';
@@ -117,7 +119,9 @@ interface ShownRunProps {
 
 function ShownRun({ run, title, plan }: ShownRunProps) {
   const messages = useRunMessages(run);
-  return <RunView run={run} messages={messages} isLost={isRunLost(run)} title={title} plan={plan} />;
+  const isLost = isRunLost(run);
+  useNewsOfRun(run.testPlanId, run.status === 'running' && !isLost && !isRunHeld(run.id));
+  return <RunView run={run} messages={messages} isLost={isLost} title={title} plan={plan} />;
 }
 
 const NO_MESSAGES: ChatMessage[] = [];

@@ -1,5 +1,5 @@
 import { canRunPlans, getWebClient, llmKeyMissingAtom, runPhaseAtom, startPlanRun } from '@zorvanta/platform';
-import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { ChatMessage, PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
 import { useMemo, useState } from 'react';
@@ -11,9 +11,11 @@ import { TIME } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { useAuth } from '../../parts/account/useAuth.ts';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
+import { RefusedChanges } from '../../parts/page/RefusedChanges.tsx';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
+import { FailedStepButton } from '../../parts/plan/FailedStepButton.tsx';
 import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
 import { tellUnsavedSteps } from '../../parts/plan/unsavedSteps.ts';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
 import colors from '../../parts/run/markColors.module.css';
 import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
@@ -56,10 +58,12 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
 
   const steps = (
     <>
+      <RefusedChanges recordId={run.id} />
       <Verdict
         run={run}
         isLost={isLost}
         plan={plan}
+        steps={shown.steps}
         isCounted={messages.some(({ actionName }) => actionName === 'run_complete')}
       />
       <Facts run={run} messages={messages} onWatch={videoId ? () => openVideo(videoId) : openElsewhere} />
@@ -74,7 +78,7 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
         ) : (
           shown.asExecuted && (
             <p className={styles.note} data-testid="run-steps-as-executed">
-              As executed in this run
+              As executed in this run{tellTokens(shown.steps)}
             </p>
           )
         )}
@@ -112,12 +116,20 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
   );
 }
 
+/** Steps keep the names of values that each run makes anew. */
+function tellTokens(steps: readonly PlanStep[]): string {
+  const tokens = new Set(JSON.stringify(steps).match(/\{\{(?:timestamp|unique|unique-email)\}\}/g));
+  return tokens.size > 0 ? `, which had a value of its own for ${[...tokens].join(' and ')}` : '';
+}
+
 interface VerdictProps extends Pick<RunViewProps, 'run' | 'isLost' | 'plan'> {
+  /** As they stand below it. */
+  steps: readonly PlanStep[];
   /** The transcript beside it tells how many steps have passed. */
   isCounted: boolean;
 }
 
-function Verdict({ run, isLost, plan, isCounted }: VerdictProps) {
+function Verdict({ run, isLost, plan, steps, isCounted }: VerdictProps) {
   const navigate = useNavigate();
   const { mark, title, text, isCount, summary, agentSummary } = useRunOutcome(run, isLost);
   const needsKey = useAtomValue(llmKeyMissingAtom);
@@ -141,17 +153,20 @@ function Verdict({ run, isLost, plan, isCounted }: VerdictProps) {
       {summary && <p className={styles.reason}>{summary}</p>}
       {text && !(isCount && isCounted) && <p className={styles.reason}>{text}</p>}
       {agentSummary && <p className={styles.note}>The agent’s own words: {agentSummary}</p>}
-      {isOver &&
-        plan &&
-        isFree &&
-        canRunPlans() &&
-        (needsKey ? (
-          <SetupAccess projectId={run.projectId} />
-        ) : (
-          <Button size="sm" icon={<Play size={14} />} onClick={() => retry(plan)}>
-            Re-run test plan
-          </Button>
-        ))}
+      <div className={styles.actions}>
+        <FailedStepButton steps={steps} stepResults={run.stepResults} />
+        {isOver &&
+          plan &&
+          isFree &&
+          canRunPlans() &&
+          (needsKey ? (
+            <SetupAccess projectId={run.projectId} />
+          ) : (
+            <Button size="sm" icon={<Play size={14} />} onClick={() => retry(plan)}>
+              Re-run test plan
+            </Button>
+          ))}
+      </div>
     </div>
   );
 }

@@ -106,6 +106,7 @@ test('the same words tell how a plan stands, wherever it is shown', async () => 
     const row = list.getByRole('listitem').filter({ hasText: title });
     await expect.element(row.getByRole('img', { name: plan, exact: true })).toBeVisible();
     await expect.element(row.getByText(plan, { exact: true })).toBeVisible();
+    await expect.element(row.getByText(/^(just now|\dm ago)$/)).toBeVisible();
   }
   const inSidebar = page.getByRole('listitem').filter({ has: page.getByTestId('sidebar-test-plan') });
   for (const row of inSidebar.elements()) {

@@ -1,4 +1,4 @@
-import { appStore, openChatTabAction } from '@zorvanta/platform';
+import { appStore, openChatTabAction, showChatLimit } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Circle, CircleAlert, CircleCheck, Play, Square, TriangleAlert } from 'lucide-react';
 import { useEffect } from 'react';
@@ -10,7 +10,6 @@ import { PageHeader } from '../../kit/PageHeader.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { Checkbox } from '../../kit/Toggles.tsx';
-import { showChatLimit } from '../../parts/project/projectChats.ts';
 import { routePaths } from '../../routePaths.ts';
 import styles from './SelfTestPage.module.css';
 import {

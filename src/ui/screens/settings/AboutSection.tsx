@@ -5,11 +5,16 @@ import { CollapsibleSection } from '../../kit/CollapsibleSection.tsx';
 import { IS_MAC } from '../../kit/keyNames.ts';
 import { SettingRow } from '../../kit/SettingRow.tsx';
 import { useQuestionBeforeEnd } from '../../parts/account/useQuestionBeforeEnd.tsx';
+import { windowKeys } from '../../parts/page/windowKeys.ts';
 import styles from './sections.module.css';
 
-/** What applications with a menu show there. A Mac has one for every window. */
-const WINDOW_KEYS =
-  'Ctrl and + or − changes the size of everything, Ctrl and 0 resets it. F11 fills the screen. F12 opens the developer tools.';
+/** Beside a project's own keys, what applications with a menu show there. A Mac has one for every window. */
+const MENU_KEYS =
+  'Ctrl and + or − changes the size of everything, Ctrl and 0 resets it. F5 reloads the window. F11 fills the screen. F12 opens the developer tools.';
+const projectKeys = () =>
+  windowKeys()
+    .map(({ keys, meaning }) => `${meaning}: ${keys}.`)
+    .join(' ');
 
 export function AboutSection() {
   const [version, setVersion] = useState('...');
@@ -25,7 +30,7 @@ export function AboutSection() {
         <SettingRow title={`Version ${version}`} description="Local data: IndexedDB">
           <Button onClick={() => ask('Reload App', () => location.reload())}>Reload App</Button>
         </SettingRow>
-        {!IS_MAC && <SettingRow title="Keys of this window" description={WINDOW_KEYS} />}
+        <SettingRow title="Keys of this window" description={`${projectKeys()} ${IS_MAC ? '' : MENU_KEYS}`} />
       </div>
       {question}
     </CollapsibleSection>

@@ -46,7 +46,7 @@ function SignOut() {
   return (
     <>
       <Button onClick={() => setOpen(true)}>Sign out</Button>
-      {isOpen && <SignOutDialog onClose={() => setOpen(false)} />}
+      {isOpen && <SignOutDialog deletes onClose={() => setOpen(false)} />}
     </>
   );
 }

@@ -6,7 +6,7 @@ import { Button } from '../../kit/Button.tsx';
 import { Select } from '../../kit/Select.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
 import { Switch } from '../../kit/Toggles.tsx';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import styles from './storage.module.css';
 import { formatBytes, useMeasured } from './storageMeasures.tsx';
 

@@ -10,6 +10,7 @@ interface KeyFormProps {
   /** The address alone can be changed then. */
   isStored: boolean;
   onClose: () => void;
+  onSaved: () => void;
 }
 
 interface Failures {
@@ -17,7 +18,7 @@ interface Failures {
   baseUrl?: string;
 }
 
-export function KeyForm({ provider, isStored, onClose }: KeyFormProps) {
+export function KeyForm({ provider, isStored, onClose, onSaved }: KeyFormProps) {
   const [key, setKey] = useState('');
   const [storedUrl, setStoredUrl] = useState('');
   const [typedUrl, setTypedUrl] = useState<string>();
@@ -53,7 +54,7 @@ export function KeyForm({ provider, isStored, onClose }: KeyFormProps) {
       // The address first: the key would else go to another service for a moment.
       if (isUrlChanged) await llmAccessService.setOpenaiBaseUrl(baseUrl);
       if (newKey) await llmAccessService.setProviderApiKey(id, newKey);
-      onClose();
+      onSaved();
     } catch (error) {
       console.error(`[SettingsPage] Failed to save ${shortName} API key:`, error);
       // The old key is not for the new address.

@@ -1,8 +1,10 @@
 import { llmAccessService } from '@zorvanta/platform';
 import { useEffect, useRef, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import type { ForWaitingWork } from '../../parts/account/SetupAccess.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import { KeyForm } from './KeyForm.tsx';
 import type { KeyProvider } from './keyProviders.ts';
 
@@ -27,6 +29,8 @@ export function ProviderKey({ provider, isStored, isInactive }: ProviderKeyProps
   }, [isForm]);
 
   const close = () => setOpen(undefined);
+  const navigate = useNavigate();
+  const { isWorkWaiting } = (useLocation().state ?? {}) as ForWaitingWork;
   return (
     <>
       <SettingRow
@@ -47,7 +51,14 @@ export function ProviderKey({ provider, isStored, isInactive }: ProviderKeyProps
           </>
         )}
       </SettingRow>
-      {isForm && <KeyForm provider={provider} isStored={isStored} onClose={close} />}
+      {isForm && (
+        <KeyForm
+          provider={provider}
+          isStored={isStored}
+          onClose={close}
+          onSaved={() => (isWorkWaiting ? navigate(-1) : close())}
+        />
+      )}
       {open === 'removal' && (
         <DeletionDialog
           title={`Remove ${provider.shortName} API Key?`}

@@ -11,7 +11,7 @@ import {
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
-import { DeletionDialog } from '../../parts/project/DeletionDialog.tsx';
+import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import styles from './storage.module.css';
 import { formatBytes, useMeasured } from './storageMeasures.tsx';
 

@@ -6,7 +6,7 @@ import {
   runsUnderWayAtom,
   type SignInService,
   signInServiceAtom,
-  signOut,
+  signOutAndDelete,
   startPlatform,
   toastsAtom,
   upsertProjectAction,
@@ -129,6 +129,6 @@ test('signing out says what would be lost, also when that is not known, and a no
   await button('Cancel').click();
   expect(await getPlatform().data.projects.get('p1')).not.toBeNull();
 
-  await signOut();
+  await signOutAndDelete();
   expect(await getPlatform().data.projects.get('p1')).toBeNull();
 });

@@ -70,11 +70,9 @@ test('a message that waits for a key leaves by itself once there is one', async 
   expect(await accessibilityFaults()).toEqual([]);
   await userEvent.clear(page.getByLabelText('Gemini API Key'));
   await userEvent.keyboard('  AIza-mine {Enter}');
-  await expect.element(button('Change Key')).toHaveFocus();
-  expect(await llmAccessService.getAllApiKeys()).toEqual({ google: 'AIza-mine' });
-
-  await button('Back').click();
+  // Where it waits, and nobody has to look for the way back.
   await expect.element(page.getByText('The search works.')).toBeVisible();
+  expect(await llmAccessService.getAllApiKeys()).toEqual({ google: 'AIza-mine' });
   const [project] = appStore.get(projectsAtom);
   const chats = await chatRepo.listSessions(project!.id);
   const messages = await Promise.all(chats.map(({ id }) => chatRepo.listMessages(id)));
@@ -118,7 +116,7 @@ test('a key that cannot be stored leaves the old one with its own address', asyn
   vi.spyOn(llmAccessService, 'setProviderApiKey').mockRejectedValueOnce(new Error('locked'));
   const setAddress = vi.spyOn(llmAccessService, 'setOpenaiBaseUrl').mockResolvedValue();
   const provider = KEY_PROVIDERS.find(({ id }) => id === 'openai')!;
-  await render(<KeyForm provider={provider} isStored onClose={() => {}} />);
+  await render(<KeyForm provider={provider} isStored onClose={() => {}} onSaved={() => {}} />);
   const address = page.getByTestId('openai-base-url-input');
   await expect.element(address).toHaveValue('https://old.test/v1');
   await userEvent.fill(address, 'https://new.test/v1');

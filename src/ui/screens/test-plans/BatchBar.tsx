@@ -3,7 +3,9 @@ import {
   appStore,
   batchMemoryAtom,
   batchRunAtom,
+  getWebClient,
   isBatchEntryDone,
+  modelWaitAtom,
   stopBatch,
   verdictOfEntry,
 } from '@zorvanta/platform';
@@ -35,12 +37,13 @@ export function BatchBar({ projectId }: { projectId: string }) {
 function Running({ batch }: { batch: ActiveBatchRun }) {
   const { entries } = batch;
   const memory = Object.entries(useAtomValue(batchMemoryAtom));
+  const wait = useAtomValue(modelWaitAtom);
   const [isStopping, setIsStopping] = useState(false);
   return (
     <div className={styles.bar}>
       <Spinner size={16} />
       <p className={styles.words}>
-        Running process{' '}
+        {wait ?? 'Running process'}{' '}
         <span className={styles.count}>
           {entries.filter(isBatchEntryDone).length}/{entries.length} done
         </span>
@@ -87,12 +90,17 @@ const Ended = ({ batch }: { batch: ActiveBatchRun }) => (
 );
 
 /** Only a web service keeps a record of a batch. */
-const ViewBatch = ({ batch: { projectId, onEngine }, testId }: { batch: ActiveBatchRun; testId: string }) =>
-  onEngine && (
-    <Link to={routePaths.batchRun(projectId, onEngine.batchRunId)} data-testid={testId}>
+const ViewBatch = ({ batch: { projectId, batchRunId }, testId }: { batch: ActiveBatchRun; testId: string }) =>
+  getWebClient() && (
+    <Link to={routePaths.batchRun(projectId, batchRunId)} data-testid={testId}>
       View batch
     </Link>
   );
 
-const resultOf = ({ entries }: ActiveBatchRun): string =>
-  `Batch complete: ${countVerdicts(entries.map(verdictOfEntry))}`;
+/** Nobody may take a batch that broke off for a whole one. */
+function resultOf({ entries }: ActiveBatchRun): string {
+  const tried = entries.filter(({ status, runId }) => status !== 'cancelled' || runId);
+  const left = entries.length - tried.length;
+  const counts = countVerdicts(tried.map(verdictOfEntry));
+  return left === 0 ? `Batch complete: ${counts}` : `Batch ended: ${counts}, ${left} did not run`;
+}

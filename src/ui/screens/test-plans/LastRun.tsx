@@ -6,6 +6,7 @@ import { useEffect, useState } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { FailedStepButton } from '../../parts/plan/FailedStepButton.tsx';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
@@ -62,17 +63,22 @@ interface EndedRunProps extends Omit<LastRunProps, 'shown'> {
 function EndedRun({ run, isLost, planSteps, onRetry, onWatch }: EndedRunProps) {
   const outcome = useRunOutcome(run, isLost, planSteps);
   const { id, projectId, testPlanId, createdAt, endedAt = run.updatedAt } = run;
-  const isExplained = needsBanner(outcome) && outcome.reason !== 'failed';
+  const isExplained = needsBanner(outcome);
   return (
     <div className={styles.run}>
       {isExplained ? (
-        <RunStatusBanner run={run} isLost={isLost} planSteps={planSteps} onRetry={onRetry} />
+        <RunStatusBanner
+          run={run}
+          isLost={isLost}
+          planSteps={planSteps}
+          onRetry={onRetry}
+          actions={<FailedStepButton steps={planSteps} stepResults={run.stepResults} />}
+        />
       ) : (
         <p className={styles.verdict}>
           <RunMark mark={outcome.mark} size={18} />
           <strong>{outcome.title}</strong>
-          {/* The steps below it show their marks, and the chat beside it counts them. */}
-          <span>{(outcome.mark === 'failed' && outcome.summary) || outcome.text}</span>
+          <span>{outcome.text}</span>
         </p>
       )}
       <RunFacts className={styles.facts}>

@@ -27,7 +27,8 @@ export function PlanChat(props: PlanChatProps) {
   const { plan, messages, shown, page, videos, openVideo } = props;
   const sessionId = plan.chatSessionId ?? '';
   const stored = useAtomValue(chatActivityOf(sessionId));
-  const { isRunning } = shown;
+  // Whoever runs it elsewhere talks to another agent.
+  const isRunning = shown.isRunning && !shown.isElsewhere;
   const isBusy = isRunning || stored.isRunning;
   const activity = useMemo<ChatActivity>(() => ({ ...stored, isRunning: isBusy }), [stored, isBusy]);
   const [withSent, send] = useSentMessage(plan, messages);

@@ -19,10 +19,10 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { DATE } from '../../kit/times.ts';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { RunFromCli } from '../../parts/cli/RunFromCli.tsx';
+import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { changePlan, changePlanLabels } from '../../parts/plan/changePlan.ts';
 import { DeletePlan } from '../../parts/plan/DeletePlan.tsx';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
-import { useGoBack } from '../../parts/project/useGoBack.ts';
 import { routePaths } from '../../routePaths.ts';
 import { LastEditedBy, TeamAccess } from './TeamAccess.tsx';
 import styles from './TestPlanPage.module.css';
@@ -105,11 +105,18 @@ export function PlanHeader({ plan, shown, onRun }: PlanHeaderProps) {
 }
 
 /** One button for both, so that the keyboard keeps its place. */
-function RunButton({ plan, shown: { isRunning, isQueued }, onRun }: PlanHeaderProps) {
+function RunButton({ plan, shown: { isRunning, isElsewhere, isQueued }, onRun }: PlanHeaderProps) {
   const needsKey = useAtomValue(llmKeyMissingAtom);
   const [isStopping, setIsStopping] = useState(false);
   if (!canRunPlans()) return null;
   if (needsKey && !isRunning) return <SetupAccess projectId={plan.projectId} />;
+  if (isElsewhere) {
+    return (
+      <Button disabled className={styles.run} title="It runs on another machine, and can be stopped there.">
+        Running
+      </Button>
+    );
+  }
   const stop = async () => {
     setIsStopping(true);
     await stopPlanRun(plan.id);

@@ -73,7 +73,7 @@ export function PlanList({ projectId, plans, onBack }: PlanListProps) {
           isFilter
           projectId={projectId}
           selectedLabelIds={filter.labelIds}
-          onChange={labelIds => setFilter({ ...filter, labelIds })}
+          onChange={edit => setFilter({ ...filter, labelIds: edit(filter.labelIds) })}
           trigger={
             <Button icon={<Tag size={14} />} data-testid="labels-filter">
               {filter.labelIds.length > 0 ? `Labels (${filter.labelIds.length})` : 'Labels'}

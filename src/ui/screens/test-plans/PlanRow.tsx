@@ -10,6 +10,7 @@ import { DATE } from '../../kit/times.ts';
 import { changePlanLabels } from '../../parts/plan/changePlan.ts';
 import { LabelPicker } from '../../parts/plan/LabelPicker.tsx';
 import { type PlanStanding, usePlanStanding } from '../../parts/run/planStandings.ts';
+import { formatRelativeTime } from '../../parts/run/runTimes.ts';
 import { StandingMark } from '../../parts/run/StandingMark.tsx';
 import { routePaths } from '../../routePaths.ts';
 import styles from './TestPlansPage.module.css';
@@ -50,6 +51,7 @@ export const PlanRow = memo(function PlanRow({ plan, labels, onDelete }: PlanRow
         `${steps.length} ${steps.length === 1 ? 'step' : 'steps'}`,
         isEdited && 'Unsaved changes',
         standing ? <Standing key="standing" {...standing} /> : `Updated ${DATE.format(updatedAt)}`,
+        standing?.endedAt && formatRelativeTime(standing.endedAt),
       ]}
       tools={
         <>

@@ -19,8 +19,9 @@ import { Link, useParams } from 'react-router';
 import { EmptyState } from '../../kit/EmptyState.tsx';
 import { LiveDevicePreview } from '../../parts/devices/LiveDevicePreview.tsx';
 import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
+import { RefusedChanges } from '../../parts/page/RefusedChanges.tsx';
+import { useReading } from '../../parts/page/useReading.ts';
 import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
-import { useReading } from '../../parts/project/useReading.ts';
 import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { messagesOfRun } from '../../parts/run/runMessages.ts';
@@ -133,6 +134,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
     );
   const planSide = (
     <>
+      <RefusedChanges recordId={id} />
       <KeptRoom isEmpty={isRunning}>
         <LastRun
           shown={shown}

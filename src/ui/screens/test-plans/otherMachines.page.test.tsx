@@ -1,7 +1,17 @@
-import { appStore, getPlatform, overtakenStepsAtom, planDraftsAtom } from '@zorvanta/platform';
+import {
+  appStore,
+  getPlatform,
+  loadLatestRunAction,
+  overtakenStepsAtom,
+  planDraftsAtom,
+  setWebClient,
+} from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { FakeWebService } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
+import { sampleRun } from '../design/sampleRuns.ts';
+import { projectId } from '../stage.fixture.tsx';
 import { button, openPlan, startPlansStage } from './plansStage.fixture.tsx';
 
 beforeAll(startPlansStage);
@@ -55,6 +65,27 @@ test('steps that came too late for the service are a draft of their plan', async
   const from = '1. Put a lamp into the cart\n2. Pay by card';
   expect(appStore.get(planDraftsAtom)[id]).toEqual({ from, text: `${from}\n3. Log out` });
   expect(appStore.get(overtakenStepsAtom)).toEqual({});
+});
+
+test('a run of a teammate shows until it has ended, and nobody here can stop it', async () => {
+  setWebClient(new FakeWebService());
+  onTestFinished(() => setWebClient(undefined));
+  const { id } = await openPlan('A teammate runs it', STEPS);
+  const run = sampleRun({
+    id: 'theirs',
+    testPlanId: id,
+    projectId,
+    createdAt: Date.now(),
+    status: 'running',
+  });
+  const { testPlanRuns } = getPlatform().data;
+  await testPlanRuns.upsert({ ...run, updatedAt: Date.now() });
+  await appStore.set(loadLatestRunAction, id);
+  await expect.element(button('Running')).toBeDisabled();
+  await expect.element(page.getByRole('button', { name: /^Stop/ })).not.toBeInTheDocument();
+  await testPlanRuns.upsert({ ...run, status: 'passed', updatedAt: Date.now() });
+  await expect.element(page.getByText('Test passed').first()).toBeVisible();
+  await expect.element(button('Run')).toBeEnabled();
 });
 
 test('a plan whose runs cannot be read does not count as never run', async () => {

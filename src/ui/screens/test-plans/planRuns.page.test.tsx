@@ -8,7 +8,7 @@ import {
   planDraftsAtom,
   storeRun,
 } from '@zorvanta/platform';
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderStepsText } from '../../parts/plan/stepsText.ts';
@@ -60,7 +60,8 @@ test('no step moves when a run begins, and "Save" stands above even the longest 
     (_, place): PlanStep => ({ type: 'action', text: `Page ${place}` }),
   );
   await openPlan('Forty pages', lines);
-  const step = page.getByText('Page 1', { exact: true });
+  // The agent tells of it, too.
+  const step = steps().getByText('Page 1', { exact: true });
   await expect.element(step).toBeVisible();
   const place = () => step.element().getBoundingClientRect().toJSON();
   for (const isAgain of [false, true]) {
@@ -140,6 +141,29 @@ test('a failed step shows the page of its own run, also when the chat is about t
   );
   await expect.element(page.getByText('Actual: The cart is gone.')).toBeVisible();
   await expect.element(picture).toHaveAttribute('src', screenshotUrl);
+});
+
+test('a verdict leads to the step that failed, which is no failure any more once it says something else', async () => {
+  const pages = Array.from(
+    { length: 40 },
+    (_, place): PlanStep => ({ type: 'action', text: `Page ${place}` }),
+  );
+  const plan = [...pages, STEPS[2]!];
+  const { id } = await openPlan('Forty pages and a cart', plan);
+  const stepResults = sampleResults(plan, 'failed', 'It shows 2 items.');
+  const run = { testPlanId: id, projectId, createdAt: Date.now(), status: 'failed' as const };
+  await storeRun(sampleRun({ ...run, id: 'far-down', stepResults }));
+  const reason = page.getByText('Actual: It shows 2 items.');
+  await expect.element(reason).not.toBeInViewport();
+  await userEvent.click(button('Show failed step'));
+  await expect.element(reason).toBeInViewport();
+
+  const rewritten = { ...STEPS[2]!, criteria: [{ check: 'It shows 2 items', strict: true }] };
+  const edit = { testPlanId: id, edit: (now: TestPlanRecord) => ({ ...now, steps: [...pages, rewritten] }) };
+  await appStore.set(changeTestPlanAction, edit);
+  await expect.element(page.getByText('Failed before this step was changed:')).toBeVisible();
+  await expect.element(reason).toBeVisible();
+  expect(marks()).not.toContain('Failed');
 });
 
 test('a run stops from the header, and a new one begins from there', async () => {

@@ -12,6 +12,7 @@ import { render } from 'vitest-browser-react';
 import { FakeWebService } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import { PlanSteps } from '../../parts/plan/PlanSteps.tsx';
 import { routePaths } from '../../routePaths.ts';
+import { sampleRun } from '../design/sampleRuns.ts';
 import { expectAccessible, openWindow, projectId } from '../stage.fixture.tsx';
 import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixture.tsx';
 
@@ -144,6 +145,17 @@ test('the keyboard moves a plan in the sidebar, and no plan that it does not sho
   await Promise.resolve();
   last.dispatchEvent(new KeyboardEvent('keydown', press));
   await expect.poll(order).toMatch(/^ADBC(EGF|GEF)$/);
+});
+
+test('a plan that fails is in the sidebar, however many stand before it', async () => {
+  const testPlanId = await savePlan('Broken for days', []);
+  for (const name of ['5', '4', '3', '2', '1']) await savePlan(`Fine ${name}`, []);
+  const run = sampleRun({ id: 'broken', testPlanId, projectId, createdAt: Date.now(), status: 'failed' });
+  await getPlatform().data.testPlanRuns.upsert(run);
+  await openWindow(routePaths.testPlans(projectId));
+  const listed = page.getByTestId('sidebar-test-plan');
+  await expect.element(listed.getByText('Broken for days')).toBeVisible();
+  expect(listed.elements()).toHaveLength(5);
 });
 
 test('while a plan runs, a failed step is never ticked', async () => {

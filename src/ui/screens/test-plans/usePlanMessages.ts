@@ -1,4 +1,11 @@
-import { appStore, chatNotes, chatRepo, liveMessagesOf, showLiveMessage } from '@zorvanta/platform';
+import {
+  appStore,
+  chatNotes,
+  chatRepo,
+  isRunHeld,
+  liveMessagesOf,
+  showLiveMessage,
+} from '@zorvanta/platform';
 import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
@@ -15,14 +22,15 @@ export function usePlanMessages(
   run: TestPlanV2Run | null,
 ): readonly ChatMessage[] | undefined {
   const live = useAtomValue(liveMessagesOf(sessionId ?? ''));
-  const stored = useStoredMessages(sessionId);
+  // What another window's agent says is only stored.
+  const stored = useStoredMessages(sessionId, run && !isRunHeld(run.id) ? run.updatedAt : 0);
   // Of a run elsewhere there is no chat here, only the copy that its record brings along.
   const isOwn = run?.sessionId === sessionId || stored?.length === 0;
   const recorded = useMemo(() => (run && isOwn ? recordedMessages(run) : NONE), [run, isOwn]);
   return useMemo(() => stored && joinMessages(recorded, stored, live), [recorded, stored, live]);
 }
 
-function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[] | undefined {
+function useStoredMessages(sessionId: string | undefined, asOf: number): readonly ChatMessage[] | undefined {
   const [loaded, setLoaded] = useState<{ sessionId: string; messages: readonly ChatMessage[] }>();
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew.
@@ -50,7 +58,7 @@ function useStoredMessages(sessionId: string | undefined): readonly ChatMessage[
       isWanted = false;
       stopHearing();
     };
-  }, [sessionId, attempt]);
+  }, [sessionId, attempt, asOf]);
   if (!sessionId) return NONE;
   return loaded?.sessionId === sessionId ? loaded.messages : undefined;
 }

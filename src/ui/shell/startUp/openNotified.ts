@@ -1,5 +1,4 @@
-import { appStore, notificationClicks, openChatTabAction } from '@zorvanta/platform';
-import { showChatLimit } from '../../parts/project/projectChats.ts';
+import { appStore, notificationClicks, openChatTabAction, showChatLimit } from '@zorvanta/platform';
 import { routePaths } from '../../routePaths.ts';
 
 /** Shows what a system notification was about when the user clicks it. */

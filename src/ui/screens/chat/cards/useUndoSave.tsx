@@ -1,8 +1,7 @@
-import { appStore, getPlatform, showToast } from '@zorvanta/platform';
+import { appStore, decide, getPlatform, showToast } from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { type ReactNode, useState } from 'react';
 import { DeletePlan, deletePlan } from '../../../parts/plan/DeletePlan.tsx';
-import { decide } from '../../../parts/transcript/decisions.ts';
 import { isPlanInUse } from './findings/savedPlans.ts';
 
 interface UndoSave {

@@ -2,8 +2,8 @@ import { useAtomValue } from 'jotai';
 import { memo, type ReactNode, Suspense } from 'react';
 import { useCardChat } from '../../../parts/transcript/cardChat.ts';
 import { LateView } from '../../../parts/transcript/lateView.ts';
-import { isStaleConversation } from '../../../parts/transcript/staleConversation.ts';
 import { useQuestionsPlace } from './openQuestions.ts';
+import { isStaleConversation } from './staleConversation.ts';
 import { closedSuggestionsAtom, composerSuggestionsAtom } from './suggestions.ts';
 
 const QuestionsPanel = new LateView(

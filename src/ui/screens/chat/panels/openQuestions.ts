@@ -1,7 +1,6 @@
+import { type CardWith, cardNameOf, shownAs } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { createContext, useContext } from 'react';
-import { cardNameOf } from '../../../parts/transcript/cardNames.ts';
-import { shownAs } from '../../../parts/transcript/turnBlocks.ts';
 import {
   normalizeAskUser,
   normalizeCheckpointQuestions,
@@ -42,16 +41,16 @@ export function findOpenQuestions(messages: readonly ChatMessage[]): QuestionsPa
   };
 }
 
+const READERS: Record<CardWith<'answer'>, (args: Record<string, unknown>) => Question[]> = {
+  ask_user: args => [normalizeAskUser(args)],
+  questions: ({ data }) => normalizeCheckpointQuestions(data),
+};
+
 /** Each with an id of its own in the chat: agents number their questions anew each time, if at all. */
 export function questionsIn(message: ChatMessage): Question[] {
-  const args = message.actionArgs ?? {};
   const name = cardNameOf(message);
   const questions =
-    name === 'ask_user'
-      ? [normalizeAskUser(args)]
-      : name === 'questions'
-        ? normalizeCheckpointQuestions(args.data)
-        : [];
+    name && name in READERS ? READERS[name as CardWith<'answer'>](message.actionArgs ?? {}) : [];
   return questions.map((question, place) => ({ ...question, id: `${message.id}/${place}` }));
 }
 

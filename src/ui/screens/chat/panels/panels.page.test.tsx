@@ -6,6 +6,7 @@ import {
   chatRepo,
   chatTabsOfProjectAtom,
   credentialsAtom,
+  decide,
   getAgentOrchestrator,
   getPlatform,
   llmAccessService,
@@ -14,7 +15,6 @@ import {
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { decide } from '../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -42,7 +42,9 @@ async function readChat() {
 test('a half-written answer outlasts its panel and the page, and goes to the agent in the user’s words', async () => {
   const first = await open('code');
   const reply = first.page.getByRole('textbox', { name: /Which code/ });
-  await userEvent.fill(reply, '1234');
+  // Whoever just types answers the question.
+  await expect.element(reply).toHaveFocus();
+  await userEvent.keyboard('1234');
   await first.press('Close questions');
   await expect.element(first.box).toHaveFocus();
   await expect.element(reply).toHaveValue('1234');

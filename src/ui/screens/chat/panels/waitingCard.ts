@@ -1,8 +1,7 @@
+import { shownAs, wishOf } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { createContext, useContext } from 'react';
-import { cardNameOf, isNotice } from '../../../parts/transcript/cardNames.ts';
 import type { CardProps } from '../../../parts/transcript/transcriptContext.ts';
-import { shownAs } from '../../../parts/transcript/turnBlocks.ts';
 
 /**
  * The scope or the plans that wait for the user's approval. Whoever asks something about them first still finds their
@@ -14,13 +13,11 @@ export function findWaitingCard(messages: readonly ChatMessage[]): string | unde
     if (kind === 'request') return /^\s*approved\b/i.test(message.text ?? '');
     return message.actionName === 'spawn_agent' || (kind === 'card' && !isTalk(message));
   });
-  const name = latest && cardNameOf(latest);
-  return name === 'scope' || name === 'plan' ? latest?.id : undefined;
+  return latest && wishOf(latest) === 'approval' ? latest.id : undefined;
 }
 
 /** The agent may ask back, too. */
-const isTalk = (message: ChatMessage): boolean =>
-  isNotice(message) || ['ask_user', 'questions'].includes(cardNameOf(message) ?? '');
+const isTalk = (message: ChatMessage): boolean => ['notice', 'answer'].includes(wishOf(message) ?? '');
 
 export const WaitingCardContext = createContext<string | undefined>(undefined);
 

@@ -1,8 +1,7 @@
 import type { FindingsIssue, FindingsMessageArgs } from '@zorvanta/engine-core';
-import { appStore, showToast, trackEvent } from '@zorvanta/platform';
+import { appStore, retestRequest, showToast, trackEvent } from '@zorvanta/platform';
 import { useEffect, useMemo } from 'react';
 import { useNavigate } from 'react-router';
-import { retestRequest } from '../../../../parts/issue/retestRequest.ts';
 import { useIssueDecisions } from '../../../../parts/issue/useIssueDecisions.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';

@@ -1,19 +1,19 @@
 import type { FindingsIssue } from '@zorvanta/engine-core';
+import type { IssueDecision } from '@zorvanta/platform';
 import { Bug, Check, CircleCheck, CircleX, Copy, RotateCcw, Undo2 } from 'lucide-react';
 import { type CSSProperties, useId, useState } from 'react';
 import { Button, IconButton } from '../../../../kit/Button.tsx';
 import { bindShortWords } from '../../../../kit/bindShortWords.ts';
 import { classNames } from '../../../../kit/classNames.ts';
 import { useCopy } from '../../../../kit/useCopy.ts';
+import { severityColors } from '../../../../parts/issue/severityColors.ts';
 import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
-import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
 import { useTranscript } from '../../../../parts/transcript/transcriptContext.ts';
 import { CollapseToggle } from './CollapseToggle.tsx';
 import { EvidenceChips } from './EvidenceChips.tsx';
 import styles from './FindingsIssueCard.module.css';
 import { IssueScreenshot } from './IssueScreenshot.tsx';
 import { issueAsText } from './issueText.ts';
-import { severityColor } from './severityColor.ts';
 
 interface FindingsIssueCardProps {
   issue: FindingsIssue;
@@ -75,7 +75,8 @@ export function FindingsIssueCard(props: FindingsIssueCardProps) {
 const ICONS = { confirmed: Bug, listed: Bug, dismissed: CircleX, resolved: CircleCheck };
 const WORDS = { confirmed: 'Saved', listed: 'Saved', dismissed: 'Dismissed', resolved: 'Resolved' };
 
-const severityStyle = (severity: string) => ({ '--severity': severityColor(severity) }) as CSSProperties;
+const severityStyle = (severity: string) =>
+  ({ '--severity': severityColors(severity)?.finding }) as CSSProperties;
 
 const Severity = ({ severity }: { severity: string }) => (
   <span className={classNames(styles.badge, styles[severity])}>{severity}</span>

@@ -1,7 +1,7 @@
 import { type FindingsIssue, shownVerdict } from '@zorvanta/engine-core';
+import type { IssueDecision } from '@zorvanta/platform';
 import { Bug, ListChecks } from 'lucide-react';
 import type { IssueState } from '../../../../parts/issue/useIssueDecisions.ts';
-import type { IssueDecision } from '../../../../parts/transcript/decisions.ts';
 import type { ShownFindings } from './cardData.ts';
 import { FindingsIssueCard } from './FindingsIssueCard.tsx';
 import styles from './FindingsReport.module.css';

@@ -45,7 +45,7 @@ export function VerdictBanner({
           {line}
         </p>
       ))}
-      {not_tested.length > 0 && <Gaps gaps={not_tested} />}
+      {not_tested.length > 0 && <Gaps gaps={not_tested} rationale={rationale} />}
     </header>
   );
 }
@@ -61,7 +61,7 @@ function describeLayouts(areas: readonly TestedArea[]): string[] {
 const SHOWN_AT_FIRST = 3;
 
 /** Not all at once, or they would push the issues out of view. */
-function Gaps({ gaps }: { gaps: FindingsVerdict['not_tested'] }) {
+function Gaps({ gaps, rationale = '' }: { gaps: FindingsVerdict['not_tested']; rationale?: string }) {
   const [isWhole, setIsWhole] = useState(gaps.length <= SHOWN_AT_FIRST + 1);
   return (
     <div className={styles.gaps}>
@@ -69,7 +69,9 @@ function Gaps({ gaps }: { gaps: FindingsVerdict['not_tested'] }) {
       <ul>
         {(isWhole ? gaps : gaps.slice(0, SHOWN_AT_FIRST)).map(({ area, reason }) => (
           <li key={area}>
-            <b>{area}</b> ({reason})
+            <b>{area}</b>
+            {/* One reason may be all that the verdict has to say. */}
+            {!rationale.includes(reason) && ` (${reason})`}
           </li>
         ))}
       </ul>

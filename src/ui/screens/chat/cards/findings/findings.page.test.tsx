@@ -4,6 +4,7 @@ import {
   chatRepo,
   chatTabsOfProjectAtom,
   createTestPlanAction,
+  decide,
   deleteIssueAtom,
   getPlatform,
   issuesAtom,
@@ -16,7 +17,6 @@ import type { IssueStatus } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { decide } from '../../../../parts/transcript/decisions.ts';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -213,11 +213,11 @@ test('a card higher than the window opens at its verdict, and stays where the us
   // It takes room from the chat.
   await expect.element(page.getByText("What's next")).toBeVisible();
   const undecided = card.getByRole('button', { name: 'Confirm' });
-  const view = page.getByRole('region', { name: 'Conversation' }).element();
   undecided.nth(10).element().scrollIntoView({ block: 'center' });
-  const { scrollTop } = view;
+  const placeOf = (button: Element) => button.closest('li')!.getBoundingClientRect().top;
+  const place = placeOf(undecided.nth(10).element());
   await userEvent.click(undecided.nth(10));
-  // In a narrow window the word "Saved" is only heard.
-  await expect.element(card.getByRole('button', { name: 'Undo' })).toBeInViewport();
-  expect(view.scrollTop).toBe(scrollTop);
+  // The same defect stands above and below it as well, and there a line is enough from now on.
+  await expect.poll(() => card.getByText('Saved').elements().length).toBeGreaterThan(1);
+  expect(placeOf(card.getByRole('button', { name: 'Undo' }).element())).toBeCloseTo(place, 0);
 });

@@ -1,5 +1,5 @@
 import type { ReportedIssue } from '@zorvanta/engine-core';
-import { firstAddress } from '../../../../parts/issue/retestRequest.ts';
+import { firstAddress } from '@zorvanta/platform';
 
 /** For a bug tracker. */
 export function issueAsText({ title, description, repro_steps }: ReportedIssue): string {

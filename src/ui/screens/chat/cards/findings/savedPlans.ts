@@ -2,6 +2,7 @@ import type { TestedArea } from '@zorvanta/engine-core';
 import {
   appStore,
   createTestPlanAction,
+  decide,
   deleteTestPlan,
   getPlatform,
   testPlansAtom,
@@ -11,7 +12,6 @@ import {
 import { type ChatMessage, screenOf } from '@zorvanta/shared-types';
 import { usePlans } from '../../../../parts/plan/usePlans.ts';
 import type { CardChat } from '../../../../parts/transcript/cardChat.ts';
-import { decide } from '../../../../parts/transcript/decisions.ts';
 
 /** "gone": it was saved, and deleted since. */
 export type SavedPlan = 'saved' | 'gone' | undefined;

@@ -1,11 +1,10 @@
 import type { DraftTestCase } from '@zorvanta/engine-core';
-import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
+import { appStore, decide, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { PlanStep } from '@zorvanta/shared-types';
 import { useMemo } from 'react';
 import { TestPlanCard } from '../../../../parts/plan/TestPlanCard.tsx';
 import { AnswerView } from '../../../../parts/transcript/AnswerView.tsx';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
-import { decide } from '../../../../parts/transcript/decisions.ts';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { stepsOf } from '../findings/cardData.ts';
 import { savePlan, useSavedPlans } from '../findings/savedPlans.ts';

@@ -1,12 +1,11 @@
 import type { PlanMessageArgs } from '@zorvanta/engine-core';
-import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
+import { appStore, decide, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { ClipboardList } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../../../kit/Button.tsx';
 import { useBriefly } from '../../../../kit/useBriefly.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
-import { decide } from '../../../../parts/transcript/decisions.ts';
 import { FoldToggle } from '../../../../parts/transcript/FoldToggle.tsx';
 import type { CardProps } from '../../../../parts/transcript/transcriptContext.ts';
 import { useTranscript } from '../../../../parts/transcript/transcriptContext.ts';

@@ -64,7 +64,8 @@ const ask = (projectId: string, system: string, lines: readonly string[]): Promi
 
 function parseJson(answer: string): unknown {
   try {
-    return JSON.parse(answer.replace(/```(?:json\n)?/g, '').trim());
+    // Some answer with a sentence before it and one behind.
+    return JSON.parse(answer.match(/[[{][\s\S]*[\]}]/)?.[0] ?? '');
   } catch {
     return undefined;
   }
@@ -73,12 +74,15 @@ function parseJson(answer: string): unknown {
 /** Small models like to answer with a list of lines instead. */
 export function readSteps(answer: string): PlannedStep[] {
   const parsed = parseJson(answer);
-  if (Array.isArray(parsed)) {
-    return parsed
+  const list = isRecord(parsed) ? (Object.values(parsed).find(Array.isArray) ?? [parsed]) : parsed;
+  if (Array.isArray(list)) {
+    return list
       .filter(isRecord)
       .filter(({ action, expected }) => action && expected)
       .map(({ action, expected }) => ({ action: String(action), expected: String(expected) }));
   }
+  // An answer that was cut off in the middle: its brackets are no steps.
+  if (/^\s*[[{]/m.test(answer)) return [];
   return answer.split('\n').flatMap(line => {
     const [action = '', ...expected] = line.replace(/^\s*\d+\.\s*/, '').split(/→|->|\|/);
     const step = {

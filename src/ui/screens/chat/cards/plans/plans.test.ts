@@ -19,8 +19,15 @@ test('plans are read in every form in which agents have written them', () => {
 
 test.each([
   ['```json\n[{"action": "Open", "expected": "Cart"}, {"action": "Half"}]\n```'],
+  ['Here you are:\n{"steps": [{"action": "Open", "expected": "Cart"}]}\nGood luck!'],
   ['1. Open → Cart'],
   ['Action: Open | Expected: Cart\n\n'],
 ])('steps are found in a model’s answer: %s', answer => {
   expect(readSteps(answer)).toEqual([{ action: 'Open', expected: 'Cart' }]);
+});
+
+test('an answer that was cut off is no plan', () => {
+  expect(readSteps('```json\n[\n{"action": "Open", "expected": "Cart"},\n{"action": "Pay", "exp')).toEqual(
+    [],
+  );
 });

@@ -27,7 +27,7 @@ export function QuestionsCard({ form, isInPanel, onSubmit, onChatRedirect }: Que
   const [credentialOf, setCredentialOf] = useState<{ asked: Question; optionId: string }>();
   const card = useRef<HTMLDivElement>(null);
   const isDropTarget = useFileDrop(form.attach, canStoreAttachments(), card);
-  const { list, current, goTo } = useSteps(form);
+  const { list, current, goTo } = useSteps(form, isInPanel);
   const log = (action: string, details: Record<string, unknown>) => trackEvent(action, sessionId, details);
 
   const goOn = () => {
@@ -119,10 +119,15 @@ export function QuestionsCard({ form, isInPanel, onSubmit, onChatRedirect }: Que
 }
 
 /** Brings the next question into view, and the keyboard to its answer. A click on a question moves nothing. */
-function useSteps({ goTo }: QuestionsForm) {
+function useSteps({ goTo }: QuestionsForm, isInPanel: boolean) {
   const list = useRef<HTMLUListElement>(null);
   const current = useRef<HTMLLIElement>(null);
   const [step, setStep] = useState(0);
+  useEffect(() => {
+    // The panel opens above the message box, where a typed answer would else begin.
+    const field = isInPanel && isNobodyWriting() && current.current?.querySelector('textarea');
+    if (field) field.focus({ preventScroll: true });
+  }, [isInPanel]);
   useEffect(() => {
     const [outer, block] = [list.current, current.current];
     if (step === 0 || !outer || !block) return;
@@ -139,4 +144,9 @@ function useSteps({ goTo }: QuestionsForm) {
       setStep(step + 1);
     },
   };
+}
+
+function isNobodyWriting(): boolean {
+  const { activeElement: place } = document;
+  return place === document.body || (place instanceof HTMLTextAreaElement && place.value === '');
 }

@@ -1,9 +1,8 @@
 import type { ScopeMessageArgs } from '@zorvanta/engine-core';
-import { appStore, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
+import { appStore, decide, hostFailureText, showToast, trackEvent } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { type Account, saveAccount } from '../../../../parts/account/accounts.ts';
 import { useCardChat } from '../../../../parts/transcript/cardChat.ts';
-import { decide } from '../../../../parts/transcript/decisions.ts';
 import type { AuthChoice } from '../../panels/suggestions.ts';
 import { offerTestEmail } from '../testEmail.ts';
 import { approvalMessage, approvedScope, testEmailIn } from './scopeApproval.ts';
