@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path/posix';
 import { expect, test } from 'vitest';
-import { readSource, sourceFilesIn, withoutComments } from './sourceCode.ts';
+import { allFilesIn, readSource, sourceFilesIn, withoutComments } from './sourceCode.ts';
 
 /**
  * Which folder may import which. ARCHITECTURE.md tells why; a folder may always import itself.
@@ -26,6 +26,10 @@ function importedPath(file: string, specifier: string): string | undefined {
   if (!name) return undefined;
   return (name === 'shared' ? 'src/shared' : `packages/${name}`) + (rest ?? '');
 }
+
+/** A package by its name alone is the list of what it hands out. */
+const importedFile = (file: string, specifier: string): string | undefined =>
+  importedPath(file, specifier)?.replace(/^packages\/[^/]+$/, '$&/src/index.ts');
 
 const ENGINE = 'packages/engine-core/src';
 /** What these parts of the engine may import of it. What a text says depends on nothing that agents do. */
@@ -73,10 +77,10 @@ function isOnCircle(file: string, importsOf: Imports): boolean {
   return reached.has(file);
 }
 
-test('no files of the engine import each other in a circle, not even for their types', () => {
-  const files = sourceFiles.filter(file => isInside(file, ENGINE));
+test('no files import each other in a circle, not even for their types', () => {
+  const files = folders.flatMap(allFilesIn);
   const importsOf: Imports = new Map(
-    files.map(file => [file, specifiersIn(readCode(file)).map(specifier => importedPath(file, specifier))]),
+    files.map(file => [file, specifiersIn(readCode(file)).map(specifier => importedFile(file, specifier))]),
   );
   expect(files.filter(file => isOnCircle(file, importsOf))).toEqual([]);
   const samples: Imports = new Map(Object.entries({ above: ['a'], a: ['b'], b: ['a', 'below'], below: [] }));
@@ -89,6 +93,7 @@ const READING_ORDERS: Record<string, string[]> = {
     'bridge reports records services state signIn media projects llm chats runs remoteEngine agents lifeCycle index.ts'.split(
       ' ',
     ),
+  'packages/platform/src/chats': 'messages turns titles sending tabs news onScreen'.split(' '),
   [`${ENGINE}/coordinator`]: [
     'patience.ts turnLine.ts childWork.ts turn.ts chatState.ts lead.ts project chat conversation',
     'hearing answers scoping sending resuming findings tools',

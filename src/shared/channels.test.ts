@@ -15,7 +15,7 @@ const protocol: Record<string, [requests: string, events: string]> = {
      get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in open-for`,
     '',
   ],
-  llm: ['generate-content generate-text do-generate', 'waiting-for-limit'],
+  llm: ['generate-content generate-text do-generate', 'waiting'],
   'computer-use': [
     `invoke seed-credentials clear-credentials cleanup cleanup-session save-extension-template evaluate
      get-storage-state check-auth-state`,

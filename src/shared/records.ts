@@ -78,6 +78,14 @@ export interface ModelCallRequest {
   options: Omit<ModelCallOptions, 'abortSignal'>;
 }
 
+/** What model calls wait for, when that takes long. */
+export interface ModelWait {
+  /** For the user. */
+  text: string;
+  /** No agent gets on meanwhile. Else an answer is on its way, and only slow. */
+  isStandstill: boolean;
+}
+
 export interface TextGenerationRequest {
   modelId: string;
   apiKeys: ApiKeyRecord;

@@ -29,8 +29,11 @@ export const PRODUCT_PAGES = { landingPage: '', description: '' };
  */
 export const COMMAND_LINE_TOOL = { packageName: '', version: 'latest', engineUrl: '', webApiUrl: '' };
 
-/** Where agents work for people who use the application in an ordinary browser. Asked only where there is a web service. */
-export const ENGINE_URL = 'http://localhost:8080';
+/**
+ * Where agents work for people who use the application in an ordinary browser. It gets the user's token, so without an
+ * address the web service is asked, and never whatever listens on the user's machine.
+ */
+export const ENGINE_URL = '';
 
 /** For an engine that answers only whoever belongs to its installation. */
 export const ENGINE_TOKEN = '';

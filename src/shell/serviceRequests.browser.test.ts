@@ -62,29 +62,33 @@ const ask = (path: string) =>
     return { status, redirected, reason: headers.get('x-reason'), text: await response.text() };
   }, path);
 
-test('a request reaches the service as the page has made it, and the answer the page', async () => {
-  const isUnharmed = await page.evaluate(async () => {
-    const sent = Uint8Array.from({ length: 6_000_000 }, (_, place) => (place * 7) % 251);
-    const headers = { authorization: 'Bearer a.b.c', 'content-type': 'application/json', 'x-own': '1' };
-    const response = await fetch(`${document.body.dataset.service}/echo`, {
-      method: 'PUT',
-      headers,
-      body: sent,
+test.each(['same-origin', 'include'] as const)(
+  'a request reaches the service as the page has made it, and the answer the page (credentials: %s)',
+  async credentials => {
+    const isUnharmed = await page.evaluate(async credentials => {
+      const sent = Uint8Array.from({ length: 6_000_000 }, (_, place) => (place * 7) % 251);
+      const headers = { authorization: 'Bearer a.b.c', 'content-type': 'application/json', 'x-own': '1' };
+      const response = await fetch(`${document.body.dataset.service}/echo`, {
+        method: 'PUT',
+        headers,
+        credentials,
+        body: sent,
+      });
+      const back = new Uint8Array(await response.arrayBuffer());
+      return back.length === sent.length && back.every((byte, place) => byte === sent[place]);
+    }, credentials);
+    expect(isUnharmed).toBe(true);
+    // What the browser would have asked first is nobody's business.
+    expect(heard.map(({ method }) => method)).toEqual(['PUT']);
+    const { headers } = heard[0]!;
+    expect(headers).toMatchObject({
+      authorization: 'Bearer a.b.c',
+      'content-type': 'application/json',
+      'x-own': '1',
     });
-    const back = new Uint8Array(await response.arrayBuffer());
-    return back.length === sent.length && back.every((byte, place) => byte === sent[place]);
-  });
-  expect(isUnharmed).toBe(true);
-  // What the browser would have asked first is nobody's business.
-  expect(heard.map(({ method }) => method)).toEqual(['PUT']);
-  const { headers } = heard[0]!;
-  expect(headers).toMatchObject({
-    authorization: 'Bearer a.b.c',
-    'content-type': 'application/json',
-    'x-own': '1',
-  });
-  expect(headers).not.toHaveProperty('origin');
-});
+    expect(headers).not.toHaveProperty('origin');
+  },
+);
 
 test('refusals and broken connections are told as they are, and nobody is sent elsewhere', async () => {
   expect(await ask('/refused')).toEqual({

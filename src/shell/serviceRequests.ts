@@ -14,20 +14,23 @@ const PATIENCE_MS = 5 * 60_000;
 
 const ALLOWED = [
   { name: 'access-control-allow-origin', value: PAGE_ORIGIN },
-  { name: 'access-control-expose-headers', value: '*' },
+  // Some requests may take cookies along, and for those no "*" counts anywhere.
+  { name: 'access-control-allow-credentials', value: 'true' },
 ];
 
-const PREFLIGHT_ANSWER = {
+const preflightAnswer = (asked: Record<string, string>) => ({
   responseCode: 204,
   responseHeaders: [
     ...ALLOWED,
     { name: 'access-control-allow-methods', value: 'GET, HEAD, POST, PUT, PATCH, DELETE' },
-    // "*" would not cover the one that matters most.
-    { name: 'access-control-allow-headers', value: 'authorization, *' },
+    { name: 'access-control-allow-headers', value: headerIn(asked, 'access-control-request-headers') },
     { name: 'access-control-allow-private-network', value: 'true' },
     { name: 'access-control-max-age', value: '7200' },
   ],
-};
+});
+
+const headerIn = (headers: Record<string, string>, wanted: string): string =>
+  Object.entries(headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? '';
 
 /** Tell of the page's browser, which is nobody's business, or are made anew for each way. */
 const OF_THE_BROWSER = /^(?:origin|referer|sec-.*|accept-encoding|connection|host|content-length)$/i;
@@ -42,7 +45,7 @@ export async function answerServiceRequest(
   { requestId, request }: PausedRequest,
 ): Promise<void> {
   if (request.method === 'OPTIONS') {
-    await page.send('Fetch.fulfillRequest', { requestId, ...PREFLIGHT_ANSWER });
+    await page.send('Fetch.fulfillRequest', { requestId, ...preflightAnswer(request.headers) });
     return;
   }
   const answer = await send(service, request).catch(() => undefined);
@@ -62,10 +65,15 @@ async function send(service: WebService, request: PausedRequest['request']) {
   });
   const body = Buffer.from(await response.arrayBuffer());
   const headers = [...response.headers].filter(([name]) => !OF_THE_WAY.test(name));
+  const exposed = headers.map(([name]) => name).join(', ');
   return {
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,
-    responseHeaders: [...headers.map(([name, value]) => ({ name, value })), ...ALLOWED],
+    responseHeaders: [
+      ...headers.map(([name, value]) => ({ name, value })),
+      ...ALLOWED,
+      { name: 'access-control-expose-headers', value: exposed },
+    ],
     // As in `pages.ts`: bytes travel as they are.
     body: body as unknown as string,
   };

@@ -34,7 +34,7 @@ test('a later start restores the window and hands over its link, whose tokens ar
   const tokens = await until(() => page.evaluate(() => Reflect.get(window, 'tokens')));
   expect(tokens).toEqual({ accessToken: 'secret', refreshToken: '' });
   expect(await windowState()).toBe('normal');
-  expect(await question.count()).toBe(0);
+  await question.waitFor({ state: 'detached' });
   expect(output()).toContain('zorvanta://auth');
   expect(output()).not.toContain('secret');
 });

@@ -8,6 +8,5 @@ export async function enterKey(page: Page, { baseURLs }: Pick<ScriptedModel, 'ba
   await page.getByRole('textbox', { name: 'OpenAI API Key' }).fill(STAND_KEY);
   await page.getByRole('textbox', { name: 'OpenAI-compatible base URL' }).fill(baseURLs.openai);
   await page.getByRole('button', { name: 'Save Key' }).click();
-  await page.getByRole('button', { name: 'Add OpenAI Key' }).waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('button', { name: 'Save Key' }).waitFor({ state: 'detached' });
 }

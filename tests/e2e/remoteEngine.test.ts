@@ -184,6 +184,8 @@ test('what a closed window leaves at work, another one that was open all the tim
   await expect.poll(() => told).toEqual(['Test passed ✓']);
   await run(other).waitFor();
   await other.getByText('Run test plan').waitFor();
+  // A batch that needs the account meanwhile would be refused.
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
 
   const list = await openPage(`${site.url}/#/projects/p1/test-plans-v2`);
   events = 0;
@@ -204,4 +206,21 @@ test('what a closed window leaves at work, another one that was open all the tim
   await expect.poll(() => told.length).toBeGreaterThan(2);
   await other.waitForTimeout(3000);
   expect(told.slice(2)).toEqual(['Batch complete: 1/2 passed']);
+});
+
+test('a second window shows what the first one runs, and can stop it', async () => {
+  const { told, openPage } = await openBrowser();
+  const plan = `${site.url}/#/projects/p1/test-plans-v2/Buy`;
+  const [first, second] = [await openPage(plan), await openPage(plan)];
+  const run = (page: Page) => page.getByRole('button', { name: 'Run', exact: true });
+  await run(second).waitFor();
+  service.engine.stepMs = 3000;
+  await run(first).click();
+  await second.getByTestId('stop-run-header').click();
+  service.engine.stepMs = 30;
+  await run(second).waitFor();
+  await run(first).waitFor();
+  expect(runs().at(-1)?.status).toBe('cancelled');
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
+  expect(told).toHaveLength(0);
 });

@@ -71,5 +71,5 @@ test('a task is sent once, and a reload neither sends it again nor hides that it
   expect(await accessibilityFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Run again' }).click();
   await page.getByText('is working').waitFor();
-  expect(await turns.count()).toBe(3);
+  await expect.poll(() => turns.count()).toBe(3);
 });

@@ -39,7 +39,7 @@ test('a plan is edited, run against a real site and found in the history, and a 
   expect(await accessibilityFaults(page)).toEqual([]);
   await page.reload();
   await reason.waitFor();
-  await page.getByRole('img', { name: 'The page before this step' }).waitFor();
+  await page.getByRole('img', { name: 'The page at this step' }).waitFor();
   await page.getByRole('button', { name: 'Watch the recording' }).waitFor();
 
   await page.getByRole('button', { name: 'Run history' }).click();

@@ -74,6 +74,7 @@ test('a link signs in, and what is changed without the service arrives once, in 
   await page.getByRole('button', { name: 'Log in', exact: true }).click();
   expect(await accessibilityFaults(page)).toEqual([]);
   await followLink('Anna');
+  await page.getByRole('button', { name: 'Sign in' }).click();
   await page.getByRole('link', { name: 'Lamp shop' }).waitFor();
 
   await goTo(page, '/projects/p1/settings');

@@ -33,6 +33,9 @@ export function openScriptedModel() {
   });
   return {
     play: (scenario: Scenario, conditions?: Conditions) => server.play(scenario, conditions),
+    get url() {
+      return server.url;
+    },
     get requests() {
       return server.requests;
     },

@@ -2,9 +2,11 @@
 
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
+export { nameForLogin } from './accounts/projectCredentials.ts';
 export * from './accounts/signupArea.ts';
 export * from './accounts/testingEmailIntent.ts';
 export * from './accounts/testingEmailPolicy.ts';
+export { withoutTypedPasswords } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
 export { drawTapIndicator } from './actions/tapIndicator.ts';
 export { kindOf } from './contracts/actionKinds.ts';
@@ -24,6 +26,7 @@ export * from './contracts/sink.ts';
 export { cardsOf } from './coordinator/chat/cards.ts';
 export * from './coordinator/coordinatorRuntime.ts';
 export { shownVerdict } from './coordinator/findings/shownVerdict.ts';
+export { asksToGoOn } from './coordinator/hearing/goOn.ts';
 export { OFFERED_TESTS } from './coordinator/hearing/offeredTests.ts';
 export { Patience } from './coordinator/patience.ts';
 export { areaNamesMatch } from './coordinator/project/areaNames.ts';
@@ -46,6 +49,7 @@ export * from './grading/screens/captureFidelity.ts';
 export { pause, within } from './ground/abort.ts';
 export * from './ground/emitter.ts';
 export * from './ground/featureFlags.ts';
+export { noteStandstill } from './ground/standstill.ts';
 export * from './ground/textTokens.ts';
 export * from './issues/issueFromCard.ts';
 export * from './issues/oneDefect.ts';
@@ -66,6 +70,7 @@ export { answersAsMessages, findEarlierAnswers } from './runner/start/userAnswer
 export * from './runtime/baseRuntime.ts';
 export { forwardMessage } from './runtime/messageForwarding.ts';
 export * from './scope/boundaryJudges.ts';
+export { endingOf } from './scope/hostEndings.ts';
 export * from './scope/navigateNotes.ts';
 export * from './scope/navigationBoundary.ts';
 export * from './scope/navigationScope.ts';

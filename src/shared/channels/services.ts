@@ -6,6 +6,7 @@ import type {
   DownloadProgress,
   GeminiRequest,
   ModelCallRequest,
+  ModelWait,
   ProductEvent,
   TextGenerationRequest,
   TextGenerationResult,
@@ -34,8 +35,8 @@ export const llm = {
     (payload: ModelCallRequest) => [payload],
     record(),
   ).answers<ModelCallAnswer>(),
-  /** Whether calls stand still until a provider's limit has passed. */
-  onWaitingForLimit: event('llm:waiting-for-limit').carries<boolean>(),
+  /** Nothing when calls wait no longer. */
+  onWaiting: event('llm:waiting').carries<ModelWait | undefined>(),
 };
 
 export const analytics = {

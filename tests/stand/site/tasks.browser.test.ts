@@ -156,15 +156,15 @@ const TRIALS: Record<string, Trial> = {
   },
   tag: {
     wrong: async page => {
-      await page.getByRole('combobox', { name: 'City' }).pressSequentially('tu');
+      await page.getByRole('combobox', { name: 'City' }).fill('tu');
       await page.getByRole('option', { name: 'Turin' }).click();
       await page.getByLabel('Text').pressSequentially('Handle with care');
       await check(page);
     },
     fault: 'city is “Turin”, not “Turku”',
     right: async page => {
-      await page.getByRole('combobox', { name: 'City' }).fill('');
-      await page.getByRole('combobox', { name: 'City' }).pressSequentially('tu');
+      // Letter by letter there would be two lists, and Turku stands in both.
+      await page.getByRole('combobox', { name: 'City' }).fill('tu');
       await page.getByRole('option', { name: 'Turku' }).waitFor();
       for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
       await check(page);
