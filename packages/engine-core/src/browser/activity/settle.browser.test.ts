@@ -144,7 +144,8 @@ test.each(Object.keys(WAYS))('a page that gets there %s is told as it is in the 
     },
   };
   for (const [name, input] of Object.entries(inputs)) {
-    await act('navigate', { url: `${app.url}/reacting#${encodeURIComponent(way)}` });
+    // Another fragment alone would leave the old page there, with all that it has shown.
+    await act('navigate', { url: `${app.url}/reacting?${name}#${encodeURIComponent(way)}` });
     expect((await input()).aiSnapshot, name).toContain('What people wait for');
   }
 });

@@ -524,9 +524,9 @@ test.each([
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
 });
 
-test('Enter comes when the page has read the last key', async () => {
+test('Enter comes when the page has looked for the whole text', async () => {
   const ref =
-    await show(`<input aria-label="Field" oninput="setTimeout(value => { read = value }, 40, this.value)"
+    await show(`<input aria-label="Field" oninput="setTimeout(value => { read = value }, 200, this.value)"
     onkeydown="if (event.key === 'Enter') document.body.dataset.taken = read">`);
   await act('type_text_at', { ref, text: '12/24/2026', pressEnter: true });
   expect(await page.evaluate(() => document.body.dataset.taken)).toBe('12/24/2026');
