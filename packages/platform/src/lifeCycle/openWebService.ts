@@ -21,6 +21,7 @@ import { syncStatusAtom } from '../state/syncStatus.ts';
 import { openRecordsOf } from './changeOwner.ts';
 import { releaseDeletedPlans } from './deleteTestPlan.ts';
 import { noteNews, recountChanges, showRefusal } from './outbox.ts';
+import { shownRecord } from './shownRecords.ts';
 import { startReports } from './startReports.ts';
 
 export async function openWebService(config: AuthConfig): Promise<EntityRepositories> {
@@ -46,7 +47,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
     },
   });
   recount();
-  return createEntityRepositories(apiClient, recount);
+  return createEntityRepositories(apiClient, recount, shownRecord);
 }
 
 async function startSignIn({ webApiUrl }: AuthConfig): Promise<AuthService> {

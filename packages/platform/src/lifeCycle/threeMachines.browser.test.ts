@@ -199,8 +199,7 @@ const KINDS = [
   'credentials',
 ] as const;
 
-type Fate =
-  'arrived' | 'replaced' | 'deleted' | 'brought back' | 'told' | 'told at once' | 'LOST' | 'MISPLACED';
+type Fate = 'arrived' | 'replaced' | 'deleted' | 'told' | 'told at once' | 'LOST' | 'MISPLACED';
 
 function fateOf(deed: DoneDeed, deeds: readonly DoneDeed[], stand: StandService): Fate {
   const { recordId, word, failure } = deed;
@@ -208,14 +207,12 @@ function fateOf(deed: DoneDeed, deeds: readonly DoneDeed[], stand: StandService)
   const records = KINDS.flatMap(kind => stand.records.all<{ id: string }>(kind));
   const record = records.find(({ id }) => id === recordId);
   const others = deeds.filter(other => other.recordId === recordId);
+  const wasDeleted = stand.records.changes.some(change => /DELETE/.test(change) && change.endsWith(recordId));
   if (!word) {
-    if (!record) return 'arrived';
+    // It may have come back since, with what somebody else had written in it.
+    if (!record || wasDeleted) return 'arrived';
     const isKept = others.some(other => told.includes(`${other.word}\\" was changed elsewhere since`));
-    if (isKept || told.includes(recordId)) return 'told';
-    const isWrittenOn = others.some(
-      other => other.by !== deed.by && JSON.stringify(record).includes(other.word!),
-    );
-    return isWrittenOn ? 'brought back' : 'LOST';
+    return isKept || told.includes(recordId) ? 'told' : 'LOST';
   }
   const isThere = (where: object) => JSON.stringify(where).includes(word);
   if (/^w/.test(word) && records.some(other => other !== record && isThere(other))) return 'MISPLACED';
@@ -225,12 +222,15 @@ function fateOf(deed: DoneDeed, deeds: readonly DoneDeed[], stand: StandService)
   const isReplaced = laterDeeds.some(
     later => later.seen === word || (later.seen && later.what === deed.what && later.by === deed.by),
   );
-  if (isReplaced) return 'replaced';
+  // Whoever has heard that the service is out of reach may have been heard by it.
+  const isDoubtful = deeds.some(
+    other => other.what === deed.what && /could not be reached/.test(other.failure!),
+  );
+  if (isReplaced || (isDoubtful && deed.what === 'share or unshare')) return 'replaced';
   const deletions = others.filter(other => !other.word && !other.failure);
   // Whoever deletes what was never sent knows what they delete. Others delete what they can see.
   const isOwn = deletions.some(({ by }) => by === deed.by);
-  const isGone = stand.records.changes.some(change => /DELETE/.test(change) && change.endsWith(recordId));
-  return isOwn || (isGone && taken.some(body => body.includes(word))) ? 'deleted' : 'LOST';
+  return isOwn || (wasDeleted && taken.some(body => body.includes(word))) ? 'deleted' : 'LOST';
 }
 
 const lostOf = (deeds: readonly DoneDeed[], stand: StandService) =>

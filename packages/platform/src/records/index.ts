@@ -7,6 +7,8 @@
 //   `issueLocalRepo`, `labelLocalRepo`.
 // - Clearing: `deleteLocalDatabase`, `clearCachedLocalStorage`; at sign-out `deleteAccountRecords`, `deleteCloudCache` and
 //   `clearSyncEntries`.
+// - Changes on their way to the web service: `onRefusedChange` and `onOvertakenChange` tell of those that only the user can
+//   decide on.
 // - What went wrong, in words for the user: `onLocalDataProblem` (the errors are `LocalDataError`).
 // - `safetyCopy.ts` writes everything a second time, because one damaged file can cost a whole database.
 // - `owners.ts` keeps apart what lies here of several users: each has databases of their own.
@@ -15,6 +17,7 @@ export * from './chatRepo.ts';
 export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';
 export { createEntityRepositories } from './cloud/cloudEntityRepositories.ts';
 export { connectivityMonitor } from './cloud/connectivityMonitor.ts';
+export type { ShownRecord } from './cloud/offlineEntityAdapter.ts';
 export { onOvertakenChange } from './cloud/outgoingChange.ts';
 export { onRefusedChange } from './cloud/sendChanges.ts';
 export {

@@ -2,18 +2,20 @@ import type { ApiClient } from '../../bridge/webClient.ts';
 import { type EntityRepositories, withoutSecret } from '../entityRepositories.ts';
 import type { EntityPath } from './cloudCache.ts';
 import { CloudEntityAdapter } from './cloudEntityAdapter.ts';
-import { OfflineEntityAdapter } from './offlineEntityAdapter.ts';
+import { OfflineEntityAdapter, type ShownRecord } from './offlineEntityAdapter.ts';
 
 /** The user's records where a web service keeps them. */
 export function createEntityRepositories(
   apiClient: ApiClient,
   onQueueChange: () => void,
+  shownRecord: ShownRecord = () => undefined,
 ): EntityRepositories {
   const offline = <T extends { id: string }>(entityPath: EntityPath) =>
     new OfflineEntityAdapter(new CloudEntityAdapter<T>({ apiClient, entityPath }), {
       apiClient,
       entityPath,
       onQueueChange,
+      shownRecord,
     });
   return {
     projects: offline('projects'),

@@ -15,10 +15,14 @@ import { userOf } from './writtenRecords.ts';
 /** After this long the user sees that a change is still waiting. */
 const OFFLINE_WRITE_TIMEOUT_MS = 3000;
 
+/** What the screens of this window show of a record. Nothing when they do not. */
+export type ShownRecord = (entityPath: EntityPath, id: string) => StoredFields | undefined;
+
 export interface OfflineOptions {
   apiClient: ApiClient;
   entityPath: EntityPath;
   onQueueChange: () => void;
+  shownRecord: ShownRecord;
 }
 
 /**
@@ -31,14 +35,17 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   readonly #apiClient: ApiClient;
   readonly #entityPath: EntityPath;
   readonly #onQueueChange: () => void;
-  /** As this window shows them, for as long as anybody holds them: whoever saves a whole record has changed that one. */
-  readonly #shown = new Map<string, WeakRef<T>>();
+  readonly #shownRecord: ShownRecord;
 
-  constructor(inner: CloudEntityAdapter<T>, { apiClient, entityPath, onQueueChange }: OfflineOptions) {
+  constructor(
+    inner: CloudEntityAdapter<T>,
+    { apiClient, entityPath, onQueueChange, shownRecord }: OfflineOptions,
+  ) {
     this.#inner = inner;
     this.#apiClient = apiClient;
     this.#entityPath = entityPath;
     this.#onQueueChange = onQueueChange;
+    this.#shownRecord = shownRecord;
   }
 
   // ---- Reading
@@ -64,9 +71,7 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
       const record = ids.has(id) ? null : this.#withChanges(null, own);
       return record && matchesQuery(record, query) ? record : [];
     });
-    const records = added.reduce(putByAge, shown);
-    for (const record of records) this.#noteShown(record);
-    return records;
+    return added.reduce(putByAge, shown);
   }
 
   async #listed(query: EntityQuery | undefined, unsent: () => Promise<ReadonlySet<string>>): Promise<T[]> {
@@ -111,60 +116,54 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
       const changed = stored && edit(stored);
       if (!changed || changed === stored) return changed;
       await this.#enqueue([this.#changeOf(changed, this.#asSeen(stored, changed))]);
-      this.#noteShown(changed);
       return changed;
     });
   }
 
   async upsert(record: T, { awaitCloud = false } = {}): Promise<void> {
-    const change = this.#changeOf(record, await this.#baseOf(record.id));
+    const change = this.#changeOf(record, await this.#baseOf(record.id, record));
     if (awaitCloud) await storeNow(this.#apiClient, change).finally(this.#onQueueChange);
     else await this.#enqueue([change]);
-    this.#noteShown(record);
   }
 
   async bulkUpsert(records: T[]): Promise<void> {
-    const changes = records.map(async record => this.#changeOf(record, await this.#baseOf(record.id)));
+    const changes = records.map(async record =>
+      this.#changeOf(record, await this.#baseOf(record.id, record)),
+    );
     await this.#enqueue(await Promise.all(changes));
-  }
-
-  /** Of issues the screens keep copies, and runs are only looked at. */
-  #noteShown(record: T): void {
-    const entity = this.#entity(record.id);
-    if (!isLog(entity) && this.#entityPath !== 'issues') this.#shown.set(record.id, new WeakRef(record));
   }
 
   /** Whoever puts a word in the place of another means the one on their screen. Others may have changed it since. */
   #asSeen(stored: T, changed: T): T {
-    const shown = this.#shown.get(stored.id)?.deref();
-    if (!shown) return stored;
-    const [seen, known, wanted] = [shown, stored, changed] as unknown as StoredFields[];
+    const seen = this.#shownRecord(this.#entityPath, stored.id);
+    if (!seen) return stored;
+    const [known, wanted] = [stored, changed] as unknown as StoredFields[];
     const unseen = changedFields(known, wanted!).filter(
       field =>
         isPeoplesField(this.#entityPath, field) &&
         !Array.isArray(wanted![field]) &&
-        !isSame(seen![field], known![field]),
+        !isSame(seen[field], known![field]),
     );
-    return { ...stored, ...Object.fromEntries(unseen.map(field => [field, seen![field]])) };
+    return { ...stored, ...Object.fromEntries(unseen.map(field => [field, seen[field]])) };
   }
 
-  #changeOf(record: T, base: T | null | undefined): RecordChange {
+  #changeOf(record: T, base: T | null): RecordChange {
     const fields = (value: T) => value as unknown as StoredFields;
     const from = base ? { base: fields(base) } : {};
     return { ...this.#entity(record.id), operation: 'upsert', payload: fields(record), ...from };
   }
 
   /** What a whole record was changed from. */
-  async #baseOf(id: string): Promise<T | null | undefined> {
+  async #baseOf(id: string, record?: T): Promise<T | null> {
     if (isLog(this.#entity(id))) return null;
-    const shown = this.#shown.get(id)?.deref();
-    if (shown) return shown;
+    const shown = this.#shownRecord(this.#entityPath, id) as T | undefined;
+    // Some screens show a record before it is stored.
+    if (shown && shown !== record) return shown;
     const own = (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
     return this.#withChanges(await this.#inner.cacheRead(id).catch(() => null), own);
   }
 
   async delete(id: string, { awaitCloud = false } = {}): Promise<void> {
-    this.#shown.delete(id);
     if (awaitCloud) return deleteNow(this.#apiClient, this.#entity(id)).finally(this.#onQueueChange);
     const base = await this.#baseOf(id);
     const change: RecordChange = { ...this.#entity(id), operation: 'delete', payload: null };

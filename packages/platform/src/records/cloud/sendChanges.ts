@@ -1,5 +1,6 @@
 // The only way of a change to the web service, whether somebody waits for it or not.
 import { pause } from '@zorvanta/engine-core';
+import { logOf } from '../../bridge/telemetry.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { isDeletionOvertaken, type OutgoingChange, recordToSend } from './outgoingChange.ts';
@@ -19,6 +20,8 @@ import { deleteRecord, storeRecord, userOf } from './writtenRecords.ts';
 export type Outcome = 'sent' | 'refused' | 'waits' | 'retry' | 'out-of-reach' | 'needs-sign-in';
 
 export type SendFailure = Error & { status?: number; code?: string };
+
+const log = logOf('syncDrain', 'syncDrain');
 
 const listeners = new Set<(change: SyncOutboxEntry) => void>();
 
@@ -70,6 +73,10 @@ async function sendEntry(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<
   try {
     const left = await transmit(apiClient, entry).catch(async failure => {
       if (!isProjectOwnershipForbidden(failure)) throw failure;
+      const { entityPath, entityId, retryCount } = entry;
+      const { code, message } = failure;
+      const details = { entityPath, entityId, retryCount, code, message };
+      log('warn', 'project_ownership_403_retrying', details);
       await pause(OWNERSHIP_DELAY_MS);
       return transmit(apiClient, entry);
     });

@@ -7,6 +7,7 @@ import type { EntityRepositories } from '../entityRepositories.ts';
 import { readRecords } from '../recordStore.ts';
 import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
+import type { ShownRecord } from './offlineEntityAdapter.ts';
 import { type OvertakenChange, onOvertakenChange } from './outgoingChange.ts';
 import { namedChanges } from './peoplesFields.ts';
 import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
@@ -30,6 +31,8 @@ const PLAN: TestPlanRecord = {
 let stand: StandService;
 /** Of this machine. The other one is whatever Anna puts into the service. */
 let data: EntityRepositories;
+/** On the screen. */
+let shown: object | undefined;
 let stopDrain = () => {};
 
 beforeEach(async () => {
@@ -42,7 +45,9 @@ beforeEach(async () => {
     getToken: async () => accessToken,
     replaceToken: async () => null,
   });
-  data = createEntityRepositories(apiClient, () => {});
+  shown = undefined;
+  const shownRecord = () => shown as ReturnType<ShownRecord>;
+  data = createEntityRepositories(apiClient, () => {}, shownRecord);
   stopDrain = startSyncDrain({
     apiClient,
     onQueueChange: () => {},
@@ -118,13 +123,14 @@ test('of an old change only the fields that were changed are sent', async () => 
 });
 
 test('a window that still shows an old record changes only what its user changes, also the second time', async () => {
-  const shown = { ...times, id: 'l1', projectId: 'p1', name: 'Nightly', color: '#00ff00' };
-  annaPuts('labels', shown);
-  expect(await data.labels.get('l1')).toEqual(shown);
-  annaPuts('labels', { ...shown, color: '#ff0000' });
+  const label = { ...times, id: 'l1', projectId: 'p1', name: 'Nightly', color: '#00ff00' };
+  annaPuts('labels', label);
+  expect(await data.labels.get('l1')).toEqual(label);
+  annaPuts('labels', { ...label, color: '#ff0000' });
   for (const name of ['Daily', 'Weekly']) {
-    await data.labels.upsert({ ...shown, name });
-    await expect.poll(() => countSyncEntries()).toBe(0);
+    await data.labels.upsert({ ...label, name });
+    shown = { ...label, name };
+    await settled();
     expect(stand.records.all('labels')).toMatchObject([{ name, color: '#ff0000' }]);
   }
 });
@@ -311,11 +317,11 @@ test('of two titles the one that the service has stays, and the other waits for 
   expect(await countSyncEntries()).toBe(0);
 
   // The same with a service that is there, and a screen that has not heard of her yet.
-  const screen = await data.testPlans.list();
+  shown = storedPlan();
   annaPuts('test-plans', { ...PLAN, title: 'Hers again' });
   await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine again' }));
   await expect.poll(refused).toHaveLength(1);
-  expect([screen[0]?.title, storedPlan()?.title]).toEqual(['Mine', 'Hers again']);
+  expect(storedPlan()?.title).toBe('Hers again');
 });
 
 test('what the service refuses is shown as the service has it, and new records stay', async () => {
