@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { isContextLimitErrorMessage } from './modelErrors.ts';
-import { isUsedUp, mayPass, type RefusedCall, waitAskedFor } from './providerLimits.ts';
+import { isAway, isUsedUp, mayPass, type RefusedCall, waitAskedFor } from './providerLimits.ts';
 
 const GOOGLE = 'You exceeded your current quota, please check your plan and billing details.';
 
@@ -43,4 +43,20 @@ test('a request that is larger than the limit of a minute is shortened, not repe
     'Request too large for gpt-5.4 on tokens per min (TPM): Limit 30000, Requested 37011. The input or output tokens must be reduced in order to run successfully.';
   expect(mayPass({ message, statusCode: 429, isRetryable: true })).toBe(false);
   expect(isContextLimitErrorMessage(message)).toBe(true);
+});
+
+test.each<[RefusedCall, boolean]>([
+  [
+    {
+      message: 'Invalid JSON response',
+      statusCode: 200,
+      responseBody: '<!doctype html><title>Sign in</title>',
+    },
+    true,
+  ],
+  [{ message: 'Invalid JSON response', statusCode: 200, responseBody: '{"choices": [' }, false],
+  [{ message: 'Overloaded', statusCode: 529 }, true],
+  [{ message: 'Internal server error', statusCode: 500 }, false],
+])('%j: the service is away: %j', (refusal, expected) => {
+  expect(isAway(refusal)).toBe(expected);
 });

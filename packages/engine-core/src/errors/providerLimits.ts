@@ -46,9 +46,14 @@ export function waitAskedFor({
 
 const AWAY = [408, 429, 502, 503, 504, 529];
 
+/** A network that wants its users to sign in answers in the service's place, and calls that a success. */
+const WEB_PAGE = /^\s*<(?:!doctype html|html)\b/i;
+
 /** Whether the service takes nobody's requests just now. Other failures that may pass can as well lie in the request. */
-export const isAway = ({ message, statusCode }: RefusedCall): boolean =>
-  statusCode === undefined ? /cannot connect to api/i.test(message) : AWAY.includes(statusCode);
+export const isAway = ({ message, statusCode, responseBody = '' }: RefusedCall): boolean =>
+  statusCode === undefined
+    ? /cannot connect to api/i.test(message)
+    : AWAY.includes(statusCode) || WEB_PAGE.test(responseBody);
 
 /** Whether the same request may succeed in a moment: overload and lost connections, as the provider's client judges. */
 export function mayPass(call: RefusedCall & { isRetryable?: boolean }): boolean {
