@@ -216,11 +216,13 @@ test('a second window shows what the first one runs, and can stop it', async () 
   await run(second).waitFor();
   service.engine.stepMs = 3000;
   await run(first).click();
+  // One that is stopped before the engine has it never begins, and leaves no record.
+  await expect.poll(() => runs().at(-1)?.status).toBe('running');
   await second.getByTestId('stop-run-header').click();
   service.engine.stepMs = 30;
   await run(second).waitFor();
   await run(first).waitFor();
-  expect(runs().at(-1)?.status).toBe('cancelled');
+  await expect.poll(() => runs().at(-1)?.status).toBe('cancelled');
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
   expect(told).toHaveLength(0);
 });
