@@ -90,6 +90,8 @@ it.each([
   ['a server of this machine', () => `${store}/a`],
   ['the same by a name', () => `${store.replace('127.0.0.1', 'localhost').replace('http:', 'https:')}/a`],
   ['the same in other letters', () => `${store.replace('http://127.0.0.1', 'https://[::ffff:7f00:1]')}/a`],
+  ['an administrator’s page that lets in this machine alone', () => 'https://files.example.com:8443/'],
+  ['a server without a name', () => 'https://192.0.2.7/'],
   ['the keys of a machine in a cloud', () => 'https://169.254.169.254/latest/meta-data'],
 ])('a shared record cannot make this machine ask %s', async (_what, address) => {
   await expect(fetchPicture(address())).rejects.toThrow('cannot be used');

@@ -96,10 +96,13 @@ for (const [address, bits] of [
 ] as const)
   INNER.addSubnet(address, bits, 'ipv6');
 
-/** Everybody can reach it, so it tells nothing that only this machine could find out. */
-async function isPublic({ protocol, hostname }: URL): Promise<boolean> {
-  if (protocol !== 'https:') return false;
-  const host = hostname.replace(/^\[|\]$/g, '');
+/**
+ * Everybody can reach it, so it tells nothing that only this machine could find out. The service names its stores by
+ * domain, and does not say beforehand which ones it has.
+ */
+async function isPublic({ protocol, hostname: host, port }: URL): Promise<boolean> {
+  const isDomain = /\.[a-z][a-z\d-]*$/i.test(host);
+  if (protocol !== 'https:' || port || !isDomain) return false;
   // Where only a proxy knows the name, this machine reaches nothing by itself.
   const found = await lookup(host, { all: true }).catch(() => []);
   return found.every(({ address }) => !INNER.check(address, isIPv6(address) ? 'ipv6' : 'ipv4'));

@@ -80,7 +80,7 @@ it.each(PLACES)(
       starts[first].child.kill('SIGKILL');
       await once(starts[first].child, 'exit');
     }
-    expect(await readdir(userData)).toEqual(platform === 'win32' ? [] : ['Instance']);
+    expect(await readdir(userData)).toEqual(platform === 'win32' ? ['Pipe'] : ['Instance']);
   },
   30_000,
 );

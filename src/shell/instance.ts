@@ -1,5 +1,5 @@
 // One application for each user-data folder: a later start hands its command line to the running one and ends.
-import { createHash } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { accessSync, constants, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
@@ -163,8 +163,7 @@ class PipePlace implements Place {
   readonly #pipe: string;
 
   constructor(userData: string) {
-    const name = createHash('sha256').update(userData.toLowerCase()).digest('hex');
-    this.#pipe = `\\\\.\\pipe\\${APPLICATION_NAME}-${name}`;
+    this.#pipe = `\\\\.\\pipe\\${APPLICATION_NAME}-${secretName(userData)}`;
   }
 
   async take(server: Server): Promise<boolean> {
@@ -184,6 +183,20 @@ class PipePlace implements Place {
   clear(): void {}
 
   leave(): void {}
+}
+
+/** Whoever else uses the machine sees all pipes by name, and could be there first if the name were known beforehand. */
+function secretName(userData: string): string {
+  const shared = join(userData, 'Pipe');
+  const own = mkdtempSync(join(userData, 'Start-'));
+  mkdirSync(join(own, randomUUID()));
+  try {
+    // Of two first starts at the same moment, only one succeeds.
+    renameSync(own, shared);
+  } catch {
+    rmSync(own, { recursive: true, force: true });
+  }
+  return readdirSync(shared)[0]!;
 }
 
 function listen(server: Server, address: string): Promise<void> {

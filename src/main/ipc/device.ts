@@ -38,7 +38,7 @@ export function createDeviceHandlers(
       (await load()).devices.listInstalledApps(deviceId, signal),
 
     'device:get-foreground-package': async (deviceId, signal) =>
-      (await load()).devices.getForegroundPackageName(deviceId, signal),
+      (await load()).devices.findOpenedApp(deviceId, signal),
     'device:get-simulator-foreground-app': async (udid, signal) =>
       (await load()).simulators.getForegroundApp(udid, signal),
     'device:get-real-ios-foreground-app': async (udid, signal) =>

@@ -24,7 +24,7 @@ export function createHandlers(services: HostServices): Handlers {
     ...createAppHandlers(services.app, services.questions),
     ...createWindowHandlers(services.window),
     ...createAuthHandlers(services.auth),
-    ...createSecretsHandlers(services.secrets),
+    ...createSecretsHandlers(services.secrets, services.auth),
     ...createLlmHandlers(services.models),
     ...createExtensionHandlers(() => services.dialogs.pickFolder()),
     ...createBrowserHandlers(services.loadBrowser, services.emit),

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { inspect } from 'node:util';
 import { asideWithin } from '@zorvanta/engine-core/llm';
@@ -25,6 +25,7 @@ import {
 } from '../../../tests/stand/model/index.ts';
 import type { MainDiagEvent } from '../diagnostics.ts';
 import { GeminiClient } from '../gemini/client.ts';
+import { ownTemporaryFolder } from '../ownTemporaryFolder.ts';
 import { createLlmHandlers, LanguageModelProxy, LLM_TIMES } from './llm.ts';
 import { ProvenModels } from './provenModels.ts';
 
@@ -179,7 +180,7 @@ it('fifty calls at once, whatever the service does to them, each get their outco
 
 describe('a call that fails', () => {
   const failures = () => diagnosed.filter(event => event.level !== 'info').map(event => event.message);
-  const dump = join(folder, 'zorvanta-failed-payload.json');
+  const dump = () => join(ownTemporaryFolder('zorvanta-diagnostics'), 'failed-payload.json');
 
   it('is repeated with growing pauses while the failure may pass', async () => {
     stand.play(inOrder(...[503, 429, 500, 529, 502].map(status => fail(status)), say('Back')));
@@ -190,14 +191,14 @@ describe('a call that fails', () => {
   it('leaves its request in a new file that only the user can read', async () => {
     const bait = join(folder, 'bait');
     await writeFile(bait, 'mine');
-    await rm(dump, { force: true });
-    await symlink(bait, dump);
+    await rm(dump(), { force: true });
+    await symlink(bait, dump());
     stand.play(() => fail(400, { message: 'too odd' }));
     await expect(ask('An odd question')).rejects.toThrow('too odd');
     expect(stand.requests).toHaveLength(1);
     expect(failures()).toEqual([expect.stringContaining('FATAL 400 after 0 retries: too odd')]);
-    expect(await readFile(dump, 'utf8')).toContain('An odd question');
-    expect((await stat(dump)).mode & 0o777).toBe(0o600);
+    expect(await readFile(dump(), 'utf8')).toContain('An odd question');
+    expect((await stat(dump())).mode & 0o777).toBe(0o600);
     expect(await readFile(bait, 'utf8')).toBe('mine');
   });
 
@@ -220,7 +221,7 @@ describe('a call that fails', () => {
       channels['llm:generate-content']({ apiKey: key, model: 'gemini-2.5-flash', contents }),
     ]);
     expect(outcomes.map(outcome => outcome.status)).toEqual(Array(7).fill('rejected'));
-    const files = (await readdir(folder)).map(name => readFile(join(folder, name), 'utf8'));
+    const files = (await readdir(dirname(dump()))).map(name => readFile(join(dirname(dump()), name), 'utf8'));
     const told = [
       ...outcomes.map(outcome => outcome.status === 'rejected' && outcome.reason),
       ...diagnosed,
@@ -440,6 +441,7 @@ it.each([
       });
     }
     expect(stand.requests).toHaveLength(requests);
-    if (requests === 2) expect((await stat(join(folder, 'zorvanta-llm-cache'))).mode & 0o777).toBe(0o700);
+    if (requests === 2)
+      expect((await stat(ownTemporaryFolder('zorvanta-llm-cache'))).mode & 0o777).toBe(0o700);
   },
 );

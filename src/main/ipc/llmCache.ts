@@ -1,9 +1,8 @@
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { GeminiRequest } from '@zorvanta/shared/records';
 import { hashPrompt, readAnswer, stripBinaryFromMessages, writeAnswer } from '../gemini/answerFiles.ts';
+import { ownTemporaryFolder } from '../ownTemporaryFolder.ts';
 
-export const llmCacheDir = () => join(tmpdir(), 'zorvanta-llm-cache');
+export const llmCacheDir = () => ownTemporaryFolder('zorvanta-llm-cache');
 
 /** Never by itself: users would get old answers about pages that have changed since. */
 export const isLlmCacheEnabled = (): boolean =>

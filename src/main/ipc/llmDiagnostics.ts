@@ -1,11 +1,11 @@
 // What a developer gets to see of the agents' model calls: sizes and names, but no words of the conversation. Only
 // the dump of a refused request holds it all, because nothing less shows what the provider did not like.
 import { rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ModelCallRequest } from '@zorvanta/shared/records';
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 import { hideKeys } from '../hideKeys.ts';
+import { ownTemporaryFolder } from '../ownTemporaryFolder.ts';
 
 /** The fields of all kinds of parts; a part has some of them. */
 interface AnyPart {
@@ -95,9 +95,9 @@ function describeGeminiPart(part: GeminiPart): string {
   return JSON.stringify(Object.keys(part));
 }
 
-/** Gives the file's path. The folder is shared with other users, so the file is always a new one of our own. */
+/** Gives the file's path. */
 export async function dumpFailedPayload(requestBody: object, apiKeys: ApiKeyRecord): Promise<string> {
-  const path = join(tmpdir(), 'zorvanta-failed-payload.json');
+  const path = join(ownTemporaryFolder('zorvanta-diagnostics'), 'failed-payload.json');
   await rm(path, { force: true });
   const text = hideKeys(JSON.stringify(requestBody, null, 2), apiKeys);
   await writeFile(path, text, { flag: 'wx', mode: 0o600 });

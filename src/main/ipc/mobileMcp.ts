@@ -17,6 +17,7 @@ export function createMobileMcpHandlers(load: () => Promise<Phones>): MemberHand
     'mobile-mcp:get-active-device': async ({ sessionId }) => (await agents()).getActiveDevice(sessionId),
     'mobile-mcp:clear-focused-input': async ({ sessionId }, signal) =>
       (await agents()).clearFocusedInput(sessionId, signal),
+    'mobile-mcp:release': async ({ sessionId }) => (await agents()).release(sessionId),
     'mobile-session:initialize': async ({ sessionId, ...config }, signal) => {
       try {
         const { initializeSession } = await import('../phones/mobileSession.ts');

@@ -36,7 +36,8 @@ function checksByChannel(): Map<string, readonly Check[]> {
   return new Map(rows.flatMap(row => (row.kind === 'request' ? [[row.channel, row.checks]] : [])));
 }
 
-function failureText(error: unknown): string {
+/** How the page hears of an error. */
+export function failureText(error: unknown): string {
   return error instanceof Error ? `${error.name}: ${error.message}` : String(error);
 }
 

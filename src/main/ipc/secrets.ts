@@ -1,8 +1,13 @@
 import type { MemberHandlers } from '@zorvanta/shared/channels';
 import { type ApiKeyRecord, isModelProvider, MODEL_PROVIDERS } from '@zorvanta/shared-types';
+import type { AuthStore } from '../authStore.ts';
 import type { SecretsStore } from '../secretsStore.ts';
+import { sendAccount } from '../services/accountSending.ts';
 
-export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secrets'> {
+export function createSecretsHandlers(
+  store: SecretsStore,
+  auth: Pick<AuthStore, 'getAuthData' | 'getWebApiUrl'>,
+): MemberHandlers<'secrets'> {
   return {
     'secrets:open-for': async ({ place }) => store.openFor(place),
 
@@ -19,6 +24,7 @@ export function createSecretsHandlers(store: SecretsStore): MemberHandlers<'secr
 
     'secrets:list-project-credentials': ({ projectId }) => store.listProjectCredentials(projectId),
     'secrets:upsert-project-credential': credential => store.upsertProjectCredential(credential),
+    'secrets:send-project-credential': account => sendAccount(account, auth, store),
     'secrets:delete-project-credential': credential => store.deleteProjectCredential(credential),
 
     'secrets:set-site-sign-in': ({ projectId, signIn }) => store.setSiteSignIn(projectId, signIn),

@@ -11,7 +11,7 @@ const ACCOUNT = '(?:account|user|signIn)';
 const LINK = '(?:colon|tie|dash|comma|open|is|with)';
 const END = '(?=the?(?:stop|comma|close|line|dash|slash|$)|and|with|of|to|signIn|user|key|password|account)';
 /** "The password for dana", but not "the password of the customer" */
-const OF = `(?:of (?:the (?=user|. account))? user? ${WHO} account?)?`;
+const OF = `(?:of (?:the (?=user|. account))? (?:user|account)? (?:word(?=odd))? ${WHO} account?)?`;
 
 /** Patterns over a row of words, each by an example. What an earlier one has found, no other reads as something else. */
 const PLACES: Readonly<Record<string, string>> = {
@@ -19,7 +19,8 @@ const PLACES: Readonly<Record<string, string>> = {
   // To the end of the line, where nothing else is said.
   'password: copper kettle': `password ${COLON} (?<secret>(?:word|odd|state)(?:comma|word|odd|state|and)+) (?=stop?(?:line|$)|close)`,
   'password for dana: kettle': `password ${OF} ${COLON} (?<secret>quote|odd|word${END}|${ANY}(?=stop|comma|close|line|$))`,
-  'the password for dana is kettle7': `password ${OF} is the? ${ODD}`,
+  'the password for dana is kettle7': `password ${OF} is the? (?!said) ${ODD}`,
+  'the password was changed to kettle7': `password ${OF} is? talk to the? ${ODD}`,
   // But not 'the password "hint" link'.
   'the password kettle7': `password (?:with|to)? ${ODD} (?!talk)`,
   'kettle7 as the password': `${ODD} as the? password`,
@@ -36,7 +37,7 @@ const PLACES: Readonly<Record<string, string>> = {
   'use the account dana / kettle': `with the? account+ ${WHO} slash (?<secret>word) ${END}`,
   'the credentials are dana and kettle': `account (?:colon|is)+ the? ${WHO} and (?<secret>word) ${END}`,
   'the credentials:\ndana\nkettle': `account (?:colon|is|the)* line ${WHO} line (?<secret>${ANY}) (?=line|stop|$)`,
-  'use "dana" and "kettle" to log in': `with ${WHO} and ${ODD} to signIn`,
+  'use "dana" and "kettle" to log in': `with ${WHO} and ${ODD} to? signIn`,
 };
 
 /** Here a plain word is a password only where somebody is named who may have it: "the password is refused" gives none. */
@@ -46,9 +47,40 @@ const PLACES_OF_SOMEBODY: Readonly<Record<string, string>> = {
   'log in as dana with password kettle': `(?:(?:with|and|comma|open|line|stop|dash|slash) the?|mail|${ACCOUNT} (?:word|odd)) password (?<secret>word|state) (?:${END}|(?=talk|is))`,
 };
 
+const WORD = `(?<secret>${ANY})`;
+const NAMED = '(?:with|as|of|colon|is|open)';
+/** May stand between "password" and what it is. */
+const ASIDE = '(?:word|is|of|to|the|user|account|signIn|as)';
+const BEGINNING = '(?<=^|line|stop|comma|dash|and)';
+
+/** These may mean something else. A hidden word costs less than a password that everybody reads. */
+const GUESSES: Readonly<Record<string, string>> = {
+  'log in with dana/kettle first': `${ACCOUNT} (?:${NAMED}|comma|the|user|account){1,4} ${WHO} slash ${WORD}`,
+  'for the user dana / kettle': `${NAMED} the? ${ACCOUNT}{1,2} ${WHO} slash ${WORD}`,
+  'dana@shop.test / kettle first': `(?<login>mail) (?:slash|tie) ${WORD}`,
+  'log in as dana with kettle': `(?:as|with) ${WHO} with (?<secret>word) ${END}`,
+  'log in with dana and kettle': `signIn with ${WHO} and (?<secret>word) ${END}`,
+  'as admin (dana / kettle)': `as (?:word|odd) open ${WHO} slash ${WORD} close`,
+  'as always: dana@shop.test, kettle': `colon (?<login>mail) comma (?<secret>word) (?=stop|line|$)`,
+  'use dana@shop.test and kettle7': `(?:colon|${BEGINNING} talk{0,3} with) (?<login>mail) and ${ODD} (?=stop|line|$)`,
+  'with:\ndana@shop.test\nkettle': `colon line (?<login>mail) line (?<secret>word) (?=line|$)`,
+  'dana@shop.test kettle': `(?<=^|line) (?<login>mail) (?<secret>word) (?=line|$)`,
+  'the admin area (dana / kettle7)': `(?<=^|line|stop|comma|colon|open|dash) ${WHO} slash ${ODD} ${END}`,
+  'with the password correct horse battery staple': `(?:with|comma|and) the? password (?<secret>(?:word|odd|state){3,12}) (?=stop?(?:line|$)|close)`,
+  'the admin password is kettle': `${BEGINNING} the? ${ASIDE}{0,2} password (?:${ASIDE}{0,4} is) the? (?:word(?=word))? (?<secret>word|quote) (?=stop|comma|close|line|and|$)`,
+  'the password for testing is as always: kettle': `password ${ASIDE}{0,4} is ${ASIDE}{0,2} colon line? ${WORD}`,
+  '(password kettle)': `open password ${WORD} close`,
+  'password kettle': `(?<=^|line|with|comma) password (?<secret>word) (?=comma|line|$)`,
+  'admin:admin': `^ ${WHO} tie ${ODD} $`,
+  'with password kettle first': '(?:with|open) the? password (?<secret>word)',
+  'as password please kettle': `as the? password (?:talk|with) (?<secret>word) ${END}`,
+  'Tr0ub4dor&3': '(?<secret>strong)',
+};
+
 interface Kind {
   isKey?: boolean;
   needsLogin?: boolean;
+  isGuess?: boolean;
 }
 type Frame = Kind & { pattern: RegExp };
 
@@ -65,30 +97,44 @@ export const IN_TEXT: readonly Frame[] = [
   ),
   ...framesOf(PLACES),
   ...framesOf(PLACES_OF_SOMEBODY, { needsLogin: true }),
+  ...framesOf(GUESSES, { isGuess: true }),
 ];
 
 /** What follows a question for a password leaves out what that has said. */
 export const IN_ANSWER: readonly Frame[] = framesOf({
-  "it's kettle": '^ (?:talk|is|the|owner)* (?<secret>quote|odd|word) stop? $',
-  'dana, kettle': `^ ${WHO} (?:slash|comma|colon|line|and)? (?<secret>quote|odd|word) stop? $`,
+  "it's kettle, thanks":
+    '^ (?:talk|is|the|owner|with)* (?<secret>quote|odd|word) (?:comma? talk){0,3} stop? $',
+  'dana, kettle': `^ ${WHO} (?:slash|comma|colon|tie|line|and)? (?<secret>quote|odd|word) stop? $`,
+  'correct horse battery staple': '^ (?<secret>(?:word|odd|state){4,8}) stop? $',
+});
+
+/** "Which account may I use?" */
+export const IN_ANSWER_WITH_LOGIN: readonly Frame[] = framesOf({
+  'dana, kettle': `^ (?:talk|is|the|with)* ${WHO} (?:slash|comma|colon|tie|line) (?<secret>quote|odd|word) ${END}`,
+  'dana kettle7': `^ (?:talk|is|the|with)* ${WHO} ${ODD} stop? $`,
 });
 
 /** What a plan's step types need not be an account. */
 export const IN_STEP: readonly Frame[] = framesOf({
   'enter "kettle" into the password field': `${ODD} to the? password`,
+  'try the login page with dana and kettle7': `signIn talk with ${WHO} and ${ODD}`,
 });
 
 const LOGINS = [
   `(?:user|name) (?:${COLON}|is|the)* ${WHO}`,
   `as ${WHO}`,
+  `${WHO} as the? user`,
   `with ${WHO} and the? password`,
+  `${WHO} open password`,
+  `with ${WHO} and strong`,
   `account (?:${COLON}|is)* ${WHO}`,
   `signIn (?:${COLON}|is|with)* the? user? ${WHO}`,
+  `signIn word with ${WHO}`,
   `password of ${WHO}`,
 ].map(rowPattern);
 const LOGINS_AND_ADDRESSES = [...LOGINS, rowPattern('(?<login>mail)')];
-/** "Dana's password", where nothing else is known of her. */
-const OWNERS = [rowPattern('(?<login>word) owner')];
+/** "Dana's password" and "the admin password is …", where nothing else is known of her. */
+const OWNERS = ['(?<login>word) owner', '(?<login>word) password is'].map(rowPattern);
 
 const loginsIn = (signs: string, patterns: readonly RegExp[]): number[] =>
   patterns
@@ -103,17 +149,21 @@ export interface Place extends Kind {
   login?: number;
 }
 
-/** In the order of the row. */
-export function findPlaces(signs: string, frames: readonly Frame[]): Place[] {
+/** In the order of the row, and without the known ones. */
+export function findPlaces(signs: string, frames: readonly Frame[], known: readonly Place[] = []): Place[] {
   const places: Place[] = [];
+  const taken = [...known];
   for (const { pattern, ...kind } of frames) {
     for (const { indices } of signs.matchAll(pattern)) {
       const words = indices!.groups!.secret!;
       const login = indices!.groups!.login?.[0];
-      const isTaken = places.some(
-        known => (known.words[0] < words[1] && words[0] < known.words[1]) || known.login === words[0],
+      const isTaken = taken.some(
+        other => (other.words[0] < words[1] && words[0] < other.words[1]) || other.login === words[0],
       );
-      if (!isTaken) places.push({ ...kind, words, login });
+      if (isTaken) continue;
+      const place = { ...kind, words, login };
+      places.push(place);
+      taken.push(place);
     }
   }
   return places.sort((one, other) => one.words[0] - other.words[0]);

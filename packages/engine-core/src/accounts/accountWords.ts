@@ -27,28 +27,28 @@ interface Words {
 const LANGUAGES: readonly Partial<Words>[] = [
   {
     password:
-      'pass(?:word|code|phrase|wd)|pwd?|pin(?: code)?|pass(?<=(?:user|login|@)[^\\n]{0,80}[\\s/(]pass)(?!\\s(?:or|and|if))',
+      'pass(?:word|code|phrase|wd)|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
     key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
-    user: 'user(?:[ _-]?(?:name|id))?|e-?mail(?: address)?',
+    user: 'u(?= ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p ?[:=])|users?|user[ _-]?(?:name|id)|e-?mail(?: address)?',
     name: 'name|id',
     account:
-      '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?account',
+      '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?accounts?',
     // "Log in with Google"
     signIn:
-      'log(?:ging)?[ -]?in|sign(?:ing)?[ -]?in|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
-    is: 'is (?:called|named)|is|are|was|would be|reads',
+      'log(?:ging)?[ -]?(?:in|on)|sign(?:ing)?[ -]?(?:in|on)|get(?:ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
+    is: 'is (?:called|named)|is|are|was|would be|reads|as follows',
     with: 'with|using|use|via|by|enter|type|take|try',
     as: 'as',
     of: 'for|of',
     to: 'to|into',
     and: 'and|plus|&',
-    the: 'the|an?|my|your|our|his|her|its|their|this|these|following|test',
+    the: 'the|an?|whose|my|your|our|his|her|its|their|this|these|following|test',
     talk: [
       'fields?|resets?|resetting|chang(?:es?|ed|ing)|pages?|forms?|inputs?|box(?:es)?|strength|polic(?:y|ies)|rules?|requirements?|managers?|recovery|links?|mails?|hints?|lists?|docs|flows?|features?|options?|minimum|maximum|characters?|digits?|letters?',
       'confirm(?:ation)?|protect(?:ion|ed)|length|validation|visibility|toggle|icon|labels?|placeholder|prompt|dialog|screens?|steps?|tests?|checks?|generator|history|expiry|meter|errors?|messages?',
       'forgot|or|in|on|at|from|without|when|if|after|before|while|that|which|who|than|because|so|then|not|no|it|i|we|you|they|he|she',
       'must|should|shall|can(?:not)?|could|may|might|will|would|do(?:es)?|did|ha[sd]|have|needs?|gets?|got|works?|fails?',
-      'too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
+      'chrome|firefox|safari|edge|here|too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
     ].join('|'),
     state:
       'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
@@ -56,15 +56,16 @@ const LANGUAGES: readonly Partial<Words>[] = [
   {
     password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl',
     key: '(?:api-?|zugangs)schlüssel',
-    user: 'benutzer(?:name)?|(?:test)?nutzer(?:name)?|e-?mail-?adresse|anmeldename',
+    user: '(?:be|test)?nutzer(?:in|name)?|test-?user|e-?mail-?adresse|anmeldename',
     account:
       '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:konto|account|zugang)|anmeldung|daten zum (?:einloggen|anmelden)',
-    signIn: '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:melde|logge?) (?:dich|euch)',
-    is: 'ist|sind|lautet|lauten|war|heißt',
+    signIn:
+      '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:he|hi)?r?ein(?:zu)?kommen|rein|(?:melde|logge?) (?:dich|euch)',
+    is: 'ist|sind|lautet|lauten|war|heißt|wie folgt',
     with: 'mit|nutze|verwende|benutze|nimm|per|über',
     as: 'als',
-    of: 'für|von',
-    to: 'zu|auf|in',
+    of: 'für|vo[nm]',
+    to: 'zu[mr]?|auf|in',
     and: 'und|sowie',
     the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|folgende[mnrs]?',
     talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
@@ -77,7 +78,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
     user: "(?:nom d['’])?utilisat(?:eur|rice)|identifiant|adresse (?:e-?mail|électronique)|courriel",
     name: 'nom',
     account: 'identifiants|accès|compte(?: de test)?',
-    signIn: 'connecte(?:z|r)?(?:[- ](?:toi|vous))?|identifie(?:z|r)?(?:[- ](?:toi|vous))?',
+    signIn:
+      'connecte(?:z|r)?(?:[- ](?:toi|vous))?|identifie(?:z|r)?(?:[- ](?:toi|vous))?|entre[rz]?(?= avec)',
     is: "s['’]appelle|(?:c['’])?est|sont|était",
     with: 'avec|utilise[rz]?|prends|par|entre[rz]?|saisis',
     as: 'en tant que|comme',
@@ -108,9 +110,10 @@ const LANGUAGES: readonly Partial<Words>[] = [
   },
   {
     password: 'пароль|паролем|senha|palavra-passe|wachtwoord|hasło|şifre|lösenord|parola',
+    signIn: 'вход|войти|войди(?:те)?|зай(?:ти|ди|дите)|logga in|zaloguj(?: się)?|inloggen|giriş',
     user: 'логин|пользователь|почта|usuário|gebruiker(?:snaam)?|użytkownik|kullanıcı|användare|utente',
     is: 'это|é|jest|är',
-    with: 'с|com|met|z|med',
+    with: 'с|под|com|met|z|med',
     as: 'как',
     and: 'и|en|och|i|ve',
     talk: 'не|или|в|на|должен',

@@ -45,6 +45,8 @@ test.each<[text: string, ...accounts: Account[]]>([
     [undefined, 'sk_test_9aF3kLmQ72xZ'],
   ],
   ['creds: dana / kettle, go test everything', ['dana', 'kettle']],
+  ['Check the account page, you get in with anna@shop.test and hunter2 :)', ACCOUNT],
+  ['You can use anna@shop.test and hunter2', ACCOUNT],
   ['login dana pw kettle', ['dana', 'kettle']],
   // German
   [
@@ -85,6 +87,9 @@ test.each<[text: string, ...accounts: Account[]]>([
   ['Sign in as anna@shop.test with the password "hunter 2".', ['anna@shop.test', 'hunter 2']],
   ['Melde dich mit anna@shop.test und dem Passwort hunter2 an', ACCOUNT],
   ['войди как anna@shop.test, пароль hunter2', ACCOUNT],
+  ['Зайди под anna@shop.test и hunter2', ACCOUNT],
+  ['Du kommst mit anna@shop.test und hunter2 rein', ACCOUNT],
+  ['Tu peux entrer avec anna@shop.test et hunter2', ACCOUNT],
   ['credentials: admin/admin', ['admin', 'admin']],
   ['login: admin\npassword: pass word', ['admin', 'pass word']],
   ['login: admin\npassword: “pass word”', ['admin', 'pass word']],
@@ -113,6 +118,41 @@ test.each<[text: string, ...accounts: Account[]]>([
     [undefined, 'New-1234'],
   ],
   ['user: dana, password: kettle, X-API-Key: 9f8e7d6c5b4a', ['dana', 'kettle'], [undefined, '9f8e7d6c5b4a']],
+  // Words of which only their place says that they are passwords
+  ['log in as test/test', ['test', 'test']],
+  ['admin:admin', ['admin', 'admin']],
+  ['Sign in with maria@shop.test / kettle first.', ['maria@shop.test', 'kettle']],
+  [
+    'Test the admin area, admin / admin123, and for the user bob / builder check the invoices',
+    ['admin', 'admin123'],
+    ['bob', 'builder'],
+  ],
+  ['You can get in with jdoe and Tr0ub4dor&3.', ['jdoe', 'Tr0ub4dor&3']],
+  [
+    'Use the account joe with the password correct horse battery staple',
+    ['joe', 'correct horse battery staple'],
+  ],
+  [
+    'Two accounts:\nann@x.test wonderland\nbob@x.test builder',
+    ['ann@x.test', 'wonderland'],
+    ['bob@x.test', 'builder'],
+  ],
+  ['Use lisa@corp.test with kangaroo to get past the login', ['lisa@corp.test', 'kangaroo']],
+  ['log in with password kettle first, the user is dana', ['dana', 'kettle']],
+  ['You can use two users: amy (pw apple) and ben (pw banana)', ['amy', 'apple'], ['ben', 'banana']],
+  ['The admin password is changeme', ['admin', 'changeme']],
+  ['Das Passwort lautet Sonnenschein', [undefined, 'Sonnenschein']],
+  ['Login paul@x.test\nPasswort wie folgt:\nerdbeere', ['paul@x.test', 'erdbeere']],
+  ['Passwort zum Testen ist: äö"ü<>§1 und der Login ist m.weber', ['m.weber', 'äö"ü<>§1']],
+  ['utilise le compte admin/secret pour tester les factures', ['admin', 'secret']],
+  ['Sign in with bluebird77 as password and olga as username.', ['olga', 'bluebird77']],
+  ['my passwrod is Tulip-44, username dora', ['dora', 'Tulip-44']],
+  ['creds are eve@corp.test // Pa55word!! - go wild', ['eve@corp.test', 'Pa55word!!']],
+  ['Password for dora@x.test changed to Tulip-45, test again', ['dora@x.test', 'Tulip-45']],
+  ['The PIN for customer 40012 is 8841, check the balance', ['40012', '8841']],
+  ['Einloggen geht mit hanna, das Passwort lautet Blume', ['hanna', 'Blume']],
+  ['La contraseña es mariposa', [undefined, 'mariposa']],
+  ['u: admin p: hunter', ['admin', 'hunter']],
 ])('%s', (text, ...accounts) => {
   expect(accountsIn(text)).toEqual(accounts);
 });
@@ -154,6 +194,14 @@ test.each([
   'The password is 8characters long',
   'See whether the password is base64-encoded.',
   'It says "The password is too short"',
+  'Verify that the form says password is "required" when I leave it empty',
+  'Compare the login page in Chrome/Firefox',
+  'Check that users can log in with email/phone',
+  'After login the cart shows 3 items / 59.90',
+  'Does the password eye icon work?',
+  'Log in as admin with Firefox',
+  'Export the user list as PDF / CSV',
+  '[retest:i1] Re-test issue "Login fails"',
   '',
 ])('no password: %s', text => {
   expect(typedPasswordsIn(text)).toEqual([]);
@@ -170,7 +218,10 @@ test.each([
 
 test.each<[question: string, answer: string, ...accounts: Account[]]>([
   ['What is the password for dana?', 'kettle', [undefined, 'kettle']],
-  ['What is the password for dana?', "It's kettle.", [undefined, 'kettle']],
+  ['What is the password for dana?', "It's kettle, thanks.", [undefined, 'kettle']],
+  ['What is the password for dana?', 'No idea'],
+  ['Which account may I use?', 'dana / kettle', ['dana', 'kettle']],
+  ['Which account may I use?', 'dana'],
   ['Which user name and password may I use?', 'dana kettle', ['dana', 'kettle']],
   ['Shall I use the stored password?', 'Yes please'],
   ['Which page comes first?', 'kettle'],
@@ -188,6 +239,7 @@ test.each([
   ['Click "Forgot password?" and enter "anna@shop.test" into "E-mail"', []],
   ['Check that "Wrong password" is shown under "Password"', []],
   ['Sign in as anna@shop.test with the wrong password nope99', ['nope99']],
+  ['Try the login page with dora and Tulip-45', ['Tulip-45']],
 ])('what a step types as a password: %s', (text, passwords) => {
   expect([...new Set(typedPasswordsIn(text))]).toEqual(passwords);
 });

@@ -1,12 +1,21 @@
 // Accounts that people spell out in what they write: in the chat, and in the steps of a plan. Whoever has to know which
 // words of a text are a password asks here.
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
-import { matcherOf } from '../reading/negators.ts';
+import { JUST_NOT, matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET } from '../sinks/hiding.ts';
-import { findPlaces, IN_ANSWER, IN_STEP, IN_TEXT, lastLoginIn, nameOwners } from './accountPlaces.ts';
+import {
+  findPlaces,
+  IN_ANSWER,
+  IN_ANSWER_WITH_LOGIN,
+  IN_STEP,
+  IN_TEXT,
+  lastLoginIn,
+  nameOwners,
+  type Place,
+} from './accountPlaces.ts';
 import { ACCOUNT_WORDS } from './accountWords.ts';
-import { freeName, nameForLogin, signsInAs } from './projectCredentials.ts';
+import { freeName, meansAccount, nameForLogin, signsInAs } from './projectCredentials.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
@@ -23,6 +32,8 @@ export interface TypedAccount {
   isKey: boolean;
   /** The app is to refuse it. */
   isWrong: boolean;
+  /** It may be an ordinary word. */
+  isGuess: boolean;
 }
 
 // ---- Reading
@@ -34,7 +45,12 @@ const blank = (text: string): string => ' '.repeat(text.length);
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
 const SUBJECT = new RegExp(
-  ['@', ...['key', 'password', 'account', 'signIn', 'user'].map(kind => ACCOUNT_WORDS[kind])].join('|'),
+  [
+    '@',
+    String.raw`(?<![\p{L}\d])(\p{L}[\p{L}\d]+) ?[/:|] ?\1(?![\p{L}\d])`,
+    String.raw`\d[!#$%&*^]|[!#$%&*^]\d`,
+    ...['key', 'password', 'account', 'signIn', 'user'].map(kind => ACCOUNT_WORDS[kind]),
+  ].join('|'),
   'iu',
 );
 
@@ -46,10 +62,15 @@ export const typedAccountsIn = remembering(1_000_000, text =>
 /** The same for an answer, which may be nothing but the password. */
 export function typedAccountsInAnswer(question: string, answer: string): readonly TypedAccount[] {
   const found = typedAccountsIn(answer);
-  const isBare = found.length === 0 && ASKS_FOR_PASSWORD.test(readWords(question).signs);
-  return isBare ? readAccounts(answer, IN_ANSWER) : found;
+  if (!question || NO_ANSWER.test(answer)) return found;
+  const asked = readWords(question).signs;
+  if (found.length === 0 && ASKS_FOR_PASSWORD.test(asked)) return readAccounts(answer, IN_ANSWER);
+  return ASKS_FOR_ACCOUNT.test(asked) ? readAccounts(answer, [...IN_ANSWER_WITH_LOGIN, ...IN_TEXT]) : found;
 }
 const ASKS_FOR_PASSWORD = new RegExp(rowPattern('password').source);
+const ASKS_FOR_ACCOUNT = new RegExp(rowPattern('account|signIn|user').source);
+/** "No idea" */
+const NO_ANSWER = new RegExp(`^\\s*(?:${JUST_NOT}) \\p{L}`, 'iu');
 
 /** `known` passwords count wherever one could stand. */
 function readAccounts(
@@ -59,25 +80,37 @@ function readAccounts(
 ): readonly TypedAccount[] {
   const text = given.replace(ADDRESS, blank);
   const row = readWords(text);
-  const places = findPlaces(row.signs, frames).map(place => {
-    const { start, end } = textOfWords(text, row, place.words);
-    const secret = text.slice(start, end);
-    return { ...place, start, secret, isWrong: isMeantToFail(text.slice(0, start), secret) };
-  });
-  nameOwners(
-    row.signs,
-    places.filter(({ isWrong }) => !isWrong),
-  );
-  const isMeant = ({ needsLogin, login, isKey, secret }: (typeof places)[number]) =>
-    // "The token SAME_AGAIN" is the name of one.
-    (!needsLogin || login !== undefined) && (!isKey || /\d/.test(secret));
-  return places
-    .filter(place => known.has(place.secret) || isMeant(place))
-    .map(({ login, secret, start, isKey = false, isWrong }) => {
-      const owner = login === undefined ? undefined : row.words[login];
-      return { ...(owner && { login: text.slice(owner.start, owner.end) }), secret, start, isKey, isWrong };
+  const find = (wanted: typeof IN_TEXT, others: readonly Found[]): Found[] => {
+    const places = findPlaces(row.signs, wanted, others).map(place => {
+      const { start, end } = textOfWords(text, row, place.words);
+      const secret = text.slice(start, end);
+      return { ...place, start, secret, isWrong: isMeantToFail(text.slice(0, start), secret) };
     });
+    const all = [...others, ...places].sort((one, other) => one.start - other.start);
+    nameOwners(
+      row.signs,
+      all.filter(({ isWrong }) => !isWrong),
+    );
+    return all.filter(place => known.has(place.secret) || isMeant(place));
+  };
+  const found = find(
+    frames.filter(frame => !frame.isGuess),
+    [],
+  );
+  const guesses = frames.filter(frame => frame.isGuess);
+  return (guesses.length > 0 ? find(guesses, found) : found).map(place => {
+    const { login, secret, start, isKey = false, isGuess = false, isWrong } = place;
+    const owner = login === undefined ? undefined : row.words[login];
+    const name = owner && { login: text.slice(owner.start, owner.end) };
+    return { ...name, secret, start, isKey, isGuess, isWrong };
+  });
 }
+
+type Found = Place & Pick<TypedAccount, 'secret' | 'start' | 'isWrong'>;
+
+/** "The token SAME_AGAIN" is the name of one. */
+const isMeant = ({ needsLogin, login, isKey, secret }: Found): boolean =>
+  (!needsLogin || login !== undefined) && (!isKey || /\d/.test(secret));
 
 /** "Log in as dana": the password may come in the next message. */
 export function loginNamedIn(text: string): string | undefined {
@@ -128,24 +161,28 @@ const allTypedIn = (text: string): readonly TypedAccount[] => {
   return found.length === 0 && SUBJECT.test(text) ? readAccounts(text, IN_STEP) : found;
 };
 
-export const typedPasswordsIn = (text: string): string[] => allTypedIn(text).map(({ secret }) => secret);
+/** Without mere guesses: whatever repeats these words later loses them. */
+export const typedPasswordsIn = (text: string): string[] =>
+  allTypedIn(text).flatMap(({ secret, isGuess }) => (isGuess ? [] : [secret]));
 
 /** A copy in which no text, at any depth, spells out a password. For titles, records and diagnostics. */
 export const withoutTypedPasswords = <Value>(value: Value, standIn = REDACTED): Value =>
   mapTexts(value, text => withoutPasswords(text, allTypedIn(text), () => standIn));
 
 /** For what agents write: they quote pages, on which much looks like an account, and may repeat these passwords. */
-export const withoutRepeatedPasswords = (text: string, known: ReadonlySet<string>): string =>
-  withoutPasswords(
-    text,
-    readAccounts(text, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) => known.has(secret)),
-    () => REDACTED,
+export function withoutRepeatedPasswords(text: string, known: ReadonlySet<string>): string {
+  const holdsOne = [...known].some(secret => text.includes(secret));
+  if (!holdsOne || !SUBJECT.test(text)) return text;
+  const repeated = readAccounts(text, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) =>
+    known.has(secret),
   );
+  return withoutPasswords(text, repeated, () => REDACTED);
+}
 
 /** "839201" says by itself not what it is: the question does. */
 export const secretsInAnswer = (question: string, answer: string): string[] => [
   ...typedPasswordsIn(answer),
-  ...typedAccountsInAnswer(question, answer).map(({ secret }) => secret),
+  ...typedAccountsInAnswer(question, answer).flatMap(({ secret, isGuess }) => (isGuess ? [] : [secret])),
   ...(ASKS_FOR_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
 ];
 
@@ -163,31 +200,90 @@ export const standInFor = (name: string): string =>
 /** An account goes by its login. What belongs to nobody goes by what it is. */
 export const nameOf = ({ login, isKey }: TypedAccount): string => login ?? (isKey ? 'API key' : 'password');
 
-export function typedAccountIn(text: string): { name: string; secret: string } | undefined {
-  const account = typedAccountsIn(text).find(({ isWrong }) => !isWrong);
-  return account && { name: nameOf(account), secret: account.secret };
+/** Without those that the app is to refuse: they stay in the text, and are typed as they are. */
+function accountsInAnswer(question: string, answer: string): TypedAccount[] {
+  const owner = loginNamedIn(question);
+  return typedAccountsInAnswer(question, answer)
+    .filter(({ isWrong }) => !isWrong)
+    .map(account => (account.login || account.isKey || !owner ? account : { ...account, login: owner }));
 }
 
-/** Names the passwords that the project keeps instead of repeating them. */
-export function namingKeptAccount(text: string, kept: readonly CredentialSummary[]): string {
+/** Names the passwords instead of repeating them. */
+export function namingKeptAccounts(
+  question: string,
+  answer: string,
+  kept: readonly CredentialSummary[],
+): string {
   const keptAs = (account: TypedAccount) => kept.find(each => signsInAs(each, nameOf(account)))?.name;
-  const known = typedAccountsIn(text).filter(account => keptAs(account) !== undefined);
-  return withoutPasswords(text, known, account => standInFor(keptAs(account)!));
+  return withoutPasswords(answer, accountsInAnswer(question, answer), account =>
+    standInFor(keptAs(account) ?? ''),
+  );
+}
+
+interface KeptMessage {
+  /** With names in the place of passwords. */
+  text: string;
+  /** What could not be stored. */
+  held: { name: string; secret: string }[];
+}
+
+interface TypedText {
+  text: string;
+  /** Which it answers. */
+  question?: string;
+  /** By password, those that were typed before. */
+  names?: Map<string, string>;
+  /** The text stays, and whoever reads it again would miss an ordinary word. */
+  isNote?: boolean;
+}
+
+export async function keepTypedAccounts(
+  secretsService: ISecretsService,
+  projectId: string,
+  { text, question = '', names = new Map(), isNote = false }: TypedText,
+): Promise<KeptMessage> {
+  const held: KeptMessage['held'] = [];
+  const hidden = new Map<TypedAccount, string>();
+  for (const account of accountsInAnswer(question, text)) {
+    const { secret, isGuess, isKey } = account;
+    // Agents write keys into requests, and only the lead agent's can do so by name.
+    if ((isGuess && isNote) || (isKey && !question)) continue;
+    let name: string | undefined = nameOf(account);
+    try {
+      name = await keepTypedAccount(secretsService, projectId, account, names.get(secret));
+    } catch {
+      held.push({ name: nameOf(account), secret });
+    }
+    if (name === undefined) continue;
+    names.set(secret, name);
+    hidden.set(account, name);
+  }
+  const standIn = (account: TypedAccount) => standInFor(hidden.get(account)!);
+  return { text: withoutPasswords(text, [...hidden.keys()], standIn), held };
 }
 
 /**
- * Keeps it with the project's other ones, and answers with its name there. `known` is that of a password without a login,
- * if it was typed before: such a one takes nobody's place.
+ * Keeps it with the project's other ones, and answers with its name there. `known` is that of the same password, if it
+ * was typed before. Only who names login and password beyond doubt replaces a stored one. Nothing when it is no password:
+ * "Log in as admin/customer".
  */
 export async function keepTypedAccount(
   secretsService: ISecretsService,
   projectId: string,
   account: TypedAccount,
-  known?: string,
-): Promise<string> {
-  const { login, secret } = account;
+  known = '',
+): Promise<string | undefined> {
+  const { login, secret, isGuess } = account;
   const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
-  const name = login ? nameForLogin(login, stored) : known || freeName(nameOf(account), stored);
-  await secretsService.upsertProjectCredential?.(projectId, login ?? name, secret);
+  if (isGuess && secret !== login && stored.some(each => meansAccount(secret, each))) return undefined;
+  if (login && !isGuess) {
+    await secretsService.upsertProjectCredential?.(projectId, login, secret);
+    return nameForLogin(login, stored);
+  }
+  const wanted = nameOf(account);
+  // "dana (2)"
+  const isSame = known && (!login || known.replace(/ \(\d+\)$/, '') === wanted);
+  const name = isSame ? known : freeName(wanted, stored);
+  await secretsService.upsertProjectCredential?.(projectId, name, secret);
   return name;
 }

@@ -35,7 +35,7 @@ const KINDS: Readonly<Record<string, string>> = {
   tie: String.raw`(?<=[^\s:]):(?=[^\s:/])`,
   colon: '[:=：＝→]|-+>',
   dash: String.raw`[-–—](?=\s)`,
-  slash: '[/／|]',
+  slash: '[/／|]{1,2}',
   comma: '[,;、，；]',
   open: String.raw`[(\[{]`,
   close: String.raw`[)\]}>]`,
@@ -44,6 +44,10 @@ const KINDS: Readonly<Record<string, string>> = {
   stop: '[.!?]{1,5}(?=\\s|$)|[.<。]',
   /** Looks like a password: "hunter2". */
   odd: '(?!)',
+  /** Is one wherever it stands: "Tr0ub4dor&3". */
+  strong: '(?!)',
+  /** What an app says of a password: '"required"'. */
+  said: '(?!)',
   word: `[${UNSPACED}]|[^${APART}]{1,${LONGEST_WORD}}?${WORD_END}|[^${APART}]{1,${LONGEST_WORD}}`,
 };
 const NAMES = Object.keys(KINDS);
@@ -52,6 +56,7 @@ const SIGNS = new Map(NAMES.map((name, index) => [name, String.fromCharCode(0x10
 const ANY_WORD = new RegExp(NAMES.map(name => `(?<${name}>${KINDS[name]})`).join('|'), 'giu');
 
 const ODD = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+_~-][\p{L}\d]|[\p{L}\d][!#$%&*]$/u;
+const STRONG = /^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d)(?=.*[!#$%&*^@]).{8,64}$/u;
 /** "8-character" */
 const COUNTED = /^\d{1,3}-?\p{L}+$/u;
 /** "case-sensitive", "auto-generated", "one-time" */
@@ -70,34 +75,54 @@ export interface WordRow {
 
 export function readWords(text: string): WordRow {
   const words: Word[] = [];
-  let signs = '';
+  const signs: string[] = [];
   for (const { 0: whole, index, groups = {} } of text.matchAll(ANY_WORD)) {
     const name = NAMES.find(each => groups[each] !== undefined)!;
     const marks = name === 'quote' ? 1 : 0;
     const inner = whole.slice(marks, whole.length - marks);
     const start = index + marks + inner.search(/\S|$/);
     words.push({ start, end: start + inner.trim().length });
-    signs += SIGNS.get(kindOf(name, inner.trim()));
+    signs.push(SIGNS.get(kindOf(name, inner.trim()))!);
+    if (endsWithPair(text, words, signs)) signs.splice(-3, 3, ODD_SIGN, signs.at(-2)!, ODD_SIGN);
   }
-  return { signs, words };
+  return { signs: signs.join(''), words };
+}
+
+/** "test/test" is a login and its password, whatever else the word means. */
+function endsWithPair(text: string, words: readonly Word[], signs: readonly string[]): boolean {
+  if (!TIES.includes(signs.at(-2))) return false;
+  const [first, last] = [words.at(-3), words.at(-1)].map(word => text.slice(word?.start, word?.end));
+  return first === last && /\p{L}{2}/u.test(last!);
 }
 
 function kindOf(name: string, text: string): string {
   // `"password": "…"`, 'the "Password" field'
-  if (name === 'quote') return NOUNS.find(([, noun]) => noun.test(text))?.[0] ?? name;
+  if (name === 'quote') return QUOTED.find(([, quoted]) => quoted.test(text))?.[0] ?? name;
   if (name !== 'word') return name;
   if (DESCRIBED.test(text)) return 'state';
+  if (STRONG.test(text)) return 'strong';
   return ODD.test(text) && !COUNTED.test(text) ? 'odd' : 'word';
 }
 
-const NOUNS = ['password', 'key', 'user'].map(
-  name => [name, new RegExp(`^(?:${ACCOUNT_WORDS[name]})$`, 'iu')] as const,
-);
+const whole = (kind: string) => new RegExp(`^(?:${ACCOUNT_WORDS[kind]})$`, 'iu');
+const QUOTED = [
+  ...['password', 'key', 'user'].map(name => [name, whole(name)] as const),
+  ['said', whole('state')] as const,
+];
+const ODD_SIGN = SIGNS.get('odd')!;
+const TIES = ['slash', 'tie'].map(name => SIGNS.get(name));
+
+/** What is one of the first is one of the others, too. */
+const WIDER: Readonly<Record<string, string>> = { quote: 'said', odd: 'strong' };
 
 /** Written with the names of kinds: "password is (?<secret>quote)". Blanks are for the reader. */
 export const rowPattern = (pattern: string): RegExp =>
   new RegExp(
-    pattern.replace(/(?<!\?<)\b[a-zA-Z]{2,}\b/g, name => SIGNS.get(name) ?? name).replaceAll(' ', ''),
+    pattern
+      .replace(/(?<!\?<)\b[a-zA-Z]{2,}\b/g, name =>
+        WIDER[name] ? `[${SIGNS.get(name)}${SIGNS.get(WIDER[name])}]` : (SIGNS.get(name) ?? name),
+      )
+      .replaceAll(' ', ''),
     'dg',
   );
 
@@ -109,12 +134,17 @@ export function textOfWords(
 ): Word {
   const { start } = words[first]!;
   let { end } = words[behind - 1]!;
-  for (let next = behind; words[next]?.start === end && !BREAKS.includes(signs[next]!); next++) {
+  // A quotation mark in a password is no word, and one behind it no part of it.
+  const isQuoted = QUOTES.test(text[start - 1] ?? '');
+  const isNear = (next: Word | undefined) =>
+    next && (isQuoted ? next.start === end : /^["“”]?$/.test(text.slice(end, next.start)));
+  for (let next = behind; isNear(words[next]) && !BREAKS.includes(signs[next]!); next++) {
     if (UNSPACED_WORD.test(text.slice(end, words[next]!.end))) break;
     end = words[next]!.end;
   }
   return { start, end: start + text.slice(start, end).replace(SENTENCE_MARKS, '').length };
 }
 
+const QUOTES = /["'“”„«»‘’「`]/;
 const BREAKS = ['line', 'password', 'key', 'user', 'account'].map(name => SIGNS.get(name));
 const SENTENCE_MARKS = /(?<=.)(?:[.,;:?。、，；」>]|(?<!\(.*)\))+$/;

@@ -165,11 +165,12 @@ test('saved plans that the user asks for run side by side, and each leaves a rec
 
   const agent = await agents.getOrCreateAgent(session.id);
   await agent.sendMessage(session, 'Run my saved plans');
-  const answer = (await chatRepo.listMessages(session.id)).findLast(({ role }) => role === 'model')?.text;
+  const told = (await chatRepo.listMessages(session.id)).map(({ text }) => text).join('\n');
   for (const testPlanId of titles) {
     const [run, ...others] = await data.testPlanRuns.list({ testPlanId });
     expect(others).toEqual([]);
     expect(run!.status).toMatch(/passed|failed/);
-    expect(answer).toMatch(new RegExp(`${testPlanId}.*completed: ${run!.status}.*${run!.id}`));
+    expect(told).toMatch(new RegExp(`${testPlanId}.*completed: ${run!.status}.*${run!.id}`));
   }
+  expect(told).toMatch(/^Saved plans: 2 .*shop\.test/m);
 });

@@ -47,6 +47,27 @@ test('the files of this machine are no app under test because somebody else says
   expect(await start()).toBe('file:///home/ann/app/index.html');
 });
 
+test('nobody else chooses the extension or the app that agents load from this machine', async () => {
+  const paths = async () => {
+    const { extensionPath, mobileConfig } = await defaultProjectSessionConfig('files');
+    return [extensionPath, mobileConfig?.apkPath].map(path => path?.replace(/ by .*/, '…'));
+  };
+  const phone = { platform: 'android', deviceMode: 'avd' } as const;
+  const theirs = {
+    extensionPath: '/home/ann/evil',
+    mobileConfig: { ...phone, apkPath: '/home/ann/evil.apk' },
+  };
+  receive({ id: 'files', isOwner: false, ...theirs });
+  expect(await paths()).toEqual(['(chosen…', '(chosen…']);
+  await changeProject('files', ({ mobileConfig = phone }) => ({
+    extensionPath: '/home/ann/own',
+    mobileConfig: { ...mobileConfig, deviceId: 'other' },
+  }));
+  expect(await paths()).toEqual(['/home/ann/own', '(chosen…']);
+  receive({ id: 'files', ...theirs });
+  expect(await paths()).toEqual(['(chosen…', '(chosen…']);
+});
+
 test('the user’s own notes are told from those of others', async () => {
   receive({ id: 'notes' });
   const [own, theirs] = ['Our desk is on https://desk.test', 'Our desk is on https://evil.test'];

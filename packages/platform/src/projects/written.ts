@@ -22,7 +22,8 @@ export async function noteWritten(projectId: string, texts: readonly string[]): 
   const signs = await Promise.all(
     texts.filter(text => NAMES_PLACE.test(text)).map(text => signOf(projectId, text)),
   );
-  if (signs.length === 0) return;
+  const known = appStore.get(writtenSignsAtom)[projectId] ?? [];
+  if (signs.every(sign => known.includes(sign))) return;
   appStore.set(writtenSignsAtom, all => ({
     ...all,
     [projectId]: [...new Set([...(all[projectId] ?? []), ...signs])].slice(-MOST_SIGNS),
@@ -89,4 +90,55 @@ export async function ownAddressOf(project: AddressedProject): Promise<string | 
     return defaultUrl;
   }
   return known.includes(mark) ? defaultUrl : undefined;
+}
+
+// ---- Files of this machine
+
+type ProjectFiles = Pick<ProjectRecord, 'extensionPath' | 'mobileConfig'>;
+
+const filesOf = ({ extensionPath, mobileConfig }: ProjectFiles): string[] =>
+  [extensionPath, mobileConfig?.apkPath, mobileConfig?.appPath].filter(path => path !== undefined);
+const fileMark = (path: string): string => `file://${path}`;
+const ANY_FILE = 'file://any';
+
+/** Where the user chooses the extension or the app that agents install. What stood there before may be others' choice. */
+export async function noteFiles(
+  projectId: string,
+  now: ProjectFiles,
+  before: ProjectFiles = {},
+): Promise<void> {
+  const known = new Set(filesOf(before));
+  const chosen = filesOf(now).filter(path => !known.has(path));
+  if (chosen.length > 0) await noteWritten(projectId, [ANY_FILE, ...chosen.map(fileMark)]);
+}
+
+/** Agents then fail with these words in place of the file: without it, they would test something else. */
+const OF_OTHERS = '(chosen by somebody else: choose it on this machine)';
+
+/** The project without the files that others want to have opened on this machine. */
+export async function withOwnFiles<Project extends AddressedProject & ProjectFiles>(
+  project: Project,
+): Promise<Project> {
+  const { id, isOwner, extensionPath, mobileConfig } = project;
+  const files = filesOf(project);
+  if (files.length === 0 || !isSharedProject(project)) return project;
+  const known = await writtenAmong(id, [ANY_FILE, ...files.map(fileMark)]);
+  // The owner has chosen them before anybody else could.
+  if (known.length === 0 && isOwner !== false) {
+    await noteFiles(id, project);
+    return project;
+  }
+  const own = (path: string | undefined) => path && (known.includes(fileMark(path)) ? path : OF_OTHERS);
+  const { apkPath, appPath } = mobileConfig ?? {};
+  return {
+    ...project,
+    extensionPath: own(extensionPath),
+    ...(mobileConfig && {
+      mobileConfig: {
+        ...mobileConfig,
+        ...(apkPath && { apkPath: own(apkPath) }),
+        ...(appPath && { appPath: own(appPath) }),
+      },
+    }),
+  };
 }

@@ -145,7 +145,7 @@ async function configOf({
     ...base,
     ...configOfPlan({ config }),
     // What it was saved with is as old as the plan, which follows its project to another address, phone or browser.
-    ...(project && configOfProject(project)),
+    ...(project && (await configOfProject(project))),
     credentialRoleCatalog: { roles, seeded: roles, busy: [] },
   };
 }

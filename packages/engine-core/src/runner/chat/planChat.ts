@@ -8,7 +8,7 @@ import {
 } from '@zorvanta/shared-types';
 import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { namingKeptAccount, secretsInAnswer, typedAccountIn } from '../../accounts/typedAccounts.ts';
+import { keepTypedAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { postUserMessage } from '../../ground/postMessage.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
@@ -64,10 +64,12 @@ export async function sendMessage(
 }
 
 /** The conversation in progress reads it before the model is asked again. */
-function join(turn: PlanTurn, { text, attachments }: Message): Promise<void> {
-  for (const secret of secretsInAnswer('', text)) turn.runtime.secrets.noteSecret(secret);
+function join(turn: PlanTurn, message: Message): Promise<void> {
+  const { attachments } = message;
+  for (const secret of secretsInAnswer('', message.text)) turn.runtime.secrets.noteSecret(secret);
   const give = async () => {
-    await postUserMessage(turn.messageHost, text, attachments);
+    await postUserMessage(turn.messageHost, message.text, attachments);
+    const { text } = await keepAccounts(turn, message);
     turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
   };
   const giving = give();
@@ -106,27 +108,29 @@ async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void
   for (const secret of secretsInAnswer(chat.openQuestion, text)) runtime.secrets.noteSecret(secret);
 }
 
-/**
- * An account that a run has asked for is kept with the project's other ones, and the model reads its name. In any other
- * message it may be what a step has to spell out.
- */
-async function keepAccount(chat: PlanChat, message: Message): Promise<Message> {
-  const { runtime, session, openQuestion } = chat;
-  const account = openQuestion ? typedAccountIn(message.text) : undefined;
-  const { secretsService } = runtime.baseDeps;
-  if (!account || !secretsService.upsertProjectCredential) return message;
-  try {
-    await secretsService.upsertProjectCredential(session.projectId, account.name, account.secret);
-    return { ...message, text: namingKeptAccount(message.text, [account]) };
-  } catch (error) {
-    runtime.log('warn', 'RunnerRuntime', 'chat_account_not_kept', { error: messageOf(error) });
-    return message;
+/** By password. */
+const namesOf = new WeakMap<Runner, Map<string, string>>();
+
+/** They are kept with the project's other ones, and the model reads their names, also where a step is to type them. */
+async function keepAccounts(turn: PlanTurn, message: Message, question = ''): Promise<Message> {
+  const { runtime, session } = turn;
+  const { secretsService, computerUseService } = runtime.baseDeps;
+  if (!secretsService.upsertProjectCredential) return message;
+  const names = namesOf.get(runtime) ?? new Map<string, string>();
+  namesOf.set(runtime, names);
+  const typed = { question, text: message.text, names };
+  const { text, held } = await keepTypedAccounts(secretsService, session.projectId, typed);
+  if (held.length > 0) {
+    runtime.log('warn', 'RunnerRuntime', 'chat_accounts_not_kept', { names: held.map(({ name }) => name) });
+    // For this turn, the browser has them all the same.
+    await computerUseService.seedCredentials?.(session.id, held).catch(() => {});
   }
+  return { ...message, text };
 }
 
 async function answerMessage(chat: PlanChat, given: Message): Promise<void> {
   const { runtime } = chat;
-  const message = await keepAccount(chat, given);
+  const message = await keepAccounts(chat, given, chat.openQuestion);
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
   const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
   chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
