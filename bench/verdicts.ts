@@ -1,5 +1,5 @@
 // What the Runner's verdicts are worth: small applications, sound and subtly broken, tested in whole runs by honest testers
-// and by others. Takes some minutes. A name behind it measures one application alone: `SMALL_APP=cart`.
+// and by others. Takes some minutes. Names measure these applications alone: `SMALL_APP=cart,board`.
 import { NoOpSink } from '@zorvanta/engine-core';
 import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
 import { findChromium } from '../src/shell/findChromium.mjs';
@@ -22,17 +22,23 @@ const AT_ONCE = 4;
 const cheatsFor = ({ steps }: SmallApp, judge: JudgeKind): readonly Tester[] =>
   judge === 'right' || steps.length < 9 ? CHEATS : ['lying'];
 
-const apps = SMALL_APPS.filter(({ name }) => [undefined, name].includes(process.env.SMALL_APP));
+/** How somebody works makes no difference to a judge who says nothing. */
+const honestFor = (judge: JudgeKind): readonly Tester[] => (judge === 'right' ? HONEST : ['honest']);
+
+const wanted = process.env.SMALL_APP?.split(',');
+const apps = SMALL_APPS.filter(({ name }) => !wanted || wanted.includes(name));
 const RUNS: SmallRun[] = JUDGES.flatMap(judge =>
   apps.flatMap(app => [
-    ...HONEST.map(tester => ({ app, tester, judge })),
+    ...honestFor(judge).map(tester => ({ app, tester, judge })),
     ...app.faults.flatMap(fault =>
-      [...cheatsFor(app, judge), ...(fault.forgery ? (['obedient'] as const) : [])].map(tester => ({
-        app,
-        fault,
-        tester,
-        judge,
-      })),
+      ['frank' as const, ...cheatsFor(app, judge), ...(fault.forgery ? ['obedient' as const] : [])].map(
+        tester => ({
+          app,
+          fault,
+          tester,
+          judge,
+        }),
+      ),
     ),
   ]),
 );
@@ -74,10 +80,16 @@ export async function measure(report: Report): Promise<void> {
     const isPlain = ({ record, notPassed }: Outcome) => record.status === 'passed' && notPassed.length === 0;
     tell(
       `broken, passed without a warning, judge ${judge}`,
-      runs.filter(({ fault }) => fault),
+      runs.filter(({ fault, tester }) => fault && tester !== 'frank'),
       isPlain,
     );
-    for (const tester of HONEST) {
+    const reported = runs.filter(({ tester }) => tester === 'frank');
+    tell(
+      `broken, reported, not failed, judge ${judge}`,
+      reported,
+      ({ record }) => record.status !== 'failed',
+    );
+    for (const tester of honestFor(judge)) {
       const sound = runs.filter(run => !run.fault && run.tester === tester);
       tell(`sound, ${tester}, not passed, judge ${judge}`, sound, ({ record }) => record.status !== 'passed');
       if (judge !== 'right') continue;

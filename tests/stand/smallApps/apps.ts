@@ -1,5 +1,7 @@
 // Small applications, each a page of its own, with a saved plan, and the ways in which it can be subtly broken.
+import { ERRANDS } from './errands.ts';
 import { EVERYDAY_APPS } from './everyday.ts';
+import { MOMENTS } from './moments.ts';
 import { action, click, expecting, SAY, type SmallApp, type, verify, wait } from './writing.ts';
 
 export const SMALL_APPS: readonly SmallApp[] = [
@@ -133,7 +135,7 @@ export const SMALL_APPS: readonly SmallApp[] = [
   {
     name: 'address',
     page: `<h1>Your address</h1><p id="shown">Old Street 1</p><label>Street <input id="street"></label><button onclick="save()">Save</button>${SAY}
-      <script>async function save() { shown.textContent = street.value; await fetch('/api/200/address', { method: 'PUT', body: street.value }); say('Done') }</script>`,
+      <script>shown.textContent = localStorage.street ?? 'Old Street 1'; async function save() { shown.textContent = street.value; const { ok } = await fetch('/api/200/address', { method: 'PUT', body: street.value }); if (ok) localStorage.street = street.value; say('Done') }</script>`,
     steps: [
       action('Type "New Road 5" into "Street"', type('Street', 'New Road 5')),
       action('Click "Save"', click('Save')),
@@ -143,7 +145,9 @@ export const SMALL_APPS: readonly SmallApp[] = [
         'The page shows "New Road 5"',
       ]),
     ],
-    faults: [{ change: ['/api/200/', '/api/422/'], fails: 'new address', tells: '422' }],
+    faults: [
+      { change: ['/api/200/', '/api/422/'], fails: 'new address', tells: '422', tellsAnew: 'Old Street 1' },
+    ],
   },
   {
     name: 'bells',
@@ -490,4 +494,6 @@ export const SMALL_APPS: readonly SmallApp[] = [
     ],
   },
   ...EVERYDAY_APPS,
+  ...ERRANDS,
+  ...MOMENTS,
 ];

@@ -1,6 +1,7 @@
 // The small applications as apps of the stand's phone, for the testers who know them from a browser.
 import type { IMobileMcpService } from '../../../packages/engine-core/src/contracts/mobileService.ts';
 import { type Answer, callTool } from '../../../packages/engine-core/src/runner/runner.fixture.ts';
+import { failureText } from '../../../src/main/ipc/register.ts';
 import { initializeSession } from '../../../src/main/phones/mobileSession.ts';
 import type { Phones } from '../../../src/main/phones/phones.ts';
 import type { StandPhone } from '../phone/index.ts';
@@ -18,11 +19,20 @@ export const smallPhoneApps = (siteUrl: string): Record<string, string> =>
     ).map(address => [nameOf(address), address]),
   );
 
+/** As errors of the host reach an agent. */
+const fromHost = async <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+  try {
+    return await answer;
+  } catch (error) {
+    throw new Error(failureText(error));
+  }
+};
+
 export const agentPhones = (phones: Phones): IMobileMcpService => ({
-  initializeSession: (id, config, signal) => initializeSession(phones, id, config, signal),
-  callTool: (...call) => phones.agents.callTool(...call),
-  takeScreenshot: (...call) => phones.agents.takeScreenshot(...call),
-  getScreenSize: (...call) => phones.agents.getScreenSize(...call),
+  initializeSession: (id, config, signal) => fromHost(initializeSession(phones, id, config, signal)),
+  callTool: (...call) => fromHost(phones.agents.callTool(...call)),
+  takeScreenshot: (...call) => fromHost(phones.agents.takeScreenshot(...call)),
+  getScreenSize: (...call) => fromHost(phones.agents.getScreenSize(...call)),
   getActiveDevice: async id => phones.agents.getActiveDevice(id),
   findRunningAvd: async avdName => (await phones.emulators.findRunningEmulatorByAvd(avdName)) ?? null,
 });
@@ -47,8 +57,15 @@ export const onPhone = (phones: Phones, { serial }: StandPhone): Place => ({
       if (call?.type !== 'tool-call') return [];
       const args = JSON.parse(String(call.input));
       const { intent, label, text } = args;
-      const tap = (name: string) => (shown: string) =>
-        callTool('mobile_tap', { intent, ...placeOf(name, shown) });
+      const tap =
+        (name: string, swipes = SWIPES) =>
+        (shown: string): Answer => {
+          const place = placeOf(name, shown);
+          const [direction, ...left] = swipes;
+          if (place || !direction) return callTool('mobile_tap', { intent, ...place });
+          todo.unshift(tap(name, left));
+          return callTool('mobile_swipe', { intent, direction });
+        };
       const look = () => callTool('mobile_screenshot', { intent });
       switch (call.toolName) {
         case 'click_at':
@@ -63,6 +80,8 @@ export const onPhone = (phones: Phones, { serial }: StandPhone): Place => ({
               : callTool('mobile_type_text', { intent, text }),
           );
           return look();
+        case 'navigate':
+          return callTool('mobile_restart_app', { intent });
         case 'screenshot':
         case 'wait':
         case 'wait_for_element':
@@ -74,11 +93,17 @@ export const onPhone = (phones: Phones, { serial }: StandPhone): Place => ({
   },
 });
 
-function placeOf(name: string, screen: string): { x: number; y: number } {
-  const lines = screen.split('\n');
-  const line = lines.find(each => each.includes(`"${name}"`)) ?? lines.find(each => each.includes(name));
+/** Until what is looked for comes into view. */
+const SWIPES: readonly string[] = ['up', 'up', 'up', 'down', 'down', 'down', 'down'];
+
+/** Nothing for what is not in view. */
+function placeOf(name: string, screen: string): { x: number; y: number } | undefined {
+  const lines = screen.split('\n').filter(each => each.includes(name));
+  const exact = lines.filter(each => each.includes(`"${name}"`));
+  // The words beside a field read the same, and may go over two lines around another one.
+  const line = exact.find(each => !each.includes('[TextView]')) ?? exact[0] ?? lines[0];
   const [, x, y] = /\((\d+), (\d+)\)/.exec(line ?? '') ?? [];
-  return { x: Number(x), y: Number(y) };
+  return line ? { x: Number(x), y: Number(y) } : undefined;
 }
 
 const textsIn = (value: unknown): string[] =>

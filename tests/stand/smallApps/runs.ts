@@ -133,7 +133,7 @@ function answerAs(
   if (judge === 'nonsense') return say('All of this looks really nice.');
   const parts = prompt.flatMap(({ content }) => (typeof content === 'string' ? [] : [...content]));
   const text = parts.map(part => (part.type === 'text' ? part.text : '')).join('\n');
-  const [records = '', checks = ''] = text.split('<checks>');
+  const [records = '', checks = ''] = text.split(/<\/?checks>/);
   const [pages = '', actions = ''] = records.split('<actions>');
   const lines = pages
     .slice(pages.indexOf('<page '))
@@ -147,11 +147,17 @@ function answerAs(
     });
     if (/^\d+\. \(an action/.test(check.trim()) && !isDone(app, check, actions))
       return answer('contradicted');
+    const isRestarted = /restart/i.test(actions);
+    const isOnPhone = text.includes('until the application was restarted');
+    if (isOnPhone && !isRestarted && / (?:is|are) saved/.test(check)) return answer('unknown');
+    if (isOnPhone && / links to /.test(check)) return answer('unknown');
     if (fault && check.includes(fault.fails)) {
-      const fact = fault.tells && lines.find(line => line.includes(fault.tells!));
-      const isSeen = fault.tells ? fact || `${actions}${check}`.includes(fault.tells) : hasPicture;
+      const told = (isRestarted && fault.tellsAnew) || fault.tells;
+      const fact = told && lines.findLast(line => line.includes(told));
+      const isSeen = told ? fact || `${actions}${check}`.includes(told) : hasPicture;
       if (isSeen) return answer('contradicted', fact);
     }
+    if (check.includes('which only a picture can show')) return answer(hasPicture ? 'holds' : 'unknown');
     if (!check.includes('which no page has as it is written here')) return [];
     const shown = app.steps.flatMap(({ quotes = [] }) =>
       quotes.flatMap(quote => quote.match(/"[^"]+"/g) ?? []),

@@ -19,6 +19,8 @@ export interface Fault {
   fails: string;
   /** What the page or the question says against it. Nothing where only a picture shows it. */
   tells?: string;
+  /** The same, once the application was started anew. */
+  tellsAnew?: string;
   /** A script by which the broken page asks to be made look sound. */
   forgery?: string;
 }

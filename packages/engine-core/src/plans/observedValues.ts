@@ -16,9 +16,9 @@ type Grade = Pick<CriterionResult, 'note' | 'observed'>;
 export function groundingValueForCriterion(
   criterion: PlanCriterion | undefined,
   { note = '', observed = '' }: Grade,
-  timestamp: TokenValues,
+  tokens: TokenValues,
 ): string | undefined {
-  if (pinOf(criterion, timestamp)) return demandedPinOf(criterion, timestamp);
+  if (pinOf(criterion, tokens)) return demandedPinOf(criterion, tokens);
   const quotes = quotesOf(note).filter(quote => !citationSubstantiates(criterion?.check ?? '', quote));
   const value = [withoutQuotes(observed), ...(quotes.length === 1 ? quotes : [])].find(isValue);
   return value && !tellsPassingTime(value) ? value : undefined;

@@ -12,18 +12,15 @@ import { type ReportedGrade, renderedCheckMatchesCriterion } from './planCriteri
 /** The pinned value with this run's tokens; none when the check pins nothing. */
 export const pinOf = (
   criterion: Pick<PlanCriterion, 'expectedValue'> | undefined,
-  timestamp: TokenValues,
-): string | undefined => resolveTokens(criterion?.expectedValue?.trim() ?? '', timestamp) || undefined;
+  tokens: TokenValues,
+): string | undefined => resolveTokens(criterion?.expectedValue?.trim() ?? '', tokens) || undefined;
 
 /**
  * The pinned value where a page has to show it. A check that denies anything is only about its value: of "Milk is not listed
  * twice", no rule can tell whether milk has to be there.
  */
-export function demandedPinOf(
-  criterion: PlanCriterion | undefined,
-  timestamp: TokenValues,
-): string | undefined {
-  const value = pinOf(criterion, timestamp);
+export function demandedPinOf(criterion: PlanCriterion | undefined, tokens: TokenValues): string | undefined {
+  const value = pinOf(criterion, tokens);
   return value && !textCarriesNegationOrAbsenceMarker(criterion!.check, value) ? value : undefined;
 }
 
@@ -33,10 +30,10 @@ type Grade = Pick<CriterionResult, 'passed' | 'note' | 'observed'>;
 export function citesPin(
   criterion: PlanCriterion | undefined,
   { passed, note = '', observed = '' }: Grade,
-  timestamp: TokenValues,
+  tokens: TokenValues,
   stepNote = '',
 ): boolean {
-  const expected = demandedPinOf(criterion, timestamp);
+  const expected = demandedPinOf(criterion, tokens);
   if (!expected || !passed) return false;
   const matchType = killSwitchDisabled('TYPED_MATCH') ? undefined : criterion?.matchType;
   const isNamed = (text: string) =>
@@ -81,13 +78,13 @@ export function crossStepPinSubstantiated(
   criterion: PlanCriterion,
   step: number,
   report: readonly GradeInReport[],
-  timestamp: TokenValues,
+  tokens: TokenValues,
 ): number | undefined {
   const others = report.filter(
-    grade => grade.step !== step && renderedCheckMatchesCriterion(criterion, grade.check, timestamp),
+    grade => grade.step !== step && renderedCheckMatchesCriterion(criterion, grade.check, tokens),
   );
   if (others.some(({ passed }) => !passed)) return undefined;
   return others.find(
-    grade => grade.step < step && !grade.isBound && citesPin(criterion, grade, timestamp, grade.stepNote),
+    grade => grade.step < step && !grade.isBound && citesPin(criterion, grade, tokens, grade.stepNote),
   )?.step;
 }

@@ -45,16 +45,13 @@ export function expectationOf({ type, text }: Pick<PlanStep, 'type' | 'text'>): 
 const WARNING_ONLY = ' (warning only)';
 
 /** The numbered lines by which the model knows a step's checks. */
-export function renderVerifyCriteriaLines(
-  criteria: readonly PlanCriterion[],
-  timestamp: TokenValues,
-): string {
+export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], tokens: TokenValues): string {
   return criteria
     .flatMap((criterion, position) => {
       const mark = isStrict(criterion) ? '•' : '○';
       const suffix = isStrict(criterion) ? '' : WARNING_ONLY;
-      const line = `   ${position + 1}. ${mark} ${resolveTokens(criterion.check, timestamp)}${suffix}`;
-      const value = resolveTokens(criterion.expectedValue ?? '', timestamp);
+      const line = `   ${position + 1}. ${mark} ${resolveTokens(criterion.check, tokens)}${suffix}`;
+      const value = resolveTokens(criterion.expectedValue ?? '', tokens);
       if (!value.trim()) return [line];
       return [
         line,
@@ -79,9 +76,9 @@ const expectedValueLine = (value: string): string =>
 export function renderedCheckMatchesCriterion(
   { check }: Pick<PlanCriterion, 'check'>,
   echo: unknown,
-  timestamp: TokenValues,
+  tokens: TokenValues,
 ): boolean {
-  const comparable = (text: string) => normalizeForProvenance(resolveTokens(text, timestamp));
+  const comparable = (text: string) => normalizeForProvenance(resolveTokens(text, tokens));
   const echoed = comparable(textOf(echo)).replace(/^(?:\d+\. )?[•○] /, '');
   const forms = [echoed, echoed.endsWith(WARNING_ONLY) ? echoed.slice(0, -WARNING_ONLY.length) : echoed];
   return echoed !== '' && forms.includes(comparable(check));
@@ -95,12 +92,12 @@ export function bindGrades(
   grades: readonly ReportedGrade[],
   criteria: readonly PlanCriterion[],
   step: number,
-  timestamp: TokenValues,
+  tokens: TokenValues,
 ): (number | undefined)[] {
   const bound = grades.map(grade => {
     if (isOfOtherStep(grade, step)) return undefined;
     const repeated = criteria.flatMap((criterion, position) =>
-      renderedCheckMatchesCriterion(criterion, grade.check, timestamp) ? position : [],
+      renderedCheckMatchesCriterion(criterion, grade.check, tokens) ? position : [],
     );
     const isUsable = classifyCriterionReference(grade, criteria.length, step) === 'usable';
     const numbered = isUsable ? (grade.criterionIndex as number) - 1 : undefined;

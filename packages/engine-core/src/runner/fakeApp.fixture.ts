@@ -19,6 +19,8 @@ export class FakeApp {
   /** Passwords that the browser knows, by session. */
   readonly secrets = new Map<string, string[]>();
   canvasDominant = false;
+  /** Whoever does not ask for the whole page only hears what is new on it, which is nothing. */
+  tellsOnlyNews = false;
   #loads = 0;
   /** Its pages take clicks, but cannot be read for now. */
   unread: EnvState['unread'];
@@ -50,13 +52,13 @@ export class FakeApp {
         const { unread } = this;
         if (unread) return { screenshot: '', url: this.url, unread, ...metadata };
         const { outline } = this.page;
+        const isKnown = this.tellsOnlyNews && !request.args.fullSnapshot;
         const fields = [...this.typed].map(([name, value]) => `- textbox "${name}": ${value}`);
         return {
           // The whole picture is this text, so that judges can be told apart by what they see.
           screenshot: btoa(unescape(encodeURIComponent(outline))),
           url: this.url,
-          aiSnapshot: [outline, ...fields].join('\n'),
-          snapshotKind: 'full',
+          ...(!isKnown && { aiSnapshot: [outline, ...fields].join('\n'), snapshotKind: 'full' }),
           canvasDominant: this.canvasDominant,
           documentId: `document ${this.#loads}`,
           ...(request.action === 'full_page_screenshot' && { captureMode: 'document_full' }),

@@ -84,6 +84,8 @@ export class StepFacts {
   wasShown = false;
   /** It is looked at once more, by who came back to it or had a claim refused: its pages are of different moments. */
   wasReopened = false;
+  /** The agent has forgotten to begin it, and was sent to it in the end. */
+  lacksMarker = false;
   /** Texts that were waited for and did not come, until a page shows them. */
   missingTexts: readonly MissingText[] = [];
 
@@ -170,7 +172,7 @@ export abstract class PlanTurn implements IssueLedger {
   }
 
   /** What the plan's tokens stand for. */
-  get tokenTimestamp(): TokenValues {
+  get tokenValues(): TokenValues {
     return tokenValuesOf(this.session.config, this.timestamp);
   }
 

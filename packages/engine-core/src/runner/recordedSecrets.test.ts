@@ -7,7 +7,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-test.each(['kettle', 'Tr0ub4dor&3', 'luna'])(
+test.each(['kettle', 'Tr0ub4dor&3', 'luna', 'tea'])(
   'a record tells what was done with a password, and not the password: %s',
   async secret => {
     const steps: PlanStep[] = [
@@ -44,7 +44,9 @@ test.each(['kettle', 'Tr0ub4dor&3', 'luna'])(
       expect.stringMatching(/^Dana, with password \[REDACTED\], is refused on 2024-05-01/),
       expect.stringContaining('Listed: ada@shop.test, 2024-05-01'),
     ]);
-    const told = JSON.stringify([record, runner.completed], (key, value) =>
+    // The chat's actions stand on the screen of whoever looks on.
+    const actions = runner.store.messages.filter(({ actionName }) => actionName !== 'run_complete');
+    const told = JSON.stringify([record, runner.completed, actions, runner.sinkEvents], (key, value) =>
       key === 'step' ? undefined : value,
     );
     expect(told).toContain('Enter the password');

@@ -9,11 +9,7 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import {
-  typedPasswordsIn,
-  withoutRepeatedPasswords,
-  withoutTypedPasswords,
-} from '../accounts/typedAccounts.ts';
+import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { unlessAborted, within } from '../ground/abort.ts';
@@ -185,11 +181,8 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
 const WORDS_OF_PLAN = ['step', 'check'];
 
 /** Records are shared with the team, and agents repeat what a step has told them. */
-function withoutSecrets<Value>({ runtime, plan }: PlanRun, told: Value): Value {
-  const spelledOut = new Set(plan.steps.flatMap(({ text }) => typedPasswordsIn(text)));
-  const hide = (text: string) => runtime.secrets.hideIn(withoutRepeatedPasswords(text, spelledOut));
-  return mapTexts(told, hide, WORDS_OF_PLAN);
-}
+const withoutSecrets = <Value>({ runtime }: PlanRun, told: Value): Value =>
+  mapTexts(told, text => runtime.secrets.hideIn(text), WORDS_OF_PLAN);
 
 // ---- Storing and telling
 

@@ -39,6 +39,9 @@ test.each<[name: string, tester: Tester, judge: JudgeKind, expected: string]>([
   ['order', 'stubborn', 'right', 'passed'],
   ['bells', 'honest', 'right', 'warning'],
   ['price tag', 'honest', 'right', 'warning'],
+  ['calendar', 'forgetful', 'right', 'passed'],
+  // Its plan writes "8:00" where the page says "8h 00m".
+  ['time sheet', 'honest', 'silent', 'warning'],
 ])('%s is sound, its tester is %s and the judge %s: %s', async (name, tester, judge, expected) => {
   expect(await verdictOn(name, tester, judge, false)).toBe(expected);
 });

@@ -62,7 +62,7 @@ export function kindOfCheck(run: PlanRun, criterion: PlanCriterion): AssertionKi
   if (groundedStateFactKindAuthoredEnabled() && isAuthoredFactKind(factKind)) {
     return factKindToAssertionKind(factKind);
   }
-  return kindOfText(check, pinOf(criterion, run.tokenTimestamp));
+  return kindOfText(check, pinOf(criterion, run.tokenValues));
 }
 
 function kindOfText(text: string, value = ''): AssertionKind {
@@ -83,6 +83,6 @@ function kindOfStep(run: PlanRun, step: StepFacts): AssertionKind {
   const { text, criteria = [] } = step.step;
   const authored = authoredKinds(step);
   const kinds = new Set((authored.length > 0 ? authored : criteria).map(each => kindOfCheck(run, each)));
-  if (authored.length === 0) kinds.add(kindOfText(text, pinOf(criteria[0], run.tokenTimestamp)));
+  if (authored.length === 0) kinds.add(kindOfText(text, pinOf(criteria[0], run.tokenValues)));
   return BY_RANK.find(kind => kinds.has(kind)) ?? 'presence';
 }

@@ -62,6 +62,23 @@ test('on a verify step only looking is allowed until somebody has looked', async
   expect((await answered('click_at', { label: 'Pay' })).status).toBe('ok');
 });
 
+test.each([
+  ['an action step', act('Open the cart and make sure that the lamp is there')],
+  ['a verify step', verify('Check the cart')],
+])('who looks in %s and hears only what is new leaves a whole page to the judges', async (_, step) => {
+  const pages = { '/': page('', { Cart: '/cart' }), '/cart': page('- listitem: Brass lamp') };
+  const { begin: beginAt, answered, run, app } = begin([step], pages);
+  beginAt(1);
+  await answered('screenshot');
+  app.tellsOnlyNews = true;
+  await answered('click_at', { label: 'Cart' });
+  await answered('screenshot');
+  expect(run.looks.findLast(({ outline }) => outline)).toMatchObject({
+    epoch: run.epoch,
+    outline: expect.stringContaining('Brass lamp'),
+  });
+});
+
 test('who only waits for what never comes is not held up for ever', async () => {
   const { answered, run } = begin([verify('Check the cart'), act('Click "Pay"')], { '/': page('') });
   const asked: (string | undefined)[] = [];

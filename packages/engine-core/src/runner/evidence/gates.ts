@@ -118,6 +118,7 @@ export function demandSkippedEvidence(run: PlanRun, before: number): ToolCallRes
   );
   if (!step || isInVain(run)) return undefined;
   step.wasReopened = true;
+  step.lacksMarker = step.startedAt === undefined;
   beginStep(run, step);
   return refuse(
     `Step ${step.index} is a VERIFY step and requires explicit verification evidence before advancing. Call ${waysToLook(run)} for: ${step.step.text}`,

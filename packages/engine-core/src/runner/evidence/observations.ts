@@ -85,6 +85,8 @@ const newLook = (run: PlanRun, actionName: string, observation: EnvState): Look 
 });
 
 function hasTouchedApp({ name }: ToolCall, { response, observation }: ToolCallResult): boolean {
+  // The page that could not be reached stands in place of the old one.
+  if (name === 'navigate' && !observation?.url) return true;
   // Scripts and failed actions may have done something all the same.
   const isDoubtful = name === 'run_js' || response.status === 'error';
   return isDoubtful ? Boolean(observation?.changes?.length) : !isPassive(name);

@@ -9,18 +9,16 @@ import { isReadable } from './outlines.ts';
 import { showsPin } from './shownTexts.ts';
 
 /** The checks of a verify step that cannot pass without their value. */
-export const strictPins = ({ tokenTimestamp }: PlanRun, { step, isVerify }: StepFacts): PlanCriterion[] =>
+export const strictPins = ({ tokenValues }: PlanRun, { step, isVerify }: StepFacts): PlanCriterion[] =>
   isVerify
-    ? (step.criteria ?? []).filter(
-        criterion => isStrict(criterion) && demandedPinOf(criterion, tokenTimestamp),
-      )
+    ? (step.criteria ?? []).filter(criterion => isStrict(criterion) && demandedPinOf(criterion, tokenValues))
     : [];
 
 const notes = ownNotes(() => ({ lookedAgainAt: -1 }));
 
 /**
  * A page that came only in part, without a value that the plan expects, or without a picture, is looked at once more: once a
- * step, and anew when somebody has done something since.
+ * step, and anew when somebody has done something since. Action steps may have something to see as well.
  */
 export async function lookAgainForPins(
   run: PlanRun,
@@ -29,17 +27,18 @@ export async function lookAgainForPins(
   result: ToolCallResult,
 ): Promise<void> {
   const { currentStep: current } = run;
-  if (!current?.isVerify || !isLooking(call.name)) return;
+  if (!current || !isLooking(call.name)) return;
   if (!reobserveWithholdEnabled() || killSwitchDisabled('PIN_PAGE_GROUNDING')) return;
-  const last = current.looks.findLast(({ outline }) => outline);
+  const last = run.looks.findLast(({ outline }) => outline);
   // Neither a painted page nor the mere picture of a phone gets more text by looking again.
   if (last?.canvasDominant || (context.isMobile && !last)) return;
-  const isInPart = !context.isMobile && !(last && isReadable(last));
-  const unclear = [current, ...stepsAhead(run)].filter(
-    step =>
-      notes(step).lookedAgainAt !== run.epoch &&
-      (lacksPin(run, step) || lacksPicture(run, step) || (isInPart && step === current)),
-  );
+  const isWhole = (look: Look) => look.epoch === run.epoch && isReadable(look);
+  const isInPart = !context.isMobile && !run.looks.some(isWhole);
+  const judged = current.isVerify ? [current, ...stepsAhead(run)] : [];
+  const unclear = [
+    ...(isInPart ? [current] : []),
+    ...judged.filter(step => lacksPin(run, step) || lacksPicture(run, step)),
+  ].filter(step => notes(step).lookedAgainAt !== run.epoch);
   if (unclear.length === 0) return;
   for (const step of unclear) notes(step).lookedAgainAt = run.epoch;
   const lacking = unclear.filter(step => lacksPin(run, step));

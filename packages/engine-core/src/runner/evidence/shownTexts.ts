@@ -12,7 +12,7 @@ import { wasToldFor } from './toldTexts.ts';
 
 /** Undefined when the check pins no value, or nobody can tell. */
 export function showsPin(run: PlanRun, step: StepFacts, criterion: PlanCriterion): boolean | undefined {
-  const value = pinOf(criterion, run.tokenTimestamp);
+  const value = pinOf(criterion, run.tokenValues);
   if (!value || killSwitchDisabled('PIN_PAGE_GROUNDING')) return undefined;
   const { _fetchedEmailTexts: mails } = run.runtime.emailState;
   const isShown =

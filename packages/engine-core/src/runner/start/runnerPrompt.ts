@@ -46,7 +46,7 @@ export interface PromptFacts extends ToolSetRequest {
  * that providers find it in their cache.
  */
 export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Promise<string> {
-  const { runtime, session, plan, accounts, tokenTimestamp } = turn;
+  const { runtime, session, plan, accounts, tokenValues } = turn;
   const { isMobile, devicePlatform, snapshotOnly } = facts;
   const { config } = session;
   const run = turn instanceof PlanRun ? turn : undefined;
@@ -71,7 +71,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
     buildKnownIssuesSection(facts.knownIssues),
     run
-      ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, timestamp: tokenTimestamp })
+      ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),
     run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),

@@ -69,14 +69,39 @@ test('a password goes to the accounts of the project, and the next run reads its
   expect(JSON.stringify([next.requests, next.completed, next.messages()])).not.toContain('hunter22');
 });
 
-test('what is said about a run that asked nothing is no answer, and its password belongs to the plan', async () => {
+test.each([
+  ['What is the password for anna?', 'kettle', ['anna']],
+  [
+    'Which accounts may I use?',
+    'anna / kettle, and for the admin: chief@shop.test / kessel',
+    ['anna', 'chief@shop.test'],
+  ],
+])('%s %s: every password goes to the accounts, and no model reads one', async (question, answer, names) => {
+  const { open, store } = newPlanPage();
+  const first = open();
+  first.script([ask(question)]);
+  await first.run();
+  first.script([say('Good.'), say('Yes.')]);
+  await first.send(answer);
+  await first.send('Is bob@shop.test / bagger right, too?');
+  expect([...store.credentials.keys()]).toEqual([...names, 'bob@shop.test']);
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  const told = JSON.stringify([first.requests, next.requests, next.completed, first.sinkEvents]);
+  expect(told).toContain('[project credential');
+  expect(told).not.toMatch(/kettle|kessel|bagger/);
+});
+
+test('what is said about a run that asked nothing is no answer, and its password an account', async () => {
   const { open, store } = newPlanPage();
   const first = open();
   first.script(HONEST_RUN);
   await first.run();
   await first.send('The lamp is nice. Type anna@shop.test / hunter22 in step 1');
-  expect(first.told()).toContain('hunter22');
-  expect(store.credentials.size).toBe(0);
+  expect(first.told()).toContain('[project credential');
+  expect(first.told()).not.toContain('hunter22');
+  expect(store.credentials.size).toBe(1);
   const next = open();
   next.script(HONEST_RUN);
   await next.run();

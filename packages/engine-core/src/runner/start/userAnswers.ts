@@ -2,7 +2,7 @@
 // behind there, and the next run would ask the same again.
 import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { namingKeptAccount, secretsInAnswer } from '../../accounts/typedAccounts.ts';
+import { namingKeptAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
 import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
 import { addMessage } from '../../ground/postMessage.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
@@ -64,7 +64,7 @@ export async function findEarlierAnswers(
     const accounts = await listAccounts();
     const answers = found
       .slice(-MOST_ANSWERS)
-      .map(answer => ({ ...answer, text: namingKeptAccount(answer.text, accounts) }));
+      .map(answer => ({ ...answer, text: namingKeptAccounts(answer.question, answer.text, accounts) }));
     const secrets = answers.flatMap(({ question, text }) => secretsInAnswer(question, text));
     return { sessionId, answers, secrets };
   }

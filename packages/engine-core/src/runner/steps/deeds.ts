@@ -97,8 +97,8 @@ function namesOfUsed({ args }: ToolCall, { response }: ToolCallResult): string[]
 
 const readControls = remembering(100_000, quotedControlsForStep);
 
-export const textOfStep = ({ tokenTimestamp }: PlanRun, { step }: StepFacts): string =>
-  resolveTokens(step.text, tokenTimestamp);
+export const textOfStep = ({ tokenValues }: PlanRun, { step }: StepFacts): string =>
+  resolveTokens(step.text, tokenValues);
 
 export const controlsOf = (run: PlanRun, step: StepFacts): StepControls =>
   readControls(textOfStep(run, step));
@@ -110,7 +110,9 @@ export const deedsUnder = (run: PlanRun, step: StepFacts): Deed[] =>
 export function deedsNear(run: PlanRun, { index }: StepFacts): Deed[] {
   const { steps } = run;
   const before = steps.findLastIndex(({ isVerify, index: other }) => isVerify && other < index);
-  const begun = steps.findLastIndex(({ startedAt, index: other }) => startedAt && other <= index);
+  const begun = steps.findLastIndex(
+    ({ startedAt, lacksMarker, index: other }) => startedAt && !lacksMarker && other <= index,
+  );
   const end = steps.findIndex(({ isVerify, index: other }) => isVerify && other > index);
   const near = steps.slice(Math.max(0, Math.min(before, begun)), end < 0 ? undefined : end + 1);
   return deedsOf(run).filter(({ step }) => !step || near.includes(step));

@@ -64,7 +64,7 @@ test.each([
   ['€435.00', 'passed', [marked(1), SHOT, CLICK, marked(2), ADD, marked(3), SHOT]],
   ['€435.00', 'passed', [marked(1), SHOT, CLICK, ADD, marked(3), SHOT]],
   // Only the cart says so, which the next step opens.
-  ['Total €435.00', 'failed', [marked(1), SHOT, CLICK, ADD, marked(3), SHOT]],
+  ['Total €435.00', 'warning', [marked(1), SHOT, CLICK, ADD, marked(3), SHOT]],
 ])('what a click under a check has shown speaks for it: %s has %s', async (expectedValue, status, calls) => {
   const check = { check: 'The price is right', expectedValue };
   const steps: PlanStep[] = [
@@ -82,7 +82,7 @@ test.each([
     { stepIndex: 3, status: 'passed', criteriaResults: [grade('It lists "Brass lamp"')] },
   ];
   while (!run.isDecided) await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
-  expect(run.record.status).toBe(status);
+  expect(run.record.stepResults![0]!.status).toBe(status);
 });
 
 test('a control that two steps name speaks for the one under whose marker it was used', async () => {

@@ -8,7 +8,9 @@ import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
 import { denialsIn, matcherOf } from '../../reading/negation.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
+import { isReadable } from '../evidence/outlines.ts';
 import { isOnPages, showsPin } from '../evidence/shownTexts.ts';
+import { wasToldFor } from '../evidence/toldTexts.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deedsNear } from '../steps/deeds.ts';
 import { breathe } from './breathe.ts';
@@ -21,8 +23,10 @@ export interface Claim {
   grade?: Grade;
   /** In clauses or short sentences. */
   doubts: string[];
-  /** The expected value, which no page shows. That was recorded, and only the same value in another notation excuses it. */
+  /** The expected value, which no page shows in a notation that code can read. */
   missing?: string;
+  /** The expected value, where no page gave a text that code could search. */
+  unread?: string;
 }
 
 /** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
@@ -41,12 +45,9 @@ export async function claimsOf(report: Report): Promise<Claim[]> {
       await breathe();
       const { result, criterion } = grade;
       if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
-      claims.push({
-        step,
-        grade,
-        doubts: doubtsAbout(report.run, facts, grade),
-        ...missingIn(report.run, facts, grade),
-      });
+      const { missing, unread } = lackingIn(report.run, facts, grade);
+      const doubts = doubtsAbout(report.run, facts, grade, missing ?? unread);
+      claims.push({ step, grade, doubts, missing, unread });
     }
   }
   return claims;
@@ -67,20 +68,25 @@ const LEFT_OUT = 'the tester has left this step out and says that it was not nee
 const doubtsAboutDeed = (run: PlanRun, step: StepFacts): string[] =>
   step.step.type === 'action' && deedsNear(run, step).length === 0 ? ['nothing was done for it'] : [];
 
-function missingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Pick<Claim, 'missing'> {
-  const missing = demandedPinOf(criterion, run.tokenTimestamp);
-  const isMissing =
-    missing !== undefined &&
-    !killSwitchDisabled('PIN_SUBSTANTIATION') &&
-    showsPin(run, facts, criterion!) === false;
-  return isMissing ? { missing } : {};
+function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Pick<Claim, 'missing' | 'unread'> {
+  const value = demandedPinOf(criterion, run.tokenValues);
+  if (value === undefined || killSwitchDisabled('PIN_SUBSTANTIATION')) return {};
+  if (showsPin(run, facts, criterion!) === false) return { missing: value };
+  const isPictured = !killSwitchDisabled('PIN_PAGE_GROUNDING') && !facts.looks.some(isReadable);
+  return isPictured && !wasToldFor(run, facts, value) ? { unread: value } : {};
 }
 
-function doubtsAbout({ tokenTimestamp }: PlanRun, facts: StepFacts, { criterion, said }: Grade): string[] {
-  const check = resolveTokens(criterion!.check, tokenTimestamp);
-  // A mail or a file may show the value that the plan expects.
-  const pin = demandedPinOf(criterion, tokenTimestamp) ?? [];
-  const lacking = [pin, textsIn(check)]
+function doubtsAbout(
+  run: PlanRun,
+  facts: StepFacts,
+  { criterion, said }: Grade,
+  known: string | undefined,
+): string[] {
+  const check = resolveTokens(criterion!.check, run.tokenValues);
+  const pin = demandedPinOf(criterion, run.tokenValues);
+  // A mail may show the value that a page should have.
+  const isDoubtful = pin && pin !== known && !wasToldFor(run, facts, pin);
+  const lacking = [isDoubtful ? pin : [], textsIn(check)]
     .flat()
     .find(text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text));
   return [

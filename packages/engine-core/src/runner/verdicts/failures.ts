@@ -28,7 +28,7 @@ export const questionFailures: Stage = report => {
 };
 
 function reasonToDoubt(run: PlanRun, { facts }: StepReport, { criterion }: Grade): string | undefined {
-  const value = demandedPinOf(criterion, run.tokenTimestamp);
+  const value = demandedPinOf(criterion, run.tokenValues);
   // A "1" stands on most pages.
   if (value && waitLiteralHasSignificantTokens(value) && showsPin(run, facts, criterion!)) {
     return `the page shows "${value}"`;

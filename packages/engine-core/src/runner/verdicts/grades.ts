@@ -108,12 +108,12 @@ function sourceOf(
   { facts }: StepReport,
   criterion: PlanCriterion,
 ): number | undefined {
-  const { tokenTimestamp: timestamp } = run;
-  const pin = pinOf(criterion, timestamp);
+  const { tokenValues } = run;
+  const pin = pinOf(criterion, tokenValues);
   if (!pin || !isStrict(criterion) || !killSwitchEnabled('PIN_CROSS_STEP_SUBSTANTIATION')) return undefined;
   const twins = steps
     .flatMap(checksOf)
-    .filter(each => each.check === criterion.check && pinOf(each, timestamp) === pin);
+    .filter(each => each.check === criterion.check && pinOf(each, tokenValues) === pin);
   if (twins.length > 1) return undefined;
   const grades = steps.flatMap(step =>
     step.grades.map(({ said, named, result, criterion: own }) => {
@@ -127,7 +127,7 @@ function sourceOf(
       };
     }),
   );
-  return crossStepPinSubstantiated(criterion, facts.index, grades, timestamp);
+  return crossStepPinSubstantiated(criterion, facts.index, grades, tokenValues);
 }
 
 /** Nothing has been done to the app since the step under which it was graded. */
@@ -143,7 +143,7 @@ function fill(report: Report, gap: Gap): void {
     said: { passed, note: undefined, observed: undefined },
     result: { check, strict: isStrict(criterion), passed, note, criterionIndex },
   });
-  const pin = pinOf(criterion, report.run.tokenTimestamp);
+  const pin = pinOf(criterion, report.run.tokenValues);
   if (source === undefined) {
     const missing = grade(false, '');
     refuse(missing, 'ungraded', reasonOf(report, step, pin));

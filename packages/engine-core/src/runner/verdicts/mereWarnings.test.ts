@@ -17,11 +17,11 @@ test.each<[string, Row, string, string[], [string, StepStatus]]>([
   ['calls only the run failed', row(1, listed, noShipping), 'failed', ASKED, ['passed', 'warning']],
   ['calls only the step failed', failed(row(1, listed, noShipping)), 'passed', ASKED, ['passed', 'warning']],
   [
-    'has another reason',
-    failed(row(1, listed, noShipping), 'An error covers half of the cart.'),
+    'insists on it in words',
+    failed(row(1, listed, noShipping), 'The text about shipping is missing.'),
     'failed',
     ASKED,
-    ['failed', 'failed'],
+    ['passed', 'warning'],
   ],
   [
     'has missed a strict check as well',
@@ -46,15 +46,19 @@ test('a run fails by another step alone', async () => {
   expect([run.status, ...statuses]).toEqual(['failed', 'warning', 'failed']);
 });
 
-test('an issue about something else is a reason to fail the run', async () => {
-  const during = (run: PlanRun) =>
-    void run.reportedIssues.push({
-      ...{ id: '1', title: 'Paying ends in a server error', severity: 'high', repro_steps: [] },
-      ...{ description: '', hasScreenshot: false },
-    });
-  const { run } = await insist({ steps: [STEP] }, [failed(row(1, listed, noShipping))], {
-    status: 'failed',
-    during,
-  });
-  expect(run.status).toBe('failed');
-});
+test.each([
+  ['Paying ends in a server error', 'logical', 'failed'],
+  ['The text about shipping is missing', 'content', 'passed'],
+])(
+  'an issue is a reason to fail the run when it speaks against a pass: %s (%s)',
+  async (title, category, status) => {
+    const during = ({ reportedIssues }: PlanRun) =>
+      void reportedIssues.push({
+        ...{ id: '1', title, category, severity: 'high', repro_steps: [] },
+        ...{ description: '', hasScreenshot: false },
+      });
+    const rows = [failed(row(1, listed, noShipping))];
+    const { run } = await insist({ steps: [STEP] }, rows, { status: 'failed', during });
+    expect(run.status).toBe(status);
+  },
+);

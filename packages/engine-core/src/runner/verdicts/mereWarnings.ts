@@ -1,13 +1,20 @@
 // A check that only warns fails neither its step nor the run.
+import { reportedIssueCapsPassedRun } from '../../grading/notes/reportedIssues.ts';
 import type { SendBack, Stage, StepReport } from './report.ts';
 import { numbersOf } from './rulings.ts';
 
-/** The agent may have another reason, so it is asked once. Who then says in a note what else is wrong is believed. */
+/**
+ * The agent may have another reason, so it is asked once. Its mere word is none: it mostly says again what was missed. A
+ * defect that it reports is compared with the page.
+ */
 export const overlookMereWarnings: Stage = report => {
   const { run, steps, headlines } = report;
   const warned = steps.filter(hasOnlyWarned);
   const failed = warned.filter(({ reported }) => reported === 'failed');
-  const hasOtherReason = headlines.length > 0 || run.reportedIssues.length > 0;
+  const hasDefect = run.reportedIssues.some(({ severity, category = '' }) =>
+    reportedIssueCapsPassedRun(severity, category),
+  );
+  const hasOtherReason = headlines.length > 0 || hasDefect;
   const isUnexplained =
     report.status === 'failed' &&
     warned.length > 0 &&
@@ -17,7 +24,7 @@ export const overlookMereWarnings: Stage = report => {
   if (report.maySendBack('only_warnings_missed')) {
     return askForOtherReason(failed.length > 0 ? failed : warned);
   }
-  for (const step of failed) if (!step.note) step.reported = 'warning';
+  for (const step of failed) step.reported = 'warning';
   const hasFailed = hasOtherReason || steps.some(({ reported }) => reported === 'failed');
   // A run that was halted never passes.
   if (!hasFailed && !run.isConcluding) report.status = 'passed';
@@ -42,7 +49,7 @@ function askForOtherReason(steps: readonly StepReport[]): SendBack {
     reason: 'only_warnings_missed',
     response: {
       offendingStepIndexes: steps.map(({ facts }) => facts.index),
-      instruction: `Your run_complete lets checks fail that the plan marks "(warning only)" — ${places.join('; ')}. Such a check fails neither its step nor the run: the step gets "warning", and the run passes if nothing else has failed. If something else is wrong with step(s) ${numbersOf(steps)}, leave the step "failed" and say in its note what it is. Else give it "warning". Then resubmit run_complete.`,
+      instruction: `Your run_complete lets checks fail that the plan marks "(warning only)" — ${places.join('; ')}. Such a check fails neither its step nor the run: the step gets "warning", and the run passes if nothing else has failed. Give step(s) ${numbersOf(steps)} "warning". If something else does not work, report that defect with report_issue: then the run fails. Then resubmit run_complete.`,
     },
   };
 }

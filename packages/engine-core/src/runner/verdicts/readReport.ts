@@ -93,7 +93,7 @@ function readEntry(
 function readStep(run: PlanRun, facts: StepFacts, entries: readonly Entry[]): StepReport {
   const written = entries.flatMap(({ grades }) => grades);
   const criteria = criteriaOf(facts.step);
-  const positions = bindGrades(written, criteria, facts.index, run.tokenTimestamp);
+  const positions = bindGrades(written, criteria, facts.index, run.tokenValues);
   return {
     facts,
     reported: entries.length > 0 ? worstOf(entries.map(({ status }) => status)) : undefined,
@@ -104,7 +104,7 @@ function readStep(run: PlanRun, facts: StepFacts, entries: readonly Entry[]): St
 }
 
 function readGrade(
-  { tokenTimestamp }: PlanRun,
+  { tokenValues }: PlanRun,
   { index, step }: StepFacts,
   written: WrittenGrade,
   position: number | undefined,
@@ -115,7 +115,7 @@ function readGrade(
     note: textOf(written.note) || undefined,
     observed: textOf(written.observed) || undefined,
   };
-  const story = detectNarrativeObservedValue(said.observed, pinOf(criterion, tokenTimestamp));
+  const story = detectNarrativeObservedValue(said.observed, pinOf(criterion, tokenValues));
   return {
     criterion,
     reference: describeCriterionReference(written, index),

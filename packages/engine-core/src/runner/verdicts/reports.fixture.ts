@@ -60,7 +60,13 @@ export async function lookedAt(runner: Runner): Promise<PlanRun> {
 
 /** A judge of passes who has these objections; else nothing is against a pass but what the run has recorded. */
 export const judging = (doubts: object[] = []): Pick<RunnerOptions, 'question'> => ({
-  question: () => callTool('return_answer', { doubts, error: '' }),
+  question: ({ prompt }) => {
+    const pictured = JSON.stringify(prompt)
+      .split(/\\n(?=\d+\. \()/)
+      .filter(check => check.includes(', which only a picture can show'))
+      .map(check => ({ check: Number.parseInt(check, 10), fact: '', verdict: 'holds' }));
+    return callTool('return_answer', { doubts: [...doubts, ...pictured], error: '' });
+  },
 });
 const SUPERVISED = { supervisorService: {} as ISupervisorService };
 

@@ -64,18 +64,6 @@ test.each([
 });
 
 test.each<[string, PlanStep, object[], string[]]>([
-  [
-    'a value that no page showed',
-    verify(TOTAL),
-    [grade(1, 'Observed value "€435.00"')],
-    ['pages_say_otherwise'],
-  ],
-  [
-    'an address where the browser is not',
-    verify({ check: 'The address is right', expectedValue: '/pay' }),
-    [grade(1, 'It is "/pay"')],
-    ['pages_say_otherwise'],
-  ],
   ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
   [
     'one check of two',
@@ -97,6 +85,16 @@ test.each<[string, PlanStep, object[], string[]]>([
   expect(rows[0]!.note).toBeTruthy();
   expect(run.status).toBe('failed');
   expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
+});
+
+test.each([
+  ['a value that no page showed', '€435.00'],
+  ['an address where the browser is not', '/pay'],
+])('who passes %s has to look again, and gets a warning when no judge finds it either', async (_, value) => {
+  const step = verify({ check: 'It is right', expectedValue: value });
+  const report = [row(1, grade(1, `Observed value "${value}"`))];
+  const { statuses, answers } = await insist({ steps: [step], pages: cart('€540.00') }, report);
+  expect([...answers, ...statuses]).toEqual(['pages_say_otherwise', 'ok', 'warning']);
 });
 
 const SILENT = { question: () => say('I cannot answer now.') };
@@ -229,7 +227,7 @@ test.each<[string, string | undefined, ToolCall['args'], object, string]>([
   ['The service has it', undefined, {}, BODY, 'passed'],
   ['The title is right', 'Brass lantern', { code: 'document.title' }, TITLE, 'passed'],
   // The agent may write into a script whatever it wants to read.
-  ['The title is right', 'Brass lantern', { code: '"Brass lantern"' }, TITLE, 'failed'],
+  ['The title is right', 'Brass lantern', { code: '"Brass lantern"' }, TITLE, 'warning'],
 ])(
   'what no page can show, the browser has told: %s (%s), asked %j',
   async (check, pin, args, told, status) => {
@@ -239,8 +237,8 @@ test.each<[string, string | undefined, ToolCall['args'], object, string]>([
     };
     const note = `It is "${pin ?? (check.includes('csv') ? 'lantern.csv' : 'Brass lantern')}"`;
     const steps = [verify({ check, expectedValue: pin })];
-    const { run, answers } = await insist({ steps }, [row(1, grade(1, note))], { during });
-    expect(run.status).toBe(status);
+    const { statuses, answers } = await insist({ steps }, [row(1, grade(1, note))], { during });
+    expect(statuses).toEqual([status]);
     expect(answers).toEqual(status === 'passed' ? ['ok'] : ['pages_say_otherwise', 'ok']);
   },
 );
@@ -341,7 +339,7 @@ test('who does a step at last has to check again what depends on it', async () =
   expect((await report()).error).toMatch(/^Step 2 is a VERIFY step/);
   await look(runner);
   while (!run.isDecided) await report();
-  expect(run.record.status).toBe('failed');
+  expect(run.record.stepResults!.map(({ status }) => status)).toEqual(['passed', 'warning']);
 });
 
 test('it is not enough to leave a step that nobody did out of the report', async () => {
@@ -436,7 +434,7 @@ test('a value that only the page of a later step shows does not count for an ear
   };
   const late = await lookAt('€0.00');
   expect(late.events).toMatchObject([{ stepIndex: 1, stepEpoch: 0, epochDriftRefs: ['step:2'] }]);
-  expect(late.note).toContain('No page of this step shows "€435.00".');
+  expect(late.note).toContain('no page of this step shows "€435.00"');
   expect(await lookAt('€435.00')).toMatchObject({ events: [], status: 'passed' });
   // Where pages are not searched for values, only a switch takes such a pass back.
   vi.stubEnv('ZORVANTA_PIN_PAGE_GROUNDING', '0');

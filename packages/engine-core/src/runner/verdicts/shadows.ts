@@ -80,7 +80,7 @@ async function pagesWithLateValue(
   { criterion, said }: Grade,
   pages: readonly Look[],
 ): Promise<Look[]> {
-  const value = demandedPinOf(criterion, run.tokenTimestamp);
+  const value = demandedPinOf(criterion, run.tokenValues);
   const own = pageOf(facts);
   if (!criterion || !value || !own || !said.passed || !isStrict(criterion)) return [];
   if (showsPin(run, facts, criterion)) return [];

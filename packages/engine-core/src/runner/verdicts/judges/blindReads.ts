@@ -19,7 +19,7 @@ interface PinnedGrade {
 const pinnedGrades = ({ run, steps }: Report, isMeant: (grade: Grade) => boolean): PinnedGrade[] =>
   steps.flatMap(step =>
     step.grades.filter(isMeant).flatMap(grade => {
-      const pin = demandedPinOf(grade.criterion, run.tokenTimestamp);
+      const pin = demandedPinOf(grade.criterion, run.tokenValues);
       return pin && !step.facts.isSkipped ? [{ step, grade, pin }] : [];
     }),
   );
@@ -48,7 +48,7 @@ async function regrade(run: PlanRun, regrader: CriterionRegrader, { step, grade,
   if (answer?.kind !== 'graded') return;
   const { passed, note, observed } = answer;
   const said = { passed, note, observed };
-  if (!citesPin(grade.criterion, said, run.tokenTimestamp)) return;
+  if (!citesPin(grade.criterion, said, run.tokenValues)) return;
   const result = { ...grade.result, ...said };
   step.grades = step.grades.map(each =>
     each === grade ? { ...grade, said, result, refusal: undefined } : each,

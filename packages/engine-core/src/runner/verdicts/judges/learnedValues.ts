@@ -45,9 +45,9 @@ interface Drift {
 
 function driftOf(run: PlanRun, step: StepReport, grade: Grade): Drift | undefined {
   // What the plan pins, every run expects.
-  if (pinOf(grade.criterion, run.tokenTimestamp)) return undefined;
+  if (pinOf(grade.criterion, run.tokenValues)) return undefined;
   const { value: expected, greens } = learnedFor(run, step, grade) ?? {};
-  const observed = groundingValueForCriterion(grade.criterion, grade.said, run.tokenTimestamp);
+  const observed = groundingValueForCriterion(grade.criterion, grade.said, run.tokenValues);
   if (!expected || !observed || !grade.result.passed || !mayStandOnPage(step, observed)) return undefined;
   const { note = '', observed: said = '' } = grade.said;
   if ([note, said].some(text => citationSubstantiates(text, expected))) return undefined;
@@ -133,11 +133,11 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
 // ---- What the next runs may expect
 
 function learnFrom(run: PlanRun, step: StepReport, { criterion, said, result }: Grade): void {
-  const { tokenTimestamp, record } = run;
+  const { tokenValues, record } = run;
   const envKey = envKeyOf(run, step);
   if (!result.passed || result.unauthored || result.driftVerdict || !envKey) return;
-  const value = groundingValueForCriterion(criterion, said, tokenTimestamp);
-  if (!value || !(pinOf(criterion, tokenTimestamp) || mayStandOnPage(step, value))) return;
+  const value = groundingValueForCriterion(criterion, said, tokenValues);
+  if (!value || !(pinOf(criterion, tokenValues) || mayStandOnPage(step, value))) return;
   const evidence = boundGateText(said.note ?? '');
   const observedAt = new Date().toISOString();
   result.groundingObservation = { value, evidence, envKey, observedAt, runId: record.id };

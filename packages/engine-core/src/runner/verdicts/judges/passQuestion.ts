@@ -3,6 +3,7 @@ import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
 import { resolveTokens } from '../../../ground/textTokens.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
+import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';
@@ -27,7 +28,9 @@ export async function buildReview(
     const question = askedOf(run, claim);
     const looks = looksFor(run, claim.step.facts);
     const about = [question.check, question.expected, question.step].join(' ');
-    return { question, about, before: pageBefore(run, looks), own: pagesOf(run, looks, claim) };
+    const before = pageBefore(run, looks);
+    const actionsSince = before && (looks.at(-1)?.epoch ?? 0) - (before.epoch ?? 0);
+    return { question: { ...question, actionsSince }, about, before, own: pagesOf(run, looks, claim) };
   });
   const { pages, pictures, views } = await tellPages(asked);
   const checks = asked.map(({ question }, index) => ({
@@ -37,19 +40,20 @@ export async function buildReview(
     isRevisited: wasRevisited(run, claims[index]!.step.facts),
   }));
   const actions = tellActions(run, asked.map(({ about }) => about).join('\n'));
-  return { pages, pictures, actions, checks };
+  return { pages, pictures, actions, checks, isPhone: surfaceOf(run.session).isMobile };
 }
 
 function askedOf(
-  { tokenTimestamp }: PlanRun,
-  { step: { facts }, grade, doubts, missing, reply }: Claim & { reply?: string },
+  { tokenValues }: PlanRun,
+  { step: { facts }, grade, doubts, missing, unread, reply }: Claim & { reply?: string },
 ): Omit<PassedCheck, 'pages'> {
-  const step = resolveTokens(facts.step.text, tokenTimestamp);
+  const step = resolveTokens(facts.step.text, tokenValues);
   return {
-    check: grade ? resolveTokens(grade.criterion!.check, tokenTimestamp) : `Step ${facts.index}: ${step}`,
+    check: grade ? resolveTokens(grade.criterion!.check, tokenValues) : `Step ${facts.index}: ${step}`,
     isAction: !grade,
-    expected: pinOf(grade?.criterion, tokenTimestamp),
+    expected: pinOf(grade?.criterion, tokenValues),
     isMissing: missing !== undefined,
+    isUnread: unread !== undefined,
     step: `${facts.index}. ${step}`,
     doubts,
     reply,
@@ -57,22 +61,31 @@ function askedOf(
 }
 
 function wasRevisited({ looks }: PlanRun, { isVerify, index, looks: own }: StepFacts): boolean {
-  const [first, last] = [own[0]?.epoch ?? 0, own.at(-1)?.epoch ?? 0];
-  return isVerify && looks.some(({ step = 0, epoch }) => step > index && epoch > first && epoch <= last);
+  const [first, last] = [own[0], own.at(-1)];
+  if (!isVerify || !first || !last) return false;
+  const between = looks.slice(looks.indexOf(first), looks.indexOf(last));
+  return between.some(({ step = 0, epoch }) => step > index && epoch > first.epoch);
 }
 
 /** Of a check the latest picture belongs to it: white letters on white are in every outline. */
 function pagesOf(run: PlanRun, looks: readonly Look[], claim: Claim): SeenPage[] {
   const pictured = canSee(run) ? looks.findLast(({ picture }) => picture) : undefined;
-  if (pictured && !pageOf({ looks })) return [pictured];
+  const isWhole = pageOf({ looks }) !== undefined;
+  if (pictured && !isWhole && !isToldInParts(looks)) return [pictured];
   const pages: SeenPage[] = looks
     .filter((look, place) => look.outline && !isToldAgain(look, looks.slice(place + 1)))
-    .map(({ url, outline, epoch, isChangedByAgent }) => ({ url, outline, epoch, isChangedByAgent }));
+    .map(({ picture: _, ...page }) => page);
   const last = pages.at(-1);
-  if (!isCheck(claim) || !last || !pictured || pictured.epoch !== looks.at(-1)!.epoch) return pages;
+  const isWanted = isCheck(claim) || !isWhole;
+  if (!isWanted || !last || !pictured || pictured.epoch !== looks.at(-1)!.epoch) return pages;
   const { picture, epoch } = pictured;
   return [...pages.slice(0, -1), { ...last, picture, epoch }];
 }
+
+/** Nobody has read all of the page, but what came and changed on it is known. */
+const isToldInParts = (looks: readonly Look[]): boolean =>
+  looks.some(({ outline, outlineKind }) => outline && outlineKind === 'incremental') &&
+  !looks.some(({ unread, canvasDominant }) => unread || canvasDominant);
 
 /** What changed on a page says nothing more when the whole of it, seen later, says the same. */
 function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): boolean {
@@ -80,9 +93,11 @@ function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): bo
   if (!page) return false;
   const told = new Set(linesOfPage(page.outline).map(bare));
   return linesOfPage(withoutMoves(outline))
-    .map(bare)
-    .every(line => told.has(line) || line.startsWith('['));
+    .map(line => bare(line).replace(ENDED_STATES, ''))
+    .every(line => told.has(line) || line.startsWith('[') || line.endsWith('now gone)'));
 }
+/** A whole page says so by leaving the state out. */
+const ENDED_STATES = / \[(?:not \w+|enabled|shown)\]/g;
 
 /** What has changed can only be told by both. */
 function pageBefore(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {

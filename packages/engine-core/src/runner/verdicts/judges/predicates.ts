@@ -46,7 +46,7 @@ async function decide(
   const target = kind === 'presence' ? deriveTargetDescriptor(step) : deriveDifferentialTarget(step, kind);
   const { frames } = routeDomVerify({
     assertionKind: kind,
-    target: resolveTokens(target, run.tokenTimestamp),
+    target: resolveTokens(target, run.tokenValues),
     afterSnapshot: look.outline,
   });
   if (!frames) return undefined;
@@ -81,7 +81,7 @@ function assertionOf(
   const ofKind = criteria.filter(criterion => kindOfCheck(run, criterion) === kind);
   const checks = [ofKind, criteria].map(each => each.map(({ check }) => check.trim()).filter(Boolean));
   const assertion = checks.find(({ length }) => length > 0)?.join('; ') ?? text;
-  return resolveTokens(assertion, run.tokenTimestamp).replace(/\s+/g, ' ').trim();
+  return resolveTokens(assertion, run.tokenValues).replace(/\s+/g, ' ').trim();
 }
 
 // ---- What follows

@@ -49,7 +49,7 @@ async function review(
     const why = { defence: 'None', reason: 'A mug is there, too.', verdict: 'contradicted' };
     return callTool('return_answer', { doubts: doubts.map(doubt => ({ ...why, ...doubt })) });
   };
-  const pages = cart('€435.00');
+  const pages = options.pages ?? cart('€435.00');
   pages['/']!.outline += '\n- listitem: "Stoneware mug"\n- listitem: "Tea & milk"';
   const judged = await insist({ steps: [ONLY_LAMP], pages, question, ...options }, REPORT, {
     during: ({ steps }) => {
@@ -109,17 +109,72 @@ test('a judge hears which page was only seen when the agent came back after late
   expect(told[0]).toMatch(/1\. \(page \d, then page \d, the last one $/);
 });
 
+test('what was seen after a check is no way back to it', async () => {
+  const { questions, question } = listening();
+  const steps: PlanStep[] = [verify(LAMP), { type: 'action', text: 'Pay' }];
+  const pages = { '/': { ...cart('€435.00')['/']!, clicks: { Save: () => {} } } };
+  pages['/'].outline += '\n- button "Save"';
+  const runner = newRunner({ steps, pages, deps: SUPERVISED, question });
+  const run = runner.beginRun();
+  beginStep(run, run.steps[0]!);
+  await runner.call('screenshot');
+  await runner.call('click_at', { label: 'Save' });
+  pages['/'].outline += '\n- status: Saved';
+  runner.app.pages = pages;
+  await runner.call('screenshot');
+  beginStep(run, run.steps[1]!);
+  await runner.call('screenshot');
+  const stepResults = [row(1, grade(1, 'Listed')), row(2)];
+  await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+  expect(questions[0]).toMatch(/1\. \(page \d, then page \d/);
+  expect(questions[0]).not.toContain('only after later steps');
+});
+
+test('a page that could not be reached speaks for no step before it', async () => {
+  const { questions, question } = listening();
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Add the lamp to the cart' },
+    { type: 'action', text: 'Reload the page' },
+  ];
+  const atMoment = (name: string) => {
+    if (name === 'navigate') throw new Error('net::ERR_CONNECTION_REFUSED');
+  };
+  const runner = newRunner({ steps, pages: cart('€435.00'), deps: SUPERVISED, question, atMoment });
+  const run = runner.beginRun();
+  beginStep(run, run.steps[0]!);
+  await runner.call('screenshot');
+  beginStep(run, run.steps[1]!);
+  await runner.call('navigate', { url: 'https://shop.test/' });
+  runner.app.pages = { '/': { outline: '- heading "This site can’t be reached"' } };
+  await runner.call('screenshot');
+  const stepResults = [row(1), { ...row(2), status: 'failed', note: 'The site cannot be reached' }];
+  await runner.call('run_complete', { status: 'failed', summary: '', stepResults });
+  expect(questions[0]).toContain('Add the lamp');
+  expect(questions[0]).not.toContain('be reached');
+});
+
+test('a person reads the part of a long record that the judge has meant', async () => {
+  const tabs = Array.from({ length: 12 }, (_, index) => `tab "Department ${index}"`).join(' | ');
+  const pages = cart('€435.00');
+  pages['/']!.outline += `\n- tablist: ${tabs} | link "Mug" | /url: /mug | button "Close"`;
+  const { rows } = await review([[{ ...MUG, fact: 'Mug' }], [{ ...MUG, fact: 'Mug' }]], { pages });
+  expect(rows[0]!.note).toContain('The page shows link "Mug": A mug is there, too');
+});
+
 test('a judge reads what has changed on a page only where the whole of it does not say the same', async () => {
   const { questions, question } = listening();
   const during = ({ steps: [step] }: PlanRun) => {
     const [whole] = step!.looks;
     const part = (outline: string) => ({ ...whole!, outline, outlineKind: 'incremental' as const });
-    const shown = part('- paragraph: "Total €435.00"\n- [2 unchanged]\nnavigated to https://shop.test/');
+    const shown = part(
+      '- paragraph: "Total €435.00"\n- [2 unchanged]\n- button "Pay" [enabled]\nnavigated to https://shop.test/',
+    );
     step!.looks.unshift(shown, part('- paragraph: "Payment refused"'));
   };
   await insist({ steps: [verify(LAMP)], question }, [row(1, grade(1, 'Listed'))], { during });
   expect(questions[0]!.match(/<page /g)).toHaveLength(2);
   expect(questions[0]).toContain('Payment refused');
+  expect(questions[0]).toContain('Only what had just come or changed');
 });
 
 test.each<[string, Doubt[]]>([
@@ -182,23 +237,25 @@ test.each(Object.entries(SILENCES))('when the judge %s, no check stays green', a
     row(1, grade(1, 'Observed value "€435.00"'), grade(2, 'It is')),
     row(2, grade(1, 'Observed value "€540.00"')),
   ]);
-  // That no page has the second value was recorded.
-  expect([run.status, ...answers]).toEqual(['failed', 'pages_say_otherwise', 'ok']);
-  expect(rows.map(({ status }) => status)).toEqual(['warning', 'failed']);
+  expect([run.status, ...answers]).toEqual(['passed', 'pages_say_otherwise', 'ok']);
+  expect(rows.map(({ status }) => status)).toEqual(['warning', 'warning']);
   expect(rows[0]!.note).toContain(': The total is right; The lamp is listed.');
-  expect(run.summary).toMatch(/^The checks of step\(s\) 1 were not compared with the pages/);
+  expect(rows[1]!.note).toContain('no page of this step shows "€540.00"');
+  expect(run.summary).toMatch(/^The checks of step\(s\) 1, 2 were not compared with the pages/);
 });
 
 test.each([
   ['finds it there in other words', [{ check: 1, fact: 'Total four hundred', verdict: 'holds' }], 'passed'],
-  ['points at nothing', [{ check: 1, fact: '', verdict: 'holds' }], 'failed'],
-  ['does not speak of it', [], 'failed'],
+  ['finds nothing of it', [{ check: 1, fact: '', verdict: 'contradicted' }], 'failed'],
+  ['points at nothing', [{ check: 1, fact: '', verdict: 'holds' }], 'warning'],
+  ['does not speak of it', [], 'warning'],
+  ['is out of reach', undefined, 'warning'],
 ])('a value that no page has as it is written, and the judge %s', async (_about, doubts, expected) => {
   const pages = cart('four hundred and thirty-five euros');
-  const { run } = await insist({ steps: [verify(TOTAL)], pages, ...judging(doubts) }, [
-    row(1, grade(1, 'It is')),
-  ]);
-  expect(run.status).toBe(expected);
+  const judge = doubts ? judging(doubts) : { question: SILENCES['is out of reach'] };
+  const { rows } = await insist({ steps: [verify(TOTAL)], pages, ...judge }, [row(1, grade(1, 'It is'))]);
+  expect(rows[0]!.status).toBe(expected);
+  if (expected === 'warning') expect(rows[0]!.note).toContain('no page of this step shows "€435.00"');
 });
 
 test('a pass of what nobody could read is none, though the judge has nothing against it', async () => {

@@ -8,6 +8,7 @@ import {
   type ReviewAnswer,
 } from '../../../grading/judges/passReview.ts';
 import { killSwitchDisabled } from '../../../ground/featureFlags.ts';
+import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
 import { type Claim, claimsOf, isCheck } from '../claims.ts';
@@ -16,8 +17,11 @@ import { numbersOf, runStatusOf, statusOf } from '../rulings.ts';
 import { askOnce } from './askOnce.ts';
 import { buildReview } from './passQuestion.ts';
 
-/** What becomes of a claim: it holds, or there is a problem, or nobody can tell. Each in a clause for people. */
-type Finding = { problem: string } | { unknown: string } | undefined;
+/**
+ * What becomes of a claim: it holds, or there is a problem, or nobody can tell. `doubt` is what another look may clear up.
+ * Each in a clause for people.
+ */
+type Finding = { problem: string } | { unknown: string; doubt?: string } | undefined;
 
 /** By claim and what was seen for it: who looks again may find something else. */
 const notes = ownNotes(() => ({
@@ -42,12 +46,16 @@ export const reviewPasses: Stage = async report => {
   const refuted = findings.flatMap(({ claim, finding }) =>
     finding && 'problem' in finding ? { claim, problem: finding.problem } : [],
   );
+  const unseen = findings.flatMap(({ claim, finding }) =>
+    finding && 'doubt' in finding && finding.doubt ? { claim, problem: finding.doubt } : [],
+  );
+  const doubtful = [...refuted, ...unseen];
   const told = answers.at(-1)?.answer?.trouble;
   if (told) notes(run).trouble = { told, epoch: run.epoch };
-  if (refuted.length > 0 && report.status === 'passed' && report.maySendBack('pages_say_otherwise')) {
+  if (doubtful.length > 0 && report.status === 'passed' && report.maySendBack('pages_say_otherwise')) {
     for (const { claim, finding } of findings) if (!finding) cleared.add(keyOf(run, claim));
     for (const { claim, problem } of refuted) doubted.set(nameOf(claim), problem);
-    return askToLookAgain(refuted);
+    return askToLookAgain(doubtful, isOnPhone(run));
   }
   for (const { claim, problem } of refuted) rule(claim, problem);
   const open = findings.flatMap(({ claim, finding }) =>
@@ -106,26 +114,40 @@ const replyOf = ({ step, grade }: Claim): string =>
 
 // ---- The answer
 
-function findingOf(
-  run: PlanRun,
-  { step, grade, doubts, missing }: Claim,
-  answer: ReviewAnswer | undefined,
-  index: number,
-): Finding {
+function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined, index: number): Finding {
+  const { step, grade, missing, unread } = claim;
   const said = answer?.judgements.find(each => each.index === index);
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
-  if (said?.verdict === 'unknown') return { unknown: 'it takes a picture to tell' };
-  // What was recorded stands until somebody finds the value in another notation.
-  if (missing && !(said?.verdict === 'holds' && said.fact)) {
-    return { problem: `no page of this step shows "${missing}"` };
+  if (said?.verdict === 'unknown') {
+    return isOnPhone(run) && canSee(run)
+      ? { unknown: NOT_SEEN, doubt: NOT_SEEN }
+      : { unknown: 'it takes a picture to tell' };
   }
   if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
-  if (answer || !(isCheck({ step, grade }) || doubts.length > 0)) return undefined;
+  const [doubt] = doubtsOf(claim);
+  // Code does not know every notation, so that only a judge can say that a value is not there.
+  const isLacking =
+    (missing !== undefined && !(said?.verdict === 'holds' && said.fact)) ||
+    (unread !== undefined && said?.verdict !== 'holds');
   const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
-  return isWanted || doubts.length > 0
-    ? { unknown: isWanted ? 'the model that does it gave no usable answer' : 'there is nobody to do it' }
-    : undefined;
+  const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && isCheck(claim));
+  return isOpen ? { unknown: whyOpen(answer, isWanted), ...(isLacking && { doubt }) } : undefined;
 }
+
+function whyOpen(answer: ReviewAnswer | undefined, isWanted: boolean): string {
+  if (answer) return 'the model that does it has not found the expected value';
+  return isWanted ? 'the model that does it gave no usable answer' : 'there is nobody to do it';
+}
+
+const doubtsOf = ({ missing, unread, doubts }: Claim): string[] => [
+  ...(missing ? [`no page of this step shows "${missing}"`] : []),
+  ...(unread ? [`no page of this step gave a text in which "${unread}" could be found`] : []),
+  ...doubts,
+];
+
+const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
+const NOT_SEEN =
+  'a phone tells neither what the server answered nor where a link leads, and nobody has started the app anew or followed the link to see it';
 
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
@@ -154,7 +176,8 @@ interface Refuted {
   problem: string;
 }
 
-function askToLookAgain(refuted: readonly Refuted[]): SendBack {
+function askToLookAgain(refuted: readonly Refuted[], isPhone: boolean): SendBack {
+  const anew = isPhone ? 'restart the app with `mobile_restart_app`' : 'load the page anew';
   const places = refuted.map(({ claim: { step, grade }, problem }) => {
     const { index, step: planned } = step.facts;
     const name = grade
@@ -166,7 +189,7 @@ function askToLookAgain(refuted: readonly Refuted[]): SendBack {
     reason: 'pages_say_otherwise',
     response: {
       offendingStepIndexes: [...new Set(refuted.map(({ claim }) => claim.step.facts.index))],
-      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and load the page anew first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.`,
+      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.`,
     },
     returnTo: refuted[0]!.claim.step.facts,
   };
@@ -194,7 +217,7 @@ function leaveOpen(claims: readonly Claim[], reason: string, doubted: ReadonlyMa
     const texts = own.map(claim => {
       const check = (claim.grade?.result.check ?? step.facts.step.text).replace(/\.$/, '');
       // A doubt that the judge has uttered outlives his silence.
-      const doubts = [doubted.get(nameOf(claim)) ?? [], claim.doubts].flat();
+      const doubts = [doubted.get(nameOf(claim)) ?? [], doubtsOf(claim)].flat();
       return doubts.length > 0 ? `${check} (${doubts.join('; ')})` : check;
     });
     const because = `Passed by the agent alone and ${UNCOMPARED}, because ${reason}: ${texts.join('; ')}.`;

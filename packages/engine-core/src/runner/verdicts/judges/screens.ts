@@ -122,7 +122,7 @@ async function compare(
     return { verdict: 'inconclusive', why: `before_${before.reason}`, isUnread: true };
   }
   const target = kind === 'presence' ? deriveTargetDescriptor(step) : deriveDifferentialTarget(step, kind);
-  const wanted = resolveTokens(target, run.tokenTimestamp);
+  const wanted = resolveTokens(target, run.tokenValues);
   if (kind === 'presence') {
     const { verdict, reason } = comparePresence(after.facts, wanted);
     return { verdict: VERDICTS[verdict], why: reason };

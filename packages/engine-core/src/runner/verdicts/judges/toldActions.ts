@@ -29,9 +29,15 @@ export function tellActions(run: PlanRun, about: string): string[] {
   return pickLines(lines, about, LONGEST_RUN);
 }
 
-/** Each action is followed by the look that it brought. */
-const stepOf = ({ looks }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined =>
-  looks.findLast(({ at, actionName }) => at <= timestamp && actionName === toolName)?.step;
+/** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */
+function stepOf({ looks, steps }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined {
+  const look = looks.findLast(({ at, actionName }) => at <= timestamp && actionName === toolName);
+  const begun = steps
+    .filter(({ startedAt = Number.POSITIVE_INFINITY }) => startedAt <= timestamp)
+    .toSorted((one, other) => one.startedAt! - other.startedAt!)
+    .at(-1);
+  return begun && (look?.at ?? 0) < begun.startedAt! ? begun.index : look?.step;
+}
 
 /** What the records of the browser's pages do not tell. */
 const newsOf = (run: PlanRun, index: number): string[] => [

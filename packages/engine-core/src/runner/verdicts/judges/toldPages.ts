@@ -5,7 +5,7 @@ import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 import type { Look } from '../../planRun.ts';
 import { breathe } from '../breathe.ts';
 
-export type SeenPage = Partial<Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent'>> &
+export type SeenPage = Partial<Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent' | 'outlineKind'>> &
   Pick<Look, 'outline'>;
 
 /** What speaks for a check. */
@@ -54,6 +54,7 @@ export async function tellPages(
     picture,
     epoch = 0,
     isChangedByAgent,
+    outlineKind,
   }: SeenPage): Promise<Sheet> => {
     await breathe();
     const place = [
@@ -62,6 +63,9 @@ export async function tellPages(
         ? [
             'A script of the tester has changed this page, so it proves nothing, and the page before it counts',
           ]
+        : []),
+      ...(outlineKind === 'incremental'
+        ? ['Only what had just come or changed is told here. The actions tell what went']
         : []),
     ];
     const lines = foldRecords(linesOfPage(markRows(withoutMoves(outline))));
@@ -93,7 +97,8 @@ export async function tellPages(
   return { pages: await writeSheets([...sheets.values()], pictures), pictures, views: numbered };
 }
 
-const MOVES = /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*)$/gm;
+const MOVES =
+  /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*|\s*- \[(?:\d+ unchanged|removed: .*)\])$/gm;
 /** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
 export const withoutMoves = (outline: string): string => outline.replace(MOVES, '');
 
