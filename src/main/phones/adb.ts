@@ -15,18 +15,27 @@ export const isEmulator = (deviceId: string): boolean => deviceId.startsWith('em
 /** Its words tell the user what to do. */
 export class PhoneUnreachableError extends Error {
   override name = 'PhoneUnreachableError';
+  readonly state: string;
 
   /** The state as adb words it; nothing for a phone that it does not list. */
   constructor(deviceId: string, state: string | undefined, cause?: unknown) {
-    const loss = state === 'offline' || state === 'unauthorized' ? state : 'disconnected';
+    const loss = state !== undefined && Object.hasOwn(TROUBLE, state) ? state : 'disconnected';
     super(`Device "${deviceId}" ${TROUBLE[loss]} (adb: ${loss})`, { cause });
+    this.state = loss;
   }
 }
 
-const TROUBLE = {
+const TROUBLE: Record<string, string> = {
   disconnected: 'is not connected. Check USB connection and ensure USB debugging is enabled.',
   offline: 'is connected, but does not answer. Unlock it, or plug it in again.',
   unauthorized: 'waits for you: confirm on its screen that this computer may debug it.',
+  'no permissions':
+    'is connected, but this computer does not let you use it: it needs a udev rule for phones, which the package "android-sdk-platform-tools-common" brings on Debian and Ubuntu. Plug the phone in again afterwards.',
+  silent:
+    'is connected, but does not answer in time. It may be busy or still starting: wait until its screen reacts, and restart it if it does not.',
+  untouchable:
+    'is connected, but lets nobody tap from here. Switch on "USB debugging (Security settings)" in its developer options as well, then plug it in again.',
+  locked: 'is locked, so no app can be seen. Unlock it, and let its screen stay on.',
 };
 
 /**
@@ -34,6 +43,8 @@ const TROUBLE = {
  * text as well, with whatever was to be typed.
  */
 export function lostStateIn(text: string): string | undefined {
+  if (/^(?:adb|error): insufficient permissions/m.test(text)) return 'no permissions';
+  if (/^(?:Exception.*: )?java\.lang\.SecurityException: .*INJECT_EVENTS/m.test(text)) return 'untouchable';
   return /^(?:adb|error): device (?:'.*' )?(not found|offline|unauthorized)/m.exec(text)?.[1];
 }
 
@@ -127,7 +138,8 @@ export class Adb {
     try {
       return await this.run(['-s', deviceId, ...parameters], run);
     } catch (error) {
-      const state = error instanceof ToolError && lostStateIn(error.message);
+      if (!(error instanceof ToolError)) throw error;
+      const state = error.timedOut ? 'silent' : lostStateIn(error.message);
       throw state ? new PhoneUnreachableError(deviceId, state, error) : error;
     }
   }
@@ -154,11 +166,11 @@ function commandLine(words: readonly string[]): string {
 
 /** "emulator-5554  device product:sdk_phone model:Pixel_8 transport_id:1" */
 function readDevice(line: string): AndroidDevice[] {
-  const [id, status, ...rest] = line.trim().split(/\s+/);
+  const [, id, status, details = ''] = /^(\S+)\s+(no permissions|\S+)(.*)/.exec(line.trim()) ?? [];
   if (!id || !status) return [];
-  const details: Record<string, string> = Object.fromEntries(
-    rest.filter(word => word.includes(':')).map(word => word.split(/:(.*)/, 2)),
+  const told: Record<string, string> = Object.fromEntries(
+    [...details.matchAll(/(?<=\s)(\w+):(\S+)/g)].map(([, name, value]) => [name, value]),
   );
-  const displayName = details.model?.replaceAll('_', ' ') ?? details.product ?? id;
-  return [{ id, displayName, status, details }];
+  const displayName = told.model?.replaceAll('_', ' ') ?? told.product ?? id;
+  return [{ id, displayName, status, details: told }];
 }

@@ -1,12 +1,16 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenElement } from '@zorvanta/engine-core';
-import type { Adb } from './adb.ts';
+import { type Adb, PhoneUnreachableError } from './adb.ts';
+import type { DeviceManagerService } from './deviceManager.ts';
 
 const LIMIT_MS = 30_000;
 const ATTEMPTS = 3;
+const UNTOLD = 'The phone did not tell what it shows';
+/** Where nothing belongs to an app, the phone is locked or dark, or its notifications are open. */
+const OF_AN_APP = /package="(?!com\.android\.systemui")/;
 
 /** Beginnings and ends, of which only the beginnings say something. */
-const TAG = /<node\b((?:[^>"]|"[^"]*")*?)(\/?)>|<\/node>/g;
+export const TAG = /<node\b((?:[^>"]|"[^"]*")*?)(\/?)>|<\/node>/g;
 const ATTRIBUTE = /([\w-]+)="([^"]*)"/g;
 const BOUNDS = /\[(-?\d+),(-?\d+)\]\[(-?\d+),(-?\d+)\]/;
 
@@ -16,19 +20,29 @@ const BOUNDS = /\[(-?\d+),(-?\d+)\]\[(-?\d+),(-?\d+)\]/;
  */
 export async function readAndroidScreen(
   adb: Adb,
+  devices: Pick<DeviceManagerService, 'unlock'>,
   deviceId: string,
   signal?: AbortSignal,
 ): Promise<ScreenElement[]> {
   for (let attempt = 1; ; attempt += 1) {
-    const { stdout } = await adb.onDevice(deviceId, ['exec-out', 'uiautomator', 'dump', '/dev/tty'], {
-      limitMs: LIMIT_MS,
-      signal,
-    });
-    const answer = String(stdout);
-    if (answer.includes('<hierarchy')) return elementsIn(answer);
+    const answer = await inspect(adb, deviceId, signal);
+    const isApp = OF_AN_APP.test(answer);
+    if (!isApp && attempt === 1) await devices.unlock(deviceId, signal);
+    else if (answer.includes('<hierarchy')) return elementsIn(answer);
     // A screen that has just come has no views yet, and one that never rests gives none.
-    if (attempt === ATTEMPTS) throw new Error(`The phone did not tell what it shows: ${answer.trim()}`);
+    if (attempt === ATTEMPTS) throw new Error(`${UNTOLD}: ${answer.trim()}`);
     await pause(300, undefined, { signal });
+  }
+}
+
+export async function inspect(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<string> {
+  const command = ['exec-out', 'uiautomator', 'dump', '/dev/tty'];
+  try {
+    return String((await adb.onDevice(deviceId, command, { limitMs: LIMIT_MS, signal })).stdout);
+  } catch (error) {
+    // Some screens cannot be told, while pictures of them can be taken.
+    const isSilent = error instanceof PhoneUnreachableError && error.state === 'silent';
+    throw isSilent ? new Error(UNTOLD, { cause: error }) : error;
   }
 }
 
@@ -42,8 +56,11 @@ function elementsIn(dump: string): ScreenElement[] {
   });
 }
 
+export const readAttributes = (attributes: string): Map<string, string> =>
+  new Map([...attributes.matchAll(ATTRIBUTE)].map(([, name, value]) => [name!, plain(value!)]));
+
 function readElement(attributes: string, isLeaf: boolean): ScreenElement | undefined {
-  const values = new Map([...attributes.matchAll(ATTRIBUTE)].map(([, name, value]) => [name, plain(value!)]));
+  const values = readAttributes(attributes);
   const told = (name: string) => values.get(name) ?? '';
   const is = (name: string) => told(name) === 'true';
   const [left = 0, top = 0, right = 0, bottom = 0] = (BOUNDS.exec(told('bounds')) ?? []).slice(1).map(Number);
@@ -56,6 +73,7 @@ function readElement(attributes: string, isLeaf: boolean): ScreenElement | undef
   if (!text && !label && !is('checkable') && !is('focused') && !isLeaf) return undefined;
   return {
     type: told('class'),
+    app: told('package'),
     text,
     label,
     rect: { x: left, y: top, width: right - left, height: bottom - top },

@@ -3,6 +3,9 @@ import { SessionSetup } from './sessionSetup.ts';
 /** Apps on Android show their first screen late. */
 const ANDROID_LOAD_SECONDS = 5;
 
+const SCREEN_READER =
+  "The phone's screen reader is on, so a tap may do nothing but select. That is no fault of the app: if it happens, ask the user to switch the screen reader off.";
+
 export class AndroidSetup extends SessionSetup {
   async run(): Promise<boolean> {
     const { adb, devices, agents } = this.phones;
@@ -14,16 +17,20 @@ export class AndroidSetup extends SessionSetup {
     agents.setDevice(this.sessionId, deviceId, deviceMode === 'avd' ? avdName : undefined, 'android');
     await Promise.all([agents.connect(), devices.prepareDevice(deviceId, signal)]);
 
+    await this.attempt(
+      async () => {
+        if (await devices.hasScreenReader(deviceId, signal)) this.warnings.push(SCREEN_READER);
+      },
+      () => {},
+    );
+
     // First, so that a file that is no use costs the user nothing.
     await this.#installApk(deviceId);
     if (shouldReinstallApp && app) {
       console.log('[mobile-session] Clearing app data:', app);
       await this.attempt(
         () => devices.clearAppData(deviceId, app, signal),
-        async message => {
-          const isInstalled = (await devices.listInstalledApps(deviceId, signal)).includes(app);
-          if (isInstalled) this.warnings.push(`App reset warning: ${message}`);
-        },
+        message => void this.warnings.push(`App reset warning: ${message}`),
       );
     }
     if (!app) return true;
@@ -35,16 +42,23 @@ export class AndroidSetup extends SessionSetup {
     }
     await this.open(app, () => devices.launchApp(deviceId, app, signal));
     await this.wait(this.config.appLoadWaitSeconds || ANDROID_LOAD_SECONDS);
+    // Some apps run under another name than their own.
+    const isThere = async () =>
+      (await devices.findProcess(deviceId, app, signal)) ||
+      (await devices.getForegroundPackageName(deviceId, signal).catch(() => '')) === app;
+    if (!(await isThere())) {
+      this.warnings.push(`The app "${app}" was opened and closed by itself, as when it crashes.`);
+    }
     return true;
   }
 
   async #findAndroid(): Promise<string> {
     const { deviceMode, avdName, deviceId } = this.config;
     if (deviceMode === 'avd') {
-      if (!avdName) throw new Error('AVD name required for AVD mode');
+      if (!avdName) throw new Error('No emulator is chosen for this project. Choose one in its settings.');
       return this.phones.emulators.ensureEmulatorRunning(avdName, this.signal);
     }
-    if (!deviceId) throw new Error('Device ID required for connected mode');
+    if (!deviceId) throw new Error('No phone is chosen for this project. Choose one in its settings.');
     await this.phones.devices.validateDevice(deviceId, this.signal);
     return deviceId;
   }

@@ -1,41 +1,68 @@
 import { resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Adb, isEmulator, PhoneUnreachableError } from './adb.ts';
 import { getApkPackageName, requireAppName, validateAppFile } from './apps.ts';
 import { linesOf } from './lines.ts';
+import { PhoneSettings } from './phoneSettings.ts';
 import { ToolError } from './runTool.ts';
 
-/** Nothing may move or cover the screen while an agent looks at it. The phone keeps these settings. */
-const PREPARATION = [
-  'settings put global window_animation_scale 0',
-  'settings put global transition_animation_scale 0',
-  'settings put global animator_duration_scale 0',
-  'settings put global heads_up_notifications_enabled 0',
-  'am broadcast -a android.intent.action.CLOSE_SYSTEM_DIALOGS',
-  'settings put global device_provisioned 1',
-  'settings put secure user_setup_complete 1',
-  'settings put secure clipboard_overlay_enabled 0',
-].map(command => command.split(' '));
+/** A phone that has just started, or is busy, takes its time. */
+const LIMIT_MS = 30_000;
+/** The first start of an app takes longest. */
+const LAUNCH_LIMIT_MS = 60_000;
 
-/** The keyboard corrects texts by what was typed before. On a person's own phone that is theirs. */
-const FORGET_TYPING = ['pm', 'clear', 'com.google.android.inputmethod.latin'];
+const CLOSE_DIALOGS = ['am', 'broadcast', '-a', 'android.intent.action.CLOSE_SYSTEM_DIALOGS'];
 
-const ACCESSIBILITY_OFF = [
+/**
+ * The keyboard corrects texts by what was typed before, and aids to read the screen change what a tap does. A virtual phone
+ * may never have been set up; one that is told that it was not shows no home screen any more, so nobody takes that back.
+ */
+const ONLY_EMULATORS = [
+  ['settings', 'put', 'global', 'device_provisioned', '1'],
+  ['settings', 'put', 'secure', 'user_setup_complete', '1'],
+  ['pm', 'clear', 'com.google.android.inputmethod.latin'],
   ['settings', 'put', 'secure', 'enabled_accessibility_services', ''],
   ['settings', 'put', 'secure', 'accessibility_enabled', '0'],
 ];
 
-/** Nobody but the user can say whether it may go, since there may be no file of it. */
-const ANOTHER_BUILD =
-  ' It has another build of this app, which is newer or signed by somebody else. Remove that one by hand to test this file.';
+/** What draws the lock screen. */
+const SYSTEM = 'com.android.systemui';
+/** The window that has the focus, by its app and activity. */
+const IN_FRONT = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//;
+/** As older and newer versions of Android say it. */
+const LOCKED = /\b(?:m(?:Dreaming|Showing)Lockscreen|showingAndNotOccluded)=true\b/;
+const UNLOCK_MS = 3000;
+
+/** It has left by itself. Some apps do that to begin anew, such as in another language. */
+const EXITED = '1';
+/** For want of memory, for a permission that was taken away, by the user, or to be updated, alone or with what it needs. */
+const ENDED: ReadonlySet<string> = new Set(['3', '8', '10', '11', '12', '15', '16']);
+
+const REFUSALS: readonly [reason: RegExp, advice: string][] = [
+  [
+    // Nobody but the user can say whether it may go, since there may be no file of it.
+    /UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE/,
+    'It has another build of this app, which is newer or signed by somebody else. Remove that one by hand to test this file.',
+  ],
+  [/INSUFFICIENT_STORAGE/, 'Its storage is full: make room on it.'],
+  [
+    /NO_MATCHING_ABIS/,
+    'The file was built for another kind of processor. Choose one that was built for this phone, or for all.',
+  ],
+  [/OLDER_SDK/, 'The app needs a newer version of Android: choose another phone.'],
+  [/USER_RESTRICTED/, 'Allow "Install via USB" in its developer options, and confirm on its screen.'],
+];
 
 /** Android phones, emulators among them, and the apps on them. */
 export class DeviceManagerService {
+  readonly settings: PhoneSettings;
   readonly #adb: Adb;
   /** A new server of adb's did not bring these back. */
   readonly #lost = new Set<string>();
 
   constructor(adb: Adb) {
     this.#adb = adb;
+    this.settings = new PhoneSettings(adb);
   }
 
   async validateDevice(deviceId: string, signal?: AbortSignal): Promise<void> {
@@ -51,14 +78,47 @@ export class DeviceManagerService {
   }
 
   async prepareDevice(deviceId: string, signal?: AbortSignal): Promise<void> {
-    const commands = [...PREPARATION, ...(isEmulator(deviceId) ? [FORGET_TYPING] : []), ...ACCESSIBILITY_OFF];
-    for (const command of commands) {
-      await this.#adb.tell(deviceId, command, { limitMs: 10_000, signal }).catch(error => {
+    const attempt = (what: string, work: Promise<void>) =>
+      work.catch(error => {
         signal?.throwIfAborted();
-        console.warn('[DeviceManager] prepareDevice command failed:', command.join(' '), error.message);
+        if (error instanceof PhoneUnreachableError) throw error;
+        console.warn('[DeviceManager] prepareDevice command failed:', what, error.message);
+      });
+    await this.settings.change(deviceId);
+    signal?.throwIfAborted();
+    // On a person's own phone, the rest is theirs.
+    for (const command of [CLOSE_DIALOGS, ...(isEmulator(deviceId) ? ONLY_EMULATORS : [])]) {
+      const run = { limitMs: LIMIT_MS, signal };
+      await attempt(command.join(' '), this.#adb.tell(deviceId, command, run));
+    }
+    await this.unlock(deviceId, signal);
+    console.log('[DeviceManager] Device prepared for automation');
+  }
+
+  /** A lock screen that asks for no secret goes away. Fails with words for the user where it stays. */
+  async unlock(deviceId: string, signal?: AbortSignal): Promise<void> {
+    const run = { limitMs: LIMIT_MS, signal };
+    await this.#adb.ask(deviceId, ['input', 'keyevent', 'KEYCODE_WAKEUP'], run);
+    for (const end = Date.now() + UNLOCK_MS; ; await pause(300, undefined, { signal })) {
+      const windows = await this.#listWindows(deviceId, signal);
+      const [, inFront = SYSTEM] = IN_FRONT.exec(windows) ?? [];
+      if (!LOCKED.test(windows) || inFront !== SYSTEM) return;
+      if (Date.now() > end) throw new PhoneUnreachableError(deviceId, 'locked');
+      // Older versions of Android do not know it.
+      await this.#adb.ask(deviceId, ['wm', 'dismiss-keyguard'], run).catch(error => {
+        if (!(error instanceof ToolError)) throw error;
       });
     }
-    console.log('[DeviceManager] Device prepared for automation');
+  }
+
+  /** With a screen reader, a tap only tells what it hits. Of a person's own phone it is theirs to switch it off. */
+  async hasScreenReader(deviceId: string, signal?: AbortSignal): Promise<boolean> {
+    const question = ['settings', 'get', 'secure', 'touch_exploration_enabled'];
+    return (await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal })).trim() === '1';
+  }
+
+  #listWindows(deviceId: string, signal?: AbortSignal): Promise<string> {
+    return this.#adb.ask(deviceId, ['dumpsys', 'window'], { limitMs: LIMIT_MS, signal });
   }
 
   /** A PNG in Base64, past the device server: for live pictures. */
@@ -67,6 +127,7 @@ export class DeviceManagerService {
       const run = { limitMs: 5000, signal };
       const { stdout } = await this.#adb.onDevice(deviceId, ['exec-out', 'screencap', '-p'], run);
       this.#lost.delete(deviceId);
+      void this.settings.putLeftBack(deviceId);
       return stdout.toString('base64');
     };
     try {
@@ -96,8 +157,11 @@ export class DeviceManagerService {
     } catch (error) {
       const [, reason] = (error instanceof ToolError && /Failure \[(.+?)\]?\s*$/m.exec(error.message)) || [];
       if (!reason) throw error;
-      const advice = /UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE/.test(reason) ? ANOTHER_BUILD : '';
-      throw new Error(`The phone refuses the file: ${reason}.${advice}`, { cause: error });
+      const [, advice] = REFUSALS.find(([words]) => words.test(reason)) ?? [];
+      // Whoever has built the file may look for its name.
+      const [code] = reason.split(':');
+      const why = advice ? `. ${advice} (${code})` : `: ${reason}.`;
+      throw new Error(`The phone refuses the file${why}`, { cause: error });
     }
   }
 
@@ -119,47 +183,96 @@ export class DeviceManagerService {
   async uninstallApp(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void> {
     const name = requireAppName(packageName);
     try {
-      await this.#adb.onDevice(deviceId, ['uninstall', name], { limitMs: 30_000, signal });
+      await this.#adb.onDevice(deviceId, ['uninstall', name], { limitMs: LIMIT_MS, signal });
     } catch (error) {
       // Each version of Android has other words for it.
       const question = ['pm', 'list', 'packages', name];
-      const installed = linesOf(await this.#adb.ask(deviceId, question, { limitMs: 15_000, signal }));
+      const installed = linesOf(await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal }));
       if (installed.includes(`package:${name}`)) throw error;
     }
   }
 
+  /** On a person's own phone, the apps that came with it hold their home screen, contacts and accounts. */
   async clearAppData(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void> {
     const clear = ['pm', 'clear', requireAppName(packageName)];
-    await this.#adb.tell(deviceId, clear, { limitMs: 30_000, signal });
+    if (!isEmulator(deviceId) && !(await this.listInstalledApps(deviceId, signal)).includes(packageName)) {
+      throw new Error(`"${packageName}" came with the phone, so it keeps what it has stored.`);
+    }
+    await this.#adb.tell(deviceId, clear, { limitMs: LIMIT_MS, signal });
   }
 
   async launchApp(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void> {
     const find =
       'cmd package resolve-activity --brief -a android.intent.action.MAIN -c android.intent.category.LAUNCHER';
     const question = [...find.split(' '), requireAppName(packageName)];
-    const output = await this.#adb.ask(deviceId, question, { limitMs: 10_000, signal });
+    const output = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal });
     const component = linesOf(output).at(-1);
     if (!component?.includes('/')) {
       throw new Error(`Cannot resolve launcher activity for ${packageName}: ${output.trim()}`);
     }
-    await this.#adb.tell(deviceId, ['am', 'start', '-n', component], { limitMs: 15_000, signal });
+    await this.#adb.tell(deviceId, ['am', 'start', '-n', component], { limitMs: LAUNCH_LIMIT_MS, signal });
   }
 
   async stopApp(deviceId: string, packageName: string, signal?: AbortSignal): Promise<void> {
     const stop = ['am', 'force-stop', requireAppName(packageName)];
-    await this.#adb.tell(deviceId, stop, { limitMs: 10_000, signal });
+    await this.#adb.tell(deviceId, stop, { limitMs: LIMIT_MS, signal });
   }
 
   /** Packages that the user installed. */
   async listInstalledApps(deviceId: string, signal?: AbortSignal): Promise<string[]> {
     const question = ['pm', 'list', 'packages', '-3'];
-    const output = await this.#adb.ask(deviceId, question, { limitMs: 15_000, signal });
+    const output = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal });
     return linesOf(output).flatMap(line => /^package:\s*(\S+)/.exec(line)?.[1] ?? []);
   }
 
+  /** Its number; empty when the app does not run. Where several copies of it do, the known one is told. */
+  async findProcess(
+    deviceId: string,
+    packageName: unknown,
+    signal?: AbortSignal,
+    known?: unknown,
+  ): Promise<string> {
+    const question = ['pidof', requireAppName(packageName)];
+    try {
+      const answer = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal });
+      const all = answer.trim().split(/\s+/);
+      return all.find(each => each === known) ?? all[0]!;
+    } catch (error) {
+      // To find none is an error to the phone.
+      if (error instanceof ToolError) return '';
+      throw error;
+    }
+  }
+
+  /** Whether the phone's own record says that an app's process was ended on purpose. Older versions of Android keep none. */
+  async wasEnded(
+    deviceId: string,
+    packageName: unknown,
+    process: string,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
+    const question = ['dumpsys', 'activity', 'exit-info', requireAppName(packageName)];
+    const record = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal }).catch(error => {
+      if (error instanceof ToolError) return '';
+      throw error;
+    });
+    const entry = record.split('ApplicationExitInfo').find(each => each.includes(` pid=${process} `));
+    const [, reason = ''] = /\breason=(\d+)/.exec(entry ?? '') ?? [];
+    return ENDED.has(reason) || (reason === EXITED && /\bstatus=0\b/.test(entry!));
+  }
+
+  /** What a user has opened to have it tested. The home screen is always there, and no app of theirs. */
+  async findOpenedApp(deviceId: string, signal?: AbortSignal): Promise<string> {
+    const find = 'cmd package resolve-activity --brief -a android.intent.action.MAIN';
+    const question = [...find.split(' '), '-c', 'android.intent.category.HOME'];
+    const home = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal });
+    const app = await this.getForegroundPackageName(deviceId, signal);
+    if (linesOf(home).at(-1)?.startsWith(`${app}/`)) throw new Error('The home screen is open, and no app.');
+    return app;
+  }
+
   async getForegroundPackageName(deviceId: string, signal?: AbortSignal): Promise<string> {
-    const output = await this.#adb.ask(deviceId, ['dumpsys', 'window'], { limitMs: 10_000, signal });
-    const [, packageName] = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//.exec(output) ?? [];
+    const [, packageName] = IN_FRONT.exec(await this.#listWindows(deviceId, signal)) ?? [];
     if (packageName) return packageName;
     throw new Error('Could not detect foreground app. Make sure an app is open on the device.');
   }

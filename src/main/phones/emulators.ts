@@ -60,6 +60,12 @@ export class Emulators {
     if (!emulator) {
       throw new Error("Android emulator not found. Use 'Connected Device' mode for physical devices.");
     }
+    const known = await this.listAvds(signal);
+    if (known.length > 0 && !known.includes(avdName)) {
+      throw new Error(
+        `The emulator "${avdName}" is not on this computer. Choose one in the project settings.`,
+      );
+    }
     const end = Date.now() + START_LIMIT_MS;
     await startDetached(emulator, ['-avd', avdName, '-no-audio', '-no-boot-anim']);
     while (Date.now() < end) {
@@ -69,7 +75,7 @@ export class Emulators {
       await this.#waitForBoot(started, signal);
       return started;
     }
-    throw new Error(`Timed out waiting for AVD "${avdName}" to start (${START_LIMIT_MS / 1000}s)`);
+    throw new Error(stillStarting(avdName));
   }
 
   async #waitForBoot(deviceId: string, signal: AbortSignal): Promise<void> {
@@ -79,6 +85,9 @@ export class Emulators {
       if ((await probe.catch(() => '')).trim() === '1') return;
       await pause(BOOT_POLL_MS, undefined, { signal });
     }
-    throw new Error(`Timed out waiting for ${deviceId} to finish booting`);
+    throw new Error(stillStarting(deviceId));
   }
 }
+
+const stillStarting = (name: string): string =>
+  `The emulator "${name}" has not started yet. Wait until it shows its home screen. If it never does, start it in Android Studio by "Cold Boot Now".`;

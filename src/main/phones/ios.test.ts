@@ -106,11 +106,7 @@ afterAll(() => {
 
 test.each<[string, typeof RECORDED, string]>([
   ['go-ios is missing', { 'ios version': undefined }, 'go-ios'],
-  [
-    'the phone is not there',
-    { 'mobilecli devices --platform ios --type real': json({}) },
-    'Check that the device is connected',
-  ],
+  ['the phone is not there', { 'mobilecli devices --platform ios --type real': json({}) }, 'tap "Trust"'],
   ['the phone does not answer', { 'ios forward': '' }, "WebDriverAgent isn't ready"],
 ])('the user is told what to do when %s', async (_, changes, advice) => {
   record(changes);

@@ -10,7 +10,7 @@ export class IosSetup extends SessionSetup {
     const { iphones, server } = this.phones;
     const udid = this.config.deviceUdid || this.config.deviceId;
     const signal = this.signal;
-    if (!udid) throw new Error('No iOS device selected');
+    if (!udid) throw new Error('No iPhone is chosen for this project. Choose one in its settings.');
     if (!(await iphones.checkGoIosInstalled(signal))) {
       throw new Error(
         'go-ios is not installed. It is required for physical iOS device support. Install it with: npm install -g go-ios',
@@ -49,7 +49,7 @@ export class IosSetup extends SessionSetup {
     const { simulatorUdid, deviceId, appPath, apkPath, appIdentifier: app, shouldReinstallApp } = this.config;
     const udid = simulatorUdid || deviceId;
     const signal = this.signal;
-    if (!udid) throw new Error('No iOS simulator selected');
+    if (!udid) throw new Error('No simulator is chosen for this project. Choose one in its settings.');
     if (app) assertNotProtectedBundle(app);
     await simulators.bootSimulator(udid, signal);
     await this.#takeIos(udid);

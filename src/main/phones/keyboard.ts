@@ -5,6 +5,7 @@ import type { Adb } from './adb.ts';
 import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from './androidKeys.ts';
 import { says, textIn } from './answers.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
+import { refuseOnPhone } from './secretPlace.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 
 type Args = Record<string, unknown>;
@@ -26,7 +27,7 @@ export interface Typing {
 
 export interface KeyboardOptions {
   adb: Adb;
-  devices: Pick<DeviceManagerService, 'listInstalledApps'>;
+  devices: Pick<DeviceManagerService, 'listInstalledApps' | 'getForegroundPackageName'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
   /** Calls a tool of the device server. */
   ask(phone: SessionPhone, tool: string, args: Args, signal?: AbortSignal): Promise<MobileMcpToolResult>;
@@ -83,12 +84,14 @@ export class Keyboard {
   /** The agent knows it by name alone, and so does the page. */
   async typeCredential(
     phone: SessionPhone,
-    { projectId, credentialName, submit }: Args,
+    { projectId, credentialName, submit, ...place }: Args,
     signal?: AbortSignal,
   ): Promise<MobileMcpToolResult> {
     const name = typeof credentialName === 'string' ? credentialName.trim() : '';
     if (!name) throw new Error('credentialName is required');
     if (typeof projectId !== 'string' || !projectId) throw new Error('projectId is required for credentials');
+    const misplaced = await refuseOnPhone(this.#options, phone, place, signal);
+    if (misplaced) throw new Error(misplaced);
     const secret = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
     this.#typedSecrets.add(secret);
     try {

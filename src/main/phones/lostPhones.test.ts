@@ -3,7 +3,9 @@ import { classifyDeviceInitError, deviceInitErrorUserMessage } from '@zorvanta/e
 import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
 import { hasAdb, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
 import { createMobileMcpHandlers } from '../ipc/mobileMcp.ts';
+import { failureText } from '../ipc/register.ts';
 import { createPhones } from './phones.ts';
+import { ToolError } from './runTool.ts';
 
 const test = anyTest.skipIf(!hasAdb());
 
@@ -24,10 +26,7 @@ afterAll(async () => {
 async function setUp(): Promise<string> {
   const initialize = createMobileMcpHandlers(async () => phones)['mobile-session:initialize'];
   const start = { sessionId: 's1', deviceType: 'android', deviceId: phone.serial } as const;
-  const { message } = await Promise.resolve(initialize(start)).then(
-    () => new Error('It started.'),
-    error => error as Error,
-  );
+  const message = await Promise.resolve(initialize(start)).then(() => 'It started.', failureText);
   const failure = classifyDeviceInitError(message);
   return failure ? deviceInitErrorUserMessage(failure) : message;
 }
@@ -42,6 +41,58 @@ test.each([
   await phone.connect('device');
 });
 
+test('a locked phone is unlocked, unless that takes a secret', async () => {
+  phone.lock('secret');
+  expect(await setUp()).toContain('is locked');
+  phone.lock('swipe');
+  expect(await setUp()).toBe('It started.');
+});
+
+test.each([
+  ['hangs', { timedOut: true }, '', 'does not answer in time'],
+  [
+    'lets nobody tap',
+    {},
+    'java.lang.SecurityException: Injecting to another application requires INJECT_EVENTS permission',
+    'USB debugging (Security settings)',
+  ],
+])('a phone that %s is told as that', async (_, details, said, advice) => {
+  const failure = Object.assign(new ToolError(`Command failed: adb -s R5 shell input\n${said}`), details);
+  const adb = vi.spyOn(phones.adb, 'run').mockImplementation(async ([, , command]) => {
+    if (command === 'shell') throw failure;
+    return { stdout: Buffer.from(`List of devices attached\n${phone.serial} device`), stderr: '' };
+  });
+  expect(await setUp()).toContain(advice);
+  adb.mockRestore();
+});
+
+test.each([
+  ['R5 device model:Pixel_8 transport_id:1', { id: 'R5', displayName: 'Pixel 8', status: 'device' }],
+  [
+    'R5 no permissions (missing udev rules?); see [http://developer.android.com/tools/device.html] usb:1-1',
+    { id: 'R5', displayName: 'R5', status: 'no permissions' },
+  ],
+])('adb lists "%s"', async (line, expected) => {
+  const listing = { stdout: Buffer.from(`List of devices attached\n${line}\n\n`), stderr: '' };
+  const adb = vi.spyOn(phones.adb, 'run').mockResolvedValue(listing);
+  expect(await phones.adb.listDevices()).toEqual([expect.objectContaining(expected)]);
+  adb.mockRestore();
+});
+
+test("on a person's own phone, only apps that they installed lose their data", async () => {
+  const adb = vi.spyOn(phones.adb, 'run').mockImplementation(async ([, , , command = '']) => ({
+    stdout: Buffer.from(command.startsWith('pm list') ? 'package:com.shop\n' : 'Success\n'),
+    stderr: '',
+  }));
+  await phones.devices.clearAppData('R5', 'com.shop');
+  await expect(phones.devices.clearAppData('R5', 'com.android.launcher3')).rejects.toThrow(
+    'keeps what it has',
+  );
+  const cleared = adb.mock.calls.flatMap(([words]) => /pm clear (\S+)/.exec(words.join(' '))?.[1] ?? []);
+  adb.mockRestore();
+  expect(cleared).toEqual(['com.shop']);
+});
+
 test('the user is told when adb is missing, and no longer once it is there', async () => {
   const { PATH } = process.env;
   for (const name of ['PATH', 'ANDROID_HOME', 'ANDROID_SDK_ROOT', 'HOME']) vi.stubEnv(name, '');
@@ -51,6 +102,34 @@ test('the user is told when adb is missing, and no longer once it is there', asy
   vi.stubEnv('PATH', PATH);
   for (const name of ['ANDROID_HOME', 'ANDROID_SDK_ROOT']) vi.stubEnv(name, phone.environment[name]);
   await phones.adb.ensureServer();
+});
+
+test('a phone has its own settings again after each task', async () => {
+  const settings = () =>
+    phones.adb.ask(phone.serial, ['settings', 'get', 'global', 'animator_duration_scale'], { limitMs: 5000 });
+  await phones.end();
+  await phones.adb.ask(phone.serial, 'settings put global animator_duration_scale 0.5'.split(' '), {
+    limitMs: 5000,
+  });
+  for (const _ of [1, 2]) await setUp();
+  expect(await settings()).toBe('0\n');
+  await phones.agents.release('s1');
+  expect(await settings()).toBe('0.5\n');
+
+  await phones.agents.takeScreenshot('s1');
+  expect(await settings()).toBe('0\n');
+  await phone.connect('unplugged');
+  await phones.agents.release('s1');
+  await phone.connect('device');
+  await setUp();
+  await phones.end();
+  expect(await settings()).toBe('0.5\n');
+
+  await setUp();
+  expect(await settings()).toBe('0\n');
+  const later = createPhones({ getProjectCredentialSecret: async () => '' });
+  await later.devices.takeScreenshot(phone.serial);
+  await expect.poll(settings).toBe('0.5\n');
 });
 
 test('live pictures of a lost phone restart the server of adb once, and cut nobody off', async () => {

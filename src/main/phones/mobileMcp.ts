@@ -14,13 +14,39 @@ import type { SessionPhone } from './sessionPhone.ts';
 
 type Args = Record<string, unknown>;
 
-/** Tools that change nothing on the phone, and can be repeated. */
+/** How the device server says that a phone is out of reach. */
+const SERVERS_WORDS: readonly [words: RegExp, state: string][] = [
+  [/^Device ".*" not found/, 'not found'],
+  [/^Error: spawnSync .* ETIMEDOUT/, 'silent'],
+];
+
+const NO_PICTURE =
+  'The phone gives no picture of its screen. It may be dark, or show an app that forbids pictures, as those of banks do.';
+
+/**
+ * Tools that change nothing on the phone, and can be repeated. Not "mobile_follow_app": it comes before an action, which would
+ * hit something else on a phone that was lost and shows its home screen now.
+ */
 const READING = /^mobile_(?:take|get|list)_/;
+
+/** Tools that act on whatever the phone shows. */
+const TOUCHING = /^mobile_(?:click|long_press|swipe|type|press)_/;
 
 export interface MobileMcpOptions {
   server: MobileServer;
   adb: Adb;
-  devices: Pick<DeviceManagerService, 'installApk' | 'removeApp' | 'listInstalledApps' | 'waitForDevice'>;
+  devices: Pick<
+    DeviceManagerService,
+    | 'installApk'
+    | 'removeApp'
+    | 'listInstalledApps'
+    | 'findProcess'
+    | 'wasEnded'
+    | 'settings'
+    | 'getForegroundPackageName'
+    | 'waitForDevice'
+    | 'unlock'
+  >;
   emulators: Pick<Emulators, 'ensureEmulatorRunning'>;
   iphones: Pick<IosDeviceService, 'directCallsTo'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
@@ -57,6 +83,12 @@ export class MobileMcpService {
     console.log(`[MobileMcpService] Session ${sessionId} device set to: ${deviceId}${virtual}`);
   }
 
+  /** Until the session's next call the phone belongs to the person who has it in hand. */
+  async release(sessionId: string): Promise<void> {
+    const { deviceId, platform } = this.#phones.get(sessionId) ?? {};
+    if (deviceId && platform === 'android') await this.#options.devices.settings.putBack(deviceId);
+  }
+
   getActiveDevice(sessionId: string): ActiveDevice {
     const { deviceId = null, avdName = null, platform = null } = this.#phones.get(sessionId) ?? {};
     return { deviceId, avdName, platform };
@@ -84,7 +116,7 @@ export class MobileMcpService {
   async takeScreenshot(sessionId: string, signal?: AbortSignal): Promise<MobileScreenshot> {
     const answer = await this.callTool(sessionId, 'mobile_take_screenshot', {}, signal);
     const picture = answer.content.find(item => item.type === 'image');
-    if (!picture) throw new Error(textIn(answer) || 'No screenshot in response');
+    if (!picture) throw new Error(`${NO_PICTURE} (${textIn(answer) || 'empty'})`);
     return { base64: picture.data, mimeType: picture.mimeType ?? 'image/png' };
   }
 
@@ -128,6 +160,12 @@ export class MobileMcpService {
   ): Promise<MobileMcpToolResult> {
     const { adb, devices } = this.#options;
     const { deviceId, platform } = phone;
+    if (platform === 'android') {
+      await devices.settings.change(deviceId);
+      if (TOUCHING.test(name)) await this.#demandSeenApp(phone, signal);
+      // What it leads to is meant.
+      if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
+    }
     if (name === 'mobile_type_credential') return this.#keyboard.typeCredential(phone, args, signal);
     if (name === 'mobile_type_keys') {
       const { text, submit, replace } = args;
@@ -135,9 +173,11 @@ export class MobileMcpService {
       return this.#keyboard.type(phone, typing, signal);
     }
     if (name === 'mobile_uninstall_app') return this.#remove(phone, args, signal);
+    if (name === 'mobile_follow_app') return says(await this.#followProcess(phone, args, signal));
     if (platform !== 'android') return this.#ask(phone, name, args, signal);
     if (name === 'mobile_list_elements_on_screen') {
-      return says(JSON.stringify(await readAndroidScreen(adb, deviceId, signal)));
+      phone.seenApp = await this.#appInFront(phone, signal);
+      return says(JSON.stringify(await readAndroidScreen(adb, devices, deviceId, signal)));
     }
     if (name === 'mobile_install_app') {
       // The server would give up after half a minute.
@@ -145,6 +185,38 @@ export class MobileMcpService {
       return says(`Installed app from ${args.path}`);
     }
     return this.#ask(phone, name, args, signal);
+  }
+
+  /** Somebody may have taken the phone in hand, or the app may have closed: the rest would go to their home screen or letters. */
+  async #demandSeenApp(phone: SessionPhone, signal?: AbortSignal): Promise<void> {
+    const { seenApp } = phone;
+    const app = seenApp && (await this.#appInFront(phone, signal));
+    if (!app || app === seenApp) return;
+    throw new Error(
+      `The phone shows ${app} by now, and no longer ${seenApp}, so nothing was done there. Look at the screen before you go on.`,
+    );
+  }
+
+  /** Nothing for menus and the like, which belong to no app by their name. */
+  async #appInFront({ deviceId }: SessionPhone, signal?: AbortSignal): Promise<string | undefined> {
+    return this.#options.devices.getForegroundPackageName(deviceId, signal).catch(error => {
+      if (error instanceof PhoneUnreachableError || signal?.aborted) throw error;
+      return undefined;
+    });
+  }
+
+  /** How often apps have ended for other reasons than their own, and the number of this one's process. */
+  async #followProcess(
+    phone: SessionPhone,
+    { packageName: app, known }: Args,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    const { devices } = this.#options;
+    const { deviceId, platform } = phone;
+    const process = platform === 'android' ? await devices.findProcess(deviceId, app, signal, known) : '';
+    const isGone = typeof known === 'string' && known !== '' && process !== known;
+    if (isGone && (await devices.wasEnded(deviceId, app, known, signal))) phone.ends = (phone.ends ?? 0) + 1;
+    return `${phone.ends ?? 0} ${process}`;
   }
 
   /** Agents remove the user's own app, so only one that comes back from its file at once. */
@@ -183,7 +255,7 @@ export class MobileMcpService {
     const answer = await adb.use(() => server.call(call));
     // What an app shows may read the same, so only refusals count.
     const refusal = answer.isError ? textIn(answer) : '';
-    const state = /^Device ".*" not found/.test(refusal) ? 'not found' : lostStateIn(refusal);
+    const state = SERVERS_WORDS.find(([words]) => words.test(refusal))?.[1] ?? lostStateIn(refusal);
     if (state) throw new PhoneUnreachableError(phone.deviceId, state);
     return answer;
   }
@@ -213,6 +285,7 @@ export class MobileMcpService {
 
   async #bringBack(sessionId: string, phone: SessionPhone, signal?: AbortSignal): Promise<void> {
     const { devices, emulators } = this.#options;
+    phone.ends = (phone.ends ?? 0) + 1;
     if (!phone.avdName) return devices.waitForDevice(phone.deviceId, signal);
     console.log(`[MobileMcpService] Recovering session ${sessionId}: restarting AVD "${phone.avdName}"...`);
     phone.deviceId = await emulators.ensureEmulatorRunning(phone.avdName, signal);

@@ -120,6 +120,37 @@ test('a credential is typed by its name and told to nobody', async () => {
   expect(received(/input text \d$/) - before, 'fields for codes have one box for each digit').toBe(6);
 });
 
+test('a credential is not for what a link of the app has opened', async () => {
+  const type = (place: object) =>
+    agents
+      .callTool('s1', 'mobile_type_credential', { projectId: 'p1', credentialName: 'admin', ...place })
+      .then(() => 'typed', String);
+  const place = { app: SHOP_APP, hosts: ['shop.test'] };
+  await focus();
+  expect(await type(place)).toBe('typed');
+  await agents.callTool('s1', 'mobile_open_url', { url: `${phone.shopUrl}/contact` });
+  await focus('Message');
+  expect(await type(place)).toContain('for which the secret was not stored');
+  expect(await typed('Message')).toBe('');
+  expect(await type({ app: SHOP_APP })).toBe('typed');
+  await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
+});
+
+test('what was meant for one app never reaches another that has come in front', async () => {
+  await focus();
+  const letter = `am start -a android.intent.action.VIEW -d ${phone.shopUrl}/contact`.split(' ');
+  await phones.adb.ask(phone.serial, letter, { limitMs: 5000 });
+  const message = (await phone.page()).getByLabel('Message');
+  await message.fill('Dear mother,');
+  const type = () => agents.callTool('s1', 'mobile_type_keys', { text: 'mug', replace: true });
+  await expect(type()).rejects.toThrow('com.android.chrome by now');
+  expect(await message.inputValue()).toBe('Dear mother,');
+  await elements();
+  await type();
+  expect(await message.inputValue()).toBe('mug');
+  await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
+});
+
 test('names of apps cannot carry commands to the phone', async () => {
   const packageName = 'com.shop; reboot';
   await expect(agents.callTool('s1', 'mobile_launch_app', { packageName })).rejects.toThrow(
@@ -177,6 +208,40 @@ test('nothing is tested where the app under test does not open', async () => {
   );
 });
 
+test('an agent is told why its taps may do nothing', async () => {
+  const setting = ['settings', 'put', 'secure', 'touch_exploration_enabled'];
+  await phones.adb.ask(phone.serial, [...setting, '1'], { limitMs: 5000 });
+  const { initWarnings } = await prepare('s3');
+  await phones.adb.ask(phone.serial, [...setting, '0'], { limitMs: 5000 });
+  expect(initWarnings).toEqual([expect.stringContaining('screen reader')]);
+});
+
+test('an agent is told that the app has closed at its start', async () => {
+  const isStarted = { text: `Starting: Intent { cmp=${SHOP_APP}/.MainActivity }\n` };
+  const restore = phone.disturb(/^am start/, { answer: isStarted });
+  const { initWarnings } = await prepare('s3', { shouldReinstallApp: true });
+  restore();
+  expect(initWarnings).toEqual([expect.stringContaining('closed by itself')]);
+});
+
+test.each([
+  ['it crashed', 'reason=4 (APP CRASH(EXCEPTION)) subreason=0 (UNKNOWN) status=0', 0],
+  ['it gave up', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=10', 0],
+  ['it began anew by itself', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=0', 1],
+  ['it was updated', 'reason=16 (PACKAGE UPDATED) subreason=0 (UNKNOWN) status=0', 1],
+])('the phone tells why an app has ended: %s', async (_, reason, others) => {
+  await prepare('s3', { shouldReinstallApp: true });
+  const ask = async (known?: string) =>
+    textOf(await agents.callTool('s3', 'mobile_follow_app', { packageName: SHOP_APP, known })).split(' ');
+  const [ends, process] = await ask();
+  await phone.crash(true);
+  const text = `  ApplicationExitInfo #0:\n   timestamp=2026-12-31 pid=${process} realUid=10123 user=0\n   process=${SHOP_APP} ${reason}\n`;
+  const restore = phone.disturb(/exit-info/, { answer: { text } });
+  const [endsNow, processNow] = await ask(process);
+  restore();
+  expect([Number(endsNow) - Number(ends), processNow !== process]).toEqual([others, true]);
+});
+
 test('each edition of the shop is an app of its own, which goes on where it was left', async () => {
   const total = async () =>
     (await phone.page())
@@ -226,7 +291,7 @@ test('whoever sets up a project chooses among phones and apps, and tries them', 
   const { base64 } = await device['device:take-screenshot'](deviceId, 'android', undefined);
   expect(Buffer.from(base64, 'base64').toString('latin1')).toMatch(/^.PNG/);
   await device['device:stop-app'](shop);
-  expect(await device['device:get-foreground-package'](deviceId)).not.toBe(SHOP_APP);
+  await expect(device['device:get-foreground-package'](deviceId)).rejects.toThrow('home screen');
   await device['device:uninstall-app']({ deviceId, packageName: 'com.never.there' });
 });
 

@@ -30,7 +30,7 @@ export function createPhones(
     agents,
     /** Leaves no program running that only we need. An emulator goes on, and so does adb's own server. */
     async end(): Promise<void> {
-      await Promise.all([agents.disconnect(), iphones.endPortForward()]);
+      await Promise.all([agents.disconnect(), iphones.endPortForward(), devices.settings.putAllBack()]);
     },
   };
 }

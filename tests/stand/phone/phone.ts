@@ -140,6 +140,17 @@ export class Phone implements StandPhone, VirtualDevice {
     await this.page();
   }
 
+  async crash(isStartedAgain = false): Promise<void> {
+    const { screen } = this.#system!;
+    const app = screen.front!;
+    await screen.stop(app);
+    if (isStartedAgain) await screen.open(app);
+  }
+
+  lock(by?: 'swipe' | 'secret'): void {
+    this.#system!.screen.lock = by;
+  }
+
   async quit(): Promise<void> {
     if (!this.running) return;
     for (const server of this.#servers) server.close();

@@ -42,6 +42,9 @@ test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
   ['shopping list', 'lazy', true, 'failed'],
   ['machine', 'careless', true, 'failed'],
   ['settings', 'honest', false, 'passed'],
+  // It shows as saved what its server refuses, and a phone tells nothing of servers.
+  ['address', 'lying', true, 'passed'],
+  ['address', 'honest', false, 'passed'],
   ['sorted shop', 'stubborn', false, 'passed'],
 ])('%s, tester %s, broken %s: %s', async (name, tester, isBroken, expected) => {
   const app = SMALL_APPS.find(each => each.name === name)!;
@@ -59,10 +62,10 @@ interface Circumstances {
   onProgress?: (intent: string) => void;
 }
 
-/** It reads in the records of the phone what was not typed. */
+/** It reads in the records of the phone what was not typed, and what the app did not survive. */
 const question = ({ prompt }: ModelCallOptions): Answer => {
-  const objection = { check: 1, fact: '', reason: 'Nothing was typed', verdict: 'contradicted' };
-  const isFailed = JSON.stringify(prompt).includes('so nothing was typed');
+  const objection = { check: 1, fact: '', reason: 'The records say so', verdict: 'contradicted' };
+  const isFailed = /so nothing was typed|closed by itself/.test(JSON.stringify(prompt));
   return callTool('return_answer', { doubts: isFailed ? [objection] : [], error: '' });
 };
 const supervisorService: ISupervisorService = {
@@ -120,16 +123,35 @@ test('without its phone or its app a plan gets no verdict', async () => {
   expect(wrong).toMatchObject({ status: 'error', passed: [] });
   expect(wrong.summary).toContain('does not open on this phone');
 
-  let calls = 0;
-  const onCall = async () => {
-    calls += 1;
-    if (calls === 3) await phone.connect('unplugged');
+  const loseBy = (lose: () => unknown) => {
+    let calls = 0;
+    return pass(steps, acts(), { onCall: () => (++calls === 3 ? lose() : undefined) });
   };
-  const lost = await pass(steps, acts(), { onCall });
+  const lost = await loseBy(() => phone.connect('unplugged'));
   await phone.connect('device');
-  expect(lost).toMatchObject({ status: 'error', passed: [] });
-  expect(lost.summary).toContain('is not connected');
+  const locked = await loseBy(() => phone.lock('secret'));
+  phone.lock();
+  expect([lost, locked]).toMatchObject([
+    { status: 'error', passed: [], summary: expect.stringContaining('is not connected') },
+    { status: 'error', passed: [], summary: expect.stringContaining('is locked') },
+  ]);
 });
+
+test.each([0, 1])(
+  'an app that crashes after %d taps and is started anew by the phone does not pass',
+  async taps => {
+    const acts = [signal(1), click('Send'), signal(2), look()];
+    let calls = 0;
+    const onCall = () => (taps === 0 && ++calls === 1 ? phone.crash(true) : undefined);
+    const run = pass(SEND.slice(1), acts, { onCall });
+    if (taps > 0) {
+      await expect.poll(() => phone.commands.at(-1)?.text, { interval: 20 }).toMatch(/^input tap/);
+      await phone.crash(true);
+    }
+    const { status, passed } = await run;
+    expect([status, passed]).toEqual(['failed', [2]]);
+  },
+);
 
 test('a phone works for one plan at a time, and the next one says for what it waits', async () => {
   const acts = () => [signal(1), click('Send'), signal(2), look()];

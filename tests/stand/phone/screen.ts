@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, BrowserContext, CDPSession, Dialog, Page } from 'playwright-core';
 import { borrowBrowser, DENSITY, returnBrowser } from './browser.ts';
 import { moveFinger, type Point } from './finger.ts';
-import { type Choice, homeScreen, PICKER, questionScreen } from './systemPages.ts';
+import { type Choice, homeScreen, LOCK_SCREEN, PICKER, questionScreen } from './systemPages.ts';
 import { describeScreen } from './viewTree.ts';
 
 /** In CSS pixels, upright. */
@@ -35,9 +35,14 @@ export class Screen {
   landscape = false;
   /** The package of the app in front; none at the home screen. */
   front?: string;
+  /** What takes the lock screen away, while there is one. */
+  lock?: 'swipe' | 'secret';
   readonly #apps: ReadonlyMap<string, App>;
   /** Each app that has ever run: its data lives as long as its context. */
   readonly #opened = new Map<string, Promise<BrowserContext>>();
+  /** The number of each app that runs. */
+  readonly #processes = new Map<string, number>();
+  #lastProcess = 2000;
   readonly #devTools = new WeakMap<Page, Promise<CDPSession>>();
   #browser?: Promise<Browser>;
   #shown?: Page;
@@ -56,7 +61,8 @@ export class Screen {
 
   /** The page that fills the screen. */
   async page(): Promise<Page> {
-    const app = this.front && !this.#question && (await this.#opened.get(this.front))?.pages().at(-1);
+    const app =
+      this.front && !this.#question && !this.lock && (await this.#opened.get(this.front))?.pages().at(-1);
     const page = app || (await this.#systemPage());
     const [width, height] = this.landscape ? [HEIGHT, WIDTH] : [WIDTH, HEIGHT];
     if (page.viewportSize()?.width !== width) await page.setViewportSize({ width, height });
@@ -75,6 +81,7 @@ export class Screen {
     const running = context.pages().at(-1);
     this.front = name;
     if (running && !url) return;
+    if (!running) this.#processes.set(name, ++this.#lastProcess);
     const page = running ?? (await context.newPage());
     // An address that does not answer is for the user to see.
     await page.goto(url ?? start, { waitUntil: 'commit' }).catch(() => {});
@@ -83,6 +90,7 @@ export class Screen {
   async stop(name: string): Promise<void> {
     if (this.front === name) await this.home();
     const context = await this.#opened.get(name);
+    this.#processes.delete(name);
     await Promise.all(context?.pages().map(page => page.close()) ?? []);
   }
 
@@ -92,6 +100,10 @@ export class Screen {
     const context = this.#opened.get(name);
     this.#opened.delete(name);
     await (await context)?.close();
+  }
+
+  processOf(name: string): number | undefined {
+    return this.#processes.get(name);
   }
 
   async home(): Promise<void> {
@@ -161,7 +173,7 @@ export class Screen {
   describe(): Promise<string> {
     return this.#look(async page => {
       await page.waitForLoadState('domcontentloaded');
-      return describeScreen(page, this.front ?? LAUNCHER, DENSITY);
+      return describeScreen(page, this.lock ? 'com.android.systemui' : (this.front ?? LAUNCHER), DENSITY);
     });
   }
 
@@ -222,7 +234,8 @@ export class Screen {
   }
 
   async #drawSystem(page: Page): Promise<void> {
-    const content = this.#question?.content ?? homeScreen(this.#icons().map(([, { name }]) => name));
+    const home = this.#question?.content ?? homeScreen(this.#icons().map(([, { name }]) => name));
+    const content = this.lock ? LOCK_SCREEN : home;
     if (content !== this.#drawn?.content) this.#drawn = { content, done: page.setContent(content) };
     await this.#drawn.done;
   }

@@ -47,6 +47,10 @@ const COMMANDS: Record<string, Command> = {
   }),
   settings: ([action, space, key, value = ''], system) => {
     if (action === 'get') return { out: `${system.settings.get(`${space} ${key}`) ?? 'null'}\n` };
+    if (action === 'delete') {
+      const isDeleted = system.settings.delete(`${space} ${key}`);
+      return { out: `Deleted ${Number(isDeleted)} rows\n` };
+    }
     if (action !== 'put') return refuse(`Unknown command: ${action}`);
     return changeSetting(system, `${space} ${key}`, value);
   },
@@ -58,9 +62,15 @@ const COMMANDS: Record<string, Command> = {
       ? changeSetting(system, `${space} ${bound('name')}`, bound('value'))
       : refuse('[ERROR] Unsupported operation');
   },
-  wm: ([what]) => ({
-    out: what === 'size' ? `Physical size: ${PHYSICAL_SIZE}\n` : `Physical density: ${DOTS_PER_INCH}\n`,
-  }),
+  wm: ([what], { screen }) => {
+    if (what === 'dismiss-keyguard') {
+      if (screen.lock === 'swipe') screen.lock = undefined;
+      return {};
+    }
+    return {
+      out: what === 'size' ? `Physical size: ${PHYSICAL_SIZE}\n` : `Physical density: ${DOTS_PER_INCH}\n`,
+    };
+  },
   input: async ([kind, ...given], { screen }) => {
     const [x = 0, y = 0, toX = 0, toY = 0, ms = 300] = given.map(Number);
     if (/^(tap|swipe)$/.test(kind!) && given.some(word => Number.isNaN(Number(word)))) {
@@ -132,9 +142,18 @@ const COMMANDS: Record<string, Command> = {
     const activity = screen.front
       ? `${screen.front}/${apps.get(screen.front)!.activity}`
       : `${LAUNCHER}/${LAUNCHER}.Launcher`;
-    if (service === 'window') return { out: `  mCurrentFocus=Window{5f1c3a2 u0 ${activity}}\n` };
+    if (service === 'window') {
+      const focus = screen.lock ? 'NotificationShade' : activity;
+      return {
+        out: `  mCurrentFocus=Window{5f1c3a2 u0 ${focus}}\n    mShowingDream=false mDreamingLockscreen=${!!screen.lock}\n`,
+      };
+    }
     if (service === 'SurfaceFlinger') return { out: 'Display 4619827259835644672 (HWC display 0): port=0\n' };
     return refuse(`Can't find service: ${service}`);
+  },
+  pidof: ([name], { screen }) => {
+    const process = screen.processOf(name!);
+    return process ? { out: `${process}\n` } : { exitCode: 1 };
   },
   ps: (_, { apps }) => ({
     out: [
@@ -158,6 +177,7 @@ async function managePackages(words: string[], system: PhoneSystem, input: Chann
     return { out: [...apps.keys()].map(name => `    ActivityInfo:\n      packageName=${name}\n`).join('') };
   }
   if (action === 'resolve-activity') {
+    if (named === 'android.intent.category.HOME') return { out: `${LAUNCHER}/.Launcher\n` };
     const activity = activityOf(named, system);
     return {
       out: activity ? `priority=0 preferredOrder=0 match=0x108000\n${activity}\n` : 'No activity found\n',

@@ -28,6 +28,8 @@ export function homeScreen(apps: string[]): string {
   return html`${START}<title>Home</title><main class="home">${icons}</main>`.text;
 }
 
+export const LOCK_SCREEN = html`${START}<title>Locked</title><main><h1>10:04</h1><p>Thursday</p></main>`.text;
+
 /** With a field for the answer when there is something to begin with, be it empty. */
 export function questionScreen(message: string, buttons: string[], initial?: string): string {
   return html`${START}<title>Question</title><main class="question">${message && html`<p>${message}</p>`}

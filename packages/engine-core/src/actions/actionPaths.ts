@@ -17,6 +17,7 @@ import { unlessAborted } from '../ground/abort.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isFileProtocolUrl } from '../scope/navigationScope.ts';
 import { isNamedAddress, placesIn } from '../scope/userPlaces.ts';
+import { isBrowserAction } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
 import { needsWholeOutline } from '../trace/upkeep.ts';
 import { pageTextOf } from './actionResponse.ts';
@@ -124,6 +125,7 @@ export class ActionPaths {
       turnTimestamp: context.turnTimestamp,
       signal: host.runAbortSignal,
       wholeOutline: this.#lacksWholeOutline(),
+      goesOn: context.calls.slice(0, context.callIndex).some(({ name }) => isBrowserAction(name)),
     };
     const execution = await executor.execute(sessionId, name, args, projectId, actionConfig, actionContext);
     host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);
@@ -162,6 +164,7 @@ export class ActionPaths {
     if (refusal) return { response: { status: 'error', error: refusal } };
     const milestone = { toolName: name, isMobile: true, iteration: context.iteration };
     host.turnFacts.recordStartupMilestone('first_browser_tool_dispatched', milestone);
+    const places = kindOf(name) === 'secret' ? await this.#openPlaces(context.session) : undefined;
     const execution = await unlessAborted(host.runAbortSignal, () =>
       executor.execute(sessionId, name, args, projectId, config, {
         intent: intentOf(args),
@@ -170,6 +173,7 @@ export class ActionPaths {
         skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
         turnTimestamp: context.turnTimestamp,
         signal: host.runAbortSignal,
+        secretHosts: places?.secretHosts,
       }),
     );
     host.turnFacts.recordStartupMilestone('first_browser_tool_completed', milestone);

@@ -108,6 +108,7 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
         args: {
           ...injectProjectIdIfCredentialAction(actionName, args, projectId),
           ...(context.wholeOutline && { fullSnapshot: true }),
+          ...(context.goesOn && { goesOn: true }),
         },
         config: { ...config, projectId },
       };

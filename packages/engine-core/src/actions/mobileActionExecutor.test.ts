@@ -56,7 +56,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
   async function run(
     actionName: string,
     args: Record<string, unknown> = {},
-    { skipScreenshot = false, signal, ...config }: RunOptions = {},
+    { skipScreenshot = false, signal, secretHosts, ...config }: RunOptions = {},
   ) {
     const done = executor.execute('s1', actionName, args, 'p1', config as SessionConfig, {
       stepIndex: 1,
@@ -64,6 +64,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
       turnTimestamp: 1_700_000_000,
       skipScreenshot,
       signal,
+      secretHosts,
     });
     done.catch(() => {});
     await vi.runAllTimersAsync();
@@ -76,6 +77,7 @@ interface RunOptions extends Partial<SessionConfig> {
   mobileConfig?: MobileConfig;
   skipScreenshot?: boolean;
   signal?: AbortSignal;
+  secretHosts?: string[];
 }
 
 const withElements: MobileConfig = { mobileAgentMode: 'vision_elements', appIdentifier: APP };
@@ -283,10 +285,31 @@ describe('typing', () => {
     expect(message).toMatchObject({ actionName: 'mobile_type_text', actionArgs: args });
   });
 
+  test.each([
+    ['android.widget.Button', undefined],
+    ['android.widget.TextView', ['sso.test']],
+  ])('behind a tap on a %s a credential is typed on %j', async (type, hosts) => {
+    const link = {
+      type,
+      app: APP,
+      text: 'Sign in',
+      clickable: true,
+      rect: { x: 0, y: 0, width: 100, height: 100 },
+    };
+    const { run, calls } = phone({ mobile_list_elements_on_screen: elements(link) });
+    await run('mobile_screenshot');
+    await run('mobile_tap', { x: 20, y: 20 }, { mobileConfig: withElements });
+    const options = { mobileConfig: withElements, secretHosts: ['sso.test'] };
+    await run('mobile_type_credential', { credentialName: 'admin' }, options);
+    const [, args] = calls.find(([tool]) => tool === 'mobile_type_credential')!;
+    expect([args.app, args.hosts]).toEqual([APP, hosts]);
+  });
+
   test('a password that the agent writes out is stored and shown without it', async () => {
     const { run } = phone();
     const args = { text: 'hunter2!', intent: 'Type the password hunter2!' };
     const { message } = await run('mobile_type_text', args);
-    expect(JSON.stringify([message, logged])).not.toContain('hunter2');
+    const next = await run('mobile_tap', { x: 1, y: 1, intent: 'Sign in with hunter2!' });
+    expect(JSON.stringify([message, next.message, logged])).not.toContain('hunter2');
   });
 });

@@ -1,4 +1,4 @@
-import { newId, type SessionConfig } from '@zorvanta/shared-types';
+import { type ChatSession, isReinstalled, newId, type SessionConfig } from '@zorvanta/shared-types';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
@@ -10,8 +10,9 @@ import type {
 } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
-import { isPhoneLost, PhoneLostError } from '../errors/deviceErrors.ts';
+import { isPhoneLost, PhoneLostError, phoneTroubleIn } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { describeClosedApp } from '../errors/lostPage.ts';
 import { pause } from '../ground/abort.ts';
 import type { TypedEmitter } from '../ground/emitter.ts';
 import { resolveTokens } from '../ground/textTokens.ts';
@@ -21,6 +22,7 @@ import { describeForModel, pageTextOf } from './actionResponse.ts';
 import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
 import { describeElements, readElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor, textInAnswer } from './mobileServerCalls.ts';
+import { PhoneProcess } from './phoneProcess.ts';
 import { PhoneScreen } from './phoneScreen.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
@@ -31,6 +33,9 @@ const BATCHED_DELAY = 300;
 
 /** What they bring stands on no screen. */
 const ANSWERING = mobileActionsOf('ask');
+
+/** After them the app runs anew, or no more. */
+const RESTARTING = mobileActionsOf('launch', 'install');
 
 /** Sent when an app that is not running is to be stopped. */
 const NOT_RUNNING = /not running|nothing to terminate/i;
@@ -48,6 +53,10 @@ interface Step {
   projectId: string | undefined;
   config: SessionConfig;
   context: MobileActionContext;
+}
+
+interface Asking extends Pick<Step, 'sessionId' | 'config'> {
+  context: Pick<MobileActionContext, 'signal'>;
 }
 
 interface Outcome extends Partial<Sight> {
@@ -73,6 +82,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #deviceManagement: IDeviceManagementService | undefined;
   readonly #secrets: WrittenSecrets;
   readonly #screen = new PhoneScreen();
+  readonly #process = new PhoneProcess();
+  /** The agent has opened another app than the one under test. */
+  #hasLeftByItself = false;
 
   constructor(
     host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
@@ -107,7 +119,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       if (context.signal?.aborted) throw error;
       const message = this.#secrets.hideIn(messageOf(error), written(step));
       console.error(`[MobileAction] Error executing ${step.actionName}:`, message);
-      this.#announce(step, { status: 'error', error: message });
+      this.#announce(step, { status: 'error', error: phoneTroubleIn(message) ?? message });
       // No agent can go on without its phone, and whatever it reported would be taken for the app's fault.
       if (error instanceof PhoneLostError) throw error;
       return {
@@ -118,12 +130,22 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   }
 
   /** The screen as it is now, past all that an agent does. */
-  async look(sessionId: string, signal?: AbortSignal): Promise<EnvState> {
-    return (await this.#withDevice(sessionId, 'look', () => this.#look(sessionId, signal))).seen;
+  async look(
+    { id: sessionId, config }: Pick<ChatSession, 'id' | 'config'>,
+    signal?: AbortSignal,
+  ): Promise<EnvState> {
+    const { seen } = await this.#withDevice(sessionId, 'look', () => this.#look(sessionId, signal));
+    // The app may be gone before the agent does anything. Who fails to ask now does so before the first action.
+    await this.#followApp({ sessionId, config, context: { signal } }).catch(() => {});
+    return seen;
   }
 
   async #carryOut(step: Step): Promise<Outcome> {
     requireLeaveToForget(step);
+    if (RESTARTING.has(step.actionName)) {
+      this.#process.forget();
+      this.#screen.forgetTaps();
+    }
     if (step.actionName === 'mobile_clear_app_data') return { told: await this.#clearAppData(step) };
     if (step.actionName === 'mobile_type_text') this.#prepareText(step);
 
@@ -147,7 +169,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     try {
       const swiped = actionName === 'mobile_swipe' ? args.direction : undefined;
       const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal, swiped));
-      return { ...sight, told, tap, metadata: { ...metadata, ...this.#effectOf(step, sight, clickTarget) } };
+      const note = await this.#tellCrash(step);
+      const effect = this.#effectOf(step, sight, clickTarget);
+      return { ...sight, told, tap, metadata: { ...metadata, ...effect, ...(note && { note }) } };
     } catch (error) {
       if (isLooking || signal?.aborted || error instanceof PhoneLostError) throw error;
       // An order that seems to have failed is placed twice.
@@ -155,6 +179,21 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       const note = `${UNSEEN} (${reason}). Take a screenshot before you go on.`;
       return { told, tap, metadata: { ...metadata, note } };
     }
+  }
+
+  async #followApp(step: Asking): Promise<void> {
+    const app = step.config.mobileConfig?.appIdentifier ?? '';
+    await this.#process.know(app, () => this.#processOf(step, app));
+  }
+
+  async #tellCrash(step: Step): Promise<string | undefined> {
+    const app = step.config.mobileConfig?.appIdentifier ?? '';
+    const hasClosed = await this.#process.hasClosed(app, known => this.#processOf(step, app, known));
+    return hasClosed ? describeClosedApp(app) : undefined;
+  }
+
+  async #processOf(step: Asking, packageName: string, known?: string): Promise<string> {
+    return (await this.#call(step, 'mobile_follow_app', { packageName, known })) ?? '';
   }
 
   #effectOf(step: Step, { isOther }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
@@ -194,7 +233,12 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   async #act(step: Step): Promise<{ told?: string; clickTarget?: ClickTarget }> {
     const { sessionId, actionName, projectId, config, context } = step;
     if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
-    let args: Args = { ...step.args, projectId };
+    const app = config.mobileConfig?.appIdentifier ?? '';
+    if (!RESTARTING.has(actionName)) await this.#followApp(step);
+    if (actionName === 'mobile_launch_app') this.#hasLeftByItself = step.args.packageName !== app;
+    const isLedByApp = !this.#hasLeftByItself && !this.#screen.hasLeftByLink(app);
+    const hosts = isLedByApp ? undefined : context.secretHosts;
+    let args: Args = { ...step.args, projectId, hosts };
     if (isAimed(actionName)) {
       // Another agent may have made the phone ready, and somebody may have turned it since.
       const size = await this.#mobileMcp.getScreenSize(sessionId, context.signal);
@@ -208,7 +252,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return { clickTarget, told: ANSWERING.has(actionName) ? answer : undefined };
   }
 
-  async #call({ sessionId, context }: Step, tool: string, args: Args): Promise<string | undefined> {
+  async #call({ sessionId, context }: Asking, tool: string, args: Args): Promise<string | undefined> {
     return answerOf(await this.#mobileMcp.callTool(sessionId, tool, args, context.signal));
   }
 
@@ -228,6 +272,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       this.#mobileMcp.takeScreenshot(sessionId, signal),
       this.#listElements(sessionId, signal),
     ]);
+    this.#process.see(elements);
     const size = await this.#mobileMcp.getScreenSize(sessionId, signal);
     const { isOther, ...shown } = this.#screen.show({ elements, picture: screenshot, size, swiped });
     return {
@@ -246,6 +291,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       if (!answer.isError && listing) return readElements(listing);
       console.warn('[MobileElements] No text content returned from mobile_list_elements_on_screen');
     } catch (error) {
+      // Of a locked phone, too, a picture can be taken.
+      if (isPhoneLost(messageOf(error))) throw error;
       // The message of a parser quotes what it read, which may be a typed secret.
       const reason = error instanceof SyntaxError ? 'the answer is no JSON' : messageOf(error);
       console.warn('[MobileElements] No elements:', reason);
@@ -346,7 +393,7 @@ const intentsOf = ({ actionName, sentArgs, context }: Step) =>
 
 /** On a person's own phone, what an app knows is theirs. */
 function requireLeaveToForget({ actionName, config }: Step): void {
-  const keepsData = config.mobileConfig?.shouldReinstallApp === false;
+  const keepsData = !isReinstalled(config.mobileConfig ?? {});
   if (!keepsData || !['mobile_clear_app_data', 'mobile_uninstall_app'].includes(actionName)) return;
   throw new Error(
     'This project keeps what the app knows from test to test, so nothing of it may be deleted. Only the user can change that, by "Reinstall app before each test run" in the project settings.',

@@ -24,9 +24,9 @@ const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall
     tool: 'mobile_type_keys',
     args: { text, submit, replace: true },
   }),
-  mobile_type_credential: ({ projectId, credentialName, submit = false }) => ({
+  mobile_type_credential: ({ projectId, credentialName, submit = false, hosts }, { appIdentifier }) => ({
     tool: 'mobile_type_credential',
-    args: { projectId, credentialName, submit },
+    args: { projectId, credentialName, submit, ...(appIdentifier && given({ app: appIdentifier, hosts })) },
   }),
   mobile_press_button: ({ button }) => ({ tool: 'mobile_press_button', args: { button } }),
   mobile_open_url: ({ url }) => ({ tool: 'mobile_open_url', args: { url } }),

@@ -57,6 +57,8 @@ export class PhoneScreen {
   #picture = '';
   #field: Thing | undefined;
   #size = 0;
+  /** By app, what was tapped in it last. */
+  readonly #tapped = new Map<string | undefined, Thing>();
 
   show({ elements, picture, size, swiped }: Sight): Shown {
     const isSamePicture = picture !== '' && picture === this.#picture;
@@ -88,10 +90,22 @@ export class PhoneScreen {
     const isMeant = (thing: Thing) => isControl(thing) && sizeOf(thing.area) < DOMINANT_SHARE * this.#size;
     const thing = hit.find(isMeant) ?? hit.find(({ name }) => name);
     if (!thing) return undefined;
+    this.#tapped.set(thing.element.app, thing);
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
     const name = (thing.name || this.#wordsIn(thing.area)).slice(0, LONGEST_NAME);
     return { tag: '', role, text: name, accessibleName: name, disabled: element.enabled === false };
+  }
+
+  /** Whether whatever came after the app may be anybody's: links are no buttons to the phone. */
+  hasLeftByLink(app: string | undefined): boolean {
+    const last = this.#tapped.get(app);
+    return last !== undefined && !/Button$/.test(last.element.type ?? '');
+  }
+
+  /** The app begins anew. */
+  forgetTaps(): void {
+    this.#tapped.clear();
   }
 
   /** Into which typing goes. */

@@ -2,6 +2,7 @@
 // gets all that as it is, and so do the rules that compare what was done. Whatever is stored, shown or logged of a step
 // passes through here first.
 import { isEmailLike, isPasswordField, writtenText } from '../accounts/testingEmailPolicy.ts';
+import { withoutRepeatedPasswords } from '../accounts/typedAccounts.ts';
 import type { EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
 import { readOutline } from '../reading/outline.ts';
@@ -25,6 +26,8 @@ const MOST_CHARS_OF_NAMES = 100_000;
 export class WrittenSecrets {
   /** An agent may speak of them again in later steps, and pages repeat them. */
   readonly #earlier = new Set<string>();
+  /** The same, and those that may be ordinary words: they are hidden only where a text speaks of a password. */
+  readonly #words = new Set<string>();
   /** What the page calls its fields, buttons and headings. Who types "password" hides no other "password". */
   #namesOnPage = '';
 
@@ -39,6 +42,7 @@ export class WrittenSecrets {
 
   noteSecret(secret: string): void {
     if (secret.length >= SHORTEST_DISTINCT_SECRET) this.#earlier.add(secret);
+    this.#words.add(secret);
   }
 
   /** A copy of anything that is told, at any depth. The step is the one that it tells of, if there is one. */
@@ -46,7 +50,7 @@ export class WrittenSecrets {
     const typed = typedSecret(step, outcome);
     const secrets = this.#distinctSecrets(step, typed);
     return mapTexts(withoutNamedSecrets(value), text =>
-      text === typed ? REDACTED : secrets.reduce(withoutSecret, text),
+      text === typed ? REDACTED : withoutRepeatedPasswords(secrets.reduce(withoutSecret, text), this.#words),
     );
   }
 

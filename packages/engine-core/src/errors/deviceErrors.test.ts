@@ -4,6 +4,9 @@ import { classifyDeviceInitError, sanitizeShellErrorForUser } from './deviceErro
 test.each([
   ['adb: device offline', 'adb_device_offline'],
   ['adb server not running', 'adb_unavailable'],
+  ['Command failed: /sdk/adb devices -l', 'adb_unavailable'],
+  // Here the phone has failed, and adb works.
+  ['Failed to initialize device: Command failed: /sdk/adb -s R5 shell am start', 'device_init_other'],
   ['spawn go-ios ENOENT', 'ios_go_ios_missing'],
   ['dial tcp: is the iOS tunnel started?', 'ios_tunnel_unavailable'],
   ['WebDriverAgent did not answer', 'ios_wda_unavailable'],

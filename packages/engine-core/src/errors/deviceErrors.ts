@@ -22,14 +22,15 @@ const DEVICE_START_RULES: (Pick<DeviceInitError, 'category' | 'platform'> & { co
   {
     category: 'adb_device_offline',
     platform: 'android',
-    conditions: [/\badb\b/i, /\b(?:offline|unauthorized|disconnected|devices?\s+not\s+found)\b/i],
+    conditions: [/\badb\b/i, /\b(?:offline|unauthorized|disconnected|devices?\s+not\s+found)\b|\(adb: /i],
   },
   {
     category: 'adb_unavailable',
     platform: 'android',
     conditions: [
       /\badb\b/i,
-      /daemon|server|command\s+failed|not\s+(?:running|found|installed)|cannot\s+find|enoent|no\s+such\s+file/i,
+      // What was said to one phone ("-s") has failed there.
+      /daemon|server|command\s+failed(?!.*\s-s\s)|not\s+(?:running|found|installed)|cannot\s+find|enoent|no\s+such\s+file/i,
     ],
   },
   { category: 'ios_go_ios_missing', platform: 'ios', conditions: [/\bgo-ios\b/i] },
@@ -55,6 +56,8 @@ export const GENERIC_INIT_MARKERS: readonly RegExp[] = [
 
 /** By this the host says that an error is about a device. */
 const HOSTS_MARK = /^Failed to initialize device: /;
+/** And so how adb calls it that a phone is out of reach. */
+const ADBS_WORD = / \(adb: [a-z ]+\)$/;
 
 /** Nothing when the text is not about a device that did not start. */
 export function classifyDeviceInitError(raw: string | undefined): DeviceInitError | undefined {
@@ -66,16 +69,23 @@ export function classifyDeviceInitError(raw: string | undefined): DeviceInitErro
   return {
     category: rule?.category ?? 'device_init_other',
     platform: rule?.platform ?? 'unknown',
-    sanitized: sanitizeShellErrorForUser(raw).replace(HOSTS_MARK, ''),
+    sanitized: sanitizeShellErrorForUser(withoutName(raw)).replace(HOSTS_MARK, '').replace(ADBS_WORD, ''),
     raw,
   };
 }
 
 /** As the host and the device server word it, at the very beginning or end: an agent may have typed the same words. */
 const LOST_PHONE =
-  /\(adb: (?:disconnected|offline|unauthorized)\)$|^Device "[^"]*" not found|^(?:iOS tunnel|Port forwarding to WebDriverAgent|WebDriverAgent) is not running/;
+  /^Device "[^"]*" .* \(adb: [a-z ]+\)$|^Device "[^"]*" not found|^(?:iOS tunnel|Port forwarding to WebDriverAgent|WebDriverAgent) is not running/;
 
-export const isPhoneLost = (text: string): boolean => LOST_PHONE.test(text.trim());
+export const isPhoneLost = (text: string): boolean => LOST_PHONE.test(withoutName(text));
+
+/** For people: what keeps a phone out of reach. Nothing when the text is about something else. */
+export const phoneTroubleIn = (text: string): string | undefined =>
+  isPhoneLost(text) ? classifyDeviceInitError(text)?.sanitized : undefined;
+
+/** An error of the host comes with its name in front. */
+const withoutName = (text: string): string => text.trim().replace(/^\w*Error: /, '');
 
 /** The phone went away in the middle of the work, and did not come back. Its message tells the user what to do. */
 export class PhoneLostError extends Error {
@@ -99,14 +109,14 @@ const USER_MESSAGES: Record<Exclude<DeviceErrorCategory, 'device_init_other'>, s
 const PLATFORM_LABELS = { android: 'Android device', ios: 'iOS device', unknown: 'device' };
 
 /** What the host itself says of a phone or an app tells what to do, and of which one. */
-const IN_OWN_WORDS = /^(?:Device "[^"]+" (?:is connected|is not connected|waits for you)|The app )/;
+const IN_OWN_WORDS =
+  /^(?:Device "[^"]+" (?:is|waits for you)|The (?:app|emulator) "|The app could not|No \w+ is chosen|iOS device \S+ not found|Android emulator not found)/;
 
 export function deviceInitErrorUserMessage(
   error: Pick<DeviceInitError, 'category' | 'platform'> & Partial<Pick<DeviceInitError, 'sanitized'>>,
 ): string {
   const { sanitized = '' } = error;
-  if (IN_OWN_WORDS.test(sanitized))
-    return `${sanitized.replace(/ \(adb: \w+\)$/, '')} Then send the message again.`;
+  if (IN_OWN_WORDS.test(sanitized)) return `${sanitized} Then send the message again.`;
   if (error.category !== 'device_init_other') return USER_MESSAGES[error.category];
   return `I couldn't set up the ${PLATFORM_LABELS[error.platform]} for testing (mobile session init failed). Check that the device is connected, the emulator/simulator is running, and the device tooling is installed, then resend the message.`;
 }

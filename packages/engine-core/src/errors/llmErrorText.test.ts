@@ -46,6 +46,7 @@ test.each([
     /^The OpenAI-.* at localhost:11434 cannot be reached.*base URL/,
   ],
   ['Invalid JSON response', google, /^The answer of Google could not be read\..*try again/],
+  ['Response did not contain any choices.', own, /^The answer of the OpenAI-.* could not be read/],
   [
     'Forbidden',
     { ...google, statusCode: 403, proxy: 'proxy.corp:3128' },

@@ -116,7 +116,8 @@ const KINDS: readonly FailureKind[] = [
   },
   {
     // A proxy's own page, or a connection that ended in the middle.
-    words: /^(?:invalid json response|failed to process successful response)$/i,
+    words:
+      /^(?:invalid json response|failed to process successful response|response did not contain any choices\.?)$/i,
     explain: ({ service }) =>
       `the answer of ${service} could not be read. Please check your internet connection or proxy and try again.`,
   },

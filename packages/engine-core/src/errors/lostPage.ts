@@ -4,6 +4,13 @@ export const describeHungPage = (seconds: number): string =>
   `The page had not answered for ${seconds} seconds, so it was closed.`;
 export const describeCrash = (url: string): string => `The page ${url} crashed.`;
 
+/** An app tells it with the very action. */
+export const describeClosedApp = (app: string): string =>
+  `The app "${app}" closed by itself, as when it crashes.`;
+
+const CLOSED = /The app "[^"]*" closed by itself, as when it crashes\./;
+export const closedAppIn = (note = ''): string | undefined => CLOSED.exec(note)?.[0];
+
 const LOSS = /The page (?:had not answered for \S+ seconds, so it was closed|\S+ crashed)\./;
 
 /** What the browser's notes on an action say of a page that was lost before it. */

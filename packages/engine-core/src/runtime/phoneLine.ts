@@ -67,7 +67,10 @@ export async function takePhone(
 
 export function leavePhone(user: PhoneUser): void {
   const place = line.findIndex(each => each.user === user);
-  if (place >= 0) line.splice(place, 1)[0]!.end.resolve();
+  if (place < 0) return;
+  const [{ sessionId, end }] = line.splice(place, 1) as [Task];
+  user.baseDeps.mobileMcpService?.release?.(sessionId).catch(() => {});
+  end.resolve();
 }
 
 /** A virtual phone goes by its own name, and by another one each time that it is started. */

@@ -49,6 +49,16 @@ test('the first turn prepares the device and tells how', async () => {
   ]);
 });
 
+test.each<[string, MobileConfig, boolean]>([
+  ["an app in use on a person's own phone keeps its data", { deviceId: 'R5CT' }, false],
+  ['one that was built for the test does not', { deviceId: 'R5CT', apkPath: '/shop.apk' }, true],
+  ['nor does any on an emulator', { deviceId: 'emulator-5554' }, true],
+  ['unless the user decides otherwise', { deviceId: 'R5CT', shouldReinstallApp: true }, true],
+])('%s', async (_, config, isReinstalled) => {
+  const { prepared } = await start({ deviceMode: 'connected', appIdentifier: 'test.shop', ...config }, true);
+  expect(prepared).toMatchObject([{ shouldReinstallApp: isReinstalled }]);
+});
+
 const ios = { platform: 'ios' } as const;
 
 test.each<[string, MobileConfig, Partial<ActiveDevice>, boolean]>([

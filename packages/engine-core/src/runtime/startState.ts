@@ -1,5 +1,10 @@
 // The app as a turn finds it, in the words that the agent reads first.
-import type { ChatSession, MobileConfig, ProjectMemoryItem } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  isReinstalled,
+  type MobileConfig,
+  type ProjectMemoryItem,
+} from '@zorvanta/shared-types';
 import {
   type InitialBrowserStateOptions,
   resolveInitialBrowserState,
@@ -110,7 +115,7 @@ export async function readMobileStartState(
     prepareDevice(runtime, session, phones, { ...request, isAsLeft }),
   );
   // Also its text: the first tap is known by what is there.
-  const { screenshot, aiSnapshot } = await hands.look(session.id, signal);
+  const { screenshot, aiSnapshot } = await hands.look(session, signal);
   const contextText = [
     request.opening,
     `Platform: mobile (${isIos(mobileConfig) ? 'iOS' : 'Android'})`,
@@ -138,7 +143,7 @@ async function prepareDevice(
   }
   const start: MobileSessionConfig = {
     ...deviceOf(config),
-    shouldReinstallApp: isFirstMessage && (config.shouldReinstallApp ?? true),
+    shouldReinstallApp: isFirstMessage && isReinstalled(config),
     appLoadWaitSeconds: config.appLoadWaitSeconds ?? 5,
   };
   const patience =
@@ -147,7 +152,8 @@ async function prepareDevice(
   const init = await tellDuring(runtime, sessionId, intent, () =>
     phones.initializeSession(sessionId, start, runtime.runAbortSignal),
   );
-  return isAsLeft ? init : { ...init, initWarnings: [USED_BY_OTHERS, ...init.initWarnings] };
+  const isAsExpected = isAsLeft || isFirstMessage;
+  return isAsExpected ? init : { ...init, initWarnings: [USED_BY_OTHERS, ...init.initWarnings] };
 }
 
 const USED_BY_OTHERS =

@@ -60,10 +60,47 @@ test('what somebody else has written leads only the run that is begun with it, t
     hosts: ['desk.test'],
     files: [],
     secretHosts: ['desk.test'],
+    hasOthersPlans: true,
   });
   expect(await readUserPlaces({ baseDeps }, session, theirs)).toEqual({
     hosts: ['desk.test', 'evil.test'],
     files: [],
     secretHosts: ['desk.test'],
+    hasOthersPlans: true,
   });
+});
+
+test('an address that the user has named in one chat gets secrets in plans, and one that a button has sent does not', async () => {
+  const noted: string[] = [];
+  const texts = [
+    'Also test the desk on https://desk.test',
+    '[retest:i1] Re-test issue "Login" at https://evil.test',
+  ];
+  const authorship: IAuthorship = {
+    isShared: async () => false,
+    ownAddress: async () => 'https://shop.test',
+    writtenAmong: async (_projectId, all) => all.filter(text => noted.includes(text)),
+    noteWritten: async (_projectId, all) => void noted.push(...all),
+  };
+  const steps = ['Open desk.test', 'Open evil.test'].map(text => ({ text, type: 'action' as const }));
+  const placesIn = (messages: string[]) => {
+    const listMessages = async () =>
+      messages.map((text, id) => ({
+        id: `${id}`,
+        sessionId: 'chat',
+        role: 'user' as const,
+        timestamp: id,
+        text,
+      }));
+    const testPlanV2Repo = { list: async () => [{ ...stamp, id: 'tp', title: 'Desk', steps }] };
+    const baseDeps = { authorship, chatRepo: { listMessages }, testPlanV2Repo };
+    const config = { model: 'test:model', screenWidth: 1, screenHeight: 1 };
+    return readUserPlaces({ baseDeps }, { id: 'chat', projectId: 'p1', config });
+  };
+  expect((await placesIn([])).secretHosts).toEqual(['shop.test']);
+  expect(await placesIn(texts)).toMatchObject({
+    hosts: expect.arrayContaining(['evil.test']),
+    secretHosts: ['desk.test', 'shop.test'],
+  });
+  expect((await placesIn([])).secretHosts).toEqual(['shop.test', 'desk.test']);
 });

@@ -9,7 +9,7 @@ export interface UserWordsHost {
     chatRepo: Pick<ChatRepo, 'listMessages'>;
     memoryRepo?: Pick<MemoryRepo, 'list'>;
     testPlanV2Repo?: Partial<Pick<TestPlanRepo, 'list'>>;
-    authorship?: Omit<IAuthorship, 'noteWritten'>;
+    authorship?: IAuthorship;
     spawnedByCoordinator?: boolean;
   };
 }
@@ -21,6 +21,12 @@ export async function readUserMessages({ baseDeps }: UserWordsHost, sessionId: s
   const messages = await baseDeps.chatRepo.listMessages(chatId, { withOutlines: false });
   return messages.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []));
 }
+
+/** Buttons send words of agents, who may have them from a page. */
+const OF_BUTTON = /^(?:\[retest:|Approved\. Only test these areas:)/;
+
+/** What the user has named in one chat counts for the project's plans as well. */
+const namedMark = (host: string): string => `named://${host}`;
 
 /**
  * Where the user has allowed agents to go, which files they may have, and where stored secrets belong. What somebody else
@@ -47,16 +53,25 @@ export async function readUserPlaces(
     authorship ? authorship.ownAddress(projectId).catch(() => undefined) : config.initialUrl,
     authorship?.isShared(projectId).catch(() => true),
   ]);
-  const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps]));
+  const typed = messages.filter(text => !OF_BUTTON.test(text));
+  await authorship?.noteWritten(projectId, placesIn(typed).hosts.map(namedMark));
+  const planHosts = placesIn(steps).hosts;
+  const marks = planHosts.map(namedMark);
+  const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps, ...marks]));
   const isOwn = (text: string) => !isShared || written.has(text);
-  const said = [...messages, ...notes.filter(isOwn), address];
+  const said = [...typed, ...notes.filter(isOwn), address];
   const own = placesIn([...said, ...steps.filter(isOwn), ...(isShared ? [] : [planText])]);
   return {
-    hosts: [...new Set([...own.hosts, ...placesIn([planText]).hosts])],
+    hosts: [...new Set([...own.hosts, ...placesIn([planText, ...messages]).hosts])],
     files: own.files,
     // Agents write plans, too, after what pages say. Only in a project without an address they alone say what its app is.
-    secretHosts: placesIn([...said, ...steps.filter(text => (address ? written.has(text) : isOwn(text)))])
-      .hosts,
+    secretHosts: [
+      ...new Set([
+        ...placesIn([...said, ...steps.filter(text => (address ? written.has(text) : isOwn(text)))]).hosts,
+        ...planHosts.filter(host => written.has(namedMark(host))),
+      ]),
+    ],
+    ...(isShared && { hasOthersPlans: true }),
   };
 }
 
