@@ -16,10 +16,19 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       output: {
-        // One file with all that the first page needs. By itself the bundler makes a file of each piece that a later
-        // page shares, and the window would wait for twenty answers of the host. By this name an open page finds out that
-        // there is a newer build: see `shell/newBuild.ts`.
-        codeSplitting: { groups: [{ name: 'index', test: /src\/ui\/index\.html$/ }] },
+        // Two files with all that the first page needs, which Chromium compiles side by side. By itself the bundler makes a
+        // file of each piece that a later page shares, and the window would wait for twenty answers of the host. By the
+        // name "index" an open page finds out that there is a newer build: see `shell/newBuild.ts`.
+        codeSplitting: {
+          groups: [
+            { name: 'index', test: /src\/ui\/index\.html$/ },
+            {
+              name: 'react',
+              test: /node_modules[\\/](?:react|react-dom|react-router|scheduler)[\\/]/,
+              priority: 1,
+            },
+          ],
+        },
       },
     },
   },

@@ -6,7 +6,7 @@ import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
-import { keepInside } from './navigation/keepInside.ts';
+import { beginMove, keepInside } from './navigation/keepInside.ts';
 import { closeRefusedFiles } from './navigation/localFiles.ts';
 import type { HeldSession } from './sessions/heldSession.ts';
 import { closeWhenIdle } from './sessions/idle.ts';
@@ -86,13 +86,16 @@ export async function performAction(
 
 async function act(
   session: BrowserSession,
-  { action, args }: BrowserActionRequest,
+  request: BrowserActionRequest,
   { hooks }: HeldSession,
   signal: AbortSignal,
 ): Promise<ActionOutcome> {
   const { context, page } = session;
+  const { action, args } = request;
   const call: ActionCall = { session, action, args };
   session.signal = signal;
+  if (args.goesOn !== true) session.view.outlines.beginAnswer();
+  await beginMove(session, request);
   session.tabs.dialogAnswer = typeof args.dialogAnswer === 'string' ? args.dialogAnswer : undefined;
   try {
     // The ring tells where the latest click went, and is in the way of whatever is done next.
@@ -125,7 +128,7 @@ async function showOutcome(
 ): Promise<EnvState> {
   await session.tabs.follow();
   await closeRefusedFiles(session);
-  const containment = await keepInside(session, request, outcome.metadata?.clickTarget?.href);
+  const containment = await keepInside(session, request);
   await watchForBlocks(session, request);
   const { screenshot, ...texts } = await captureState(session, {
     full: outcome.fullOutline === true || request.args.fullSnapshot === true,

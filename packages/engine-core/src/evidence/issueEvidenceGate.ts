@@ -27,10 +27,6 @@ export function shouldRejectEmptyEvidenceIssueReport(issue: {
   );
 }
 
-export function emptyEvidenceRejectionInstruction(): string {
-  return 'This claim has no supporting failure evidence (no page errors, console errors, failed requests, or failing writes were captured) and no reproSteps. Do not report it as an application bug. Either (a) supply concrete reproSteps plus the observed-vs-expected values you actually saw, or (b) capture hard failure evidence first (a failed request, page error, or console error), then re-report. If you are simply not making progress, change approach instead: navigate to a different page or workflow entry point.';
-}
-
 /** Errors that nobody has to take the agent's word for. */
 function hasHardFailureEvidence(actions: readonly EvidenceAction[]): boolean {
   return actions.some(

@@ -157,5 +157,5 @@ async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext):
     runtime.turn.uploadAssetBatches.push(storedAssets as FileAsset[]);
   }
   if (result.response.error) return result;
-  return { ...result, response: { ...(await lookFurther(runtime, context)), ...result.response } };
+  return { ...result, response: { ...(await lookFurther(runtime, context, result)), ...result.response } };
 }

@@ -167,6 +167,21 @@ test.each([
   expect(explorer.isRunning).toBe(false);
 });
 
+test('a phone that is out of reach says nothing of the app', async () => {
+  const trouble = 'Device "R5" is locked, so no app can be seen.';
+  const initializeSession = () =>
+    Promise.reject(new Error(`PhoneUnreachableError: ${trouble} (adb: locked)`));
+  const { explorer, session, stored } = newScriptedExplorer({
+    deps: {
+      mobileMcpService: { initializeSession, getActiveDevice: async () => ({}) } as never,
+    },
+  });
+  stored.session.config.platform = 'mobile';
+  await explorer.sendMessage(session, 'Test the cart');
+  expect(explorer.getResult()).toMatchObject({ status: 'blocked', summary: trouble });
+  expect(explorer.getLastDeviceInitError()).toMatchObject({ category: 'adb_device_offline' });
+});
+
 test('two turns never start at once, and a stop reaches a turn that is about to start', async () => {
   const keyChecks = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
   let checks = 0;

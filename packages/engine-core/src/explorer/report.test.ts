@@ -1,6 +1,7 @@
 import type { AttachmentMeta, IssueRecord, PlanStep, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { EvidenceAction } from '../contracts/loop.ts';
+import { describeClosedApp } from '../errors/lostPage.ts';
 import { toReportedIssue } from '../issues/reportIssue.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
@@ -143,18 +144,18 @@ test.each([
   expect(runtime.turn.lastResult?.draftTestCase?.steps.at(-1)).toMatchObject({ type: 'verify', criteria });
 });
 
-test('a plan that may stay as it is need not be sent again', async () => {
+test('of a report that comes back only what changes is sent again', async () => {
   const { runtime, call } = newExplorer();
   const observations = [{ fact: 'The total is "$13.50"', purpose: 'include_in_plan' }];
   await call('log_observation', { decision: 'capture', observations });
   const { response } = await call('assistant_v2_report', report());
   expect(response).toMatchObject({
     status: 'observation_coverage_missing',
-    instruction: expect.stringContaining('Your plan is kept'),
+    instruction: expect.stringContaining('only what you change'),
   });
-  await call('assistant_v2_report', report({ draftTestCase: null, summary: 'Nothing is missing.' }));
+  await call('assistant_v2_report', { status: 'done' });
   expect(runtime.turn.lastResult).toMatchObject({
-    summary: 'Nothing is missing.',
+    summary: report().summary,
     draftTestCase: { steps: plan },
   });
 });
@@ -166,7 +167,7 @@ test('a faulty plan has to change, whatever else the report is sent back for', a
   const { response } = await call('assistant_v2_report', report(steps));
   expect(response).toMatchObject({
     status: 'refused_issues_open',
-    instruction: expect.not.stringContaining('Your plan is kept'),
+    instruction: expect.stringContaining('kept but for the plan'),
   });
 });
 
@@ -492,4 +493,22 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
   expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
   expect(asked.filter(prompt => prompt.includes('Filed issues'))).toHaveLength(1);
   expect(runtime.getResult().isSummaryClear).toBeUndefined();
+});
+
+test('an app that has crashed on a phone is no sound one, whatever the report leaves out', async () => {
+  const note = describeClosedApp('com.shop');
+  const model = fakeModel(async ({ prompt }) => {
+    const faults = JSON.stringify(prompt).includes('closed by itself') ? [note] : [];
+    return modelAnswer(callTool('return_answer', { faults }));
+  });
+  const { runtime, answerTo } = newExplorer({
+    deps: { model, supervisorService: {} as never },
+  });
+  runtime.loopEvidence.actionsOfRun = [{ toolName: 'mobile_tap', note } as never];
+  const summary = 'Adding a lamp works.';
+  expect(await answerTo('assistant_v2_report', report({ summary }))).toMatchObject({
+    status: 'unfiled_faults',
+  });
+  await answerTo('assistant_v2_report', report({ summary }));
+  expect(runtime.getResult().summary, 'the lead agent hears of it all the same').toBe(`${summary} ${note}`);
 });

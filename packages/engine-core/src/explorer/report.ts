@@ -29,7 +29,7 @@ import {
 } from './reportGates.ts';
 import { requireCredentialRoles } from './roleGate.ts';
 import type { Explorer } from './types.ts';
-import { askAboutUnfiledFaults, wordsOfReport } from './unfiledFaults.ts';
+import { askAboutUnfiledFaults, crashesIn, wordsOfReport } from './unfiledFaults.ts';
 import { requireDeeds } from './untestedPlan.ts';
 import { tellUnusedControls } from './unusedControls.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
@@ -94,27 +94,33 @@ export async function handleReport(
   const { turn } = runtime;
   const written = Object.entries(call.args).filter(([, value]) => value !== null && value !== undefined);
   const args = { ...turn.keptReport, ...Object.fromEntries(written) };
+  if (!args.summary && !args.question)
+    return answer({
+      status: 'error',
+      error: 'The report has no "summary", from which the user learns what came of it.',
+    });
   const report = readReport({ ...call, args }, context, status);
   for (const gate of GATES) {
     const result = await gate(runtime, report);
-    if (result) return result.done ? result : keepPlan(runtime, args, result);
+    if (result) return result.done ? result : keepReport(runtime, args, result);
   }
   return accept(runtime, report);
 }
 
-/** A plan is long, and what the report is sent back for often lies elsewhere. */
-function keepPlan(
+/** What a report is sent back for often lies elsewhere, so nothing has to be written twice but a plan with faults. */
+function keepReport(
   { turn }: Explorer,
-  { draftTestCase, coverage }: ToolCall['args'],
+  { draftTestCase, withdrawnIssues: _, ...others }: ToolCall['args'],
   result: ToolCallResult,
 ): ToolCallResult {
   const { response } = result;
   // The status names but the first of several reasons.
-  const hasToChange = response.invalidSteps !== undefined || !draftTestCase;
-  turn.keptReport = hasToChange ? {} : { draftTestCase, coverage };
-  if (hasToChange) return result;
-  const instruction = `${response.instruction} Your plan is kept: leave draftTestCase out unless you change it.`;
-  return { ...result, response: { ...response, instruction } };
+  const isPlanKept = response.invalidSteps === undefined && Boolean(draftTestCase);
+  turn.keptReport = isPlanKept ? { ...others, draftTestCase } : others;
+  const kept = isPlanKept
+    ? 'Your report is kept: next time, send its status and only what you change.'
+    : 'Your report is kept but for the plan: next time, send its status, the plan, and what else you change.';
+  return { ...result, response: { ...response, instruction: `${response.instruction} ${kept}` } };
 }
 
 async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCallResult> {
@@ -127,13 +133,16 @@ async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCa
   const verificationConflict = await findUngroundedValue(runtime, report);
   // A role that could not be had leaves the work undone, whatever else the agent did.
   const status = turn.selectedUnavailableCredentialRoles().length > 0 ? 'blocked' : 'completed';
+  const isSummaryClear = wordsOfReport(report) === turn.clearSummary;
+  // Whoever weighs the report must not depend on what its author leaves out.
+  const crashes = isSummaryClear ? [] : crashesIn(runtime);
   turn.lastResult = {
     status,
     reportedStatus: report.reportedStatus,
-    summary: report.summary,
+    summary: [report.summary, ...crashes].join(' '),
     issues: turn.reportedIssues,
     ...findings,
-    ...(wordsOfReport(report) === turn.clearSummary && { isSummaryClear: true as const }),
+    ...(isSummaryClear && { isSummaryClear }),
     ...(verificationConflict && { verificationConflict }),
   };
   return endTurnWith({ status: status === 'blocked' ? 'blocked' : 'ok' });

@@ -34,6 +34,7 @@ test('the attempted actions are the last eight, and a run of equal ones is one',
 test.each([
   ['click_at', { label: 4 }, 'click_at on menu/page control'],
   ['type_text_at', { label: 'Email', text: 'secret' }, 'type into Email'],
+  ['key_combination', { keys: ['Control', 'z'] }, 'press Control+z'],
   ['type_project_credential_at', { credentialName: 'admin' }, 'enter credential (admin)'],
   ['scroll_to_top', {}, 'scroll(scroll_to_top)'],
   ['report_issue', { title: 'Broken' }, 'report_issue'],

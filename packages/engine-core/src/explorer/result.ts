@@ -1,6 +1,6 @@
 // What an Explorer hands back, whoever or whatever ended its turn.
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
-import type { ExplorerResult } from '../contracts/explorer.ts';
+import { type ExplorerResult, LOOKED_AT } from '../contracts/explorer.ts';
 import type { RunLoopResult } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
@@ -20,7 +20,7 @@ export function getResult(runtime: Explorer): ExplorerResult {
   const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.turnFacts.getRuntimeRevealedFacts());
   const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
   // A phone has no addresses.
-  const looks = turn.isLookEnough ? [`look at ${visitedUrls.join(', ') || 'the app'}`] : [];
+  const looks = turn.isLookEnough ? [LOOKED_AT + (visitedUrls.join(', ') || 'the app')] : [];
   const deeds = [...runtime.deeds, ...looks].slice(-MOST_DEEDS);
   return {
     ...result,
@@ -147,6 +147,8 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     }
     case 'type_text_at':
       return label ? `type into ${label}` : toolName;
+    case 'key_combination':
+      return Array.isArray(input.keys) ? `press ${input.keys.join('+')}` : toolName;
     case 'type_project_credential_at':
       return credentialName ? `enter credential (${credentialName})` : toolName;
     case 'scroll_document':

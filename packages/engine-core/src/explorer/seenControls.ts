@@ -45,7 +45,7 @@ const LONGEST_NAME = 60;
 export function controlsOn(outline: string): SeenControl[] {
   const controls = linesOf(outline).flatMap(line => {
     const role = isClickable(line) ? 'button' : line.role;
-    return CONTROLS.has(role) && isTelling(line) ? { line, role } : [];
+    return CONTROLS.has(role) ? { line, role } : [];
   });
   const names = new Map<Line | undefined, string[]>();
   for (const { line } of controls) {
@@ -53,12 +53,13 @@ export function controlsOn(outline: string): SeenControl[] {
     names.set(list, [...(names.get(list) ?? []), line.name]);
   }
   return controls
-    .filter(({ line }) => !listOf(line) || !isData(line.name, names.get(listOf(line))!))
+    .filter(({ line }) => isTelling(line) && (!listOf(line) || !isData(line.name, names.get(listOf(line))!)))
     .map(({ line: { name, marks, parent }, role }) => {
       const shortcut = SHORTCUT.exec(name)?.[1];
       return {
         key: keyOf(name),
-        part: withoutNumbers(placeOf(parent, partName)),
+        // "Delete 1 order?" and "Delete 2 orders?" are one dialog.
+        part: withoutNumbers(placeOf(parent, partName)).replace(/s\b/g, ''),
         name: name.replace(SHORTCUT, ''),
         role,
         ref: /\[ref=(\w+)\]/.exec(marks)?.[1],

@@ -14,7 +14,7 @@ import { extractPreflightReason, recoverPreflightError } from '../errors/preflig
 import { postModelMessage } from '../ground/postMessage.ts';
 import { tellPageBlock } from '../runtime/tellPageBlock.ts';
 import { trimDanglingToolCalls } from '../trace/upkeep.ts';
-import { partialFindings } from './result.ts';
+import { buildPostLoopFallbackResult, partialFindings } from './result.ts';
 import type { Explorer } from './types.ts';
 
 /** Never throws. */
@@ -67,7 +67,10 @@ async function settleFailure(runtime: Explorer, thrown: unknown): Promise<void> 
   const userMessage = isContextLimit
     ? contextLimitSummaryMessage({ isChildAgent, failure: message })
     : (runtime.lastDeviceInitError?.sanitized ?? explain(runtime, error));
-  turn.lastResult = { status: 'error', summary: userMessage, ...partialFindings(runtime) };
+  turn.lastResult = runtime.lastDeviceInitError
+    ? // A phone that is locked or was unplugged says nothing of the app.
+      buildPostLoopFallbackResult(runtime, { blocked: true, blockedReason: userMessage })
+    : { status: 'error', summary: userMessage, ...partialFindings(runtime) };
   runtime.emit('session:error', { sessionId, error: userMessage });
   baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
   if (preflightReason) logLine(runtime, `[preflight] rejected reason=${preflightReason}`);

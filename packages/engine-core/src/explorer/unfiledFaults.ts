@@ -1,6 +1,7 @@
 // A fault that stands in the report alone has no steps and no picture, and nobody mends it.
 import type { AreaCoverage } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
+import { closedAppIn } from '../errors/lostPage.ts';
 import { readReports } from '../evidence/claims/faultsInWords.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import type { ReportGate } from './reportGates.ts';
@@ -20,11 +21,12 @@ export const wordsOfReport = ({
 export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);
+  const told = [words, ...crashesIn(runtime)].join(' / ');
   // Whoever runs agents without judges wants none here either, and of refused issues the agent hears anyway.
   const isRead = turn.hasReadSummary || !baseDeps.supervisorService || turn.refusedIssues.length > 0;
   if (isRead || !words) return undefined;
   turn.hasReadSummary = true;
-  const faults = await findUnfiledFaults(runtime, words);
+  const faults = await findUnfiledFaults(runtime, told);
   if (faults?.length === 0) turn.clearSummary = words;
   if (!faults?.length) return undefined;
   return answer({
@@ -32,6 +34,11 @@ export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
     instruction: `Your report tells of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, file it now with report_issue, then send this report. If it is none, take it back: send the report without it.`,
   });
 };
+
+/** Android opens an app that has crashed anew, and who is in a hurry goes on. */
+export const crashesIn = ({ loopEvidence }: Explorer): string[] => [
+  ...new Set(loopEvidence.actionsOfRun.flatMap(({ note }) => closedAppIn(note) ?? [])),
+];
 
 async function findUnfiledFaults(runtime: Explorer, words: string): Promise<string[] | undefined> {
   const { turn, model } = runtime;

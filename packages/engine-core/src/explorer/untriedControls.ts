@@ -21,12 +21,16 @@ const OF_ONE_PLACE = 3;
 /** Who has done less on a screen was only passing through. */
 const FEWEST_DEEDS = 2;
 
-/** Told by the place where each is found. What was told once is not told again. */
-export async function tellUntriedControls(runtime: Explorer, sessionId: string): Promise<string[]> {
+/** Told by the place where each is found. What was told once is not told again. `latest` are steps not stored yet. */
+export async function tellUntriedControls(
+  runtime: Explorer,
+  sessionId: string,
+  latest: readonly ChatMessage[] = [],
+): Promise<string[]> {
   const { loopEvidence, turn } = runtime;
   const seen = new SeenScreens(loopEvidence.namesUsed);
   seen.read(turn.startPage?.url, turn.startPage?.pageSnapshot);
-  for (const message of await readSteps(runtime, sessionId)) {
+  for (const message of [...(await readSteps(runtime, sessionId)), ...latest]) {
     seen.noteUse(message);
     seen.read(message.url, message.a11ySnapshotText);
   }
@@ -62,6 +66,8 @@ class SeenScreens {
   readonly #pressed = new Set<string>();
   readonly #deeds = new Map<string, number>();
   #screen = '';
+  /** Whoever has just opened a menu is about to use it. */
+  #justCome = new Set<string>();
 
   constructor(namesUsed: ReadonlyMap<string, readonly string[]>) {
     this.#namesUsed = namesUsed;
@@ -69,13 +75,14 @@ class SeenScreens {
 
   read(url = '', outline = ''): void {
     this.#screen = withoutNumbers(pageKey(url) ?? this.#screen);
+    this.#justCome = new Set();
     for (const control of controlsOn(outline)) {
       const named = this.#names.get(`${this.#screen}|${control.key}`);
       // Where only changes are told, the part in which it stands may be left out.
       const known = !control.part && named;
       // What stands above all headings is the same on every screen.
       const key = known || [control.key, ...(control.inside ? [this.#screen, control.part] : [])].join('|');
-      this.#controls.delete(key);
+      if (!this.#controls.delete(key)) this.#justCome.add(key);
       this.#controls.set(key, { ...control, key, screen: this.#screen });
       if (control.ref) this.#refs.set(control.ref, key);
       for (const name of [control.key, `${this.#screen}|${control.key}`]) this.#names.set(name, key);
@@ -108,6 +115,7 @@ class SeenScreens {
     const untried = all.filter(
       ({ key, screen, shortcut = '' }) =>
         !this.#used.has(key) &&
+        !this.#justCome.has(key) &&
         !this.#pressed.has(shortcut) &&
         (this.#deeds.get(screen) ?? 0) >= FEWEST_DEEDS,
     );

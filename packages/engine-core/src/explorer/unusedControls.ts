@@ -1,6 +1,6 @@
 // Leads an agent from the ordinary way to where others have not looked: in the middle of its work, while there is time for
 // it, and once more when it wants to report.
-import type { ToolCallContext } from '../contracts/loop.ts';
+import type { ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { interactionsIn } from '../evidence/claims/interactions.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { claimsCompletion } from './reportArguments.ts';
@@ -42,13 +42,14 @@ export const tellUnusedControls: ReportGate = async (runtime, report) => {
 export async function lookFurther(
   runtime: Explorer,
   context: ToolCallContext,
+  { message }: ToolCallResult,
 ): Promise<{ untried?: string }> {
   const { turn, loopEvidence } = runtime;
   const fewest = DEEDS_BEFORE[turn.timesSentFurther];
   if (fewest === undefined || !mayGoOn(runtime, context)) return {};
   if (interactionsIn(loopEvidence.actionsOfRun).length < fewest) return {};
   turn.timesSentFurther += 1;
-  const controls = await tellUntriedControls(runtime, context.session.id);
+  const controls = await tellUntriedControls(runtime, context.session.id, message && [message]);
   return {
     untried: [
       'By now you know the ordinary way. In a thorough test, go from breadth to depth: take what you have created, change it to what was not offered first, copy, move, undo and delete it, load the page anew, and compare all places where it shows.',

@@ -1,12 +1,6 @@
 // An agent often learns a step later that a defect of its own is none. The user must not have to find that out again.
-import type { IssueRecord } from '@zorvanta/shared-types';
+import { withdrawn } from '../issues/oneDefect.ts';
 import type { ReportGate } from './reportGates.ts';
-
-/** What the user has decided, or an earlier test has found, is not the agent's to take back. */
-const withdrawn = (issue: IssueRecord): IssueRecord =>
-  issue.status === 'draft' || issue.status === 'pending'
-    ? { ...issue, status: 'dismissed', dismissedAt: 0, updatedAt: Date.now() }
-    : issue;
 
 export const withdrawIssues: ReportGate = async ({ turn, baseDeps }, { withdrawnIssues, context }) => {
   const { issuesRepo } = baseDeps;

@@ -1,5 +1,6 @@
 import { canvasShare } from './capture/canvases.ts';
 import { type ClickMark, showClickMark } from './capture/clickMark.ts';
+import { type LineBreak, lineBreaks } from './capture/lineBreaks.ts';
 import { onMessage, type PassedMessage, takePassedMessages, unseenMessages } from './capture/messages.ts';
 import { type NamelessControl, namelessControl, namelessControls } from './capture/namelessControls.ts';
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
@@ -31,6 +32,8 @@ export interface Glance extends DocumentNews {
   namelessControls: NamelessControl[];
   /** States of elements that the driver does not tell. */
   shownStates: ShownState[];
+  /** Where the driver would glue two words together. */
+  lineBreaks: LineBreak[];
   /** Scripts of workers of which the browser never says that they have arrived. */
   silentScripts: string[];
   /** The page stands still until it is told to go on. */
@@ -82,6 +85,7 @@ export const captureTools = {
       hasEditorText: hasEditorText(),
       namelessControls: namelessControls(),
       shownStates: shownStates(),
+      lineBreaks: lineBreaks(),
       silentScripts: takeSilentScripts(),
       isHeld: holdStill(),
     };

@@ -9,7 +9,14 @@ import {
 } from './clicking/aim.ts';
 import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
-import { findNamed, indexOfNamed, indexOfNamedAt, namedElement } from './clicking/namedControls.ts';
+import {
+  findNamed,
+  holdsOnlyOthers,
+  indexOfNamed,
+  indexOfNamedAt,
+  indexOfNamedIn,
+  namedElement,
+} from './clicking/namedControls.ts';
 import { finishPress } from './clicking/pressGuard.ts';
 
 /** Finding what a click is for, and watching that it arrives there. */
@@ -18,6 +25,8 @@ export const clickTools = {
   namedElement,
   indexOfNamed,
   indexOfNamedAt,
+  indexOfNamedIn,
+  holdsOnlyOthers,
   aimAtElement,
   aimAtPoint,
   aimAround,

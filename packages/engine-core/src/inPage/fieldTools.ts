@@ -3,8 +3,9 @@ import { drawnListOf } from './clicking/drawnLists.ts';
 import { isTextField } from './elements/names.ts';
 import { closest, elementsIn } from './elements/tree.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
-import { approachField, focus, focusedField } from './fields/focusing.ts';
+import { approachField, focus, focusedField, selectPart } from './fields/focusing.ts';
 import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
+import { lastKey } from './fields/lastKey.ts';
 import { chooseOptions, type Setting, setValue, tellChange } from './fields/setValue.ts';
 
 /** The field that receives an input: the one that is being written, or else whatever has the focus. */
@@ -12,11 +13,13 @@ export const fieldTools = {
   approachField,
   focusField: focus,
   focusedField,
+  selectPart,
   guardKeys,
   holdsFocus,
   reportKeys,
   textLeft,
   endKeyGuard,
+  lastKey,
 
   /** Selects what a field holds, so that the next key replaces it. False where only the keyboard can do that. */
   selectFieldText(): boolean {

@@ -41,6 +41,7 @@ export function partsShown(answers: readonly ToolCallAnswer[], calls: readonly T
 const hasPicture = ({ parts = [] }: ToolCallAnswer): boolean => parts.some(isInlineDataPart);
 
 function nameOf({ name, args }: ToolCall, { clickTarget, typedIntoField }: ToolResponse): string {
+  if (Array.isArray(args.keys)) return `${name} ${args.keys.join('+')}`;
   const target = args.label ?? clickTarget?.accessibleName ?? typedIntoField;
   return typeof target === 'string' && target !== '' ? `${name} "${target}"` : name;
 }

@@ -2,7 +2,7 @@ import { pageTextOf } from '../actions/actionResponse.ts';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { lossIn } from '../errors/lostPage.ts';
+import { closedAppIn, lossIn } from '../errors/lostPage.ts';
 import { pageKey } from '../reading/urls.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
@@ -138,8 +138,11 @@ function evidenceOf(
   );
   const valueMismatch = response.valueMismatch === true;
   const isDeed = DEEDS.has(name);
-  if (!isDeed && !isWait && !events && !pageSnapshot && status !== 'error' && !error && !valueMismatch)
-    return undefined;
+  // While a model thinks, an app may close, which the next look finds out.
+  const told = typeof note === 'string' && !lossIn(note) && (isDeed || closedAppIn(note)) ? note : undefined;
+  const isKept =
+    isDeed || isWait || events || pageSnapshot || told || status === 'error' || error || valueMismatch;
+  if (!isKept) return undefined;
   const awaited = awaitedText ?? textOf(args.textContent ?? args.text);
   const shownArgs = message?.actionArgs ?? {};
   const { intent } = shownArgs;
@@ -158,10 +161,11 @@ function evidenceOf(
     ...(isWait && awaited && { verificationTarget: awaited }),
     ...(clickTarget && { clickTarget }),
     ...(events && { events }),
-    ...(isDeed && typeof note === 'string' && !lossIn(note) && { note }),
+    ...(told && { note: told }),
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
     ...(args.pressEnter === true && { pressedEnter: true }),
+    ...(args.keys !== undefined && { keys: [args.keys].flat().map(textOf) }),
     ...(Array.isArray(args.modifiers) && args.modifiers.length > 0 && { heldKeys: args.modifiers }),
     ...(isDeed && { changes }),
     ...(metadata?.effectObserved !== undefined && { effectObserved: metadata.effectObserved }),

@@ -33,13 +33,14 @@ const endFields = {
     ),
   summary: z
     .string()
+    .optional()
     .describe(
-      'For the user, in a few sentences: what you tested, and what came of it. Do not count the defects: they are listed beside it',
+      'Always in your first report. For the user, in a few sentences: what you tested, and what came of it. Do not count the defects: they are listed beside it',
     ),
   question: z.string().nullable().optional(),
   options: z.array(z.string()).optional().describe('Answers to choose from'),
 };
-const reflection = z.string().describe('Your own mistakes and detours, and what misled you');
+const reflection = z.string().optional().describe('Your own mistakes and detours, and what misled you');
 const planTitle = z.string();
 
 export const assistant_v2_report_schema = z.object({
@@ -93,7 +94,7 @@ const discoveryReport = defineTool(
   'End your turn with the map of the app.',
   z.object({
     ...endFields,
-    discoveredAreas: z.array(discovered_area_schema).describe('Each page that you visited'),
+    discoveredAreas: z.array(discovered_area_schema).optional().describe('Each page that you visited'),
     draftTestCase: z
       .object({ title: planTitle, steps: z.array(simple_step_schema) })
       .nullable()

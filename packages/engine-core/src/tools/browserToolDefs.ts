@@ -92,7 +92,7 @@ const TOOLS: { [Name in BrowserActionName]: Row<Name> } = {
   hover_at: ['Hovering', 'Rest the pointer on a control.', target],
   type_text_at: [
     'Typing text',
-    'Fill in a field of any kind, in place of what it holds: a text, an option of a select (several with commas), a date as 2026-02-15, a time as 14:30, a date with a time as 2026-02-15T14:30. The answer names the field (`typedIntoField`), and what it holds (`valueAfter`) if that is another text. Line breaks never submit.',
+    'Fill in a field of any kind, in place of what it holds: a text, an option of a select (several with commas), a date as 2026-02-15, a time as 14:30, a date with a time as 2026-02-15T14:30. In a text editor, the label or ref of a paragraph or cell means that part alone. The answer names the field (`typedIntoField`), and what it holds (`valueAfter`) if that is another text. Line breaks never submit.',
     { ...target, text: z.string(), ...typingOptions, inputRole, fieldPurpose },
     { omit: ['fieldPurpose'], defaults: TYPING_DEFAULTS },
   ],

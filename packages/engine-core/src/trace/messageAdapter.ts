@@ -22,11 +22,13 @@ import {
   type ToolModelMessage,
   type UserModelMessage,
 } from '../llm/modelClient.ts';
+import { remembering } from '../reading/remembering.ts';
 import { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart } from './parts.ts';
 import { Place } from './shortResponse.ts';
 import { splitPageSnapshotTextSection } from './snapshotTexts.ts';
 import { tellOutline } from './toldOutline.ts';
 import { readTurns } from './turns.ts';
+import { wellFormed } from './wellFormed.ts';
 
 export { isFunctionCallPart, isFunctionResponsePart, isInlineDataPart, isTextPart };
 
@@ -87,7 +89,7 @@ function convertToolMessage(parts: readonly FunctionResponsePart[], place: Place
       type: 'tool-result',
       toolCallId: id || newToolCallId(),
       toolName: name,
-      output: outputOf(wellFormed(place.tell(response))),
+      output: place.tell(response),
     })),
   };
 }
@@ -96,14 +98,6 @@ function convertToolMessage(parts: readonly FunctionResponsePart[], place: Place
 const holdsPage = ({ functionResponse: { response } }: FunctionResponsePart): boolean =>
   (typeof response?.pageSnapshot === 'string' || response?.isEarlierPage === true) &&
   response.snapshotKind !== 'incremental';
-
-/** In JSON, every line and every name of an outline would cost a few characters more. */
-function outputOf(response: Record<string, unknown> | undefined): ModelToolResultPart['output'] {
-  if (typeof response?.pageSnapshot !== 'string') return { type: 'json', value: response };
-  const { pageSnapshot, ...facts } = response;
-  const hasFacts = Object.keys(facts).length > 0;
-  return { type: 'text', value: [...(hasFacts ? [JSON.stringify(facts)] : []), pageSnapshot].join('\n') };
-}
 
 export function convertUserMessage(parts: readonly TracePart[]): UserModelMessage {
   const content = parts.flatMap(part => {
@@ -122,10 +116,15 @@ export function convertUserMessage(parts: readonly TracePart[]): UserModelMessag
   };
 }
 
+/** Every agent's conversation begins with a page, and is sent again with each request. */
+const FIRST_PAGES_CHARS = 250_000;
+
 function withShortOutline(text: string): string {
   const section = splitPageSnapshotTextSection(text);
-  return section ? section.prefix + tellOutline(section.snapshot, true) : text;
+  return section ? section.prefix + tellPage(section.snapshot) : text;
 }
+
+const tellPage = remembering(FIRST_PAGES_CHARS, outline => tellOutline(outline, true));
 
 /** Other kinds are refused by one provider or another, and with them the whole conversation. */
 const READABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp'];
@@ -153,34 +152,6 @@ const IMAGE_BEGINNINGS = [
 
 const imageTypeOf = (data: string, label: string): string =>
   IMAGE_BEGINNINGS.find(([beginning]) => data.startsWith(beginning))?.[1] ?? label;
-
-/** Arguments and results do not change once they are stored, but are sent again in every iteration. */
-const intact = new WeakSet<object>();
-
-/** A text that was cut within a character makes the whole request unreadable. */
-function wellFormed<Value>(value: Value): Value {
-  const isObject = typeof value === 'object' && value !== null;
-  if (isObject && intact.has(value)) return value;
-  if (!isWellFormed(value)) return repaired(value) as Value;
-  if (isObject) intact.add(value);
-  return value;
-}
-
-function isWellFormed(value: unknown): boolean {
-  if (typeof value === 'string') return value.isWellFormed();
-  if (typeof value !== 'object' || value === null) return true;
-  for (const key in value) {
-    if (!isWellFormed((value as Record<string, unknown>)[key])) return false;
-  }
-  return true;
-}
-
-function repaired(value: unknown): unknown {
-  if (typeof value === 'string') return value.toWellFormed();
-  if (Array.isArray(value)) return value.map(repaired);
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, repaired(member)]));
-}
 
 // ---- From the model
 

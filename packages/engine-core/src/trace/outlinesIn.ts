@@ -33,20 +33,26 @@ export function* outlinesIn(trace: readonly TraceEntry[]): Generator<FoundOutlin
 type OutlineInPart = Omit<FoundOutline, 'entry' | 'part'>;
 
 function inResponse(part: FunctionResponsePart): OutlineInPart | undefined {
-  const { pageSnapshot, aiSnapshot, ...rest } = part.functionResponse.response ?? {};
+  const response = part.functionResponse.response ?? {};
+  const { pageSnapshot, aiSnapshot } = response;
   if (typeof pageSnapshot !== 'string') return undefined;
+  // Copied only where it changes: a long conversation is looked through several times in each iteration.
+  const others = () => {
+    const { pageSnapshot: _, aiSnapshot: __, ...rest } = response;
+    return rest;
+  };
   return {
     snapshot: pageSnapshot,
-    isWhole: rest.snapshotKind !== 'incremental',
-    isEarlier: rest.isEarlierPage === true,
+    isWhole: response.snapshotKind !== 'incremental',
+    isEarlier: response.isEarlierPage === true,
     // A new record: the loop and its guards still read the one that the tool returned.
     replace(outline) {
       if (outline === pageSnapshot && typeof aiSnapshot !== 'string') return;
-      part.functionResponse.response = { ...rest, pageSnapshot: outline };
+      part.functionResponse.response = { ...others(), pageSnapshot: outline };
     },
     remember(lines) {
       part.functionResponse.response = {
-        ...rest,
+        ...others(),
         ...(lines && { pageSnapshot: lines }),
         isEarlierPage: true,
       };

@@ -22,7 +22,7 @@ navigated to /`;
   - generic [ref=e2]:
     - link "Cart 5" [ref=e3]:
       - /url: /cart
-    - link "More" [ref=e5]:
+    - link "More" [ref=e5]
     - button "Remove" [ref=e6]:
       - generic [ref=e7]: for good
   - generic [ref=e8] [cursor=pointer]:
@@ -30,6 +30,14 @@ navigated to /`;
 
 [Between screenshots]
 navigated to /`);
+  const tools = (role: string) =>
+    `- listitem "Bold" [pressed] [ref=e1]:\n  - ${role} "Bold" [pressed] [ref=e2]\n- listitem "Old" [selected]:\n  - ${role} "Old"`;
+  expect(shortOutline(tools('button'))).toBe(
+    '- button "Bold" [pressed] [ref=e2]\n- listitem "Old" [selected]:\n  - button "Old"',
+  );
+  const form =
+    '- generic [ref=e1] [cursor=pointer]: Size\n- spinbutton "Size" [ref=e2]: 20\n- text: Size\n- checkbox "Snap"\n- text: Snap';
+  expect(shortOutline(form)).toBe('- spinbutton "Size" [ref=e2]: 20\n- checkbox "Snap"');
   const chain = '- generic [ref=e1]:\n  - generic [ref=e2]:\n    - main [ref=e3]:\n      - text: Hi';
   expect(shortOutline(chain)).toBe('- main [ref=e3]:\n  - text: Hi');
 });

@@ -11,11 +11,12 @@ interface OutlineLine {
 
 /** Of notes in brackets, which stand among nodes, only the place matters. */
 const NODE = /^(\s*)- (?:'?(\w+|\/\w+:)(?: "((?:[^"\\]|\\.)*)")?)?/;
-const CONTROL = /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|combobox|searchbox|textbox)$/;
+const CONTROL =
+  /^(?:button|link|menuitem\w*|tab|option|checkbox|radio|switch|combobox|searchbox|textbox|spinbutton|slider)$/;
 /** Holds others, and says nothing itself. */
 const BARE_BOX = /^\s*- generic(?: \[ref=[^\]]*\])?:$/;
 const ROW_GROUP = /^\s*- rowgroup(?: \[ref=[^\]]*\])?:$/;
-const SPACER = /^\s*- (?:row|rowgroup|generic|listitem)$/;
+const SPACER = /^\s*- (?:row|rowgroup|generic|listitem|generic \[ref=[^\]]*\])$/;
 /** What is drawn on a control that has a name. */
 const ICON = /^\s*- img "(?:icon|image)"(?: \[ref=[^\]]*\])?$/i;
 const EMPTY_ADDRESS = /^\s*- \/url: (?:""|"?#"?|javascript:.*)?\s*$/;
@@ -40,14 +41,27 @@ export const shortOutline = remembering(CHARS_REMEMBERED, outline => {
     const shift = parent?.shift ?? 0;
     if (EMPTY_ADDRESS.test(line.text) || SPACER.test(line.text) || isSaidBy(open, line)) continue;
     if (parent?.name && ICON.test(line.text)) continue;
-    const isIdle = ROW_GROUP.test(line.text) || (BARE_BOX.test(line.text) && hasOneChild(lines, index));
+    if (isCaptionOf(line, lines[index - 1]) || isCaptionOf(line, lines[index + 1])) continue;
+    const isIdle =
+      ROW_GROUP.test(line.text) ||
+      ((BARE_BOX.test(line.text) || isEcho(line, lines[index + 1])) && hasOneChild(lines, index));
     open.push({ ...line, shift: isIdle ? shift + 2 : shift });
     if (isIdle) continue;
     const text = line.isControl ? line.text.replace(' [cursor=pointer]', '') : line.text;
     kept.push(text.slice(Math.min(shift, line.indent)));
   }
-  return kept.join('\n');
+  const told: string[] = [];
+  for (const line of kept.toReversed()) {
+    // All that it held was left out.
+    const isEmpty = HEAD.test(line) && depthOf(told.at(-1) ?? '') <= depthOf(line);
+    const left = isEmpty ? line.slice(0, -1) : line;
+    if (!isEmpty || !SPACER.test(left)) told.push(left);
+  }
+  return told.reverse().join('\n');
 });
+
+const HEAD = /^\s*- \w+(?: "(?:[^"\\]|\\.)*")?(?: \[[^\]]*\])*:$/;
+const depthOf = (line: string): number => line.length - line.trimStart().length;
 
 function readLine(text: string): OutlineLine {
   const [, blanks, role = '', name = ''] = NODE.exec(text) ?? [];
@@ -61,6 +75,21 @@ function isSaidBy(enclosing: readonly OutlineLine[], { text }: OutlineLine): boo
   const { name = '' } = enclosing.findLast(({ isControl }) => isControl) ?? {};
   // Whole words: a "1" beside a name with "10" in it is news.
   return ` ${name} `.includes(` ${said.replace(/^"(.*)"$/, '$1')} `);
+}
+
+/** Toolbars give the box around a button the button's name. */
+function isEcho({ text, name, isControl }: OutlineLine, inner: OutlineLine | undefined): boolean {
+  if (!name || isControl || !inner?.isControl || inner.name !== name) return false;
+  return (text.match(STATE) ?? []).every(state => inner.text.includes(state));
+}
+const STATE = / \[(?!ref=|cursor=)[^\]]*\]/g;
+
+const CAPTION = /^\s*- (?:generic|text)(?: \[(?:ref|cursor)=[^\]]*\])*: (.+)$/;
+
+/** Forms have the name of a field beside it. */
+function isCaptionOf({ text, indent }: OutlineLine, beside: OutlineLine | undefined): boolean {
+  if (!beside?.isControl || !beside.name || beside.indent !== indent) return false;
+  return CAPTION.exec(text)?.[1] === beside.name;
 }
 
 function hasOneChild(lines: readonly OutlineLine[], index: number): boolean {

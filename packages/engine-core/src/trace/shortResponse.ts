@@ -1,15 +1,18 @@
 // The result of a tool as models read it. The conversation keeps all of it, since guards and gates read it there.
 import { type FunctionResponsePart, isRecord } from '@zorvanta/shared-types';
+import type { ModelToolResultPart } from '../llm/modelClient.ts';
 import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
 import { tellOutline } from './toldOutline.ts';
+import { wellFormed } from './wellFormed.ts';
 
 type Response = FunctionResponsePart['functionResponse']['response'];
+type Output = ModelToolResultPart['output'];
 
 /** Where the agent is, from result to result: the address is told when it is another one. */
 export class Place {
   #url: unknown;
 
-  tell(response: Response): Response {
+  tell(response: Response): Output {
     const { url } = isRecord(response) ? response : {};
     const isKnown = url !== undefined && url === this.#url;
     this.#url = url ?? this.#url;
@@ -17,7 +20,8 @@ export class Place {
   }
 }
 
-type Shortened = WeakMap<object, Response>;
+/** Results do not change once they are stored, but are sent again with every request. */
+type Shortened = WeakMap<object, Output>;
 const withUrl: Shortened = new WeakMap();
 const withoutUrl: Shortened = new WeakMap();
 
@@ -26,8 +30,8 @@ const withoutUrl: Shortened = new WeakMap();
  * (a note tells of surprises), that all went well, all that is not so of a clicked control, and what the agent has just
  * said itself of its notes.
  */
-function shorten(response: Response, shortened: Shortened): Response {
-  if (!isRecord(response)) return response;
+function shorten(response: Response, shortened: Shortened): Output {
+  if (!isRecord(response)) return wellFormed(outputOf(response));
   const known = shortened.get(response);
   if (known) return known;
   const {
@@ -62,9 +66,17 @@ function shorten(response: Response, shortened: Shortened): Response {
     ...tellingOf({ events: isRecord(events) ? describeEvents(events) : events, ...control }),
   };
   // Some providers take no empty result.
-  const told = Object.keys(short).length > 0 ? short : { status };
-  shortened.set(response, told);
-  return told;
+  const output = wellFormed(outputOf(Object.keys(short).length > 0 ? short : { status }));
+  shortened.set(response, output);
+  return output;
+}
+
+/** In JSON, every line and every name of an outline would cost a few characters more. */
+function outputOf(response: Response): Output {
+  if (typeof response?.pageSnapshot !== 'string') return { type: 'json', value: response };
+  const { pageSnapshot, ...facts } = response;
+  const hasFacts = Object.keys(facts).length > 0;
+  return { type: 'text', value: [...(hasFacts ? [JSON.stringify(facts)] : []), pageSnapshot].join('\n') };
 }
 
 const ARRIVAL = /\n+\[Between screenshots\]\nnavigated to (\S+)$/;

@@ -33,6 +33,15 @@ test('each record has its line, and whatever its words do not name has its handl
   - link "More" [ref=e18] → /more`);
 });
 
+test('a text that stands there twice keeps its handle, as its words name two things', () => {
+  const palette = ['function', 'debug', 'function'].map(
+    (name, index) => `- generic [ref=e${index}]: ${name}`,
+  );
+  expect(tellOutline(palette.join('\n'), true)).toBe(
+    '- generic [ref=e0]: function\n- generic: debug\n- generic [ref=e2]: function',
+  );
+});
+
 test('notes on changes stay where they belong', () => {
   const rows = ['e1', 'e2'].map(
     ref => `        - row [ref=${ref}]:\n          - [2 unchanged]\n          - cell [ref=${ref}1]`,

@@ -7,6 +7,8 @@ const TEXT =
   /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[[^\]]*\])*: .*[\p{L}\p{N}]|'?heading )/u;
 const CELL = /^\s*- '?(?:cell|gridcell|columnheader|rowheader) ("(?:[^"\\]|\\.)*")/;
 const NAME = /^\s*- '?\w+ ("(?:[^"\\]|\\.)*")/;
+/** Short enough for a label. Numbers are often the same, and nobody clicks them. */
+const WORDS = /^\s*- \w+(?: \[[^\]]*\])*: (\D{1,30})$/;
 const RECORD = /^\s*- (?:row|listitem|article)\b/;
 const HANDLE = / \[ref=[^\]]*\](?=:|'|$)/;
 /** With nothing else in it. */
@@ -52,10 +54,12 @@ function tellRange(cells: string): string {
 function withoutIdleHandles(lines: readonly string[], isWhole: boolean): string[] {
   const named = new Map<string, number>();
   for (const line of lines) {
-    const [, name] = NAME.exec(line) ?? [];
+    const [, name] = NAME.exec(line) ?? WORDS.exec(line) ?? [];
     if (name) named.set(name, (named.get(name) ?? 0) + 1);
   }
-  const isIdle = (line: string) => TEXT.test(line) || named.get(CELL.exec(line)?.[1] ?? '') === 1;
+  const isSaidTwice = (line: string) => (named.get(WORDS.exec(line)?.[1] ?? '') ?? 0) > 1;
+  const isIdle = (line: string) =>
+    TEXT.test(line) ? !isSaidTwice(line) : named.get(CELL.exec(line)?.[1] ?? '') === 1;
   let record = Number.POSITIVE_INFINITY;
   return lines.map(line => {
     const depth = line.length - line.trimStart().length;

@@ -12,11 +12,12 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
     const given = writtenText(call.action, 'text', args.text);
     const target = await resolveTarget(call, 'typing');
     if (target.unresolved) return { metadata: target.unresolved };
-    const { field, refused } = await focusTarget(session, target);
+    const { field, isPart, refused } = await focusTarget(session, target);
     if (refused) return { metadata: { error: refused } };
     const written = await writeField(session, field, {
       text: withTestingEmail(call, given, field),
       clear: args.clearBeforeTyping !== false,
+      isPart,
       pressEnter: args.pressEnter === true,
     });
     return { metadata: describeWrite(session, field, written) };

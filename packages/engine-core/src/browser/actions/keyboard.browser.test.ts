@@ -62,3 +62,11 @@ test('Tab moves on, Enter sends the form, F5 loads the page anew', async () => {
   await act('key_combination', { keys: ['F5'] });
   expect(await read('document.querySelector("#name").value')).toBe('');
 });
+
+test('a key of the browser that the app takes for itself does nothing else', async () => {
+  await act('navigate', { url: '/contact' });
+  await read('onkeydown = event => { event.preventDefault(); document.title += event.key; }');
+  await act('key_combination', { keys: ['F5'] });
+  await act('key_combination', { keys: ['Alt', 'ArrowLeft'] });
+  expect(await read('document.title')).toMatch(/F5AltArrowLeft$/);
+});

@@ -1,20 +1,26 @@
+import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { watchForEffect } from '../activity/settle.ts';
-import { findFocusedField } from '../fields/focusedField.ts';
+import { findFocusedField, openedByKey } from '../fields/focusedField.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import type { Journey } from '../navigation/arrival.ts';
 import { arriveFilled } from '../navigation/filling.ts';
+import { noteWay } from '../navigation/keepInside.ts';
 import { describeArrival } from '../navigation/openPage.ts';
+import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
 import { ALSO_ON_NUMBER_PAD, keysToPress, MODIFIERS, MOVES } from './keyNames.ts';
 import { navigatingActions } from './navigating.ts';
 
+const PRESSES = ['Enter', 'Space'];
 const KEY_LIMIT_MS = 10_000;
+const FRAME_LIMIT_MS = 1000;
 const LONGEST_NAME = 40;
 
 /** The driver gives keys to the page alone. Whoever checks that something outlasts a reload needs a real one. */
 const RELOADS = ['F5', 'Control+r', 'Meta+r', 'Control+F5', 'Control+Shift+R', 'Meta+Shift+R'];
+const BROWSER_KEYS = [...RELOADS, 'Alt+ArrowLeft', 'Alt+ArrowRight'];
 
 export const keyboardActions: ActionHandlers<'key_combination'> = {
   async key_combination(call) {
@@ -24,6 +30,8 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
     const { keyboard } = session.page;
     const last = keys.at(-1)!;
     const isSign = ALSO_ON_NUMBER_PAD.includes(last) && !(await findFocusedField(session.page));
+    const pressed = PRESSES.includes(last) ? await findFocusedField(session.page) : undefined;
+    if (pressed) noteWay(session, pressed.frame, openedByKey(pressed));
     const watch = await watchForEffect(session);
     try {
       await withLimit('key', KEY_LIMIT_MS, keyboard.press(combination));
@@ -39,15 +47,26 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
       if (!(error instanceof TimeLimitError)) throw error;
       return { metadata: { error: `The page did not react to ${combination} in time.` } };
     }
-    if (combination === 'Alt+ArrowLeft') return navigatingActions.go_back({ ...call, action: 'go_back' });
-    if (combination === 'Alt+ArrowRight')
+    const isForBrowser = BROWSER_KEYS.includes(combination) && !(await hasTakenKey(session.page));
+    if (isForBrowser && combination === 'Alt+ArrowLeft')
+      return navigatingActions.go_back({ ...call, action: 'go_back' });
+    if (isForBrowser && combination === 'Alt+ArrowRight')
       return navigatingActions.go_forward({ ...call, action: 'go_forward' });
-    if (RELOADS.includes(combination)) return { metadata: await reload(session) };
+    if (isForBrowser) return { metadata: await reload(session) };
     const { observed } = await watch.settle({ expectsEffect: isSign || !movesOnly(keys) });
     const note = `Nothing reacted to it. The number pad has a key of its own for this sign: Numpad${last}.`;
     return isSign && !observed ? { metadata: { note } } : {};
   },
 };
+
+/** Then the app does something of its own, and a browser nothing more. */
+async function hasTakenKey(page: Page): Promise<boolean> {
+  const answers = page
+    .frames()
+    .map(frame => withLimit('last key', FRAME_LIMIT_MS, askPage(frame, 'lastKey')).catch(() => undefined));
+  const keys = (await Promise.all(answers)).filter(key => key !== undefined);
+  return keys.toSorted((one, other) => other.time - one.time)[0]?.isTaken === true;
+}
 
 async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
   const { page, host } = session;

@@ -12,7 +12,7 @@ test('tells an agent only what is new, but never leaves out what only the runtim
   expect([unchanged.aiSnapshot, unchanged.snapshotKind]).toEqual([undefined, undefined]);
 
   const rename = `document.querySelector('h1').textContent = 'Renamed'`;
-  await act('run_js', { code: `setTimeout(() => { ${rename} }, 800)`, intent });
+  await act('run_js', { code: `setTimeout(() => { ${rename} }, 1800)`, intent });
   // The runtime looks without an intent, for instance when a turn begins with an agent that knows nothing yet.
   const looks = async () => (await act('screenshot')).aiSnapshot;
   await expect.poll(looks, { timeout: 5000 }).toMatch(/"Renamed"[\s\S]*"Save settings"/);

@@ -23,7 +23,7 @@ const BUTTONS: Record<string, string> = {
   'File by frame': `document.body.append(Object.assign(document.createElement('iframe'), { src: '/prices.csv' }))`,
   'Three files': `['jan', 'feb', 'mar'].forEach((month, index) => setTimeout(() =>
     Object.assign(document.createElement('a'), { href: '/' + month + '.csv', download: '' }).click(), index * 100))`,
-  'Late file': `setTimeout(() => { location.href = '/prices.csv' }, 800)`,
+  'Late file': `setTimeout(() => { location.href = '/prices.csv' }, 1800)`,
   'Report errors': `for (let i = 0; i < 50; i++) console.error('Cart is broken'); reportError(new TypeError('No cart'));
     fetch('http://127.0.0.1:9/gone').catch(() => {}); fetch('/missing/favicon.ico'); ask(30, 'DELETE');
     ask(100, 'GET', AbortSignal.timeout(20)).catch(() => {})`,

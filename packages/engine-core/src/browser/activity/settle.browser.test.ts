@@ -21,6 +21,9 @@ const WAYS: Record<string, string> = {
   'in several steps': `setTimeout(() => { say('Half'); setTimeout(() => fetch('/api?ms=100').then(() => setTimeout(done, 150)), 200) }, 200)`,
   'by looking again and again': `{ const start = performance.now();
     const timer = setInterval(() => { if (performance.now() > start + 500) { clearInterval(timer); done() } }, 50) }`,
+  'from frame to frame': `{ const start = performance.now();
+    const step = () => requestAnimationFrame(() => { if (performance.now() > start + 600) done(); else step() });
+    step() }`,
   'while it asks people to wait': `say('Loading orders…'); setTimeout(done, 1100)`,
 };
 const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react()">Go</button>
@@ -35,6 +38,11 @@ const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react(
   const react = () => { say('No items found'); ways[decodeURIComponent(location.hash.slice(1))]() };
   onkeydown = ({ key }) => { if (key === 'F2') react() };
 </script>`;
+
+/** Its buttons only change their colour at first. */
+const SILENT_PAGE = `<!doctype html><button onclick="later(() => { shown.textContent = 'Result' }, 900)">Ask</button>
+  <button onclick="later(() => {}, 1200)">Count</button><p id=shown>Old</p>
+<script>const later = (work, ms) => { document.body.className += ' on'; setTimeout(work, ms) }</script>`;
 
 /** Reports every click to others, and asks for messages that nobody has written. */
 const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</button>
@@ -51,6 +59,8 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
   setInterval(() => { document.title = new Date().toISOString() }, 200);
   const look = () => setTimeout(look, 100);
   look();
+  const draw = () => requestAnimationFrame(draw);
+  draw();
   let caret;
   addEventListener('click', () => { clearInterval(caret); caret = setInterval(() => {}, 500) });
 </script>`;
@@ -95,6 +105,7 @@ beforeAll(async () => {
     '/delays': DELAYING_PAGE,
     '/listening': LISTENING_PAGE,
     '/reacting': REACTING_PAGE,
+    '/silent': SILENT_PAGE,
     '/working': WORKING_PAGE,
     '/moving': MOVING_PAGE,
     '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
@@ -162,6 +173,15 @@ test('nobody waits for clocks, for reports about visitors, for a server without 
     }
     expect(Math.min(...times), label).toBeLessThan(1500);
   }
+});
+
+test('an answer is seen that comes after a second without a word, and a timer that brings none is waited for once', async () => {
+  await act('navigate', { url: `${app.url}/silent` });
+  expect((await press('Ask')).aiSnapshot).toContain('Result');
+  await press('Count');
+  const start = performance.now();
+  await press('Count');
+  expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test('the answer of a worker is seen, and one that says nothing is not waited for again', async () => {

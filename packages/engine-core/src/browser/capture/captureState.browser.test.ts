@@ -295,3 +295,19 @@ test('the addresses of links can be opened as they stand', async () => {
   const addresses = [...aiSnapshot.matchAll(/\/url: ?(.*)/g)].map(([, address]) => address);
   expect(addresses).toEqual(['/in/', '/in/cart', '#top', 'mailto:a@b.c', 'http://localhost:9/x/y']);
 });
+
+test('words at the end of a line and at the beginning of the next one are two, and icons are no letters', async () => {
+  await show(`<style>.fa-bug::before { content: '\\f188' } .fa-bug { display: inline-block; width: 20px; height: 20px }</style>
+    <p>Main St 1<br>1234<br><br>Bern</p><p>Go in<br>to <b>it</b></p><p>into</p><button>Save<br>all</button>
+    <button><i class="fa fa-bug"></i></button><button><i class="fa fa-bug"></i> Report</button><p class="fa-bug"></p>`);
+  const { aiSnapshot = '' } = await act('snapshot');
+  const lines = [
+    'paragraph.*: Main St 1 1234 Bern',
+    'paragraph.*: Go in to it',
+    'paragraph.*: into',
+    'button "Save all"',
+  ];
+  for (const line of [...lines, 'button "bug"', 'button "Report"'])
+    expect(aiSnapshot).toMatch(new RegExp(`- ${line}`));
+  expect(aiSnapshot).not.toMatch(/\p{Co}/u);
+});

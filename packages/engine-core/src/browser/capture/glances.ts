@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame, Page } from 'playwright-core';
+import type { LineBreak } from '../../inPage/capture/lineBreaks.ts';
 import type { Glance } from '../../inPage/captureTools.ts';
 import { askPage } from '../pageTools.ts';
 import type { KnownPasswords } from './maskPasswords.ts';
@@ -48,6 +49,10 @@ export class Glances {
     const passwords = [...this.byFrame.values()].flatMap(({ secrets }) => secrets);
     if (this.silentFrames.length === 0) return { passwords, toldBy: 'all' };
     return { passwords, toldBy: this.main ? 'main document' : 'some frames' };
+  }
+
+  get lineBreaks(): LineBreak[] {
+    return [...this.byFrame.values()].flatMap(({ lineBreaks }) => lineBreaks);
   }
 
   get silentScripts(): string[] {

@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
+import { withoutNumbers, wordsOnly } from '../../reading/words.ts';
+import { otherPlaceOf } from './meantPlace.ts';
 import { childrenOf, type OutlineElement, type OutlineNode, writeNode, writeOutline } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
 import { type KeptReferences, keepReferences } from './redrawn.ts';
@@ -32,11 +34,24 @@ const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slide
 const LONGEST_LABEL = 80;
 
 function thingOf({ role, name, text }: OutlineElement): NamedThing | undefined {
+  if (!/\p{L}/u.test(name || text || '')) return undefined;
   if (name) return { role, name };
-  const isLabel = text && text.length <= LONGEST_LABEL && /\p{L}/u.test(text) && !FIELDS.has(role);
+  const isLabel = text && text.length <= LONGEST_LABEL && !FIELDS.has(role);
   return isLabel ? { role, name: text, isText: true } : undefined;
 }
 
+const isControl = ({ cursor, role }: OutlineElement): boolean =>
+  cursor !== undefined || isInteractiveClickTarget({ tag: '', role });
+
+const isCalled = ({ role, name, text }: OutlineElement, wanted: string): boolean =>
+  [name, FIELDS.has(role) ? '' : text].some(each => each && plain(each) === plain(wanted));
+
+const inWords = (node: OutlineElement): string =>
+  writeNode({ ...node, children: [] }, 0)[0]!
+    .replace(/^- /, '')
+    .replace(/:$/, '');
+
+const MOST_ALIKE = 5;
 const FEW_CHARS = 2000;
 const MOST_CHANGED = 0.8;
 
@@ -46,12 +61,16 @@ export class KnownOutlines {
   /** The agent has read one of these last. */
   private last: OutlineNode[][] = [];
   private isForAgent = true;
+  /** What the agent went by when it wrote the answer that is being carried out. */
+  private read: readonly OutlineNode[] = [];
   /** What each reference has stood for, where nothing else was called so. */
   private readonly named = new Map<string, NamedThing>();
   /** By tab: whoever comes back to one finds everything as it was called there. */
   private readonly tabs = new WeakMap<Page, NamedDocument>();
   private readonly pageNames = new PageNames();
   private readonly replaced = new Map<string, string>();
+  /** Of every reference that this document has had. */
+  private readonly roles = new Map<string, string>();
 
   get documentId(): string | undefined {
     return this.shown?.documentId;
@@ -68,9 +87,12 @@ export class KnownOutlines {
     this.tabs.set(page, { documentId, outline, kept });
   }
 
-  /** What the driver calls it on this page. Nothing when it was read on another. */
+  /** What the driver calls it on this page. Nothing when it was read on another, or is gone. */
   ownReference(known: string, page: Page): string | undefined {
-    return this.pageNames.takeFrom(this.tabs.get(page)?.kept.get(known) ?? known, page);
+    const kept: KeptReferences = this.tabs.get(page)?.kept ?? new Map();
+    // What the driver calls so is known by another name, and this one is of something that has gone.
+    if (!kept.has(known) && [...kept.values()].includes(known)) return undefined;
+    return this.pageNames.takeFrom(kept.get(known) ?? known, page);
   }
 
   /** It is on the page, but something lies over all that is around it. */
@@ -84,23 +106,54 @@ export class KnownOutlines {
       const wanted = ref;
       seen.add(wanted);
       const [node] = this.nodesWhere(each => each.ref === wanted);
-      if (node)
-        return writeNode({ ...node, children: [] }, 0)[0]!
-          .replace(/^- /, '')
-          .replace(/:$/, '');
+      if (node) return inWords(node);
       ref = this.replaced.get(wanted);
     }
     return undefined;
   }
 
+  /** The agent has read all that it was told so far. */
+  beginAnswer(): void {
+    this.read = this.last.at(-1) ?? [];
+  }
+
+  /** Whether earlier actions of the same answer have made another thing of it than the agent means. */
+  otherPlaceOf = (known: string) => otherPlaceOf(known, this.read, this.last.at(-1) ?? []);
+
+  isInLast = (known: string): boolean => this.nodesWhere(({ ref }) => ref === known).length > 0;
+
+  hasKnown = (ref: string): boolean => this.roles.has(ref);
+
+  /** The things of its kind that are there now, if they are few. Nothing for a reference that never was. */
+  likeIt(known: string): string[] | undefined {
+    const role = this.roles.get(known);
+    if (!role) return undefined;
+    const alike = this.nodesWhere(node => node.role === role);
+    // It has gone since the last look, and the next one tells what came.
+    const isOld = alike.some(({ ref }) => ref === known);
+    return isOld || alike.length > MOST_ALIKE ? [] : alike.map(inWords);
+  }
+
   /** References of all controls that the last outline calls by this name. */
   refsOf(name: string): string[] {
-    const wanted = plain(name);
-    return this.refsWhere(
+    return this.refsWhere(node => isControl(node) && isCalled(node, name));
+  }
+
+  /** Also of what is no control, such as the head of a column. */
+  refsOfAny(name: string): string[] {
+    return this.refsWhere(node => isCalled(node, name));
+  }
+
+  /** Controls whose names differ from this one in nothing but numbers. */
+  likeName(name: string): string[] {
+    const key = withoutNumbers(wordsOnly(name));
+    const alike = this.nodesWhere(
       node =>
-        (node.cursor !== undefined || isInteractiveClickTarget({ tag: '', role: node.role })) &&
-        [node.name, node.text].some(text => text && plain(text) === wanted),
+        isControl(node) &&
+        !isCalled(node, name) &&
+        withoutNumbers(wordsOnly(node.name ?? node.text ?? '')) === key,
     );
+    return key && alike.length <= MOST_ALIKE ? alike.map(inWords) : [];
   }
 
   /** What a reference stood for that is gone by now. Nothing when several things had that name. */
@@ -109,21 +162,24 @@ export class KnownOutlines {
   }
 
   private remember(outline: readonly OutlineNode[]): void {
-    const refs = new Map<string, string[]>();
+    const called = new Map<string, { thing: NamedThing; refs: string[] }>();
     const note = (node: OutlineNode): void => {
       if (typeof node === 'string') return;
       const { ref } = node;
+      if (ref) this.roles.set(ref, node.role);
       const thing = ref && thingOf(node);
       if (thing) {
-        const key = JSON.stringify(thing);
-        refs.set(key, [...(refs.get(key) ?? []), ref]);
+        const key = `${thing.role} ${thing.isText} ${thing.name}`;
+        const known = called.get(key);
+        if (known) known.refs.push(ref);
+        else called.set(key, { thing, refs: [ref] });
       }
       childrenOf(node).forEach(note);
     };
     outline.forEach(note);
-    for (const [key, all] of refs) {
-      for (const ref of all) this.named.delete(ref);
-      if (all.length === 1) this.named.set(all[0]!, JSON.parse(key) as NamedThing);
+    for (const { thing, refs } of called.values()) {
+      for (const ref of refs) this.named.delete(ref);
+      if (refs.length === 1) this.named.set(refs[0]!, thing);
     }
   }
 
@@ -176,6 +232,7 @@ export class KnownOutlines {
     if (!isSame) {
       this.named.clear();
       this.replaced.clear();
+      this.roles.clear();
     }
     this.remember(outline);
     this.shown = shown;

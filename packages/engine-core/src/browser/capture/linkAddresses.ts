@@ -28,6 +28,7 @@ function complete(nodes: readonly OutlineNode[], page: URL, baseUrl: string): vo
 }
 
 function completeAddress(address: string, page: URL, baseUrl: string): string {
+  if (address.endsWith('#') && withoutHash(address) === withoutHash(page.href)) return '#';
   const target = HAS_PROTOCOL.test(address) ? null : URL.parse(address, baseUrl);
   if (!target) return address;
   return target.origin === page.origin ? target.pathname + target.search + target.hash : target.href;

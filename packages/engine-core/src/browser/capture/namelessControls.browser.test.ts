@@ -14,7 +14,8 @@ const MAILS = `<ul style="cursor:pointer">${['Ada', 'Bo']
   <div id="track" style="width:300px"><span class="handle" tabindex="0" style="${ICON}"></span></div>
   <button><i title="Close the window" style="${ICON}"></i></button>
   <div data-testid="select"><i class="box" data-testid="cell" tabindex="0" style="${ICON}"></i></div>
-  <i class="deco" style="${ICON}"></i><p></p>`;
+  <i class="deco" style="${ICON}"></i>
+  <i class="grip" tabindex="0" style="${ICON};background:none"></i><p></p>`;
 
 test('what people click without a text is in the outline, and every name there works as a label', async () => {
   await act('navigate', { url: '/obstacles/toast' });
@@ -28,7 +29,7 @@ test('what people click without a text is in the outline, and every name there w
   const { aiSnapshot = '' } = await act('snapshot');
   expect(aiSnapshot).toMatch(/Ada Lunch\?\n.*generic "mail star" \[ref=i\d\] \[cursor=pointer\]/);
   expect(aiSnapshot).toContain('generic "select"');
-  expect(aiSnapshot).not.toMatch(/deco|box|cell/);
+  expect(aiSnapshot).not.toMatch(/deco|box|cell|grip/);
   const [, second] = aiSnapshot.match(/(?<=mail star" \[ref=)i\d/g)!;
   await act('click_at', { ref: second });
   await act('click_at', { label: 'Close the window' });

@@ -24,6 +24,13 @@ test('a control without a text stays in its part of the page, also when all arou
   ]);
 });
 
+test('what the outline names already is not told again', () => {
+  const control = port([]);
+  const outline: OutlineNode[] = [{ role: 'gridcell', name: 'port', ref: 'e1', box: control.box }];
+  addNamelessControls(outline, [control]);
+  expect(writeOutline(outline)).toEqual(['- gridcell "port" [ref=e1]']);
+});
+
 test('a button of a dialog is not in the list that the dialog lies over', () => {
   const page = { x: 0, y: 0, width: 400, height: 300 };
   const inner = { x: 50, y: 40, width: 200, height: 100 };

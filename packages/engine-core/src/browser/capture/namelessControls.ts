@@ -15,7 +15,7 @@ export function addNamelessControls(nodes: OutlineNode[], controls: readonly Nam
 function place(control: NamelessControl, siblings: OutlineNode[]): void {
   const { id, name, box, around: boxes } = control;
   const elements = siblings.filter(node => typeof node !== 'string');
-  const same = elements.find(node => isBare(node) && isSameBox(boxOf(node), box));
+  const same = elements.find(node => (isBare(node) || node.name === name) && isSameBox(boxOf(node), box));
   if (same) {
     same.name = name;
     return;
@@ -36,8 +36,7 @@ function place(control: NamelessControl, siblings: OutlineNode[]): void {
 
 const boxOf = (node: OutlineElement): Box | undefined => node.box as Box | undefined;
 
-const isBare = (node: OutlineElement): boolean =>
-  ['generic', 'img'].includes(node.role) && !node.name && !node.text && childrenOf(node).length === 0;
+const isBare = (node: OutlineElement): boolean => !node.name && !node.text && childrenOf(node).length === 0;
 
 /** The driver rounds them. */
 const isSameBox = (one: Box | undefined, other: Box): boolean =>

@@ -23,6 +23,12 @@ const [one, two, three] = [item('e11', 'One'), item('e12', 'Two'), item('e13', '
 test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
   ['nothing', page(one, two), page(item('e11', 'One'), item('e12', 'Two')), []],
   [
+    'nothing of a row that shows a hand under the pointer',
+    [{ role: 'row', ref: 'e1', children: [one] }],
+    [{ role: 'row', ref: 'e1', cursor: 'pointer', children: [one] }],
+    [],
+  ],
+  [
     'a state and a text',
     page(one, two, three),
     page(one, item('e12', 'Two', { checked: true }), item('e13', '3')),
@@ -47,6 +53,12 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
     ['    - [1 unchanged]', '    - [removed: listitem e12, listitem e13]'],
   ],
   [
+    'what a search has left',
+    page(...['a', 'b', 'c', 'd'].map(ref => item(ref, ref)), two, three),
+    page(two),
+    ['    - listitem [ref=e12]: Two'],
+  ],
+  [
     'another order, as a whole',
     page(one, two, three),
     page(three, one, two),
@@ -55,6 +67,19 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
 ])('shows %s', (_, before, after, changes) => {
   const way = ['- main [ref=e1]:', '  - list [ref=e3]:'];
   expect(writeChanges(before, after)).toEqual(changes.length > 0 ? [...way, ...changes] : []);
+});
+
+test('things without a name that change places do not make the whole page news', () => {
+  const [app, frame, title]: OutlineNode[] = [
+    { role: 'main', ref: 'e1' },
+    { role: 'iframe' },
+    { role: 'note' },
+  ];
+  expect(writeChanges([app!, frame!, title!], [app!, title!, frame!])).toEqual([
+    '- [1 unchanged]',
+    '- note',
+    '- iframe',
+  ]);
 });
 
 test('an amount that changed is told with what it is called', () => {

@@ -38,10 +38,17 @@ function compareLists(old: Nodes, now: Nodes, depth: number, page: Nodes): Lines
   }
   const earlier = byKey(unwrap(before, after));
   const later = byKey(after);
+  if (isReordered(earlier, later)) {
+    // Two things that nobody can name may have changed places, or not be the same ones.
+    for (const [key, node] of earlier) if (!refOf(node)) earlier.delete(key);
+    // The new order can be all that matters, and only the whole list shows it.
+    if (isReordered(earlier, later)) return writeOutline(after, depth);
+  }
   const stayed = [...earlier.keys()].filter(key => later.has(key));
-  const inNewOrder = [...later.keys()].filter(key => earlier.has(key));
-  // The new order can be all that matters, and only the whole list shows it.
-  if (stayed.some((key, index) => key !== inNewOrder[index])) return writeOutline(after, depth);
+  // What a search has left, nobody wants to find out from what has gone.
+  const gone = earlier.size - stayed.length;
+  const isSearched = stayed.length > 0 && gone > Math.max(after.length, FEW_GONE);
+  if (isSearched && after.every(node => ENTRIES.has(roleOf(node)))) return writeOutline(after, depth);
 
   const lines: string[] = [];
   let run: Pair[] = [];
@@ -63,6 +70,14 @@ function compareLists(old: Nodes, now: Nodes, depth: number, page: Nodes): Lines
   endRun();
   return lines;
 }
+
+function isReordered(earlier: Map<string, OutlineNode>, later: Map<string, OutlineNode>): boolean {
+  const inNewOrder = [...later.keys()].filter(key => earlier.has(key));
+  return [...earlier.keys()].filter(key => later.has(key)).some((key, index) => key !== inNewOrder[index]);
+}
+
+const FEW_GONE = 3;
+const ENTRIES = new Set(['row', 'listitem', 'article', 'option', 'treeitem', 'menuitem', 'link']);
 
 /** Nothing tells one from the next, and so one more would seem to change all that come after it. */
 const withoutSpacers = (nodes: Nodes): Nodes =>
@@ -156,12 +171,14 @@ function tellChosen(node: OutlineNode, depth: number): Lines {
 
 function saySame(before: OutlineNode, after: OutlineNode): boolean {
   if (typeof before === 'string' || typeof after === 'string') return before === after;
-  for (const name in after) {
-    if (name !== 'children' && before[name] !== after[name] && !isMisleading(name)) return false;
-  }
-  for (const name in before) if (!(name in after) && !isMisleading(name)) return false;
+  for (const name in after) if (before[name] !== after[name] && !saysNothing(name, after)) return false;
+  for (const name in before) if (!(name in after) && !saysNothing(name, after)) return false;
   return true;
 }
+
+/** Rows show a hand only while the pointer is over them. */
+const saysNothing = (name: string, node: OutlineNode): boolean =>
+  name === 'children' || isMisleading(name) || (name === 'cursor' && childrenOf(node).length > 0);
 
 /** What went stands where it was. */
 function pairUp(earlier: Map<string, OutlineNode>, later: Map<string, OutlineNode>): Pair[] {
@@ -212,7 +229,7 @@ const refOf = (node: OutlineNode): string | undefined => (typeof node === 'strin
 /** Not its text: whoever looks for a text in the outline must not find one that is gone. */
 const label = (node: OutlineNode): string => [roleOf(node), refOf(node)].filter(Boolean).join(' ');
 
-function haveSameNodes(before: Nodes, after: Nodes): boolean {
+export function haveSameNodes(before: Nodes, after: Nodes): boolean {
   if (before.length !== after.length) return false;
   for (let index = 0; index < after.length; index += 1) {
     const [old, node] = [before[index]!, after[index]!];

@@ -13,6 +13,23 @@ const field = (value: string): OutlineNode => ({ role: 'textbox', name: 'City', 
 const box = (states: object): OutlineNode => ({ role: 'switch', name: 'Dark', ...states });
 
 test.each<[string, OutlineNode, OutlineNode, object[]]>([
+  [
+    'a drawer slides in from beside the page',
+    { role: 'generic', looks: 'hidden', children: [{ role: 'button', name: 'Save' }] },
+    { role: 'generic', children: [{ role: 'button', name: 'Save' }] },
+    [{ what: 'came', role: 'button', name: 'Save' }],
+  ],
+  [
+    'a list shows its next page, with some of the same in it',
+    list(row('1001', 'Lamp', 'New'), row('1002', 'Desk', 'Paid')),
+    list(row('1003', 'Desk', 'New'), row('1004', 'Lamp', 'Paid')),
+    [
+      { what: 'came', role: 'row', name: '1003 Desk New Delete' },
+      { what: 'came', role: 'row', name: '1004 Lamp Paid Delete' },
+      { what: 'gone', role: 'row', name: '1001 Lamp New Delete' },
+      { what: 'gone', role: 'row', name: '1002 Desk Paid Delete' },
+    ],
+  ],
   ['the focus moves', box({}), box({ active: true }), []],
   [
     'a control without a name is found',
@@ -43,6 +60,15 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
     [
       { what: 'came', name: 'Blur' },
       { what: 'gone', name: 'Align right' },
+    ],
+  ],
+  [
+    'a button takes the place of another',
+    { role: 'button', name: 'Cut' },
+    { role: 'button', name: 'New folder' },
+    [
+      { what: 'came', name: 'New folder' },
+      { what: 'gone', name: 'Cut' },
     ],
   ],
   [

@@ -89,6 +89,8 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
       return;
     }
     const { role, ref } = node;
+    // A drawer beside the page comes when it slides in.
+    if (node.looks === 'hidden') return;
     // They are called by their classes, which come and go with every look.
     if (ref && numberOfNameless(ref) !== undefined) return;
     const inside = WHOLES.has(role) ? { role, texts: [] } : whole;
@@ -148,10 +150,12 @@ const isEqual = (one: Thing, other: Thing): boolean =>
 
 function pairUp(earlier: readonly Thing[], later: readonly Thing[], isSameDocument: boolean): Pair[] {
   const textOf = ({ role, name }: Thing) => `${role} ${name}`;
+  const titles = new Map([...titlesOf(earlier), ...titlesOf(later)]);
   const keys: ((thing: Thing) => string | undefined)[] = [
     // Of several equal buttons, the one in the same row is the same.
     thing => thing.whole && `${textOf(thing)} ${thing.whole.texts.join(' ')}`,
-    textOf,
+    // What is equal in other rows is not the same, or each page of a list would seem to rewrite the last one.
+    thing => textOf(thing) + (thing.whole ? ` ${titles.get(thing.whole)}` : ''),
   ];
   if (isSameDocument) keys.unshift(({ ref }) => ref);
   const pairs: Pair[] = [];
@@ -168,6 +172,15 @@ function pairUp(earlier: readonly Thing[], later: readonly Thing[], isSameDocume
     right = right.filter(index => !taken[1]!.has(index));
   }
   return pairs.toSorted((one, other) => one.after - other.after);
+}
+
+/** What sets each row apart from the others. */
+function titlesOf(things: readonly Thing[]): Map<Whole, string | undefined> {
+  const wholes = [...new Set(things.flatMap(({ whole }) => whole ?? []))];
+  const counts = new Map<string, number>();
+  for (const text of wholes.flatMap(({ texts }) => [...new Set(texts)]))
+    counts.set(text, (counts.get(text) ?? 0) + 1);
+  return new Map(wholes.map(whole => [whole, whole.texts.find(text => counts.get(text) === 1)]));
 }
 
 type Indexed = [index: number, thing: Thing];
@@ -213,8 +226,7 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
 
 /** "Align right" does not become "Blur": these are two tools, one after the other in the same place. */
 const areOther = (old: Thing, thing: Thing): boolean =>
-  old.isTitled === true &&
-  thing.isTitled === true &&
+  [old, thing].every(({ role, isTitled }) => isTitled || role === 'button') &&
   !contentWords(old.name).some(word => contentWords(thing.name).includes(word));
 
 /** A row that is new takes nobody's place, though another has gone there. */

@@ -3,6 +3,7 @@ import type { Frame, Page } from 'playwright-core';
 import type { Glances } from './glances.ts';
 import { addNamelessControls } from './namelessControls.ts';
 import { childrenOf, type OutlineNode } from './outline.ts';
+import { makeReadable } from './readableTexts.ts';
 import { addShownStates } from './shownStates.ts';
 
 const LIMIT_MS = 5000;
@@ -56,7 +57,8 @@ async function tryOutline(page: Page, limit: number, glances: Glances): Promise<
   const { main } = glances;
   const boxes = !main || main.namelessControls.length + main.shownStates.length > 0;
   try {
-    const outline = (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit, boxes })) as OutlineNode[];
+    const told = (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit, boxes })) as OutlineNode[];
+    const outline = makeReadable(told, glances.lineBreaks);
     // A busy page answers the glance late, but before it gives its outline.
     const { shownStates, namelessControls } = glances.main ?? { shownStates: [], namelessControls: [] };
     if (boxes) {

@@ -9,6 +9,7 @@ const row = (number: number, name: string, more = {}): OutlineElement => ({
   ...more,
   children: [{ role: 'cell', name, ref: `e${number + 1}` }, button(`e${number + 2}`)],
 });
+const file = (ref: string, name: string): OutlineElement => ({ role: 'generic', name, text: 'Dec 1', ref });
 const list = (...children: OutlineNode[]): OutlineNode[] => [{ role: 'list', ref: 'e1', children }];
 const refsIn = (nodes: readonly OutlineNode[]): (string | undefined)[] =>
   nodes.flatMap(node => (typeof node === 'string' ? [] : [node.ref, ...refsIn(node.children ?? [])]));
@@ -33,6 +34,12 @@ test.each<[string, OutlineNode[], OutlineNode[], string]>([
     'e1 e50 e51 e52 e20 e21 e22',
   ],
   [
+    'files in another order, with the same date below their names',
+    list(file('e10', 'Contracts'), file('e20', 'Pictures')),
+    list(file('e50', 'Pictures'), file('e60', 'Contracts')),
+    'e1 e20 e10',
+  ],
+  [
     'a row that says something else, to the driver another one',
     list(row(10, 'Ann'), row(20, 'Bo')),
     list({ ...row(10, 'Anna'), ref: 'e50' }, row(20, 'Bo')),
@@ -49,6 +56,22 @@ test.each<[string, OutlineNode[], OutlineNode[], string]>([
   expect(refsIn(after).join(' ')).toBe(refs);
 });
 
+test('a list of which a filter leaves a few keeps its reference and those of what is left, and so when all is back', () => {
+  const names = 'Ann Bo Cy Di Ed Flo Gus Hal Ida Jo Kai Lu'.split(' ');
+  const draw = (from: number, shown: readonly string[]): OutlineNode[] => [
+    {
+      role: 'main',
+      ref: `e${from}`,
+      children: shown.map((name, index) => row(from + 10 * (index + 1), name)),
+    },
+  ];
+  const [all, some, again] = [draw(100, names), draw(500, names.slice(0, 8)), draw(900, names)];
+  keepReferences(all, some, new Map());
+  expect(refsIn(some)).toEqual(refsIn(all).slice(0, 25));
+  keepReferences(some, again, new Map());
+  expect(refsIn(again).slice(0, 25)).toEqual(refsIn(all).slice(0, 25));
+});
+
 test('a thing keeps its first reference however often it is drawn, until the first one is back', () => {
   const kept = new Map<string, string>();
   const looks = ['e10', 'e20', 'e20', 'e30', 'e10'].map(ref => list(button(ref), 'Text'));
@@ -63,4 +86,31 @@ test('a thing keeps its first reference however often it is drawn, until the fir
     ['e10', 'e30'],
     ['e10', undefined],
   ]);
+});
+
+test('a page behind a dialog keeps its names and references, however often it is looked at', () => {
+  const page = (from: number, { isHidden = false, more = [] as OutlineNode[] } = {}): OutlineNode[] => {
+    const named = (index: number, role: string, name: string, isIcon = false): OutlineElement => ({
+      role,
+      ref: `e${from + index}`,
+      ...(!isHidden ? { name } : !isIcon && { text: name }),
+    });
+    const buttons = [named(1, 'button', 'Back', true), named(2, 'button', 'On', true)];
+    const main = [named(3, 'heading', 'May'), ...buttons, { role: 'row', ref: 'e2', children: ['1'] }];
+    return [{ role: 'generic', ref: 'e1', children: [{ role: 'main', ref: 'e9', children: main }, ...more] }];
+  };
+  const dialog: OutlineNode = { role: 'dialog', ref: 'e99', children: [button('e100', 'Close')] };
+  const first = page(10);
+  const looks = [
+    first,
+    page(20, { isHidden: true, more: [dialog] }),
+    page(20, { isHidden: true, more: [dialog] }),
+    page(30),
+  ];
+  const kept = new Map<string, string>();
+  for (const [index, look] of looks.entries()) {
+    keepReferences(looks[index - 1] ?? [], look, kept);
+    const [{ children: [main] = [] }] = look as [OutlineElement];
+    expect(main, `look ${index}`).toEqual((page(10)[0] as OutlineElement).children![0]);
+  }
 });

@@ -2,7 +2,7 @@
 // references that it knows: it can go on using them, and is told only what is other.
 import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
-import { byKey, unwrap } from './outlineChanges.ts';
+import { byKey, haveSameNodes, unwrap } from './outlineChanges.ts';
 
 /** What they hold is no part of what they are. */
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
@@ -27,19 +27,17 @@ export function keepReferences(
   // Nearly always nothing was drawn anew. What lies behind a dialog may have no reference at all.
   const hasCome = [...living].some(ref => !ref || !earlier.has(ref));
   const hasGone = [...earlier].some(ref => ref && !living.has(ref));
-  if (!hasCome || !hasGone) return;
-  const signatures = new Signatures();
   const behind = nodesBehind(after);
+  if (behind.size === 0 && !(hasCome && hasGone)) return;
+  const signatures = new Signatures();
 
   const rename = (old: OutlineElement, node: OutlineElement): void => {
+    if (behind.has(node)) recall(old, node);
     if (!old.ref || old.ref === node.ref || living.has(old.ref)) return;
-    // While a dialog lies over the page, the driver tells neither the names of what is behind it nor how to reach it.
-    if (!node.ref && old.cursor) node.cursor = old.cursor;
-    if (old.name && !node.name && (node.text ?? old.name) === old.name) {
-      node.name = old.name;
-      delete node.text;
-    }
-    kept.set(old.ref, node.ref ?? '');
+    // It may have another name already, and that one is free now.
+    const own = kept.get(node.ref ?? '') ?? node.ref ?? '';
+    if (node.ref) kept.delete(node.ref);
+    kept.set(old.ref, own);
     living.add(old.ref);
     node.ref = old.ref;
   };
@@ -49,8 +47,12 @@ export function keepReferences(
     for (const [index, child] of elementsOf(node.children).entries()) renameAll(inside[index]!, child);
   };
   const follow = (earlier: readonly OutlineNode[], later: readonly OutlineNode[]): void => {
+    if (haveSameNodes(earlier, later)) {
+      for (const [index, node] of later.entries()) compare(earlier[index]!, node);
+      return;
+    }
     const [known, now] = [byKey(unwrap(earlier, later)), byKey(unwrap(later, earlier))];
-    for (const [key, node] of now) follow(childrenOf(known.get(key) ?? ''), childrenOf(node));
+    for (const [key, node] of now) compare(known.get(key) ?? '', node);
     const come = elementsOf([...now].flatMap(([key, node]) => (known.has(key) ? [] : [node])));
     const gone = elementsOf([...known].flatMap(([key, node]) => (now.has(key) ? [] : [node]))).filter(
       ({ ref }) => !living.has(ref),
@@ -58,14 +60,18 @@ export function keepReferences(
     if (gone.length === 0 || come.length === 0) return;
 
     const [olds, news] = [gone, come].map(nodes => Map.groupBy(nodes, node => signatures.of(node)));
-    const isSameList =
-      gone.length === come.length &&
-      gone.every((old, index) => signatures.of(old) === signatures.of(come[index]!));
+    const isSame = (old: OutlineElement, node: OutlineElement): boolean =>
+      signatures.of(old) === signatures.of(node) ||
+      (behind.has(node) && old.role === node.role && saysNothingElse(old, node));
+    if (gone.length === come.length && gone.every((old, index) => isSame(old, come[index]!))) {
+      for (const [index, node] of come.entries()) compare(gone[index]!, node);
+      return;
+    }
     const left = { olds: new Set(gone), news: new Set(come) };
     for (const [signature, nodes] of news!) {
       const same = olds!.get(signature) ?? [];
       // Of several equal buttons among other changes, nobody knows which has taken whose place.
-      const isClear = isSameList || nodes.length === 1 || textsIn(nodes[0]!).length > 1;
+      const isClear = nodes.length === 1 || textsIn(nodes[0]!).length > 1;
       if (same.length !== nodes.length || !isClear) continue;
       for (const [index, node] of nodes.entries()) {
         renameAll(same[index]!, node);
@@ -81,8 +87,7 @@ export function keepReferences(
       const old = part && ownerOf.get(part.ref);
       if (old?.role !== node.role || !left.olds.delete(old)) continue;
       left.news.delete(node);
-      rename(old, node);
-      follow(childrenOf(old), childrenOf(node));
+      compare(old, node);
     }
     const [oldRoles, newRoles] = [left.olds, left.news].map(nodes => Map.groupBy(nodes, ({ role }) => role));
     for (const [role, [node, ...others]] of newRoles!) {
@@ -95,9 +100,12 @@ export function keepReferences(
         if (old.ref && node.ref) replaced.set(old.ref, node.ref);
         continue;
       }
-      rename(old, node);
-      follow(childrenOf(old), childrenOf(node));
+      compare(old, node);
     }
+  };
+  const compare = (old: OutlineNode, node: OutlineNode): void => {
+    if (typeof old !== 'string' && typeof node !== 'string') rename(old, node);
+    follow(childrenOf(old), childrenOf(node));
   };
   follow(before, after);
 }
@@ -142,14 +150,39 @@ const textsIn = ({ name, text, children }: OutlineElement): string[] => [
 ];
 
 /** What lies behind a dialog: the driver says no longer how to reach it, or how screen readers call it. */
-function nodesBehind(nodes: readonly OutlineNode[], isBehind = false, found = new Set<OutlineNode>()) {
+function nodesBehind(
+  nodes: readonly OutlineNode[],
+  isBehind = allIn(nodes).some(hasLostName),
+  found = new Set<OutlineNode>(),
+) {
   for (const node of nodes) {
     if (typeof node === 'string') continue;
-    const isHidden = isBehind || node.ariaHidden === true || !node.ref;
+    const isHidden = (isBehind && !ON_TOP.has(node.role)) || node.ariaHidden === true || !node.ref;
     if (isHidden) found.add(node);
     nodesBehind(childrenOf(node), isHidden, found);
   }
   return found;
+}
+
+/** Otherwise their text is their name. The box that is hidden from screen readers may itself be left out. */
+const hasLostName = ({ role, name, text }: OutlineElement): boolean =>
+  (role === 'button' || role === 'link' || role === 'heading') && !name && Boolean(text);
+
+const ON_TOP = new Set(['dialog', 'alertdialog', 'menu', 'listbox', 'alert', 'status']);
+
+/** While a dialog lies over the page, the driver tells neither the names of what is behind it nor how to reach it. */
+function recall(old: OutlineElement, node: OutlineElement): void {
+  if (!node.ref && old.cursor) node.cursor = old.cursor;
+  if (!old.name || node.name) return;
+  if (!FIELDS.has(node.role) && ![undefined, old.name, old.text].includes(node.text)) return;
+  if (!old.text && textsIn(node).join(' ') === old.name) {
+    delete node.text;
+    delete node.children;
+  }
+  node.name = old.name;
+  if (!old.placeholder) delete node.placeholder;
+  // Nor the options of a list.
+  if (childrenOf(node).length === 0 && old.children) node.children = old.children;
 }
 
 /** The names of icons are missing there. */
@@ -159,7 +192,12 @@ function saysNothingElse(old: OutlineElement, node: OutlineElement): boolean {
 }
 
 const PLACE = /^(?!#|javascript:)/;
-const numbersIn = (text: string): string => text.replace(/\D+/g, ' ').trim();
+/** One in brackets at the end only counts: "Delete selected (2)". */
+const numbersIn = (text: string): string =>
+  text
+    .replace(/\(\d+\)$/, '')
+    .replace(/\D+/g, ' ')
+    .trim();
 
 /** "Save" is "Saved" now, and "Cart 1" leads where "Cart 0" led. But "Delete Bo" is another button than "Delete Ann". */
 function isReworded(old: OutlineElement, node: OutlineElement): boolean {
@@ -170,12 +208,17 @@ function isReworded(old: OutlineElement, node: OutlineElement): boolean {
   return before.length > 0 && isSaidOtherwise && numbersIn(old.name) === numbersIn(node.name);
 }
 
+/** A list is the same one when a filter leaves less of it, or brings back the rest. */
 function isMostly(old: OutlineElement, node: OutlineElement): boolean {
   const [before, after] = [new Set(textsIn(old)), new Set(textsIn(node))];
   const shared = [...before].filter(text => after.has(text)).length;
-  const all = before.size + after.size - shared;
-  return all >= FEWEST_TEXTS && shared >= all * MOSTLY;
+  const least = Math.min(before.size, after.size);
+  return least >= FEWEST_TEXTS && shared >= least * MOSTLY;
 }
+
+/** Behind a dialog, what was the name of a control is only its text. */
+const captionOf = ({ name, text }: OutlineElement): string =>
+  [...new Set([name, text].filter(Boolean))].join(': ');
 
 /** Equal for elements that say the same, whatever state they are in. */
 class Signatures {
@@ -189,7 +232,7 @@ class Signatures {
       typeof node === 'string'
         ? [node]
         : [
-            [node.role, FIELDS.has(node.role) ? node.name : (node.text ?? node.name), node.url],
+            [node.role, FIELDS.has(node.role) ? node.name : captionOf(node), node.url],
             ...childrenOf(node).map(child => this.of(child)),
           ];
     const key = JSON.stringify(content);

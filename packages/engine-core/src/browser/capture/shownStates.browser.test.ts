@@ -49,6 +49,22 @@ test.each<[what: string, html: string, lines: string[]]>([
     [...Array(6).fill('- listitem [looks=disabled]: Undo'), '- listitem [looks=disabled]: Merge'],
   ],
   [
+    'no pale hint beside a button',
+    menu(
+      '<li class="hint">Press F1 for help</li><li class="button">Close</li><li class="button">Next</li>',
+      '.button { cursor: pointer } .hint { color: #aaa }',
+    ),
+    [],
+  ],
+  [
+    'no pale captions of fields',
+    menu(
+      '<li><i>URL</i><input></li><li>Copy</li><li>Cut</li>',
+      'li { cursor: pointer } i { color: #aaa; cursor: default }',
+    ),
+    [],
+  ],
+  [
     'greyed buttons that take no clicks',
     `<a class="b" style="opacity:.4;pointer-events:none">Undo</a><a class="b">Save</a>`,
     ['- generic [looks=disabled]: Undo'],
@@ -78,6 +94,11 @@ test.each<[what: string, html: string, lines: string[]]>([
      <tr><td rowspan="2">8</td><td colspan="2">Tour</td><td>Choir</td></tr><tr><td></td><td style="display:none">Run</td><td>Gym</td><td></td></tr>
      <tr><td colspan="4">Free</td></tr></table>`,
     ['- cell "Tour" [column=2-3]', '- cell "Choir" [column=4]', '- cell "Gym" [column=3]'],
+  ],
+  [
+    'a drawer that waits beside the window',
+    '<div style="position:fixed;left:100%;width:200px;height:200px"><p>Open</p><p>Save</p></div><p>Text</p>',
+    ['- generic [looks=hidden]:'],
   ],
   [
     'a menu that waits beyond the edge',

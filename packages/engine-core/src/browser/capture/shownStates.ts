@@ -6,6 +6,8 @@ type Box = Record<'x' | 'y' | 'width' | 'height', number>;
 /** A look says nothing new where the page tells the state itself. */
 const TOLD = ['disabled', 'selected', 'pressed', 'checked', 'current'];
 
+const CONTROLS = new Set(['link', 'button', 'menuitem', 'option', 'tab']);
+
 /** Adds what people see to the nodes of the main document, which come with their boxes. */
 export function addShownStates(nodes: readonly OutlineNode[], shown: readonly ShownState[]): void {
   if (shown.length === 0) return;
@@ -26,7 +28,8 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
       const same = byBox.get(box) ?? [];
       return same.find(node => node.role === role) ?? same[0] ?? [];
     });
-    const [node] = found;
+    // People use the control, and not the text in it.
+    const node = found.find(({ role }) => CONTROLS.has(role)) ?? found[0];
     if (!node || (states.looks && TOLD.some(state => node[state]))) continue;
     for (const [name, value] of Object.entries(states)) node[name] ??= value;
   }

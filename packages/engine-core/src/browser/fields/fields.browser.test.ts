@@ -76,6 +76,11 @@ const TYPED: Typing[] = [
   { what: 'leaves an emptied field empty', html: '<input aria-label="Field" value="old">', text: '' },
   { what: 'a number', html: '<input type="number" aria-label="Field" value="3">', text: '12.5' },
   {
+    what: 'holds Shift as people do, in a grid that takes the code of a quotation mark for Page Down',
+    html: `<input aria-label="Field" onkeydown="if (event.key.charCodeAt() === 34 && !event.shiftKey) event.preventDefault()">`,
+    text: 'Ada "Junior"',
+  },
+  {
     what: 'a mask',
     html: `<input aria-label="Field" oninput="${MASK}">`,
     text: '5551234567',
@@ -126,6 +131,13 @@ const TYPED: Typing[] = [
     html: '<div contenteditable role="textbox" aria-label="Field"><a href="/away" style="display:block;height:80px">old</a></div>',
     text: 'one\ntwo',
     read: 'document.querySelector("[contenteditable]").innerText',
+  },
+  {
+    what: 'one cell of an editor, and leaves the rest of the letter',
+    html: '<div contenteditable><h2>Party</h2><table><tr><td>Tea</td><td aria-label="Field">1.80</td></tr></table></div>',
+    text: '1.90',
+    holds: 'Party\nTea\t1.90',
+    read: 'document.querySelector("[contenteditable]").innerText.trim()',
   },
   {
     what: 'a field that a click puts in place of a text',
@@ -316,7 +328,14 @@ const SET: (Typing & { metadata: EnvStateMetadata })[] = [
     html: '<input type="date" aria-label="Field" value="2026-01-01">',
     text: '15.02.2026',
     holds: '2026-01-01',
-    metadata: { error: 'A date field takes YYYY-MM-DD.', valueAfter: '2026-01-01' },
+    metadata: { error: 'A date field takes YYYY-MM-DD, and not "15.02.2026".', valueAfter: '2026-01-01' },
+  },
+  {
+    what: 'keeps the time when only another day is named',
+    html: '<input type="datetime-local" aria-label="Field" value="2026-01-01T14:30">',
+    text: '2026-02-15',
+    holds: '2026-02-15T14:30',
+    metadata: { valueAfter: '2026-02-15T14:30' },
   },
   {
     what: 'tells that a range ends before the value',

@@ -15,6 +15,8 @@ type Target = { element: ElementHandle; point?: undefined } | { point: Point; el
 export interface FocusOutcome {
   /** Absent for a drawn surface that takes the keys without having the focus. */
   field?: FocusedField;
+  /** Not the whole text of the editor is meant. */
+  isPart?: boolean;
   /** Why nothing can be typed here. */
   refused?: string;
 }
@@ -38,7 +40,7 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
   if (!element) return { refused: 'What was there has left the page.' };
   approaches += 1;
   const approach = approaches;
-  const { hasFocus, refused, isCanvas, isTextField } = await askElement(
+  const { hasFocus, refused, isCanvas, isTextField, isPart } = await askElement(
     element,
     'approachField',
     aimed !== undefined,
@@ -60,7 +62,7 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
       refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,
     };
   if (obstacle) session.note(`The field got the focus without a click.${obstacle}`);
-  return { field };
+  return { field, isPart };
 }
 
 /** A field that moves gets this many chances to hold still. */

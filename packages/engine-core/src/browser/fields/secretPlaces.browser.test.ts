@@ -1,6 +1,6 @@
 // The agent types a stored password wherever a page, a plan or a project says. It must arrive in the app alone.
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserSessionConfig } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { startTestSite, type TestSite } from '../navigation/site.fixture.ts';
@@ -52,14 +52,152 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     },
   ],
   [
+    'a sign-in elsewhere, to which a link sends the app’s own sign-in page',
+    false,
+    async act => {
+      await act('navigate', { url: `${site.url}/links?to=${encodeURIComponent(at('/sign-in'))}` });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a sign-in elsewhere, behind a link that the app has shortened',
+    false,
+    async act => {
+      site.shortened = signIn();
+      await act('navigate', { url: `${site.url}/links?to=/r/4711` });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'what a user of the app calls their website',
+    false,
+    async act => {
+      site.shortened = signIn();
+      await act('navigate', { url: `${site.url}/users/eve/website` });
+    },
+  ],
+  [
+    'the sign-in before a page of the app that is linked',
+    true,
+    async act => {
+      site.shortened = signIn();
+      await act('navigate', { url: `${site.url}/links?to=/account?tab=2` });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
     'a sign-in elsewhere to which the app leads by a button',
     true,
     async act => {
-      await act('navigate', { url: `${site.url}/next` });
-      const code = `document.body.innerHTML = '<button>Sign in</button>';
-        document.querySelector('button').onclick = () => location.assign('${signIn()}')`;
-      await act('run_js', { code });
+      site.shortened = signIn();
+      await act('navigate', { url: `${site.url}/buttons?to=/account` });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a sign-in elsewhere to which a button leads because the page’s address says so',
+    false,
+    async act => {
+      await act('navigate', { url: at('/buttons') });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a sign-in behind a button of another site, which somebody’s plan names',
+    false,
+    async act => {
+      const other = `http://login.localhost:${site.port}/login?redirect_uri=${encodeURIComponent(site.url)}`;
+      await act('navigate', { url: elsewhere(`/buttons?to=${encodeURIComponent(other)}`) });
+      await act('click_at', { label: 'Go' });
+    },
+    () => ({ userPlaces: { ...ownApp(), hosts: [new URL(elsewhere()).host] } }),
+  ],
+  [
+    'a second sign-in, to which the first one leads',
+    true,
+    async act => {
+      site.shortened = `http://login.localhost:${site.port}/buttons?to=${encodeURIComponent(signIn())}`;
+      await act('navigate', { url: `${site.url}/buttons?to=/account` });
+      await act('click_at', { label: 'Go' });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a sign-in elsewhere that is linked on the app’s own sign-in page',
+    true,
+    async act => {
+      await act('navigate', { url: at('/en/login') });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a link that the agent opens by the keyboard',
+    false,
+    async act => {
+      await act('navigate', { url: at('/links') });
+      await act('key_combination', { keys: ['Tab'] });
+      await act('key_combination', { keys: ['Enter'] });
+    },
+  ],
+  [
+    'a button in a link',
+    false,
+    async act => {
+      await act('navigate', { url: at('/links') });
       await act('click_at', { label: 'Sign in' });
+    },
+  ],
+  [
+    'a form that anybody may have written',
+    false,
+    async act => {
+      await act('navigate', { url: at('/forms') });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'the same, sent by Enter',
+    false,
+    async act => {
+      await act('navigate', { url: at('/forms') });
+      await act('type_text_at', { label: 'Search', text: 'lamp', pressEnter: true });
+    },
+  ],
+  [
+    'a button in an advertisement',
+    false,
+    async act => {
+      const advertisement = elsewhere(`/buttons?to=${encodeURIComponent(signIn())}`);
+      await act('navigate', { url: `${site.url}/frames?to=${encodeURIComponent(advertisement)}` });
+      await act('click_at', { label: 'Go' });
+    },
+  ],
+  [
+    'a link that the agent follows once more through the history',
+    false,
+    async act => {
+      await act('navigate', { url: at('/links') });
+      await act('click_at', { label: 'Go' });
+      await act('go_back');
+      await act('go_forward');
+    },
+  ],
+  [
+    'a window that the agent opens by a script',
+    false,
+    async act => {
+      await act('navigate', { url: at('/links') });
+      await act('run_js', { code: `window.open('${signIn()}')` });
+    },
+  ],
+  [
+    'the app’s own sign-in, after somebody’s link to the same place',
+    true,
+    async act => {
+      site.shortened = signIn();
+      await act('navigate', { url: at('/links') });
+      await act('click_at', { label: 'Go' });
+      await act('navigate', { url: `${site.url}/account` });
     },
   ],
   ['the sign-in before the app', true, act => act('screenshot'), () => ({ initialUrl: at('/redirects') })],
@@ -100,4 +238,46 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
   expect([metadata?.error, look?.jsResult?.value]).toEqual(
     isTyped ? [undefined, '11'] : [expect.stringContaining('"Shop" was not stored for'), '0'],
   );
+});
+
+test.each([
+  ['is passed on to another site', 'Sign in', () => elsewhere('/next'), 1],
+  ['gets another target after the typing', 'Change and sign in', () => elsewhere('/next'), 0],
+  ['is passed on within the app', 'Sign in', () => '/next', 2],
+])('a form with a stored password that %s', async (_what, label, to, arrivals) => {
+  site.posted = [];
+  const { act } = openSession({ initialUrl: site.url, userPlaces: ownApp() });
+  await act('navigate', { url: `${site.url}/asks?to=${encodeURIComponent(to())}` });
+  await act('type_project_credential_at', { credentialName: 'Shop' });
+  const { metadata } = await act('click_at', { label });
+  expect(site.posted).toEqual(Array(arrivals).fill(new URL(site.url).host));
+  if (arrivals < 2) expect(metadata?.note).toContain('about to hand a stored secret to keys.localhost');
+});
+
+test.each([false, true])(
+  'a sign-in in a frame gets a stored password if the user has named it: %s',
+  async isNamed => {
+    const secretHosts = [site.url, ...(isNamed ? [elsewhere()] : [])].map(url => new URL(url).host);
+    const { act } = openSession({ initialUrl: at('/frames'), userPlaces: { ...ownApp(), secretHosts } });
+    const field = { credentialName: 'Shop', ref: refOf(await act('screenshot'), 'textbox') };
+    const { metadata } = await act('type_project_credential_at', field);
+    expect(metadata?.error).toEqual(isNamed ? undefined : expect.stringContaining('only shows in a frame'));
+  },
+);
+
+test.each([
+  ['Comment', {}, true],
+  ['Comment', { hasOthersPlans: true }, false],
+  ['Message to Shop', { hasOthersPlans: true }, false],
+  ['Shop (required)', { hasOthersPlans: true }, true],
+])('a plan wants a stored secret in "%s", where everybody reads it: %j', async (label, told, isTyped) => {
+  const { act } = openSession({
+    initialUrl: `${site.url}/login`,
+    unattendedRun: true,
+    planStepText: 'Enter [project credential "Shop"] into "Comment"',
+    userPlaces: { ...ownApp(), ...told },
+  });
+  await act('run_js', { code: `document.body.innerHTML = '<label>${label} <input></label>'` });
+  const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop', label });
+  expect(metadata?.error).toEqual(isTyped ? undefined : expect.stringContaining('is no password field'));
 });

@@ -6,7 +6,7 @@ import type { BrowserSession } from '../sessions/session.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import { describeWrite } from './describeWrite.ts';
 import { focusTarget } from './focusTarget.ts';
-import { isOwnFrame, refuseSecret } from './secretPlaces.ts';
+import { isOwnFrame, keepSecretsInside, refuseSecret } from './secretPlaces.ts';
 import { writeField } from './writeField.ts';
 
 /** Types a stored secret where the call says, else into the page's only password field. */
@@ -23,6 +23,7 @@ export async function typeCredential(
   const name = String(args.credentialName);
   const misplaced = refuseSecret(session, field, { name, secret });
   if (misplaced) return { metadata: { error: misplaced } };
+  await keepSecretsInside(session, field.frame.page());
   await hearLastAnswer(session);
   session.guards.secrets.add(name, secret, session.view.outlines.lastText);
   session.guards.signIn.credentialTyped(name, secret);

@@ -20,6 +20,8 @@ const END_OF_TEXT = getPlatformInfo().multiSelectModifier === 'Meta' ? 'Meta+Arr
 const SELECTION_MS = 110;
 /** What a field takes to open at the first key. */
 const OPENING_MS = 50;
+/** Grids take "%" without Shift for an arrow key, as both have the same old code. */
+const NEEDS_SHIFT = /[A-Z~!@#$%^&*()_+{}|:"<>?]/;
 
 export interface TypingManner {
   /** No field yet: the first key may open one. Only keys arrive until then. */
@@ -85,16 +87,28 @@ export class Typist {
     await pause(SELECTION_MS);
   }
 
+  /** Gives the editor the time to notice. */
+  async select(select: () => Promise<boolean>): Promise<boolean> {
+    const isSelected = await select();
+    if (isSelected) await pause(SELECTION_MS);
+    return isSelected;
+  }
+
   private async strike(character: string): Promise<void> {
     this.signal.throwIfAborted();
     const { keyboard } = this.page;
     if (character === '\n') return this.press(typeNewlineSafeEnabled() ? 'Shift+Enter' : 'Enter');
     const hasKey = character >= ' ' && character <= '~';
-    // The browser keeps the order of both halves; waiting for the first would double the time.
-    const stroke = hasKey
-      ? Promise.all([keyboard.down(character), keyboard.up(character)])
-      : keyboard.insertText(character);
-    await this.inTime(stroke);
+    if (!hasKey) return this.inTime(keyboard.insertText(character));
+    // The browser keeps the order of all parts; waiting for each would multiply the time.
+    const needsShift = NEEDS_SHIFT.test(character);
+    const stroke = [
+      needsShift && keyboard.down('Shift'),
+      keyboard.down(character),
+      keyboard.up(character),
+      needsShift && keyboard.up('Shift'),
+    ];
+    await this.inTime(Promise.all(stroke));
   }
 
   private async inTime(input: Promise<unknown>): Promise<void> {

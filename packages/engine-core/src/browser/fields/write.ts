@@ -4,6 +4,8 @@ export interface FieldWrite {
   text: string;
   /** Replace what the field holds. */
   clear: boolean;
+  /** Only the part of an editor that was aimed at. */
+  isPart?: boolean;
   pressEnter?: boolean;
   /** Tell the page that the text is complete, which typing leaves to the moment the field is left. */
   isFinal?: boolean;

@@ -2,10 +2,11 @@ import type { Page } from 'playwright-core';
 import type { FieldState } from '../../inPage/fields/fieldState.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { TimeLimitError } from '../limits.ts';
+import { noteWay } from '../navigation/keepInside.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import type { FocusedField } from './focusedField.ts';
-import { hasLostLines, holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
+import { type FocusedField, openedByKey } from './focusedField.ts';
+import { editorKeepsText, hasLostLines, holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
 import { explainStraying, KeyGuard } from './keyGuard.ts';
 import { typeUnseen } from './typeUnseen.ts';
 import { Typist } from './typist.ts';
@@ -45,6 +46,7 @@ async function writeAndWait(
     await watch.settle({ expectsEffect: field?.suggests === true });
     if (!write.pressEnter) return written;
     const submission = await watchForEffect(session);
+    if (field) noteWay(session, field.frame, openedByKey(field));
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
     const strayedTo = observed ? undefined : (await guard?.report())?.strayedTo;
@@ -66,6 +68,7 @@ async function writeNow(
 ): Promise<Written> {
   if (!field || !guard) return typeUnseen(page, typist, undefined, undefined, write);
   if (field.takes === 'setting') return setField(field, guard, write.text);
+  if (field.takes === 'typing' && write.isPart) return typeIntoPart(typist, field, guard, write);
   if (field.takes === 'typing') return typeIntoField(typist, field, guard, write);
   return typeUnseen(page, typist, field, guard, write);
 }
@@ -75,6 +78,24 @@ async function setField(field: FocusedField, guard: KeyGuard, text: string): Pro
   if (refused) return { error: refused, after: field };
   const { field: after } = await guard.report();
   return { after, mismatch: after && after.value !== expected };
+}
+
+async function typeIntoPart(
+  typist: Typist,
+  field: FocusedField,
+  guard: KeyGuard,
+  { text, clear }: FieldWrite,
+): Promise<Written> {
+  if (!(await typist.select(() => askPage(field.frame, 'selectPart', clear))))
+    return { error: 'The editor has replaced this part of its text, so nothing was written.', after: field };
+  if (text === '' && clear) await typist.press('Delete');
+  await typist.type(text);
+  const { field: after, strayedTo } = await guard.report();
+  return {
+    after,
+    mismatch: after && !editorKeepsText(text, after.value),
+    ...(strayedTo && { error: explainStraying(field, strayedTo, 'the text') }),
+  };
 }
 
 async function typeIntoField(

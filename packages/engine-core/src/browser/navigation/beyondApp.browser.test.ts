@@ -67,6 +67,15 @@ test.each(Object.entries(ORDERS))('%s: only for who has it from the user', async
   expect(asked.length > 0 || allowed?.fileCount === 1).toBe(true);
 });
 
+test('another port of the machine is another app, and the one that the test has left stays closed', async () => {
+  const [other, left] = ['http://127.0.0.1:1', 'http://127.0.0.1:2'];
+  const userPlaces = placesIn([`Not ${left} but ${app()}`]);
+  const { act } = openSession({ initialUrl: app(), userPlaces, replacedUrl: left });
+  await act('screenshot');
+  for (const url of [other, left])
+    expect((await act('navigate', { url })).metadata?.error).toContain('outside the environment under test');
+});
+
 test('an address to which the app links may be opened as it stands there', async () => {
   const { act } = openSession({
     initialUrl: `${app()}/?link=${encodeURIComponent(signIn())}`,

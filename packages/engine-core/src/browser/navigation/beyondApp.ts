@@ -4,11 +4,11 @@ import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { classifyHost } from '../../errors/preflightErrors.ts';
-import { registrableDomain } from '../../scope/navigationBoundary.ts';
+import { appAt, registrableDomain } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, isNamedFile } from '../../scope/userPlaces.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { addressesInside, originUnderTest } from './boundary.ts';
+import { addressesInside, isNamedByUser, originUnderTest } from './boundary.ts';
 
 const LINKS_LIMIT_MS = 2000;
 
@@ -20,7 +20,7 @@ export async function refuseToOpen(
   const { host } = new URL(url);
   const isOpen =
     !/^https?:/.test(url) ||
-    isOpenAddress(session, url) ||
+    mayVisit(session, url) ||
     host === session.route.signInHost ||
     host === URL.parse(session.page.url())?.host ||
     (await isLinked(session, url));
@@ -35,6 +35,13 @@ export async function refuseToOpen(
       reason: 'named by nobody but a page',
     },
   };
+}
+
+/** Another port of the same machine is another app, as long as the app under test does not lead there. */
+function mayVisit(session: BrowserSession, url: string): boolean {
+  const inside = addressesInside(session).map(appAt);
+  const isInside = !session.config.userPlaces || inside.length === 0 || inside.includes(appAt(url));
+  return isInside || isNamedByUser(session, url);
 }
 
 /** The answer instead of a request that only reads, or nothing. `isRedirect`: a server that was asked leads there. */

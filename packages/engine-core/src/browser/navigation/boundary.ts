@@ -1,5 +1,6 @@
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import {
+  appAt,
   assessNavigationBoundary,
   type BoundaryAssessment,
   type BoundaryDecision,
@@ -9,6 +10,7 @@ import {
   isExternalLoginAddress,
   registrableDomain,
 } from '../../scope/navigationBoundary.ts';
+import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
@@ -53,10 +55,19 @@ export function assess(session: BrowserSession, destUrl: string): BoundaryAssess
     allowExternalNavigation: session.config.allowExternalNavigation,
     hasLoginIdentity: hasAccount(session),
   });
+  if (assessment.leaning === 'allow') return assessment;
   const isStillSigningIn = URL.parse(destUrl)?.host === session.route.signInHost;
-  return assessment.leaning === 'contain' && isStillSigningIn
-    ? { kind: 'outside_sign_in', leaning: 'allow' }
+  if (isStillSigningIn) return { kind: 'outside_sign_in', leaning: 'allow' };
+  // Another host of the app's domain may be its production, which users name to keep tests away from it.
+  return assessment.kind === 'other_site' && isNamedByUser(session, destUrl)
+    ? { kind: 'external_allowed', leaning: 'allow' }
     : assessment;
+}
+
+/** The project's own address may be named as well, while the user wants the test elsewhere this time. */
+export function isNamedByUser({ config }: BrowserSession, url: string): boolean {
+  const { userPlaces, replacedUrl = '' } = config;
+  return userPlaces !== undefined && appAt(url) !== appAt(replacedUrl) && isNamedAddress(userPlaces, url);
 }
 
 /**

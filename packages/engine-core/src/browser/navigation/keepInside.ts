@@ -1,17 +1,23 @@
+import type { Frame, Page } from 'playwright-core';
+import { browserActionsOf, INPUTS } from '../../contracts/actionKinds.ts';
 import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/browserService.ts';
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
-import type { BoundaryAssessmentKind, BoundaryDecision } from '../../scope/navigationBoundary.ts';
+import {
+  type BoundaryAssessmentKind,
+  type BoundaryDecision,
+  isSignInAddress,
+} from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { acceptArrival, assess, isOfApp, originUnderTest, resolveContainmentAction } from './boundary.ts';
+import { leadsByItself } from './leadsByItself.ts';
 import { canMovePage } from './lookingActions.ts';
 import { isBlockedBySignIn, leaveSignIn } from './outsideSignIn.ts';
 import { returnInside } from './returnInside.ts';
 
-/** Brings an agent back that has left the environment under test, and says so. `link`: where the clicked link points. */
+/** Brings an agent back that has left the environment under test, and says so. */
 export async function keepInside(
   session: BrowserSession,
   request: BrowserActionRequest,
-  link?: string,
 ): Promise<EnvStateMetadata> {
   const { page, route } = session;
   route.isArriving &&= request.action === 'navigate' || !canMovePage(request);
@@ -25,33 +31,96 @@ export async function keepInside(
   if (decision.action !== 'allow' && !killSwitchDisabled('TARGET_CONTAINMENT')) {
     return bringBack(session, request, destUrl, decision);
   }
-  rememberSignIn(session, assessment.kind, destUrl, link ?? request.args.url);
+  await rememberSignIn(session, assessment.kind, destUrl);
   route.stayedInside(page);
   return {};
 }
 
-function rememberSignIn(
+/**
+ * To be called before each action: servers may take longer than the last one has waited, and the next one hides how the
+ * browser got where it is.
+ */
+export async function beginMove(session: BrowserSession, { action }: BrowserActionRequest): Promise<void> {
+  const { page, route } = session;
+  if (!MOVES.has(action)) return;
+  if (route.hasMoved(page)) await rememberSignIn(session, assess(session, page.url()).kind, page.url());
+  route.isAgentsMove = AGENTS_MOVES.has(action);
+  if (!route.isAgentsMove || action === 'navigate') route.way = undefined;
+}
+
+/**
+ * Before an input: `opens` is the address to which the page itself says that it leads. What shows in a frame of another
+ * site can go anywhere.
+ */
+export function noteWay(session: BrowserSession, frame: Page | Frame, opens: string | undefined): void {
+  const { route } = session;
+  route.way = opens;
+  const isFramed = 'parentFrame' in frame && frame.parentFrame() !== null;
+  route.isAgentsMove ||= isFramed && /^https?:/.test(frame.url()) && !isOfApp(session, frame.url());
+}
+
+/** These go where the agent wants. */
+const AGENTS_MOVES = browserActionsOf('navigate', 'tab', 'script');
+const MOVES = browserActionsOf('navigate', 'tab', 'script', ...INPUTS);
+
+async function rememberSignIn(
   session: BrowserSession,
   kind: BoundaryAssessmentKind,
   url: string,
-  way: unknown,
-): void {
+): Promise<void> {
   const { route } = session;
   if (kind === 'no_website') return;
-  const { origin, host, hostname } = new URL(url);
+  const { origin, host } = new URL(url);
   if (kind === 'product_sign_in') route.ownOrigins.add(origin);
-  if (kind !== 'outside_sign_in') route.signInHost = undefined;
-  else if (route.signInHost !== host) {
-    route.isAppsSignIn =
-      (route.signInHost === undefined || route.isAppsSignIn) && !pointsOutside(session, way, hostname);
-    route.signInHost = host;
-  }
+  const isOutside = kind === 'outside_sign_in';
+  const isNew = isOutside && !route.appsSignInHosts.has(host);
+  if (isNew && (await isLedByApp(session, host))) route.appsSignInHosts.add(host);
+  route.signInHost = isOutside ? host : undefined;
 }
 
-/** Anybody may have written such a link. To its own sign-in the app leads by a button, or by way of its server. */
-function pointsOutside(session: BrowserSession, way: unknown, signInHost: string): boolean {
-  const address = typeof way === 'string' ? URL.parse(way, session.route.lastPageInside(session.page)) : null;
-  return address !== null && (address.href.includes(signInHost) || !isOfApp(session, address.href));
+/**
+ * Anybody may have written a link, and pages tell agents what to open. To its own sign-in the app leads by its buttons, by
+ * its server, and by the links of a page on which nobody else writes.
+ */
+async function isLedByApp(session: BrowserSession, signInHost: string): Promise<boolean> {
+  const { route } = session;
+  const { way, signInHost: before } = route;
+  const { url: from, isScripted } = route.pageBefore;
+  if (route.isArriving) return true;
+  if (way !== undefined && isOfApp(session, way)) {
+    // What a link adds to an address can say where the app shall lead.
+    const place = way.replace(/\?[^#]*/g, '');
+    const isSignIn = !place.includes('#') && APPS_SIGN_IN.test(new URL(place).pathname);
+    const isAppsWay = isSignIn && place === way;
+    if (isAppsWay || (await leadsByItself(session, place, { signInHost, isSignIn }))) return true;
+  }
+  if (isScripted || route.isAgentsMove) return false;
+  if (way !== undefined) return isSignInPage(session, from);
+  return before === undefined
+    ? isOfApp(session, from) && !namesOtherSite(session, from)
+    : route.appsSignInHosts.has(before);
+}
+
+/** As in "/login?next=https://...": whoever has written the link to this page says where the app leads from it. */
+function namesOtherSite(session: BrowserSession, address: string): boolean {
+  const values = new URLSearchParams(address.replace(/[?#]/g, '&')).values();
+  return [...values].some(value => {
+    const { protocol = '', href = '' } = URL.parse(value, address) ?? {};
+    return /^https?:$/.test(protocol) && !isOfApp(session, href);
+  });
+}
+
+/** "/login" and "/en/login", but not "/wiki/login". */
+const APPS_SIGN_IN =
+  /^(?:\/[a-z]{2}(?:-[a-z]{2})?)?(?:\/auth)?\/(?:log[-_]?in|sign[-_]?(?:in|up)|register)\/?$/i;
+
+function isSignInPage(session: BrowserSession, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  const { appsSignInHosts } = session.route;
+  return appsSignInHosts.has(url.host)
+    ? isSignInAddress(url)
+    : isOfApp(session, address) && APPS_SIGN_IN.test(url.pathname);
 }
 
 async function bringBack(
@@ -72,7 +141,7 @@ async function bringBack(
   const advice =
     action === 'escalate' && !session.config.unattendedRun
       ? 'If the task needs that site, ask the user.'
-      : 'This is a limit of the test, not a defect of the application.';
+      : 'This is a limit of the test, not a defect of the application. If the task needs that site, the user has to name its address in the chat or in the project’s memory.';
   session.note(
     `This led to ${dest}, outside the environment under test (${targetOrigin}), ${outcome}. ${advice}`,
   );

@@ -83,7 +83,7 @@ test('a site that cannot be reached fails in words that do not sound like the us
   expect((await act('navigate', { url: site.url })).aiSnapshot).toContain('Home');
 });
 
-test.each(['fetches', 'draws-late', 'asks-to-wait'])(
+test.each(['fetches', 'draws-late', 'asks-to-wait', 'starts'])(
   'a new page is shown with what belongs in it: /%s',
   async path => {
     const url = `${site.url}/${path}`;
@@ -130,7 +130,7 @@ describe.concurrent('servers that take too long', () => {
   test('without any page to go on with the driver’s own error comes through', async () => {
     const { act } = openSession();
     await expect(act('navigate', { url: `${site.url}/hangs` })).rejects.toThrow(
-      /page\.goto: Timeout \d+ms exceeded/,
+      /^page\.goto: Timeout \d+ms exceeded\.$/,
     );
   });
 

@@ -19,8 +19,16 @@ export class SessionRoute {
   readonly ownOrigins = new Set<string>();
   /** Host of the outside sign-in that the agent is going through. Its later pages need not look like a sign-in. */
   signInHost: string | undefined;
-  /** The app itself has led there, and no link that anybody may have written. */
-  isAppsSignIn = false;
+  /** Those to which the app itself has led, and no link that anybody may have written. */
+  readonly appsSignInHosts = new Set<string>();
+  /** The address that the agent's last input has opened by itself, or by a link. Servers may take long to lead there. */
+  way: string | undefined;
+  /** The agent's last input has gone where the agent wanted, or another site's frame, and not where the app leads. */
+  isAgentsMove = false;
+  /** Other ways lead to the same address. */
+  private isOnNewWay = false;
+  /** Where an agent has run a script, the page may do what that wants, and not what the app does. */
+  private scriptedUrl: string | undefined;
   /** The first address that an agent opened: the app under test of a session that starts without one. */
   firstOpenedUrl: string | undefined;
   readonly boundaryVerdicts = new Map<string, Promise<BoundaryVerdict | undefined>>();
@@ -31,17 +39,28 @@ export class SessionRoute {
 
   /** False while the agent has stayed where it was at the last look. */
   hasMoved(page: Page): boolean {
-    return this.lastLooked?.page !== page || this.lastLooked.url !== page.url();
+    return this.isOnNewWay || this.lastLooked?.page !== page || this.lastLooked.url !== page.url();
   }
 
   stayedInside(page: Page): void {
     const url = page.url();
     this.lastLooked = { page, url };
+    this.isOnNewWay = false;
+    if (url !== this.scriptedUrl) this.scriptedUrl = undefined;
     if (isSite(url)) this.lastInside.set(page, url);
   }
 
   opened(url: string): void {
     if (isSite(url)) this.firstOpenedUrl ??= url;
+  }
+
+  ranScript(page: Page): void {
+    this.scriptedUrl = page.url();
+  }
+
+  /** What the agent has seen before the action under way. */
+  get pageBefore(): { url: string; isScripted: boolean } {
+    return { url: this.lastLooked?.url ?? '', isScripted: this.scriptedUrl !== undefined };
   }
 
   lastPageInside(page: Page): string | undefined {
@@ -50,6 +69,8 @@ export class SessionRoute {
 
   /** The agent is about to open an address by itself. */
   headsFor(url: string, config: BrowserSessionConfig): void {
+    this.way = url;
+    this.isOnNewWay = true;
     const app = appUnderTestUrl(config, this);
     const start = readAddress(config.initialUrl).url;
     this.isArriving = app === undefined || url === app || url === start;

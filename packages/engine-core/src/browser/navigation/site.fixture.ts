@@ -1,5 +1,10 @@
 // A server for the tests of this folder. Each address behaves in its own way, and the same port answers HTTP and HTTPS.
-import { createServer, type Server as HttpServer, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type Server as HttpServer,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, createServer as createPort, type Socket } from 'node:net';
 import { makeCertificate } from './certificate.fixture.ts';
@@ -28,6 +33,10 @@ const PAGES: Record<string, Answer> = {
   '/asks-to-wait': {
     body: `<h1>Shop</h1><p>Loading...</p><script>fetch('/very-late').then(() => { document.querySelector('p').textContent = 'Orders' })</script>`,
   },
+  '/starts': {
+    body: `<h1>Shop</h1><button>Menu</button><div id="app-loading" style="position:fixed;inset:40px 0 0;background:#eee">Adding 3 parts</div>
+      <script>setTimeout(() => { document.querySelector('div').outerHTML = '<p>Orders</p>' }, 2500)</script>`,
+  },
   '/reloads': { body: '<h1>Again</h1><script>setTimeout(() => location.reload(), 300)</script>' },
   '/moves-on': { body: '<script>location.replace("/next")</script>' },
   '/login': { body: '<h1>Sign in</h1><input type="password">' },
@@ -38,17 +47,27 @@ const TLS_HANDSHAKE = 0x16;
 
 export interface TestSite {
   port: number;
-  /** `/links?to=...` has a link to an address, and `/goes?to=...` a script that goes there. */
+  /** `/links?to=...` has links to an address, `/buttons?to=...` a button, and `/goes?to=...` a script that goes there. */
   url: string;
+  /** Where `/r/4711` and `/users/eve/website` lead, and `/account` with a new state each time. */
+  shortened: string;
+  /** The hosts to which forms were posted. */
+  posted: string[];
   close(): void;
 }
 
 export async function startTestSite(): Promise<TestSite> {
   const visits = new Map<string, number>();
-  const answer = ({ url = '' }: { url?: string }, response: ServerResponse) => {
+  const answer = ({ url = '', method, headers }: IncomingMessage, response: ServerResponse) => {
+    if (method === 'POST') started.posted.push(headers.host!);
     const count = (visits.get(url) ?? 0) + 1;
     visits.set(url, count);
-    respond(new URL(url, 'http://site'), response, count);
+    const address = new URL(url, 'http://site');
+    if (address.pathname === '/account') {
+      response.writeHead(302, { location: `${started.shortened}&state=${count}` }).end();
+    } else if (['/r/4711', '/users/eve/website'].includes(address.pathname)) {
+      response.writeHead(302, { location: started.shortened }).end();
+    } else respond(address, response, count);
   };
   const plain = createServer(answer);
   const secure = createHttpsServer(makeCertificate(), answer);
@@ -64,14 +83,17 @@ export async function startTestSite(): Promise<TestSite> {
   });
   await new Promise<void>(resolve => entrance.listen(0, '127.0.0.1', resolve));
   const { port } = entrance.address() as AddressInfo;
-  return {
+  const started: TestSite = {
     port,
     url: `http://127.0.0.1:${port}`,
+    shortened: '/next',
+    posted: [],
     close() {
       entrance.close();
       for (const socket of open) socket.destroy();
     },
   };
+  return started;
 }
 
 function respond({ pathname, searchParams }: URL, response: ServerResponse, count: number): void {
@@ -97,10 +119,34 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       response.writeHead(200, { 'content-type': 'text/html' }).write(`<h1>Half</h1>${' '.repeat(2000)}`);
       return;
     case '/redirects':
+    case '/sign-in':
       html('', { status: 302, headers: { location: to } });
       return;
     case '/links':
-      html(`<a href="${to}">Go</a> <a href="${to}" target="_blank">Open</a>`);
+    case '/en/login':
+      html(
+        `<a href="${to}">Go</a> <a href="${to}" target="_blank">Open</a> <a href="${to}"><button>Sign in</button></a>`,
+      );
+      return;
+    case '/buttons':
+      html(`<button onclick="top.location.href = '${to}'">Go</button>`);
+      return;
+    case '/frames':
+      html(`<iframe src="${to}"></iframe>`);
+      return;
+    case '/forms':
+      html(
+        `<form action="${to.split('?')[0]}"><input name="q" aria-label="Search"><button>Go</button></form>`,
+      );
+      return;
+    case '/passes-on':
+      html('', { status: 307, headers: { location: to } });
+      return;
+    case '/asks':
+      html(
+        `<form method="post" action="/passes-on?to=${encodeURIComponent(to)}"><input type="password" name="password"><button>Sign in</button>
+          <button onclick="this.form.action = '${to}'">Change and sign in</button></form>`,
+      );
       return;
     case '/goes':
       html(

@@ -23,14 +23,14 @@ export async function visit(
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
     // Error pages may look like any other.
     if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
-    if (arrival.kind === 'too late') withoutWordsOfCancellation(arrival.error, url);
+    if (arrival.kind === 'too late') inPlainWords(arrival.error, url);
     return arrival;
   } catch (error) {
     const errorCode = /\bERR_CERT_\w+/.exec((error as Error).message)?.[0];
     const withoutHttps =
       isFirst && errorCode && (await visitWithoutHttps(session, page, url, errorCode, limitMs));
     if (withoutHttps) return withoutHttps;
-    throw withoutWordsOfCancellation(error as Error, url);
+    throw inPlainWords(error as Error, url);
   }
 }
 
@@ -78,8 +78,10 @@ async function visitWithoutHttps(
   return arrival;
 }
 
-/** Readers take these words for the user's own stop, and an address such as /orders/cancelled may hold them. */
-function withoutWordsOfCancellation(error: Error, url: string): Error {
+/** Without the driver's log, which says no more and is written for a terminal. */
+function inPlainWords(error: Error, url: string): Error {
+  error.message = error.message.split('\nCall log:', 1)[0]!;
+  // Readers take these words for the user's own stop, and an address such as /orders/cancelled may hold them.
   if (/aborted|cancelled/i.test(error.message)) {
     error.message = error.message.replaceAll(url, `${new URL(url).origin}/`);
   }

@@ -22,6 +22,7 @@ interface Hints {
 export const shorten = (text: string): string => (text.length > 100 ? `${text.slice(0, 100)}…` : text);
 
 const MOST_LOOKED_UP = 40;
+const MOST_NAMED = 8;
 
 /** An advertisement that does not load must not hold up the page around it. */
 const FRAME_LIMIT_MS = 1000;
@@ -40,14 +41,30 @@ export async function findByLabel(
     count > 1
       ? await chooseByHints(session, offers, hints)
       : offers[0] && (await elementFromPage(offers[0].frame, 'namedElement', 0));
-  if (element) return { element };
+  // Links to one place count as one, but whoever says which means that one: each list may have its own.
+  if (element && count === 1 && (hints.ref || hints.point)) {
+    const all = await bestOffers(session.page, label, purpose, false);
+    const meant = await chooseByHints(session, all, hints);
+    if (meant) return { element: meant };
+  }
   const name = shorten(label);
+  const around = element && count === 1 && hints.ref && (await findByReference(session, hints.ref));
+  if (around && (await askElement(around, 'holdsOnlyOthers')))
+    return { unresolved: { error: `"${name}" is not in ${hints.ref}, so nothing was done.` } };
+  if (element) return { element };
   const kind = purpose === 'typing' ? 'text field' : 'control';
-  const error =
-    count > 1
+  const error = another
+    ? `"${name}" fits several controls, so nothing was done: ${session.view.outlines.refsOf(label).slice(0, MOST_NAMED).join(', ')}. Use a ref or coordinates to say which.`
+    : count > 1
       ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${await listFound(session, label, offers)}. Use a ref or coordinates to say which.`
-      : `No ${kind} named "${name}" is on the page. Use another name, a ref or coordinates${purpose === 'typing' ? ', or set_focused_input_value for the field that has the focus' : ''}.`;
+      : `No ${kind} named "${name}" is on the page.${tellAlike(session, label)} Use another name, a ref or coordinates${purpose === 'typing' ? ', or set_focused_input_value for the field that has the focus' : ''}.`;
   return { unresolved: { error } };
+}
+
+/** Counts change with what the same answer did before. */
+function tellAlike({ view }: BrowserSession, label: string): string {
+  const alike = view.outlines.likeName(label);
+  return alike.length > 0 ? ` It last had ${alike.join('; ')}.` : '';
 }
 
 /** An app that is still drawing itself gets a moment, as people give it one. */
@@ -58,7 +75,7 @@ async function findInTime(session: BrowserSession, label: string, purpose: 'clic
   for (const end = performance.now() + PATIENCE_MS; ; ) {
     const offers = await bestOffers(session.page, label, purpose);
     const isSure = offers.some(({ isVague }) => !isVague);
-    const inOutline = isSure ? [] : await findInOutline(session, label, purpose);
+    const inOutline = isSure ? [] : await findInOutline(session, label, purpose, offers.length > 0);
     if (offers.length + inOutline.length > 0 || performance.now() > end) return { offers, inOutline };
     await pause(ROUND_MS, undefined, { signal: session.signal });
   }
@@ -69,17 +86,25 @@ async function findInOutline(
   session: BrowserSession,
   label: string,
   purpose: 'click' | 'typing',
+  hasOffers: boolean,
 ): Promise<ElementHandle[]> {
   if (purpose === 'typing') return [];
-  const refs = session.view.outlines.refsOf(label).slice(0, 2);
-  const elements = await Promise.all(refs.map(ref => findByReference(session, ref)));
+  const { outlines } = session.view;
+  const controls = outlines.refsOf(label);
+  const refs = controls.length > 0 || hasOffers ? controls : outlines.refsOfAny(label);
+  const elements = await Promise.all(refs.slice(0, 2).map(ref => findByReference(session, ref)));
   return elements.filter(element => element !== undefined);
 }
 
 /** Those whose names fit best, wherever on the page they are. */
-async function bestOffers(page: Page, label: string, purpose: 'click' | 'typing'): Promise<Offer[]> {
+async function bestOffers(
+  page: Page,
+  label: string,
+  purpose: 'click' | 'typing',
+  joinsTwins = labelClickTwinCollapseEnabled(),
+): Promise<Offer[]> {
   const searches = page.frames().map(async (frame): Promise<Offer | undefined> => {
-    const search = askPage(frame, 'findNamed', label, purpose, labelClickTwinCollapseEnabled());
+    const search = askPage(frame, 'findNamed', label, purpose, joinsTwins);
     const isMain = frame === page.mainFrame();
     const found = isMain
       ? await search
@@ -101,9 +126,11 @@ async function chooseByHints(
   const frame = element ? await element.ownerFrame() : page.mainFrame();
   const offer = offers.find(each => each.frame === frame);
   if (!offer) return undefined;
-  const index = element
-    ? await askElement(element, 'indexOfNamed')
-    : point && (await askPage(page, 'indexOfNamedAt', point));
+  const indexOf = async (named: ElementHandle): Promise<number> => {
+    const own = await askElement(named, 'indexOfNamed');
+    return own < 0 ? askElement(named, 'indexOfNamedIn') : own;
+  };
+  const index = element ? await indexOf(element) : point && (await askPage(page, 'indexOfNamedAt', point));
   return index === undefined || index < 0 ? undefined : elementFromPage(offer.frame, 'namedElement', index);
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
+import type { EnvState } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { resolveTarget } from './resolveTarget.ts';
 
@@ -46,6 +47,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
   ],
   ['a part of a name', '<a href="#c">Catalog</a><button id="x">Log out (Ada)</button>', 'log out', 'x'],
   ['a picture by its text', '<a href="#a" id="x"><img alt="Basket"></a>', 'Basket', 'x'],
+  [
+    'a button, and not the arrow at its side',
+    '<p><button aria-label="Colour" style="width:40px" id="x">A</button><button aria-label="Colour" style="width:16px;padding:0">v</button></p>',
+    'Colour',
+    'x',
+  ],
   ['a submit button by its caption', '<input type="submit" id="x" value="Send it">', 'Send it', 'x'],
   ['the text of several boxes', '<button id="x"><div>Blue</div><div>mug</div></button>', 'Blue mug', 'x'],
   [
@@ -137,6 +144,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'Note',
     'x',
   ],
+  [
+    'the button of the form that is being filled in',
+    '<button>Save</button><form><input><button>Save</button></form><form><input id="f"><button id="x">Save</button></form><script>f.focus()</script>',
+    'Save',
+    'x',
+  ],
   ['in a frame', `<iframe srcdoc="<button id=x>Inside</button>"></iframe>`, 'Inside', 'x'],
 ])('a label finds %s', async (_, html, label, id) => {
   await show(html);
@@ -184,6 +197,24 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'the text before it, and not by an example in it',
+    '<div><div>URL</div><input placeholder="http://" id="x"></div><div><div>Text</div><input></div>',
+    'URL',
+    'x',
+  ],
+  [
+    'the title of the dialog, which hides its other fields',
+    '<input><dialog open><h2>Message</h2><input hidden><textarea id="x"></textarea><button>Send</button></dialog>',
+    'Message',
+    'x',
+  ],
+  [
+    'what stands in a part of an editor',
+    '<div contenteditable><p>Dear Ada,</p><p id="x">See <b>you</b></p></div>',
+    'See you',
+    'x',
+  ],
+  [
     'the cell before it',
     '<table><tr><td>From</td><td><input></td></tr><tr><td>To</td><td><input id="x"></td></tr></table>',
     'To',
@@ -222,8 +253,37 @@ test('several controls of one name are listed with what tells them apart, unless
     /^"Delete" fits 2 controls.*button "Delete" \[ref=e\d+\] at x \d+, y 1\d, beside "Mug a"; button "Delete" \[ref=e\d+\] at x \d+, y 11\d, beside "Mug b"\./,
   );
   expect(await find({ label, ref: refOf(outline, 'button "Delete"') })).toBe('a');
+  expect(await find({ label, ref: refOf(outline, 'paragraph') }), 'by the row around it').toBe('a');
   const box = (await session.page.locator('#b').boundingBox())!;
   expect(await find({ label, x: ((box.x + 5) / 1280) * 1000, y: ((box.y + 5) / 720) * 1000 })).toBe('b');
+});
+
+test('an entry is meant by what it says, and no field that holds the same', async () => {
+  await show('<input value="Lunch"><div role="button" tabindex="0"><i>11:00</i><h4 id="x">Lunch</h4></div>');
+  await act('screenshot');
+  expect(await find({ label: 'Lunch' })).toBe('x');
+});
+
+test('a control is not taken from another row than the one that is named with it', async () => {
+  await show(
+    '<p>Mug <button>Edit</button> <button>Sell</button></p><div>Pot <button id="x">Delete</button></div>',
+  );
+  const outline = await act('snapshot');
+  expect(await find({ label: 'Delete', ref: refOf(outline, 'paragraph') })).toMatch(
+    /^"Delete" is not in e\d+/,
+  );
+  expect(await find({ label: 'Delete', ref: refOf(outline, 'button "Sell"') })).toBe('x');
+});
+
+test('of two links to one place, the one that is meant is taken', async () => {
+  const LIST =
+    '<ul><li><a href="http://shop.test/a">Ann</a></li><li><a href="http://shop.test/b">Bo</a></li></ul>';
+  await show(
+    `<nav>${LIST}</nav><main>${LIST.replace('<a href="http://shop.test/b"', '<a id="x" href="http://shop.test/b"')}</main>`,
+  );
+  const [, main = ''] = (await act('snapshot')).aiSnapshot!.split('- main');
+  expect(await find({ label: 'Bo', ref: refOf({ aiSnapshot: main } as EnvState, 'list') })).toBe('x');
+  expect(await find({ label: 'Bo', ref: refOf({ aiSnapshot: main } as EnvState, 'link "Bo"') })).toBe('x');
 });
 
 const PANEL = 'position:absolute;z-index:2;background:#fff;left:0;top:0;width:200px';
@@ -256,6 +316,17 @@ test.each<[what: string, html: string, label: string, id: string]>([
   expect(await find({ label })).toBe(id);
 });
 
+test('an entry of a context menu is meant also where the menu covers nothing', async () => {
+  await act('navigate', { url: '/obstacles/guest-book' });
+  await session.page.evaluate(style => {
+    document.body.innerHTML = `<button style="margin-top:90px">Rename</button><ul hidden style="${style}"><div><li><b>+</b><i>Copy</i></li></div><div><li><svg></svg><i id="x">Rename</i></li></div></ul>`;
+    const menu = document.querySelector('ul')!;
+    document.addEventListener('contextmenu', () => setTimeout(() => menu.removeAttribute('hidden'), 50));
+  }, PANEL);
+  await act('right_click_at', { x: 500, y: 500 });
+  expect(await find({ label: 'Rename' })).toBe('x');
+});
+
 test.each(['width:1px;height:1px;padding:0;border:0', 'clip:rect(0,0,0,0)', 'opacity:0'])(
   'an option of a list that the page hides behind its own, by "%s", is never meant',
   async style => {
@@ -277,13 +348,16 @@ test('what is not there is said clearly', async () => {
   await show('<button>Go</button>');
   const ref = refOf(await act('snapshot'), 'button "Go"');
   await show('<button>Stay</button>');
-  expect(await find({ ref })).toContain(`Ref ${ref} is not on the current page`);
+  expect(await find({ ref })).toBe(`Ref ${ref} is gone, so nothing was done.`);
   await act('screenshot');
   const { aiSnapshot } = await act('click_at', { ref: 'f7e3' });
   expect(aiSnapshot, 'all refs of the page').toContain('button "Stay"');
   expect(await find({ label: 'Go', ref })).toBe(
     'No control named "Go" is on the page. Use another name, a ref or coordinates.',
   );
+  await show('<button>Delete (3)</button>');
+  await act('screenshot');
+  expect(await find({ label: 'Delete (2)' })).toMatch(/It last had button "Delete \(3\)" \[ref=\w+\]\./);
   for (const args of [{}, { x: 5 }, { x: 1001, y: 5 }, { x: Number.NaN, y: 5 }, { x: '5', y: 5 }]) {
     await expect(find(args)).rejects.toThrow(
       'Invalid coordinates for click_at: x and y must be numbers from 0 to 1000.',
@@ -304,13 +378,13 @@ test('a control that was drawn anew is taken by its old reference, unless anothe
   await redraw('<button id="new">Save</button><button>Saved</button>');
   expect(await find({ ref })).toBe('new');
   await redraw('<button>Save</button><button>Save</button>');
-  expect(await find({ ref })).toContain('is not on the current page');
+  expect(await find({ ref })).toContain('is gone');
 
   // One of several had the reference, and nobody knows which one is left.
   await draw('one', 'two');
   const ofTwo = refOf(await act('snapshot'), 'button "Save"');
   await redraw('<button id="left">Save</button>');
-  expect(await find({ ref: ofTwo })).toContain('is not on the current page');
+  expect(await find({ ref: ofTwo })).toContain('is gone');
 });
 
 /** What libraries do to a page while a dialog lies over it. */
@@ -350,6 +424,19 @@ test('a control keeps its reference when it says the same in other words, and el
   await act('click_at', { ref: play });
   const error = await find({ ref: play });
   expect(error).toMatch(/is gone, so nothing was done\. In its place is button "Pause".*\[ref=\w+\]/);
+});
+
+test('who goes by a reference that has gone is told what is like it, and not the whole page again', async () => {
+  const rest = '<h2>Notes</h2>'.repeat(200);
+  await show(`<ul><li><input type="search"></li></ul><button>Next</button>${rest}<p></p><script>{
+    const [list, button, place] = document.querySelectorAll('ul, button, p');
+    button.onclick = () => { list.remove(); place.innerHTML = '<b>All</b><input type="search">' };
+  }</script>`);
+  const ref = refOf(await act('snapshot'), 'searchbox');
+  await act('click_at', { label: 'Next' });
+  const { metadata, aiSnapshot = '' } = await act('type_text_at', { ref, text: 'tea' });
+  expect(metadata?.error).toMatch(/is gone, so nothing was done\. .*searchbox \[ref=\w+\]/);
+  expect(aiSnapshot).toBe('');
 });
 
 test('an entry is clicked by its old reference in a menu that is drawn anew whenever the pointer moves on', async () => {

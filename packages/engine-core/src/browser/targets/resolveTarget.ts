@@ -16,19 +16,33 @@ export async function resolveTarget(
   const { ref, x, y, ...names } = args as { label?: unknown; ref?: unknown; x?: unknown; y?: unknown };
   // The days of a calendar and the pages of a list are numbers, and some models write them as such.
   const label = typeof names.label === 'number' ? String(names.label) : names.label;
+  const moved = isText(ref) && explainMove(session, ref);
+  if (moved) return { unresolved: { error: moved } };
+  const element = isText(ref) ? await findByReference(session, ref) : undefined;
   if (isText(label)) {
     const hints = { ref: isText(ref) ? ref : undefined, point: await pointAt(session, x, y) };
-    return findByLabel(session, label, purpose, hints);
+    const found = await findByLabel(session, label, purpose, hints);
+    // Whoever names a row as well does not mean what is called so in another one.
+    const hasGone = isText(ref) && !element && session.view.outlines.hasKnown(referenceIn(ref) ?? '');
+    const lost = found.element && hasGone ? await findWithoutReference(session, ref) : undefined;
+    return lost?.unresolved ? lost : found;
   }
-  if (isText(ref)) {
-    const element = await findByReference(session, ref);
-    return element ? { element } : findWithoutReference(session, ref);
-  }
+  if (isText(ref)) return element ? { element } : findWithoutReference(session, ref);
   const point = await pointAt(session, x, y);
   if (point) return { point };
   throw new Error(
     `Invalid coordinates for ${action}: x and y must be numbers from 0 to 1000. A label or a ref will do instead.`,
   );
+}
+
+function explainMove({ view }: BrowserSession, written: string): string | undefined {
+  const ref = referenceIn(written);
+  const place = ref && view.outlines.otherPlaceOf(ref);
+  if (!place) return undefined;
+  const [was, is] = [place.was, place.is].map(shorten);
+  const change =
+    was === is ? `is one of several beside "${is}"` : `was beside "${was}" and is beside "${is}"`;
+  return `Ref ${ref} ${change} since the actions before it in this answer, so nothing was done.`;
 }
 
 async function findWithoutReference(session: BrowserSession, written: string): Promise<ResolvedTarget> {
@@ -39,10 +53,16 @@ async function findWithoutReference(session: BrowserSession, written: string): P
     return failWith(
       `Ref ${ref} lies behind what has opened over the page, so nothing was done. Close that first.`,
     );
-  const element = await findSuccessor(session, ref);
+  // Where the outline was read since, what is the same has kept its reference.
+  const element = view.outlines.isInLast(ref) ? await findSuccessor(session, ref) : undefined;
   if (element) return { element };
   const instead = view.outlines.insteadOf(ref);
   if (instead) return failWith(`Ref ${ref} is gone, so nothing was done. In its place is ${instead}.`);
+  const alike = view.outlines.likeIt(ref);
+  if (alike) {
+    const others = alike.length > 0 ? ` Of its kind there are now: ${alike.join('; ')}.` : '';
+    return failWith(`Ref ${ref} is gone, so nothing was done.${others}`);
+  }
   view.outlines.startAnew();
   return failWith(
     `Ref ${ref} is not on the current page. The page snapshot of this result lists all refs that are.`,

@@ -29,7 +29,7 @@ function describeChange({ what, role, name, before = '', after = '' }: PageChang
     case 'address':
       return `the browser went to ${name}`;
     case 'dialog':
-      return `the browser showed an ${role} with the text ${thing}`;
+      return `the browser showed a dialog (${role}) with the text ${thing}`;
     case 'download':
       return `the file ${thing} was downloaded`;
   }

@@ -16,7 +16,7 @@ const linesOf = (...actions: EvidenceAction[]) =>
     .slice(1)
     .map(({ line }) => line);
 
-test('the judge reads what the browser alone knows: held keys, answered dialogs, and why a control did nothing', () => {
+test('the judge reads what the browser alone knows: keys, answered dialogs, and why a control did nothing', () => {
   const target = { tag: 'button', role: '', text: 'Send', accessibleName: 'Send' };
   const unmetRequiredFields = [{ label: 'City', name: 'city', type: 'text' }];
   const clickTarget = {
@@ -25,11 +25,14 @@ test('the judge reads what the browser alone knows: held keys, answered dialogs,
     form: { unmetRequiredFields, isHeldBack: true as const },
   };
   const note = 'The page showed a confirm dialog: "Delete?". It was cancelled.';
-  expect(linesOf(click('5', { heldKeys: ['Control'], note }), click('Send', { clickTarget }))).toEqual([
+  const undo = { timestamp: 0, toolName: 'key_combination', keys: ['Control', 'z'], intent: 'Take it back' };
+  const held = click('5', { heldKeys: ['Control'], note });
+  expect(linesOf(held, click('Send', { clickTarget }), { ...undo, changes: [] })).toEqual([
     '1. click "5" with Control held',
     `   - ${note}`,
     '2. click "Send"',
     '   - the browser held the form back and told people so, as these fields were not filled in properly: City',
+    '3. key combination Control+z (Take it back)',
   ]);
 });
 

@@ -67,7 +67,7 @@ interface Deed {
 function deedsIn(all: readonly EvidenceAction[]): Deed[] {
   const deeds: Deed[] = [];
   for (const action of all) {
-    if (action.changes || action.error) deeds.push({ action, events: [] });
+    if (action.changes || action.error || action.note) deeds.push({ action, events: [] });
     if (action.events) deeds.at(-1)?.events.push(action.events);
   }
   return deeds;
@@ -81,6 +81,7 @@ function nameAction({
   clickTarget,
   typed,
   pressedEnter,
+  keys,
   heldKeys,
   intent,
   url,
@@ -95,7 +96,9 @@ function nameAction({
     name && DRAGS.has(toolName) && intent && `(${intent})`,
   ];
   return onOneLine(
-    [toolName.replace(/_at$/, '').replaceAll('_', ' '), aim, ...input].filter(Boolean).join(' '),
+    [toolName.replace(/_at$/, '').replaceAll('_', ' '), keys?.join('+'), aim, ...input]
+      .filter(Boolean)
+      .join(' '),
   );
 }
 

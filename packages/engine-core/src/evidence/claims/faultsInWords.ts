@@ -11,6 +11,8 @@ export interface ToldWork {
   issues: readonly { title: string }[];
   /** The user's words, to find out whether all of it was tested. */
   request?: string;
+  /** The reports were searched for faults before. */
+  isClear?: boolean;
 }
 
 export interface ToldInWords {
@@ -21,29 +23,40 @@ export interface ToldInWords {
 }
 
 const faults = z.array(z.string()).describe('Sentences, copied letter by letter');
-const missing = z.array(z.string()).describe('Each in a few words of the request');
-const FORMS = { faults: z.object({ faults }), both: z.object({ faults, missing }) };
+const part = z.object({
+  part: z.string().describe('In a few words of the request'),
+  testedBy: z.string().describe('Copied from the reports. Empty when nobody has tested it'),
+});
+/** To be named with its proof: a list of what is missing stays empty when its author is lazy. */
+const parts = z.array(part).min(1);
+const FORMS = {
+  faults: z.object({ faults }),
+  parts: z.object({ parts }),
+  both: z.object({ faults, parts }),
+};
 
 const FAULTS =
   '"faults": each sentence that tells of something in the app that does not work as it should, and that no filed issue is about. What works, what the app rightly refuses, and what the agents could not do are no faults. Mostly there are none.';
-const MISSING =
-  '"missing": each part of the request that nobody has tested. Go by what the agents have done and seen, not by what they call it: a part is missing when a report says that it was left out, when no report tells of it, or when what was done cannot have tested it. Nothing is missing that the request does not name itself, in whatever words, or leaves out on purpose; a request for the whole app names no part of it. Mostly nothing is.';
+const PARTS =
+  '"parts": each thing that the request wants tested, with what the agents have done or seen that tested it. Go by that, and not by what they call tested: nobody has tested a part when a report says that it was left out, when no report tells of it, or when what was done cannot have tested it. What the request does not name itself, in whatever words, or leaves out on purpose is no part. A request for the whole app is a single one, tested by whatever was. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
 
 const MOST_CHARS = 2000;
+/** Behind a pasted text or many messages may stand one more part. */
+const MOST_CHARS_OF_REQUEST = 40_000;
 const MOST_CHARS_OF_REPORT = 8000;
 
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
 export async function readReports(
-  { reports, issues, request }: ToldWork,
+  { reports, issues, request, isClear = false }: ToldWork,
   asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
 ): Promise<ToldInWords | undefined> {
-  const form = request ? FORMS.both : FORMS.faults;
+  const form = !request ? FORMS.faults : isClear ? FORMS.parts : FORMS.both;
   const answer = await askForAnswer({
     ...asking,
     prompt: [
       'Agents tested an app for its user. Below are their reports and what they filed.',
-      FAULTS,
-      ...(request ? [MISSING, `Request: ${quoteForModel(request, MOST_CHARS)}`] : []),
+      ...(isClear ? [] : [FAULTS]),
+      ...(request ? [PARTS, `Request: ${quoteForModel(request, MOST_CHARS_OF_REQUEST)}`] : []),
       `Reports:\n${list(reports, MOST_CHARS_OF_REPORT)}`,
       `Filed issues:\n${list(
         issues.map(({ title }) => title),
@@ -55,12 +68,13 @@ export async function readReports(
   });
   const { data } = form.safeParse(answer);
   if (!data) return undefined;
+  const told = { faults: [], parts: [], ...data };
   const said = reports.map(wordsOnly);
   // Only what agents have really said.
   const isSaid = (fault: string) => fault !== '' && said.some(report => report.includes(fault));
   return {
-    faults: data.faults.filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
-    missing: ('missing' in data ? (data.missing as string[]) : []).filter(part => part.trim()),
+    faults: told.faults.filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
+    missing: told.parts.flatMap(({ part, testedBy }) => (testedBy.trim() ? [] : part.trim() || [])),
   };
 }
 

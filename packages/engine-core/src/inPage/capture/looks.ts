@@ -88,14 +88,19 @@ const isSmall = (element: Element): boolean => {
   return width * height < (innerWidth * innerHeight) / 2;
 };
 
+const FIELDS = 'input:not([type=checkbox], [type=radio]), textarea, select';
+
 /** Compares an entry with those beside it that can be used. */
 function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolean): Element[] | undefined {
   const entry: Element[] = [];
   let element: Element | null = part;
   while (element && entry.length < MOST_LEVELS && element.textContent.length <= LONGEST_ENTRY) {
+    // Many forms have pale captions, and a field says itself whether it can be used.
+    if (element.querySelector(FIELDS)) return undefined;
     entry.push(element);
     const usableBeside = (most: number) =>
       besides(element!, most)
+        .filter(each => isAlike(each, element!))
         .flatMap(each => firstPartIn(each) ?? [])
         .filter(isUsable);
     const near = usableBeside(MOST_BESIDE);
@@ -110,6 +115,10 @@ function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolea
   }
   return undefined;
 }
+
+/** Entries have their style in common; a hint beside a button has one of its own. */
+const isAlike = ({ classList: one }: Element, { classList: other }: Element): boolean =>
+  one.length === 0 || other.length === 0 || [...one].some(name => other.contains(name));
 
 const MOST_BESIDE = 5;
 const LONGEST_MENU = 30;
@@ -261,8 +270,10 @@ const SMALLEST_BOX = 20;
 const outOfSight = new Set<Element>();
 
 function isOutOfSight(element: Element): boolean {
-  const { right, bottom, width, height } = element.getBoundingClientRect();
-  const isBox = (right < 0 || bottom < 0) && Math.min(width, height) > SMALLEST_BOX;
+  const { left, top, right, bottom, width, height } = element.getBoundingClientRect();
+  const isPast = left >= innerWidth || top >= innerHeight;
+  const isBeyond = right < 0 || bottom < 0 || (isPast && getComputedStyle(element).position === 'fixed');
+  const isBox = isBeyond && Math.min(width, height) > SMALLEST_BOX;
   const parent = element.parentElement;
   return isBox && isBeyondEdge(element) && !(parent && isBeyondEdge(parent));
 }

@@ -14,8 +14,10 @@ export interface Message {
 const LONGEST_TEXT = 200;
 const MOST_ELEMENTS = 100;
 const LIVE = '[role=alert], [role=status], [role=alertdialog], [role=log], [aria-live], output';
-/** How pages call their messages where nothing else tells. */
-const NAMED = ['toast', 'flash', 'notif', 'snackbar', 'alert'].map(name => `[class*=${name} i]`).join();
+/** How pages call their messages where nothing else tells. The whole page only bears a mark that there is one. */
+const NAMED = ['toast', 'flash', 'notif', 'snackbar', 'alert']
+  .map(name => `[class*=${name} i]:not(html, body)`)
+  .join();
 const CONTROLS =
   'a, button, input, select, textarea, label, [role=button], [role=link], [role=tab], [role=option], [role^=menuitem]';
 const LETTER = /\p{L}/u;

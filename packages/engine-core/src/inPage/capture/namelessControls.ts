@@ -75,6 +75,7 @@ export const namelessControl = (id: number): Element | undefined => byId.get(id)
 
 export function namelessControls(): NamelessControl[] {
   const found: NamelessControl[] = [];
+  const isSeen = new Map<string, boolean>();
   for (const element of candidates()) {
     if (found.length === MOST_CONTROLS) break;
     // Nearly all have a text, and whole tables may listen cell by cell.
@@ -85,10 +86,44 @@ export function namelessControls(): NamelessControl[] {
     const isSmall = [width, height].every(side => side >= SIZES.least && side <= SIZES.most);
     if (!isSmall || !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
     if (element.querySelector('a, button, input, select, textarea')) continue;
+    // Tables put such handles between all their cells, and those of one style look alike.
+    const style = `${element.localName} ${element.getAttribute('class')} ${element.childElementCount}`;
+    if (!isSeen.has(style))
+      isSeen.set(style, [element, ...element.querySelectorAll('*')].some(drawsSomething));
+    if (!isSeen.get(style)) continue;
     const name = namesOf(element)[0] ?? (testNameOf(element) || styleNameOf(element));
     if (name) found.push({ id: idOf(element), name, box, around: boxesAround(element) });
   }
   return found;
+}
+
+/** The driver tells of these, but not what an icon makes of them. Without an icon they are nameless for people, too. */
+export function* controlsWithoutName(): Generator<{ control: Element; name: string }> {
+  for (const control of document.querySelectorAll('button, a, [role=button]')) {
+    if (hasText(control) || control.querySelector('[aria-label], [title], [alt]:not([alt=""])')) continue;
+    if (namesOf(control).length > 0) continue;
+    const icons = [...control.querySelectorAll('[class]')].filter(isDrawn);
+    const styles = [...icons.flatMap(icon => [...icon.classList]), ...[...control.classList].filter(isIcon)];
+    const name = testNameOf(control) || wordsOfStyles(styles);
+    if (name) yield { control, name };
+  }
+}
+
+function isDrawn(element: Element): boolean {
+  const { width, height } = boxOf(element);
+  return Math.min(width, height) >= SIZES.least;
+}
+
+function drawsSomething(element: Element): boolean {
+  if (element.matches('svg, img, video, object')) return true;
+  const { backgroundImage, backgroundColor, borderStyle, boxShadow, maskImage } = getComputedStyle(element);
+  return (
+    [backgroundImage, borderStyle, boxShadow, maskImage].some(each => each !== 'none') ||
+    !/^rgba\(.*, 0\)$/.test(backgroundColor) ||
+    ['::before', '::after'].some(
+      part => !['none', 'normal', '""'].includes(getComputedStyle(element, part).content),
+    )
+  );
 }
 
 function boxOf(element: Element): Box {
@@ -106,10 +141,15 @@ const hasText = (element: Element): boolean => /\S/.test(element.textContent);
 /** Libraries of icons begin all their names in the same way. */
 const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js)$/i;
 
+const isIcon = (name: string): boolean => /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide)-./i.test(name);
+
+/** What it is, everybody sees by its role. */
+const KIND = /^(?:button|btn|link|image|img)$/i;
+
 /** "fa fa-star" and "mail__star" are stars. What a tool has made up says nothing. */
 function wordsIn(name: string): string {
   if (/\d|[A-Z].*[A-Z].*[A-Z]/.test(name)) return '';
-  const words = name.split(/[-_]+/).filter(word => word && !PREFIX.test(word));
+  const words = name.split(/[-_]+/).filter(word => word && !PREFIX.test(word) && !KIND.test(word));
   return words.join(' ');
 }
 
@@ -120,9 +160,13 @@ function testNameOf(element: Element): string {
   return (isAlone && testNameOf(parent)) || wordsIn(element.getAttribute('data-testid') ?? '');
 }
 
-function styleNameOf(element: Element): string {
+const styleNameOf = (element: Element): string => {
   const inside = element.querySelector('[class]') ?? element;
-  for (const name of [...element.classList, ...inside.classList]) {
+  return wordsOfStyles([...element.classList, ...inside.classList]);
+};
+
+function wordsOfStyles(names: readonly string[]): string {
+  for (const name of [...names.filter(isIcon), ...names]) {
     const words = wordsIn(name);
     // A style that boxes with a text have, too, tells nothing of this one.
     if (words && ![...document.getElementsByClassName(name)].some(hasText)) return words;

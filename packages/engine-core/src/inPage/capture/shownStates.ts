@@ -2,6 +2,7 @@
 import { ChangedElements } from '../changes/changedElements.ts';
 import { labelsOf } from '../elements/names.ts';
 import { boxesOutOfSight, chosenEntries, greyedEntries } from './looks.ts';
+import { controlsWithoutName } from './namelessControls.ts';
 import { spannedCells } from './spannedCells.ts';
 
 type States = Record<string, string | true>;
@@ -37,6 +38,7 @@ export function shownStates(): ShownState[] {
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withOnlyChildren(element), { looks });
   for (const box of boxesOutOfSight(changed)) add(withOnlyChildren(box), { looks: 'hidden' });
+  for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
   return found;
 }

@@ -5,6 +5,8 @@ import { now } from './time.ts';
 
 /** Longer timers are for something else: a message that goes away, a draft that is saved. */
 const LONGEST_MS = 500;
+/** But while the page says nothing new, what it puts off may be its answer. */
+const LONGEST_ANSWER_MS = 1500;
 /** What follows a step of the page so soon belongs to it. */
 const FOLLOWS_MS = 500;
 /** One delay may follow another, and what repeats itself may go on for ever. */
@@ -18,13 +20,17 @@ interface Delay {
   /** Of the input that it follows from. */
   watch: typeof effectWatch;
   isShort: boolean;
+  /** Long, and all that the page may have to say. */
+  isAnswer: boolean;
   end: number;
-  /** Of what repeats itself: the same work comes from the same script. */
+  /** The same work comes from the same script. */
   kind?: string;
 }
 
-/** Kinds that were waited for in vain, such as the blinking caret of an editor. */
-const endless = new Set<string>();
+/** Kinds that were waited for in vain, such as the blinking caret of an editor or a report about visitors. */
+const vain = new Set<string>();
+/** Long ones that were waited for since the last input. */
+const awaited = new Set<string>();
 
 /** Those that are running, by their ids. */
 const delays = new Map<unknown, Delay>();
@@ -34,27 +40,38 @@ let isRoutine = false;
 
 const beginning = (): number => Math.max(effectWatch.start, lastInput);
 
-function delayOf(callback: unknown, milliseconds: number, isRepeated: boolean): Delay | undefined {
-  const kind = isRepeated ? `${milliseconds} ${callback}` : undefined;
+/** Whoever goes on from frame to frame asks for each of them. */
+type Manner = 'once' | 'interval' | 'frame';
+
+function delayOf(callback: unknown, milliseconds: number, manner: Manner): Delay | undefined {
+  const isRepeated = manner !== 'once';
+  const isLong = milliseconds > LONGEST_MS;
+  const kind =
+    isRepeated || (isLong && milliseconds <= LONGEST_ANSWER_MS) ? `${milliseconds} ${callback}` : undefined;
+  const isVain = kind !== undefined && vain.has(kind);
   // What a document repeats from its beginning it does for ever, like a clock.
-  const isEndless = kind !== undefined && (!effectWatch.isArmed || endless.has(kind));
-  if (isRoutine || isEndless) return undefined;
+  if (isRoutine || (isRepeated && (isVain || !effectWatch.isArmed))) return undefined;
   const { lastChange = 0 } = effectWatch;
   const sinceStep = now() - Math.max(beginning(), lastChange, lastRun);
-  const isShort = milliseconds <= LONGEST_MS && sinceStep < FOLLOWS_MS;
-  const isWork = milliseconds <= LONGEST_WORK_MS && now() - beginning() < BEGINNING_MS;
-  if (!isShort && (isRepeated || !isWork)) return undefined;
-  return { watch: effectWatch, isShort, end: now() + (isRepeated ? LIMIT_MS : milliseconds), kind };
+  const isShort = !isLong && sinceStep < FOLLOWS_MS;
+  const isWork = !isRepeated && milliseconds <= LONGEST_WORK_MS && now() - beginning() < BEGINNING_MS;
+  if (!isShort && !isWork) return undefined;
+  const isAnswer = isWork && isLong && kind !== undefined && !isVain;
+  const end = now() + (manner === 'interval' ? LIMIT_MS : milliseconds);
+  return { watch: effectWatch, isShort, isAnswer, end, kind };
 }
 
-type Start = typeof setTimeout | typeof setInterval;
+type Start = typeof setTimeout | typeof setInterval | typeof requestAnimationFrame;
 
-const noted = <Timer extends Start>(timer: Timer, isRepeated: boolean): Timer =>
+/** Frames are counted apart from timers. */
+const keyOf = (id: unknown, manner: Manner): unknown => (manner === 'frame' ? `frame ${id}` : id);
+
+const noted = <Timer extends Start>(timer: Timer, manner: Manner): Timer =>
   new Proxy(timer, {
-    apply(start, page, [callback, milliseconds, ...args]: Parameters<Start>) {
-      const delay = delayOf(callback, Number(milliseconds ?? 0), isRepeated);
+    apply(start, page, [callback, milliseconds, ...args]: Parameters<typeof setTimeout>) {
+      const delay = delayOf(callback, Number(milliseconds ?? 0), manner);
       const run = function (this: unknown, ...given: unknown[]) {
-        if (!isRepeated) delays.delete(id);
+        if (manner !== 'interval') delays.delete(keyOf(id, manner));
         isRoutine = delay?.watch !== effectWatch;
         if (!isRoutine) lastRun = now();
         try {
@@ -65,13 +82,14 @@ const noted = <Timer extends Start>(timer: Timer, isRepeated: boolean): Timer =>
       };
       const work = typeof callback === 'function' ? run : callback;
       const id: unknown = Reflect.apply(start, page, [work, milliseconds, ...args]);
-      if (delay && work === run) delays.set(id, delay);
+      if (delay && work === run) delays.set(keyOf(id, manner), delay);
       return id;
     },
   });
 
-globalThis.setTimeout = noted(setTimeout, false);
-globalThis.setInterval = noted(setInterval, true);
+globalThis.setTimeout = noted(setTimeout, 'once');
+globalThis.setInterval = noted(setInterval, 'interval');
+globalThis.requestAnimationFrame = noted(requestAnimationFrame, 'frame');
 
 // Browsers let both end either kind.
 for (const name of ['clearTimeout', 'clearInterval'] as const) {
@@ -83,12 +101,32 @@ for (const name of ['clearTimeout', 'clearInterval'] as const) {
   });
 }
 
+globalThis.cancelAnimationFrame = new Proxy(cancelAnimationFrame, {
+  apply(cancel, page, [id]: [number]) {
+    delays.delete(keyOf(id, 'frame'));
+    return Reflect.apply(cancel, page, [id]);
+  },
+});
+
 /** Whether something is still to come that the last input began. */
 export function isPuttingOff(): boolean {
-  const ofInput = [...delays.values()].filter(({ watch, isShort }) => isShort && watch === effectWatch);
-  if (now() < beginning() + LIMIT_MS) return ofInput.length > 0;
-  for (const { kind } of ofInput) if (kind) endless.add(kind);
-  return false;
+  const ofInput = [...delays.values()].filter(({ watch }) => watch === effectWatch);
+  const short = ofInput.filter(({ isShort }) => isShort);
+  if (now() >= beginning() + LIMIT_MS) {
+    for (const { kind } of short) if (kind) vain.add(kind);
+    return false;
+  }
+  if (short.length > 0) return true;
+  const answers = ofInput.filter(({ isAnswer }) => isAnswer);
+  if (answers.length === 0 || !effectWatch.saysNothingNew()) return false;
+  for (const { kind } of answers) awaited.add(kind!);
+  return true;
+}
+
+/** Call it before the next input: what the page has not said by then, the last one has not brought. */
+export function learnFromWaiting(): void {
+  if (awaited.size > 0 && effectWatch.saysNothingNew()) for (const kind of awaited) vain.add(kind);
+  awaited.clear();
 }
 
 /** Milliseconds until all is done that began with the last input, or with the document. */

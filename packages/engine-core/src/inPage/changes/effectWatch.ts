@@ -34,6 +34,8 @@ class EffectWatch {
   private readonly scrolling = new ScrollPositions();
   private target: Element | undefined;
   private readonly signsBefore: WeakSet<Element>;
+  /** The last look at the text, and the change before it. */
+  private reading = { after: Number.NaN, isSame: false };
 
   /** Only an input arms it. What happens in a document that has just come is all an effect. */
   constructor(isArmed: boolean) {
@@ -71,6 +73,14 @@ class EffectWatch {
       this.focusHasMoved() ||
       (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
     if (hasEffect) this.lastChange = now();
+  }
+
+  /** People still read what stood there before the input. */
+  saysNothingNew(): boolean {
+    const { text, lastChange = this.start } = this;
+    if (text !== undefined && this.reading.after !== lastChange)
+      this.reading = { after: lastChange, isSame: text === shownText() };
+    return this.reading.isSame;
   }
 
   /** A new document is not done either as long as it is empty. */

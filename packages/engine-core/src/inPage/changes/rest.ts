@@ -1,5 +1,5 @@
 import { noteLayers } from '../elements/openLayers.ts';
-import { isPuttingOff } from './delays.ts';
+import { isPuttingOff, learnFromWaiting } from './delays.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
 import { nextFrame, now } from './time.ts';
 import { awaitsWorker } from './workers.ts';
@@ -64,5 +64,6 @@ function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {
 
 export function expectInput(): void {
   noteLayers();
+  learnFromWaiting();
   armEffectWatch();
 }

@@ -1,12 +1,17 @@
 // How pages ask people to wait. What comes next takes the place of such a sign, however long the page needs for it.
+
 import { shadowTrees } from '../domObserver.ts';
+import { elementAt, isWithin } from '../elements/tree.ts';
 import { shownText } from './silentState.ts';
 
 const SAYS_BUSY = '[aria-busy=true], [role=progressbar]:not([aria-valuenow]), progress:not([value])';
-/** These classes often stay when the work is done, so they count only while something turns or shimmers. */
+/**
+ * These names often stay when the work is done, so they count only while something turns or shimmers, or hides the page.
+ */
 const CALLED_BUSY = ['spinner', 'loading', 'loader', 'skeleton', 'shimmer']
-  .map(name => `[class*=${name} i]`)
+  .map(name => `[class*=${name} i], [id*=${name} i]`)
   .join();
+const LONGEST_EXCUSE = 100;
 
 const LONGEST_WORDS = 40;
 const LOADING = [
@@ -42,12 +47,29 @@ const isForeignFrame = (): boolean => {
 export function waitingSigns(): Element[] {
   if (isForeignFrame()) return [];
   const signs = [document, ...shadowTrees()].flatMap(root => [
-    ...root.querySelectorAll(SAYS_BUSY),
-    ...[...root.querySelectorAll(CALLED_BUSY)].filter(movesWithoutEnd),
+    ...[...root.querySelectorAll(SAYS_BUSY)].filter(each => !isFullBar(each)),
+    ...[...root.querySelectorAll(CALLED_BUSY)].filter(each => movesWithoutEnd(each) || hidesPage(each)),
     ...elementsThatAsk(root),
   ]);
   return signs.filter(sign => sign.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
 }
+
+/** It stands still and says "Completed", not "40% done". */
+const isFullBar = (element: Element): boolean =>
+  element.matches('[role=progressbar]:not([aria-busy=true])') &&
+  /\p{L}/u.test(element.textContent) &&
+  !/(?<!\d)\d{1,2}\s?%/.test(element.textContent) &&
+  !movesWithoutEnd(element);
+
+/** Applications that take long to start show little else until then. */
+function hidesPage(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  if (element.matches('html, body') || width * height < (innerWidth * innerHeight) / 2) return false;
+  const middle = elementAt({ x: innerWidth / 2, y: innerHeight / 2 });
+  const isOnTop = middle !== null && isWithin(middle, element);
+  return isOnTop && element.textContent.trim().length <= LONGEST_EXCUSE && !element.querySelector(CONTROLS);
+}
+const CONTROLS = 'input, button, select, textarea, a';
 
 const movesWithoutEnd = (element: Element): boolean =>
   element

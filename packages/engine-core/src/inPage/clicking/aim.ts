@@ -5,7 +5,7 @@ import { controlAround, customControlAround, isControl, isOpaque, linkAround } f
 import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
 import { focusedElement, optionText } from '../fields/fieldState.ts';
-import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
+import { callIt, describeElement, describeTarget, foreignTargetOf, targetAround } from './describeClick.ts';
 import { drawnListOf } from './drawnLists.ts';
 import { bringIntoReach, findSpot, isDrawnUnder, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
@@ -29,6 +29,8 @@ export interface Aim {
   opaque: boolean;
   /** Address of the link that a press opens. */
   opens?: string;
+  /** The other site that gets the form of the button. */
+  sendsTo?: string;
   /** A native list, which the browser would open outside the page. */
   list?: NativeList;
   /** The browser asks for files after a press. */
@@ -106,6 +108,7 @@ function describeAim({ element, subject }: Target, hit: Element): Aim {
     looksDisabled: looksDisabled(subject),
     opaque: isOpaque(hit),
     opens: linkAround(hit),
+    sendsTo: foreignTargetOf(subject),
     list: describeList(controlAround(element)),
     asksForFiles: subject.matches('input[type=file]:enabled'),
     framed: window !== window.top,

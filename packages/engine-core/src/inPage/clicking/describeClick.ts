@@ -85,9 +85,18 @@ const formAround = (target: Element): HTMLFormElement | null =>
   null;
 
 /** Whether the browser itself checks the fields before it sends the form for this control. */
-function asksForValidForm(target: Element, form: HTMLFormElement): boolean {
-  const { type, formNoValidate } = target as Partial<HTMLInputElement>;
-  return (type === 'submit' || type === 'image') && !formNoValidate && !form.noValidate;
+const asksForValidForm = (target: Element, form: HTMLFormElement): boolean =>
+  sendsForm(target) && !(target as HTMLInputElement).formNoValidate && !form.noValidate;
+
+const sendsForm = (target: Element): boolean =>
+  ['submit', 'image'].includes((target as Partial<HTMLInputElement>).type ?? '');
+
+/** Where a button sends its form, if that is another site. */
+export function foreignTargetOf(target: Element): string | undefined {
+  if (!sendsForm(target)) return undefined;
+  const action = target.getAttribute('formaction') ?? formAround(target)?.getAttribute('action') ?? '';
+  const url = URL.parse(action, document.baseURI);
+  return url && url.host !== location.host ? url.href : undefined;
 }
 
 /** Also those that need not be filled in, but hold what the browser does not let pass. */

@@ -1,14 +1,6 @@
 // How well what people call a control fits the names and texts that the page gives it.
 import { controlAround, isControl, showsHand } from '../elements/controls.ts';
-import {
-  captionBeside,
-  collapse,
-  isTextField,
-  namesOf,
-  placeOfWords,
-  tellsName,
-  textOf,
-} from '../elements/names.ts';
+import { captionBeside, collapse, isTextField, namesOf, placeOfWords, textOf } from '../elements/names.ts';
 import { contentOf, isSecret } from '../fields/fieldState.ts';
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
@@ -26,8 +18,9 @@ export const FIT = {
   beside: 8,
   /** It names what stands below it, and so does whoever says it. */
   heading: 9,
-  /** What stands in a field or a cell, for those who want to write something else there. */
-  content: 10,
+  besidePartly: 10,
+  /** What stands in a field, a cell or a part of an editor, for those who want to write something else there. */
+  content: 11,
 };
 /** A label in the forms in which names are compared with it. */
 export class Wanted {
@@ -94,14 +87,17 @@ function captionsOf(element: Element): string[] {
 const TAKES_TEXT = 'select, input[type=range], input[type=color], [role=textbox], [role=searchbox]';
 
 export function fitOfField(element: Element, wanted: Wanted): number | undefined {
-  const isCell = element.matches(CELLS);
-  if (!isCell && !isTextField(element) && !element.matches(TAKES_TEXT)) return undefined;
-  const names = isCell ? [] : namesOf(element);
+  const isField = isTextField(element) || element.matches(TAKES_TEXT);
+  const isPart = !isField && (element.matches(CELLS) || (element as HTMLElement).isContentEditable);
+  if (!isField && !isPart) return undefined;
+  const names = isPart ? [] : namesOf(element);
   const fit = fitOfNames(names, wanted);
   if (fit !== undefined) return fit;
-  const caption = isCell || names.some(tellsName) ? '' : captionBeside(element);
+  // Beside an example such as "https://", people go by the caption.
+  const caption = isPart ? '' : captionBeside(element);
   const captions = [caption, caption.replace(/\s*[%€$£¥]$/, '')].map(loosen);
   if (caption && captions.includes(wanted.loose)) return FIT.beside;
+  if (caption && contains(caption, wanted)) return FIT.besidePartly;
   return showsContent(element, wanted) ? FIT.content : undefined;
 }
 

@@ -57,7 +57,8 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   found = preferred(found, element => isUsable(element, isForTyping));
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.
   found = preferred(found, isForTyping ? isTextField : leadsElsewhere);
-  if (joinsTwins && found.length <= MOST_COMPARED) found = withoutTwins(found);
+  if (!isForTyping) found = preferred(found, isInFormOfFocus);
+  if (joinsTwins && found.length <= MOST_COMPARED) found = withoutArrows(withoutTwins(found));
   const first = found.length > 1 ? found.slice(0, MOST_LISTED).map(describeFound) : [];
   return { fit, count: found.length, isVague: fit >= FIT.inside, first };
 }
@@ -79,6 +80,8 @@ function bestInOpenLayer(wanted: Wanted): Matches | undefined {
 
 /** One of several of its kind, unlike the title of a dialog or a hint. */
 function isEntry(element: Element): boolean {
+  // Beside its icon.
+  if (element.closest('li')?.textContent.trim() === element.textContent.trim()) return true;
   const entry = element.parentElement?.childElementCount === 1 ? element.parentElement : element;
   const siblings = [...(entry.parentElement?.children ?? [])];
   return siblings.some(each => each !== entry && each.localName === entry.localName);
@@ -112,6 +115,18 @@ export const namedElement = (index: number): Element | undefined => found[index]
 /** Which of the found controls this element belongs to, or -1. */
 export const indexOfNamed = (element: Element): number =>
   found.findIndex(control => control === element || controlAround(element) === control);
+
+/** The only one in a row or box that somebody has named as well. */
+export function indexOfNamedIn(element: Element): number {
+  const inside = found.filter(control => isWithin(control, element));
+  return inside.length === 1 ? found.indexOf(inside[0]!) : -1;
+}
+
+/** Whether this is a row or box with other things in it than the one that was found. */
+export function holdsOnlyOthers(element: Element): boolean {
+  const isBox = element.childElementCount > 1 && !element.matches('label') && !controlAround(element);
+  return isBox && !found.some(each => isWithin(each, element) || isWithin(element, each));
+}
 
 export const indexOfNamedAt = (point: Point): number => {
   const hit = elementAt(point);
@@ -168,6 +183,13 @@ function isUsable(element: Element, isForTyping: boolean): boolean {
   return closest(element, each => each.matches(':disabled') || each.ariaDisabled === 'true') === null;
 }
 
+/** Whoever has just filled in a form means its own button. */
+function isInFormOfFocus(element: Element): boolean {
+  const { activeElement } = document;
+  const form = activeElement && isTextField(activeElement) && activeElement.closest('form');
+  return form ? isWithin(element, form) : false;
+}
+
 function preferred<T>(all: T[], test: (one: T) => boolean): T[] {
   if (all.length < 2) return all;
   const passed = all.filter(test);
@@ -186,6 +208,19 @@ function withoutTwins(controls: Element[]): Element[] {
     return !isTwin;
   });
 }
+
+/** Many buttons have a small one at their side that opens more of the same, and bears the same name. */
+const withoutArrows = (controls: Element[]): Element[] =>
+  controls.filter(control => {
+    const { left, width } = control.getBoundingClientRect();
+    return !controls.some(other => {
+      const { right, width: otherWidth } = other.getBoundingClientRect();
+      const isAtItsSide = other.parentElement === control.parentElement && Math.abs(left - right) < SMALL_GAP;
+      return isAtItsSide && width < otherWidth * CLEARLY_NARROWER;
+    });
+  });
+const SMALL_GAP = 5;
+const CLEARLY_NARROWER = 0.7;
 
 /** Links that only carry a script all have such an address. */
 const isScriptAddress = (address: string): boolean => !/^https?:/.test(address) || address.endsWith('#');

@@ -48,7 +48,10 @@ export function isOpaque(element: Element): boolean {
 
 /** The address that a click on this element opens. */
 export function linkAround(element: Element): string | undefined {
-  const link = closest(element, each => each.localName === 'a' && linkAddress(each) !== undefined);
+  const link = closest(
+    element,
+    each => ['a', 'area'].includes(each.localName) && linkAddress(each) !== undefined,
+  );
   return link ? linkAddress(link) : undefined;
 }
 

@@ -135,8 +135,11 @@ const UNIT = /^\P{L}*(?:\p{L}\P{L}*){0,3}$/u;
 export function captionBeside(field: Element): string {
   let caption = '';
   let unit = '';
+  // Dialogs keep a field of each kind, and show the one that they need.
+  const isOther = (each: Element): boolean =>
+    each !== field && each.checkVisibility({ visibilityProperty: true });
   closest(field, around => {
-    if (around === document.body || around.querySelectorAll(FIELDS).length > 1) return true;
+    if (around === document.body || [...around.querySelectorAll(FIELDS)].some(isOther)) return true;
     if (around === field) return false;
     const length = LONGEST_CAPTION + 1;
     const before = textOf(around, { length, until: field });

@@ -5,6 +5,17 @@ import { closest, elementAt, isWithin, type Point } from './tree.ts';
 /** When each layer was first seen, counted in looks. What stood there at the first look belongs to the page. */
 let seen = new Map<Element, number>();
 let looks = 0;
+/** What has come since then was opened by a right click, also where it covers nothing. */
+let rightClickedAt = Number.POSITIVE_INFINITY;
+const RIGHT = 2;
+
+addEventListener(
+  'pointerdown',
+  ({ button }) => {
+    rightClickedAt = button === RIGHT ? looks : Number.POSITIVE_INFINITY;
+  },
+  true,
+);
 
 const sinceLastLook = new ChangedElements();
 /** They lie over the page whenever they show. */
@@ -25,7 +36,7 @@ export function noteLayers(): void {
 /** Those that opened together stand together, the latest first. */
 export function openLayers(): Element[][] {
   noteLayers();
-  const opened = [...seen].filter(([layer, look]) => look > 1 && liesOnTop(layer));
+  const opened = [...seen].filter(([layer, look]) => look > 1 && (look > rightClickedAt || liesOnTop(layer)));
   const groups = Map.groupBy(opened, ([, look]) => look);
   return [...groups]
     .sort(([one], [other]) => other - one)

@@ -36,12 +36,23 @@ export const isWithin = (element: Element, outer: Element): boolean =>
 /** Menus and the fields behind an editor wait where no scrolling leads, neither of the page nor of a part of it. */
 export function isBeyondEdge(element: Element): boolean {
   let { right, bottom } = element.getBoundingClientRect();
-  if (right >= 0 && bottom >= 0) return false;
+  if (right >= 0 && bottom >= 0) return isPastView(element) && isFixedPastView(element);
   for (let around = parentOf(element); around; around = parentOf(around)) {
     right += around.scrollLeft;
     bottom += around.scrollTop;
   }
   return right < 0 || bottom < 0;
+}
+
+const isPastView = (element: Element): boolean => {
+  const { left, top } = element.getBoundingClientRect();
+  return left >= innerWidth || top >= innerHeight;
+};
+
+/** What is fixed to the window does not come with the rest when somebody scrolls. */
+function isFixedPastView(element: Element): boolean {
+  const box = closest(element, each => getComputedStyle(each).position === 'fixed');
+  return box !== null && isPastView(box);
 }
 
 /** Every element below the root, in the order of the document. */

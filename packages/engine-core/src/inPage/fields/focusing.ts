@@ -14,10 +14,14 @@ export interface Approach {
   isCanvas: boolean;
   /** People write text into it, and not into something that it opens. */
   isTextField: boolean;
+  /** Not the whole text of an editor is meant, but a paragraph or a cell in it. */
+  isPart: boolean;
 }
 
 /** The last approach in this document. Its number is unique in the whole page. */
-let latest: { number: number; field: Element; isCanvas: boolean; standing: Set<Element> } | undefined;
+let latest:
+  | { number: number; field: Element; part?: Element; isCanvas: boolean; standing: Set<Element> }
+  | undefined;
 
 export function approachField(element: Element, isPoint: boolean, number: number): Approach {
   // The frame that a page draws around an input often has the better name, but a point means what lies there.
@@ -26,8 +30,10 @@ export function approachField(element: Element, isPoint: boolean, number: number
   // Many drawings lie under an empty layer that takes the clicks.
   const isCanvas = field.matches('canvas') || (textOf(field) === '' && isDrawnAt(middleOf(field)));
   const hasFocus = () => focusedElement() === field;
-  latest = { number, field, isCanvas, standing: new Set(findAll(FIELDS).filter(isShown)) };
-  const kind = { isCanvas, isTextField: isTextField(field) };
+  // A point only says which editor is meant: nobody aims at a paragraph to write a new text.
+  const part = !isPoint && element !== field && isEditor(element) ? element : undefined;
+  latest = { number, field, part, isCanvas, standing: new Set(findAll(FIELDS).filter(isShown)) };
+  const kind = { isCanvas, isTextField: isTextField(field), isPart: part !== undefined };
   if (hasFocus()) return { hasFocus: true, ...kind };
   const { takes, type } = stateOf(field);
   if (takes === 'nothing' && field.matches('input, button, a[href], summary'))
@@ -35,6 +41,16 @@ export function approachField(element: Element, isPoint: boolean, number: number
   // A click would open the browser's picker, and in an editor it could hit a link or a box in the text.
   if (takes === 'setting' || isEditor(field) || field === inside) focus(field);
   return { hasFocus: hasFocus(), ...kind };
+}
+
+/** Selects the part of an editor that was approached, or puts the caret behind it. False when the editor has replaced it. */
+export function selectPart(isWhole: boolean): boolean {
+  const part = latest?.part;
+  const selection = part?.isConnected && getSelection();
+  if (!selection) return false;
+  selection.selectAllChildren(part);
+  if (!isWhole) selection.collapseToEnd();
+  return true;
 }
 
 export const focus = (element: Element): void => (element as HTMLElement).focus();

@@ -4,7 +4,7 @@ import { optionText } from './fieldState.ts';
 const FORMS: Record<string, string> = {
   date: 'YYYY-MM-DD',
   time: 'HH:MM (24 hours)',
-  'datetime-local': 'YYYY-MM-DDTHH:MM',
+  'datetime-local': 'a date with its time, YYYY-MM-DDTHH:MM',
   month: 'YYYY-MM',
   week: 'YYYY-Www',
   color: '#rrggbb',
@@ -18,12 +18,14 @@ const writeValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, '
 export type Setting = { refused: string; expected?: undefined } | { expected: string; refused?: undefined };
 
 export function setValue(input: HTMLInputElement, value: string): Setting {
-  const wanted = value.trim();
+  const wanted = withTime(input, value.trim());
   // The browser empties a field that gets a wrong form, so a copy tries it first.
   const copy = input.cloneNode() as HTMLInputElement;
   writeValue.call(copy, wanted);
   if (wanted !== '' && !understood(copy, wanted)) {
-    return { refused: `A ${input.type} field takes ${FORMS[input.type]}.` };
+    return {
+      refused: `A ${input.type} field takes ${FORMS[input.type]}, and not "${wanted.slice(0, LONGEST_QUOTED)}".`,
+    };
   }
   if (copy.value !== input.value) {
     writeValue.call(input, wanted);
@@ -32,6 +34,14 @@ export function setValue(input: HTMLInputElement, value: string): Setting {
   }
   // A range moves a value that lies outside its limits, which is not what was asked for.
   return { expected: input.type === 'range' && wanted !== '' ? String(Number(wanted)) : copy.value };
+}
+
+const LONGEST_QUOTED = 40;
+
+/** Who names only another day means the same time. */
+function withTime({ type, value }: HTMLInputElement, wanted: string): string {
+  const isDay = type === 'datetime-local' && /^\d{4}-\d\d-\d\d$/.test(wanted);
+  return isDay && value ? wanted + value.slice(wanted.length) : wanted;
 }
 
 /** Colours and ranges fall back to a value of their own instead of none. */

@@ -11,7 +11,7 @@ export function buildBrowserActingSection({ snapshotOnly }: BrowserView): string
   return section(
     'ACTING ON THE PAGE',
     ACTION_NARRATION,
-    '- Name a control by its `label`, the name that the page shows or gives it: it is looked up in the live page. Without a clear name, take its `ref` from an outline; a ref lasts until the app draws that control anew.',
+    '- Name a control by its `label`, the name that the page shows or gives it: it is looked up in the live page. Where several have it, add the `ref` of the row or box around the one that you mean. Without a clear name, take its `ref` from an outline; a ref lasts until the app draws that control anew.',
     snapshotOnly
       ? '- You get outlines and no pictures. What an app draws on a canvas has refs that do not react: use its keyboard shortcuts there.'
       : '- What neither reaches, such as things drawn on a canvas, takes `x` and `y`, from 0 to 1000 across the view and down. A red ring in the next picture marks where your click went.',

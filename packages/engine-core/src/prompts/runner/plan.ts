@@ -19,11 +19,11 @@ interface PlanFacts {
 
 interface RunFacts extends PlanFacts {
   beganSignedIn: boolean;
-  timestamp: TokenValues;
+  tokenValues: TokenValues;
 }
 
 /** As it is carried out and graded. */
-export const buildPlanSection = ({ beganSignedIn, timestamp, ...plan }: RunFacts): string =>
+export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFacts): string =>
   printPlan(plan, ({ step, isSkipped }) => {
     const role = typedCredentialRole(step);
     const remarks = [
@@ -31,8 +31,8 @@ export const buildPlanSection = ({ beganSignedIn, timestamp, ...plan }: RunFacts
       isSkipped && (beganSignedIn ? ALREADY_SIGNED_IN : ALREADY_LOOKED_UP),
     ];
     return {
-      text: [resolveTokens(step.text, timestamp), ...remarks].filter(Boolean).join(''),
-      checks: [renderVerifyCriteriaLines(criteriaOf(step), timestamp)].filter(Boolean),
+      text: [resolveTokens(step.text, tokenValues), ...remarks].filter(Boolean).join(''),
+      checks: [renderVerifyCriteriaLines(criteriaOf(step), tokenValues)].filter(Boolean),
     };
   });
 

@@ -1,0 +1,91 @@
+// Many controls are called alike, such as "Edit" in each row, and people tell them apart by what stands around them. Apps
+// sort and filter by writing other things into the rows that are there, and then the same control belongs to another thing.
+import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
+
+const NAMED_BY_CONTENT = new Set(['cell', 'gridcell', 'row']);
+const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
+/** More than an entry of a list has. What stands in larger parts of a page may well be other, and they are the same. */
+const MOST_TEXTS = 20;
+const LETTER = /\p{L}/u;
+
+interface Place {
+  /** What it says and no place beside it, in order. */
+  own: string[];
+  texts: string[];
+  /** No place beside it says just the same. */
+  isUnique: boolean;
+  /** What the places before it say: all there is to tell one from another that says the same. */
+  before: string;
+}
+
+/** Tells what a control is beside now, where that is another thing than it was beside when the agent read of it. */
+export function otherPlaceOf(
+  ref: string,
+  read: readonly OutlineNode[],
+  now: readonly OutlineNode[],
+): { was: string; is: string } | undefined {
+  if (read === now) return undefined;
+  const [then, today] = [pathTo(ref, read), pathTo(ref, now)];
+  if (!then || !today) return undefined;
+  const { role, name } = then.at(-1)!;
+  const isTwin = (node: OutlineNode): boolean =>
+    typeof node !== 'string' && node.role === role && (node.name === name || NAMED_BY_CONTENT.has(role));
+  const holdsTwin = (node: OutlineNode): boolean => isTwin(node) || childrenOf(node).some(holdsTwin);
+  for (let height = 1; height <= Math.min(then.length, today.length); height += 1) {
+    const [before, after] = [besidesOf(then, height, read), besidesOf(today, height, now)];
+    const isOneOfSeveral = [before, after].some(besides => besides.filter(holdsTwin).length > 1);
+    if (!isOneOfSeveral) continue;
+    const [was, is] = [placeIn(before, then.at(-height)!), placeIn(after, today.at(-height)!)];
+    if (was.texts.length > MOST_TEXTS) break;
+    if (!isSame(was, is)) return { was: inShort(was), is: inShort(is) };
+  }
+  return undefined;
+}
+
+function isSame(was: Place, is: Place): boolean {
+  if (was.isUnique && is.isUnique && String(was.texts) === String(is.texts)) return true;
+  if (was.own.length === 0) return was.before === is.before && String(was.texts) === String(is.texts);
+  const kept = was.own.filter(text => is.own.includes(text));
+  return kept[0] === was.own[0] || kept.length * 2 > was.own.length;
+}
+
+const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts).slice(0, 2).join(' ');
+
+const besidesOf = (path: readonly OutlineElement[], height: number, outline: readonly OutlineNode[]) =>
+  path.length > height ? childrenOf(path.at(-height - 1)!) : outline;
+
+function placeIn(besides: readonly OutlineNode[], place: OutlineNode): Place {
+  const others = new Set(besides.flatMap(each => (each === place ? [] : textsIn(each))));
+  const texts = textsIn(place);
+  return {
+    own: texts.filter(text => LETTER.test(text) && !others.has(text)),
+    texts,
+    isUnique: !besides.some(each => each !== place && String(textsIn(each)) === String(texts)),
+    before: besides.slice(0, besides.indexOf(place)).flatMap(textsIn).join('\n'),
+  };
+}
+
+function pathTo(ref: string, nodes: readonly OutlineNode[]): OutlineElement[] | undefined {
+  for (const node of nodes) {
+    if (typeof node === 'string') continue;
+    if (node.ref === ref) return [node];
+    const path = pathTo(ref, childrenOf(node));
+    if (path) return [node, ...path];
+  }
+  return undefined;
+}
+
+/** The names of boxes only repeat what is in them. Marks such as the arrow of a sorted column come and go. */
+function textsIn(node: OutlineNode): string[] {
+  if (typeof node === 'string') return withoutMarks(node);
+  const { role, name = '', text = '' } = node;
+  const children = childrenOf(node);
+  if (FIELDS.has(role)) return withoutMarks(name);
+  const own = children.length === 0 ? withoutMarks(name) : [];
+  return [...own, ...withoutMarks(text), ...children.flatMap(textsIn)];
+}
+
+const withoutMarks = (text: string): string[] => {
+  const words = text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+  return words ? [words] : [];
+};
